@@ -1,0 +1,108 @@
+import type { Certificate, PgpKey } from './keys';
+import type { UpdateStatus } from './updates';
+
+/** The key an identity signs and decrypts with, and what its new drafts ask for. */
+export interface IdentityKeyBinding {
+  fingerprint: string;
+  signByDefault: boolean;
+  encryptByDefault: boolean;
+}
+
+export type SignatureState = 'none' | 'valid' | 'invalid' | 'unknown-signer';
+
+export interface MessageSigner {
+  email: string;
+  name: string;
+  fingerprint: string;
+}
+
+/** The verdict on a signed or encrypted message, stored beside its body. */
+export interface SecurityOutcome {
+  kind: 'smime' | 'pgp';
+  signature: SignatureState;
+  signer: MessageSigner | null;
+  signedAt: string | null;
+  encrypted: boolean;
+  decrypted: boolean;
+  /** Why a layer could not be read or trusted. */
+  reason: string | null;
+  /** An OpenPGP block stood inside a plain text body. */
+  inline?: true;
+}
+
+export interface MethodCapability {
+  /** The sending address has a key of its own. */
+  identity: boolean;
+  /** Every recipient can be encrypted to. */
+  ready: boolean;
+  missing: string[];
+}
+
+export interface SecureCapabilities {
+  smime: MethodCapability;
+  pgp: MethodCapability;
+}
+
+/**
+ * The whole message of an error, optionally followed by a colon and a detail.
+ * The window shows each through the text `security.err.<code>`.
+ */
+export type SecurityErrorCode =
+  | 'smime-no-identity'
+  | 'smime-missing-certificates'
+  | 'pgp-no-identity'
+  | 'pgp-missing-keys'
+  | 'passphrase-required'
+  | 'bad-passphrase'
+  | 'bad-password'
+  | 'no-private-key'
+  | 'no-certificate'
+  | 'cert-email-mismatch'
+  | 'no-keys'
+  | 'fingerprint-mismatch'
+  | 'locked'
+  | 'pin-required'
+  | 'pin-too-short'
+  | 'pin-too-long'
+  | 'pin-whitespace'
+  | 'pin-current-wrong';
+
+export interface PgpUserId {
+  name: string;
+  email: string;
+}
+
+/** A key found on the network, handed back unchanged to import it. */
+export interface PgpLookupCandidate {
+  source: 'wkd' | 'hkp';
+  fingerprint: string;
+  keyId: string;
+  userIds: PgpUserId[];
+  algorithm: string;
+  created: string;
+  expires: string | null;
+  publicArmored: string;
+}
+
+export interface CertificateLists {
+  identities: Certificate[];
+  contacts: Certificate[];
+  cas: Certificate[];
+}
+
+export interface LockState {
+  locked: boolean;
+  pinSet: boolean;
+  helloAvailable: boolean;
+  /** Whole seconds until a PIN is accepted again; 0 when it is accepted now. */
+  retryAfter: number;
+}
+
+/** Everything the security settings show, read in one request. */
+export interface SecuritySnapshot {
+  lock: LockState;
+  smime: CertificateLists;
+  pgp: { keys: PgpKey[] };
+  update: UpdateStatus;
+  telemetry: { configured: boolean };
+}

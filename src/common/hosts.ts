@@ -1,0 +1,30 @@
+/** The maker's services, by what they do. */
+export const HOSTS = {
+  mail: "https://nuvelomail.example",
+  tracking: "https://track.nuvelomail.example",
+  updates: "https://track.nuvelomail.example/updates/",
+  ai: "https://ai.nuvelomail.example",
+} as const;
+export type HostRole = keyof typeof HOSTS;
+
+/** Where the former product's services lived: settings and old mail may still name them. */
+export const LEGACY_HOSTS: Readonly<Record<HostRole, readonly string[]>> = {
+  mail: ["https://zm47mail.example"],
+  tracking: ["https://track.zm47mail.example"],
+  updates: ["https://track.zm47mail.example/updates/"],
+  ai: ["https://ai.zm47mail.example"],
+};
+
+const withoutTrailingSlashes = (address: string) => address.trim().replace(/\/+$/, "");
+
+export function isFormerHost(role: HostRole, address: string): boolean {
+  const form = (text: string) => withoutTrailingSlashes(text).toLowerCase();
+  const wanted = form(address);
+  return wanted !== "" && LEGACY_HOSTS[role].some((former) => form(former) === wanted);
+}
+
+/** Every address under which marks of our own read tracking may stand in a mail. */
+export function trackingBases(configured: string): string[] {
+  const bases = [configured, HOSTS.tracking, ...LEGACY_HOSTS.tracking].map(withoutTrailingSlashes);
+  return [...new Set(bases)].filter((base) => base !== "");
+}

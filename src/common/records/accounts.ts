@@ -1,0 +1,149 @@
+export type ProviderKind = "imap" | "gmail" | "microsoft";
+export type AuthKind = "password" | "oauth";
+
+export interface ServerSettings {
+  host: string;
+  port: number;
+  /** TLS from the first byte; false upgrades by STARTTLS. */
+  secure: boolean;
+}
+
+/** An account's defaults for the read tracking of new drafts. */
+export interface AccountTracking {
+  enabled: boolean;
+  pixel: boolean;
+  links: boolean;
+  mdn: boolean;
+  disclosure: boolean;
+}
+
+export interface IdentityKeyBinding {
+  fingerprint: string;
+  signByDefault: boolean;
+  encryptByDefault: boolean;
+}
+
+export interface SignatureImage {
+  dataUrl: string;
+  width: number;
+  height: number;
+  naturalWidth: number;
+  naturalHeight: number;
+  alt: string;
+  /** Logos only: drawn on a white plate. */
+  plate?: boolean;
+  /** Logos only: dark artwork on a transparent background. */
+  darkOnTransparent?: boolean;
+}
+
+export interface SignatureDetails {
+  fullName: string;
+  jobTitle: string;
+  department: string;
+  company: string;
+  phone: string;
+  mobile: string;
+  email: string;
+  website: string;
+  address: string;
+  disclaimer: string;
+  social: {
+    linkedin: string;
+    x: string;
+    facebook: string;
+    instagram: string;
+    whatsapp: string;
+  };
+  accent: string;
+  logo?: SignatureImage | null;
+  photo?: SignatureImage | null;
+}
+
+export const SIGNATURE_DESIGNS = [
+  "classic",
+  "modern",
+  "compact",
+  "photo",
+  "bold",
+  "minimal",
+] as const;
+export type SignatureDesign = (typeof SIGNATURE_DESIGNS)[number];
+
+export interface SignatureLogo {
+  dataUrl: string;
+  alt: string;
+  position: "left" | "right" | "top" | "bottom";
+  width: number;
+}
+
+/** One sending address of an account; exactly one of an account's identities is the default. */
+export interface Identity {
+  email: string;
+  name: string;
+  signatureHtml: string;
+  isDefault: boolean;
+  signatureMode?: "designer" | "html" | "custom";
+  signatureText?: string;
+  signatureBody?: string;
+  signatureLogo?: SignatureLogo | null;
+  /** Absent means both. */
+  signatureUse?: { newMessages: boolean; replies: boolean };
+  signatureDetails?: SignatureDetails;
+  signatureDesign?: SignatureDesign;
+  smime?: IdentityKeyBinding | null;
+  pgp?: IdentityKeyBinding | null;
+}
+
+export interface Account {
+  id: string;
+  provider: ProviderKind;
+  email: string;
+  displayName: string;
+  authKind: AuthKind;
+  /** Absent for accounts whose provider has fixed servers. */
+  imap?: ServerSettings;
+  smtp?: ServerSettings;
+  /** Names the password or tokens in the secret store. */
+  secretRef: string;
+  identities: Identity[];
+  tracking: AccountTracking;
+  trustedSenders: string[];
+  color: string;
+  /** Empty: derived from the name or address. */
+  shortName?: string;
+  position: number;
+  createdAt: string;
+  lastSyncAt: string | null;
+  lastSyncError: string | null;
+}
+
+export const FOLDER_ROLES = [
+  "inbox",
+  "sent",
+  "drafts",
+  "trash",
+  "spam",
+  "archive",
+  "starred",
+  "important",
+  "all",
+  "custom",
+] as const;
+export type FolderRole = (typeof FOLDER_ROLES)[number];
+
+export interface Folder {
+  id: string;
+  accountId: string;
+  /** Full path as the server names it, with the server's own separator. */
+  remoteId: string;
+  name: string;
+  /** Full path with "/" between its levels. */
+  path: string;
+  role: FolderRole;
+  parentId: string | null;
+  unreadCount: number;
+  totalCount: number;
+  uidValidity: number | null;
+  syncCursor: string | null;
+  position: number;
+}

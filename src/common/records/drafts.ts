@@ -1,0 +1,67 @@
+import type { EmailAddress } from "./messages";
+
+/** A file on disk (`path`) or inline bytes (`base64`). */
+export interface DraftAttachment {
+  filename: string;
+  mimeType: string;
+  path?: string;
+  base64?: string;
+  size?: number;
+  contentId?: string;
+  isInline?: boolean;
+}
+
+export interface DraftTracking {
+  pixel: boolean;
+  links: boolean;
+  mdn: boolean;
+}
+
+export interface SecureOptions {
+  mode: "none" | "smime" | "pgp";
+  sign: boolean;
+  encrypt: boolean;
+}
+
+export interface CalendarPart {
+  method: "REPLY" | "REQUEST";
+  content: string;
+  filename?: string;
+}
+
+/** Why the last send of a draft came back. */
+export interface SendErrorNote {
+  kind: "rejected" | "too-big";
+  /** The refused addresses; only for "rejected". */
+  recipients?: string[];
+  at: string;
+  sizeBytes: number;
+  limitBytes: number | null;
+  provider: string | null;
+  domain: string | null;
+}
+
+export interface Draft {
+  id: string;
+  accountId: string;
+  identityEmail: string;
+  to: EmailAddress[];
+  cc: EmailAddress[];
+  bcc: EmailAddress[];
+  subject: string;
+  html: string;
+  text: string;
+  attachments: DraftAttachment[];
+  /** Message-IDs without angle brackets; `references` oldest first. */
+  inReplyTo: string | null;
+  references: string[];
+  threadId: string | null;
+  tracking: DraftTracking;
+  sendAt: string | null;
+  /** UID of the copy in the server's Drafts folder. */
+  remoteDraftId: string | null;
+  updatedAt: string;
+  secure: SecureOptions | null;
+  sendError?: SendErrorNote | null;
+  icalEvent?: CalendarPart;
+}

@@ -1,0 +1,32 @@
+export interface Certificate {
+  fingerprint: string;
+  /** The user's own, a correspondent's, or an issuer's. */
+  kind: "identity" | "contact" | "ca";
+  email: string | null;
+  subject: string;
+  issuer: string;
+  notBefore: string;
+  notAfter: string;
+  pem: string;
+  source: "import" | "harvest" | "manual";
+  /** The private key itself lives in the secret store. */
+  hasPrivateKey: boolean;
+  createdAt: string;
+}
+
+export type PgpTrust = "own" | "trusted" | "autocrypt" | "lookup" | "unverified";
+
+export interface PgpKey {
+  fingerprint: string;
+  keyId: string;
+  emails: string[];
+  name: string;
+  publicArmored: string;
+  hasPrivate: boolean;
+  trust: PgpTrust;
+  algorithm: string;
+  created: string;
+  expires: string | null;
+  source: "import" | "generate" | "autocrypt" | "wkd" | "hkp";
+  importedAt: string;
+}

@@ -1,0 +1,159 @@
+import type { FolderRole } from "./accounts";
+import type { InboxCategory } from "./categories";
+import type { RiskAssessment } from "./risk";
+import type { SecurityOutcome } from "./security";
+
+export interface EmailAddress {
+  /** Empty when the header names nobody. */
+  name: string;
+  email: string;
+}
+
+export interface MessageFlags {
+  seen: boolean;
+  flagged: boolean;
+  answered: boolean;
+  forwarded: boolean;
+  draft: boolean;
+  deleted: boolean;
+}
+
+/** Lower-case header names to their values. */
+export type HeaderMap = Record<string, string>;
+
+export const PRIORITY_LABELS = ["needs_reply", "fyi", "newsletter", "receipt"] as const;
+export type PriorityLabel = (typeof PRIORITY_LABELS)[number];
+
+export interface MessageSummary {
+  id: string;
+  accountId: string;
+  folderId: string;
+  /** The UID in its folder as decimal text, or a placeholder until the server has told it. */
+  remoteId: string;
+  /** Without angle brackets. */
+  messageId: string | null;
+  threadId: string;
+  subject: string;
+  from: EmailAddress | null;
+  to: EmailAddress[];
+  cc: EmailAddress[];
+  bcc: EmailAddress[];
+  replyTo: EmailAddress[];
+  date: string;
+  snippet: string;
+  flags: MessageFlags;
+  hasAttachments: boolean;
+  size: number;
+  bodyCached: boolean;
+  trackingId: string | null;
+  snoozedUntil: string | null;
+  aiLabel: PriorityLabel | null;
+  category: InboxCategory;
+  /** Ids of the user's labels. */
+  labels: string[];
+  /** Null while not assessed. */
+  risk: RiskAssessment | null;
+}
+
+/** What came with an envelope and is only needed while the new message is sorted and assessed. */
+export interface CategoryHints {
+  headers?: HeaderMap | null;
+  attachmentNames?: string[];
+  gmailCategory?: InboxCategory | null;
+}
+
+export type MessageEnvelope = MessageSummary & { categoryHints?: CategoryHints };
+
+export interface AuthResults {
+  spf: "pass" | "fail" | "softfail" | "neutral" | "none" | "unknown";
+  dkim: "pass" | "fail" | "none" | "unknown";
+  dmarc: "pass" | "fail" | "none" | "unknown";
+}
+
+export interface MessageBody {
+  messageId: string;
+  text: string | null;
+  html: string | null;
+  headers: HeaderMap;
+  auth: AuthResults;
+  security?: SecurityOutcome | null;
+}
+
+export interface Attachment {
+  id: string;
+  messageId: string;
+  filename: string;
+  mimeType: string;
+  size: number;
+  contentId: string | null;
+  isInline: boolean;
+  /** The part's key within its message; two parts can share it. */
+  partRef: string;
+  /** The encrypted copy on disk, once it is saved. */
+  localPath: string | null;
+}
+
+export interface MessageQuery {
+  accountId?: string;
+  folderId?: string;
+  /** Used only without `folderId`. */
+  role?: FolderRole;
+  unreadOnly?: boolean;
+  flaggedOnly?: boolean;
+  snoozedOnly?: boolean;
+  label?: PriorityLabel;
+  categories?: string[];
+  labelId?: string;
+  /** Only rows that sort before this time. */
+  before?: string;
+  /** Id of the last row shown: the page continues exactly behind it, whatever `before` says. */
+  beforeId?: string;
+  limit?: number;
+}
+
+export interface MessageRef {
+  id: string;
+  accountId: string;
+  folderId: string;
+}
+
+export interface RemoteIdEntry {
+  id: string;
+  seen: boolean;
+  flagged: boolean;
+}
+
+export interface ThreadInfo {
+  id: string;
+  accountId: string;
+  subject: string;
+  messageIds: string[];
+  lastDate: string;
+  unread: boolean;
+  flagged: boolean;
+  participants: EmailAddress[];
+}
+
+export interface SearchOptions {
+  accountId?: string;
+  limit?: number;
+  /** Every match, for actions on a whole search result. */
+  all?: boolean;
+}
+
+export interface StructuredQuery {
+  terms?: string;
+  accountId?: string;
+  from?: string;
+  to?: string;
+  subject?: string;
+  after?: string;
+  before?: string;
+  hasAttachment?: boolean;
+  /** SQL LIKE patterns for file names and types. */
+  attachmentPatterns?: string[];
+  unread?: boolean;
+  starred?: boolean;
+  folderRole?: FolderRole;
+  limit?: number;
+}

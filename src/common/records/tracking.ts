@@ -1,0 +1,52 @@
+export const READ_STATUSES = ["delivered", "possibly_auto", "opened", "read"] as const;
+/** In rising order; a recipient's status only rises. */
+export type ReadStatus = (typeof READ_STATUSES)[number];
+export type ReadConfidence = "none" | "low" | "medium" | "high";
+
+export interface TrackingEvent {
+  id: string;
+  recipientToken: string;
+  kind: "pixel" | "click" | "mdn";
+  at: string;
+  approxLocation: string | null;
+  /** As the service reports it: "desktop", "mobile", "webmail-proxy", "scanner", "unknown"... */
+  deviceClass: string;
+  isScanner: boolean;
+  secondsSinceDelivery: number | null;
+  userAgent: string | null;
+  linkUrl: string | null;
+}
+
+export interface TrackedRecipient {
+  token: string;
+  email: string;
+  status: ReadStatus;
+  confidence: ReadConfidence;
+  bestEventAt: string | null;
+  /** Oldest first. */
+  events: TrackingEvent[];
+}
+
+export interface TrackedMessage {
+  id: string;
+  accountId: string;
+  messageId: string;
+  subject: string;
+  sentAt: string;
+  recipients: TrackedRecipient[];
+  pixel: boolean;
+  links: boolean;
+  mdn: boolean;
+}
+
+/** What all events of one recipient add up to. */
+export interface ReadRanking {
+  status: ReadStatus;
+  confidence: ReadConfidence;
+  bestEventAt: string | null;
+}
+
+export interface TokenTime {
+  sentAt: string;
+  token: string;
+}

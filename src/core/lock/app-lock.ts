@@ -1,0 +1,150 @@
+import type { LockState } from '../../common/records/security';
+import type { LockSettings } from '../../common/records/settings';
+import { hashPin, type PinRecord, validatePin, verifyPin } from './pin';
+import type { HelloVerifier } from './windows-hello';
+
+export const PIN_REF = 'applock.pin';
+const MAX_FAILURES = 5;
+const LOCKOUT_MS = 30_000;
+const IDLE_POLL_MS = 15_000;
+
+/** What the lock needs of the machine. */
+export interface LockSignals {
+  /** The main window was minimised or hidden. */
+  onWindowHidden(listener: () => void): void;
+  /** The system locked its screen or is about to suspend. */
+  onSystemLock(listener: () => void): void;
+  idleSeconds(): Promise<number>;
+  clearClipboard(): void;
+}
+
+interface PinStore {
+  getJson<T>(ref: string): T | null;
+  setJson(ref: string, value: unknown): void;
+  delete(ref: string): void;
+}
+
+/** Keeps the mail out of view until the PIN or Windows Hello opens it. Work in the background goes on. */
+export class AppLock {
+  private locked = false;
+  private failures = 0;
+  private lockedOutUntil = 0;
+  private attempts: Promise<unknown> = Promise.resolve();
+  private signals: LockSignals | null = null;
+  private idleTimer: NodeJS.Timeout | undefined;
+
+  constructor(
+    private readonly secrets: PinStore,
+    private readonly settings: () => LockSettings,
+    private readonly emit: (locked: boolean) => void,
+    private readonly hello: HelloVerifier,
+  ) {}
+
+  /** Call once, when the main window exists and before it is answered. */
+  start(signals: LockSignals): void {
+    this.signals = signals;
+    if (this.settings().onStartup) this.lock();
+    signals.onWindowHidden(() => {
+      if (this.settings().onMinimize) this.lock();
+    });
+    signals.onSystemLock(() => this.lock());
+    this.idleTimer = setInterval(() => void this.lockWhenIdle(), IDLE_POLL_MS);
+  }
+
+  stop(): void {
+    clearInterval(this.idleTimer);
+  }
+
+  isLocked(): boolean {
+    return this.locked;
+  }
+
+  pinSet(): boolean {
+    return this.pinRecord() !== null;
+  }
+
+  async state(): Promise<LockState> {
+    const helloAvailable = await this.helloAvailable();
+    return {
+      locked: this.locked,
+      pinSet: this.pinSet(),
+      helloAvailable,
+      retryAfter: Math.max(0, Math.ceil((this.lockedOutUntil - Date.now()) / 1000)),
+    };
+  }
+
+  lock(): void {
+    const { enabled, clearClipboard } = this.settings();
+    // Without a PIN nothing could open the lock again.
+    if (this.locked || !enabled || !this.pinSet()) return;
+    this.locked = true;
+    if (clearClipboard) this.signals?.clearClipboard();
+    this.emit(true);
+  }
+
+  /** One attempt at a time, so that a burst of guesses can't slip past the count of failures. */
+  unlockPin(pin: string): Promise<boolean> {
+    const attempt = this.attempts.then(() => this.tryPin(pin));
+    this.attempts = attempt.catch(() => undefined);
+    return attempt;
+  }
+
+  async unlockHello(): Promise<boolean> {
+    if (!this.locked) return true;
+    if (!(await this.hello.verify())) return false;
+    this.open();
+    return true;
+  }
+
+  helloAvailable(): Promise<boolean> {
+    return this.hello.available();
+  }
+
+  async setPin(pin: string, current?: string): Promise<void> {
+    const fault = validatePin(pin);
+    if (fault) throw new Error(fault);
+    const stored = this.pinRecord();
+    if (stored && !(await verifyPin(current, stored))) throw new Error('pin-current-wrong');
+    this.secrets.setJson(PIN_REF, await hashPin(pin));
+  }
+
+  async clearPin(current: string): Promise<boolean> {
+    const stored = this.pinRecord();
+    if (stored && !(await verifyPin(current, stored))) return false;
+    if (stored) this.secrets.delete(PIN_REF);
+    return true;
+  }
+
+  private async tryPin(pin: string): Promise<boolean> {
+    if (!this.locked) return true;
+    if (Date.now() < this.lockedOutUntil) return false;
+    if (await verifyPin(pin, this.pinRecord())) {
+      this.open();
+      return true;
+    }
+    this.failures += 1;
+    if (this.failures === MAX_FAILURES) {
+      this.failures = 0;
+      this.lockedOutUntil = Date.now() + LOCKOUT_MS;
+    }
+    return false;
+  }
+
+  private open(): void {
+    this.locked = false;
+    this.failures = 0;
+    this.lockedOutUntil = 0;
+    this.emit(false);
+  }
+
+  private pinRecord(): PinRecord | null {
+    return this.secrets.getJson<PinRecord>(PIN_REF);
+  }
+
+  private async lockWhenIdle(): Promise<void> {
+    const { enabled, idleMinutes } = this.settings();
+    if (!enabled || idleMinutes <= 0 || this.locked || !this.signals) return;
+    const idle = await this.signals.idleSeconds().catch(() => 0);
+    if (idle >= idleMinutes * 60) this.lock();
+  }
+}

@@ -1,0 +1,311 @@
+/**
+ * What the program needs of the machine it runs on. `linux/` provides it over an installed browser, X11 and D-Bus;
+ * `memory.ts` plays it in tests. What a machine doesn't offer answers "not available" here, never throws.
+ */
+export interface Desktop {
+  readonly secrets: StringProtector;
+  readonly clipboard: Clipboard;
+  readonly dialogs: Dialogs;
+  readonly notifications: Notifications;
+  readonly theme: Theme;
+  readonly spelling: Spelling;
+  /** The language the person's session runs in, such as "th-TH". */
+  readonly locale: string;
+
+  /** False when the program already runs on these data; the running one is then told, and this one should end. */
+  claimInstance(onSecondStart: () => void): Promise<boolean>;
+
+  createWindow(options: WindowOptions): MainWindow;
+  openViewer(options: ViewerOptions): SecondaryWindow;
+  openSignIn(options: SignInOptions): Promise<SignInResult>;
+  /** Forgets every cookie that sign-in windows kept under this name. */
+  clearPartition(partition: string): Promise<void>;
+
+  createTray(options: TrayOptions): Tray;
+
+  openAddress(address: string): void;
+  /** Resolves to an error text, or "" when the system took the file or folder. */
+  openPath(path: string): Promise<string>;
+  setLoginItem(item: LoginItem): void;
+
+  on<K extends keyof DesktopSignals>(signal: K, listener: DesktopSignals[K]): Unsubscribe;
+  idleSeconds(): number;
+  isOnline(): boolean;
+  graphics(): Promise<GraphicsDevice[]>;
+  fork(script: string, options: ForkOptions): Worker;
+
+  /** Output of the Windows registry's query command; "" wherever there is none. */
+  queryRegistry(args: readonly string[], limitMs: number): Promise<string>;
+  /** Asks the system to recognise the person at the computer. */
+  readonly personCheck: PersonCheck;
+
+  /** Closes all windows and the tray, and leaves nothing running. */
+  close(): Promise<void>;
+}
+
+export type Unsubscribe = () => void;
+
+export interface DesktopSignals {
+  suspend: () => void;
+  resume: () => void;
+  lock: () => void;
+  unlock: () => void;
+  /** The person signs out or the computer shuts down. */
+  sessionEnd: () => void;
+  allWindowsClosed: () => void;
+}
+
+/** Synchronous, and usable before there is a window. */
+export interface StringProtector {
+  available(): boolean;
+  encrypt(text: string): Uint8Array;
+  /** Throws for bytes that it can't open. */
+  decrypt(bytes: Uint8Array): string;
+}
+
+export interface Clipboard {
+  write(text: string): void;
+  read(): Promise<string>;
+  clear(): void;
+}
+
+export interface WindowOptions {
+  background: string;
+  /** Called when the person asks to close the window; true keeps it. */
+  holdClose?: () => boolean;
+}
+
+export interface WindowSignals {
+  /** The page has been drawn: the window can be shown without a flash. */
+  ready: () => void;
+  show: () => void;
+  hide: () => void;
+  minimize: () => void;
+  restore: () => void;
+  focus: () => void;
+  blur: () => void;
+  closed: () => void;
+}
+
+export interface MainWindow {
+  readonly port: PagePort;
+  readonly destroyed: boolean;
+  readonly visible: boolean;
+  readonly focused: boolean;
+  readonly minimized: boolean;
+  on<K extends keyof WindowSignals>(signal: K, listener: WindowSignals[K]): Unsubscribe;
+  /** Shows the window, out of the taskbar too, and brings it to the front. */
+  show(): void;
+  hide(): void;
+  minimize(): void;
+  /** Closes for good, without asking `holdClose`. */
+  close(): void;
+  setBackground(colour: string): void;
+  capture(): Promise<PagePicture | null>;
+  /** Right-clicks in editable fields of the page. */
+  onEditableClick(listener: (click: EditableClick) => void): Unsubscribe;
+  replaceMisspelling(word: string): void;
+  edit(action: EditAction): void;
+}
+
+/**
+ * The road between core and page: text in order, both ways. The bridge turns it into requests and events. Only the
+ * page itself reaches it, no frame inside it and no other window.
+ */
+export interface PagePort {
+  /** Resolves when the page has taken the texts; rejects when the page is gone. */
+  send(texts: readonly string[]): Promise<void>;
+  onText(listener: (text: string) => void): Unsubscribe;
+}
+
+export interface PagePicture {
+  readonly width: number;
+  readonly height: number;
+  /** Quality (0 to 100) is for JPEG; a smaller width scales the height with it. */
+  encode(type: 'image/png' | 'image/jpeg', options?: { quality?: number; width?: number }): Promise<EncodedPicture>;
+}
+
+export interface EncodedPicture {
+  bytes: Uint8Array;
+  width: number;
+  height: number;
+}
+
+export interface EditableClick {
+  x: number;
+  y: number;
+  misspelledWord: string;
+  suggestions: string[];
+  canCut: boolean;
+  canCopy: boolean;
+  canPaste: boolean;
+  canSelectAll: boolean;
+}
+
+export const EDIT_ACTIONS = ['cut', 'copy', 'paste', 'pasteAndMatchStyle', 'selectAll', 'undo', 'redo'] as const;
+export type EditAction = (typeof EDIT_ACTIONS)[number];
+
+export interface Spelling {
+  available(): readonly string[];
+  setLanguages(languages: readonly string[]): void;
+  addWord(word: string): void;
+}
+
+export interface Theme {
+  /** Whether the system prefers dark colours. */
+  readonly systemDark: boolean;
+  /** What the page is told of the system's preference. */
+  source: 'system' | 'light' | 'dark';
+}
+
+export interface SecondaryWindow {
+  readonly destroyed: boolean;
+  focus(): void;
+  close(): void;
+  onClosed(listener: () => void): Unsubscribe;
+}
+
+/** A window that shows one local PDF file and can reach nothing else. */
+export interface ViewerOptions {
+  path: string;
+  title: string;
+  width: number;
+  height: number;
+  background: string;
+}
+
+export interface SignInOptions {
+  address: string;
+  /** The window ends when it is led to this address; query and fragment are not compared. */
+  redirect: string;
+  titlePrefix: string;
+  partition: string;
+  timeoutMs: number;
+  width: number;
+  height: number;
+  /** Shows the window only when a page has loaded without reaching the redirect. */
+  showWhenNeeded?: boolean;
+}
+
+export type SignInResult = { ok: true; url: string } | { ok: false; error: 'timeout' | 'load-failed' | 'cancelled' };
+
+export interface FileFilter {
+  name: string;
+  /** Without the dot. */
+  extensions: readonly string[];
+}
+
+/** Dialogs belong to the main window when there is one. Cancelled: an empty list or null. */
+export interface Dialogs {
+  openFiles(options?: { multiple?: boolean; filters?: readonly FileFilter[] }): Promise<string[]>;
+  saveFile(options: { name: string; filters?: readonly FileFilter[] }): Promise<string | null>;
+  /** Resolves when the person has closed it. Needs no window of ours. */
+  error(title: string, text: string): Promise<void>;
+  message(options: { title: string; message: string; detail?: string }): Promise<void>;
+}
+
+export interface Notifications {
+  /** Whether the machine shows notifications at all. */
+  available(): boolean;
+  show(notification: Notification): ShownNotification;
+}
+
+export interface Notification {
+  title: string;
+  body: string;
+  silent?: boolean;
+  /** A button beside the text, where the machine draws one. A press counts as a click. */
+  action?: string;
+  onClick?: () => void;
+  onClose?: () => void;
+  onFail?: () => void;
+}
+
+export interface ShownNotification {
+  close(): void;
+}
+
+export interface TrayItem {
+  label: string;
+  click: () => void;
+}
+
+export interface TrayOptions {
+  tooltip: string;
+  onClick: () => void;
+}
+
+export interface Tray {
+  /** Whether something on this machine shows the icon now. Without it a hidden window could not be found again. */
+  readonly shown: boolean;
+  setTooltip(text: string): void;
+  setMenu(items: readonly (TrayItem | 'separator')[]): void;
+  destroy(): void;
+}
+
+export interface LoginItem {
+  name: string;
+  enabled: boolean;
+  command: readonly string[];
+}
+
+export interface GraphicsDevice {
+  name: string;
+  vendorId: number;
+  deviceId: number;
+  active: boolean;
+}
+
+export interface ForkOptions {
+  name: string;
+  /** Whether the worker's output joins ours; it is thrown away otherwise. */
+  output: boolean;
+  env?: Record<string, string>;
+}
+
+export interface Worker {
+  readonly pid: number | undefined;
+  post(message: unknown): void;
+  onMessage(listener: (message: unknown) => void): Unsubscribe;
+  onExit(listener: (code: number | null) => void): Unsubscribe;
+  kill(): void;
+}
+
+export interface PersonCheck {
+  available(): Promise<boolean>;
+  /** True only when the system has recognised the person. */
+  ask(reason: string): Promise<boolean>;
+}
+
+/** What the machine layer must know before it starts. */
+export interface DesktopOptions {
+  name: string;
+  /** Identifies the program to the desktop: window class, tray and notification entries. */
+  id: string;
+  userData: string;
+  /** Folder of the built page. */
+  page: string;
+  /** PNG file of the program's icon. */
+  icon: string;
+  /** The content security policy of the page. */
+  policy?: string;
+  /** Answers what the page asks for beyond its own files (allowed pictures, plug-in files); null refuses. */
+  answer?: (request: PageRequest) => Promise<PageAnswer | null>;
+  /** An automated run keeps windows off the screen and leaves the tray, clipboard, notifications and login alone. */
+  automated?: boolean;
+  /** Opens the browser's debugging port, for automated runs. */
+  debuggingPort?: number;
+}
+
+export interface PageRequest {
+  url: string;
+  method: string;
+  /** What the page wants it for, such as "Image", "Document" or "Fetch". */
+  kind: string;
+}
+
+export interface PageAnswer {
+  status: number;
+  headers: Record<string, string>;
+  body: Uint8Array;
+}

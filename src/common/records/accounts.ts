@@ -1,3 +1,5 @@
+import type { IdentityKeyBinding } from "./security";
+
 export type ProviderKind = "imap" | "gmail" | "microsoft";
 export type AuthKind = "password" | "oauth";
 
@@ -15,12 +17,6 @@ export interface AccountTracking {
   links: boolean;
   mdn: boolean;
   disclosure: boolean;
-}
-
-export interface IdentityKeyBinding {
-  fingerprint: string;
-  signByDefault: boolean;
-  encryptByDefault: boolean;
 }
 
 export interface SignatureImage {

@@ -1,5 +1,5 @@
 import type { FolderRole } from "./accounts";
-import type { InboxCategory } from "./categories";
+import type { CategoryHints, HeaderMap, InboxCategory } from "./categories";
 import type { RiskAssessment } from "./risk";
 import type { SecurityOutcome } from "./security";
 
@@ -17,9 +17,6 @@ export interface MessageFlags {
   draft: boolean;
   deleted: boolean;
 }
-
-/** Lower-case header names to their values. */
-export type HeaderMap = Record<string, string>;
 
 export const PRIORITY_LABELS = ["needs_reply", "fyi", "newsletter", "receipt"] as const;
 export type PriorityLabel = (typeof PRIORITY_LABELS)[number];
@@ -55,13 +52,7 @@ export interface MessageSummary {
   risk: RiskAssessment | null;
 }
 
-/** What came with an envelope and is only needed while the new message is sorted and assessed. */
-export interface CategoryHints {
-  headers?: HeaderMap | null;
-  attachmentNames?: string[];
-  gmailCategory?: InboxCategory | null;
-}
-
+/** A message as the server lists it; the hints serve only to sort and assess a new one. */
 export type MessageEnvelope = MessageSummary & { categoryHints?: CategoryHints };
 
 export interface AuthResults {

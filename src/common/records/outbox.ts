@@ -72,8 +72,11 @@ export type OutboxPayload =
   | DeleteDraftPayload;
 export type OutboxKind = OutboxPayload["kind"];
 
-/** A queued server operation without its payload, which may hold a whole message. */
-export interface OutboxEntry {
+type WithoutMessage<P> = P extends unknown ? Omit<P, "rawBase64"> : never;
+/** A payload without the message it carries, which can be many megabytes. */
+export type OutboxOutline = WithoutMessage<OutboxPayload>;
+
+interface OutboxRow {
   id: string;
   accountId: string;
   kind: OutboxKind;
@@ -83,7 +86,12 @@ export interface OutboxEntry {
   createdAt: string;
 }
 
-export interface OutboxItem extends OutboxEntry {
+/** A queued server operation as the queue is listed: read the whole item to run it. */
+export interface OutboxEntry extends OutboxRow {
   /** Null when the stored text cannot be read. */
+  payload: OutboxOutline | null;
+}
+
+export interface OutboxItem extends OutboxRow {
   payload: OutboxPayload | null;
 }

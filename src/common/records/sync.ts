@@ -1,0 +1,133 @@
+import type { ProviderKind, ServerSettings } from "./accounts";
+import type { MessageFlags } from "./messages";
+
+/** How an account's synchronisation stands. */
+export interface SyncStatus {
+  /** A full pass over the account runs. */
+  syncing: boolean;
+  error: string | null;
+  /** Changes that still wait to reach the server. */
+  pending: number;
+  lastSyncAt: string | null;
+}
+
+/** Why an account could not be added or reached; any other text is a code carried by a tagged error. */
+export type AccountErrorCode =
+  | "auth"
+  | "duplicate"
+  | "oauth-unavailable"
+  | "oauth-cancelled"
+  | "host"
+  | "offline"
+  | "refused"
+  | "timeout"
+  | "tls"
+  | "unknown"
+  | (string & {});
+
+export interface AccountTestResult {
+  ok: boolean;
+  error: string | null;
+  code: AccountErrorCode | null;
+  stage: "imap" | "smtp" | null;
+}
+
+export type OAuthProvider = "gmail" | "microsoft";
+
+export interface MailPreset {
+  id: string;
+  /** The browser sign-in that this provider offers. */
+  oauth: OAuthProvider | null;
+  imap: ServerSettings | null;
+  smtp: ServerSettings | null;
+  /** Set when the provider wants an app password in place of the normal one. */
+  appPasswordUrl: string | null;
+  twoStepUrl: string | null;
+  domains: readonly string[];
+  label: string | null;
+  sizeLimitBytes: number | null;
+  /** The size that the server announces is not the one it keeps to. */
+  ignoreServerSize?: boolean;
+  smtpHosts: readonly string[];
+}
+
+/** Suggested servers for an address; `imap` and `smtp` are present for the provider "imap". */
+export interface DiscoveryResult {
+  provider: ProviderKind;
+  imap?: ServerSettings;
+  smtp?: ServerSettings;
+  /** False for a guess. */
+  confident: boolean;
+}
+
+/** How large a message an account may send. */
+export interface SizeLimit {
+  bytes: number;
+  source: "server" | "provider" | "estimated";
+  provider: string | null;
+  domain: string | null;
+}
+
+export interface CapabilityFlags {
+  uidplus: boolean;
+  idle: boolean;
+  specialUse: boolean;
+  move: boolean;
+  condstore: boolean;
+  qresync: boolean;
+  gmailExt: boolean;
+}
+
+export interface UidListing {
+  uids: number[];
+  uidValidity: number | null;
+  uidNext: number | null;
+}
+
+export interface UidFilter {
+  seen?: boolean;
+  flagged?: boolean;
+  before?: Date;
+}
+
+export interface SmtpSendResult {
+  /** Addresses refused while others were accepted. */
+  rejected: string[];
+  /** First line of the first refusal. */
+  detail: string;
+}
+
+/** A message that the server refused as a whole. */
+export interface SendRejection {
+  draftId: string | null;
+  messageId: string;
+  sizeBytes: number;
+  limitBytes: number | null;
+  detail: string;
+  /** Absent when the message was too big. */
+  reason?: "rejected";
+  /** The refused addresses; only with a reason. */
+  rejected?: string[];
+}
+
+/** Some recipients were refused, the others get the message. */
+export interface SendPartial {
+  messageId: string;
+  draftId: string | null;
+  rejected: string[];
+  detail: string;
+}
+
+/** A permanent delete that did not happen on the server. */
+export interface DeleteFailure {
+  folderId: string;
+  count: number;
+  /** True once it is no longer tried: the messages show again. */
+  gaveUp: boolean;
+  detail: string;
+}
+
+export interface FlagUpdate {
+  remoteId: string;
+  flags: Pick<MessageFlags, "seen" | "flagged" | "answered" | "deleted">;
+}

@@ -1,0 +1,130 @@
+import type { Folder, FolderRole } from "../common/records/accounts";
+import type { HeaderMap } from "../common/records/categories";
+import type {
+  Attachment,
+  MessageBody,
+  MessageEnvelope,
+  MessageFlags,
+} from "../common/records/messages";
+import type {
+  CapabilityFlags,
+  FlagUpdate,
+  SmtpSendResult,
+  UidFilter,
+  UidListing,
+} from "../common/records/sync";
+
+export type Credentials =
+  | { kind: "password"; user: string; password: string }
+  | { kind: "oauth"; user: string; accessToken: string; refreshToken: string; expiresAt: number };
+
+/** Credentials, or a function asked again for each new connection. */
+export type CredentialsSource = Credentials | (() => Promise<Credentials>);
+
+export interface RemoteFolder {
+  /** Full path as the server spells it. */
+  remoteId: string;
+  name: string;
+  path: string;
+  role: FolderRole;
+  parentRemoteId: string | null;
+  position: number;
+}
+
+export interface KnownMessage {
+  seen: boolean;
+  flagged: boolean;
+}
+
+export interface SyncFolderResult {
+  upserts: MessageEnvelope[];
+  removed: string[];
+  flagUpdates: FlagUpdate[];
+  cursor: string;
+  uidValidity: number | null;
+  /** A first sync or a rebuilt mailbox: nothing in it is news. */
+  full: boolean;
+}
+
+/** An attachment travels with its bytes, since two parts can share a `partRef`. */
+export type FetchedAttachment = Attachment & { content: Uint8Array };
+
+export interface FetchedBody {
+  raw: Uint8Array;
+  body: MessageBody;
+  attachments: FetchedAttachment[];
+  inReplyTo: string | null;
+  references: string[];
+  isMdn: boolean;
+}
+
+export interface WatchState {
+  alive: boolean;
+  reconnects: number;
+}
+
+export interface WatchOptions {
+  onState?: (state: WatchState) => void;
+  /** The push connection was found dead; others may be dead too. */
+  onDead?: () => void;
+  heartbeatMs?: number;
+  answerMs?: number;
+}
+
+export interface FolderPeek {
+  uidNext: number | null;
+  messages: number | null;
+}
+
+/** Thrown instead of touching a UID that now belongs to another message. */
+export class MailboxRebuiltError extends Error {
+  constructor(readonly uidValidity: number) {
+    super("The server has renumbered this folder");
+    this.name = "MailboxRebuiltError";
+  }
+}
+
+/**
+ * One account's mail servers, as its sync worker uses them.
+ *
+ * Where an operation takes remote ids, they count under the `uidValidity` of the folder record
+ * passed with them; when the server has another one, it throws `MailboxRebuiltError`.
+ */
+export interface MailProvider {
+  connect(): Promise<void>;
+  disconnect(): Promise<void>;
+  listFolders(): Promise<RemoteFolder[]>;
+  syncFolder(
+    folder: Folder,
+    options: { known: ReadonlyMap<string, KnownMessage>; initialWindowDays: number },
+  ): Promise<SyncFolderResult>;
+  backfill(
+    folder: Folder,
+    options: { beforeDate: string; limit: number; known?: ReadonlySet<string> },
+  ): Promise<MessageEnvelope[]>;
+  fetchBody(folder: Folder, remoteId: string): Promise<FetchedBody>;
+  setFlags(folder: Folder, remoteIds: string[], patch: Partial<MessageFlags>): Promise<void>;
+  /** Answers old UID → new UID, as far as the server names them. */
+  move(folder: Folder, remoteIds: string[], destination: Folder): Promise<Map<string, string>>;
+  /** Throws when the server still holds any of them. */
+  delete(folder: Folder, remoteIds: string[]): Promise<void>;
+  /** Answers the copy's UID, or a text that is no UID when the server does not tell it. */
+  append(
+    folder: Folder,
+    raw: Uint8Array,
+    flags: { seen?: boolean; draft?: boolean },
+  ): Promise<string>;
+  send(raw: Uint8Array, envelope: { from: string; to: string[] }): Promise<SmtpSendResult>;
+  searchServer(query: string, folder: Folder | null, limit: number): Promise<MessageEnvelope[]>;
+  /** Answers the function that ends the watch. */
+  watch(folder: Folder, onChange: () => void, options?: WatchOptions): Promise<() => void>;
+
+  resetConnection?(options?: { onlyIfQuiet?: boolean }): void;
+  capabilityFlags?(): CapabilityFlags | null;
+  createFolder?(name: string): Promise<void>;
+  peekFolder?(folder: Folder): Promise<FolderPeek>;
+  fetchHeaders?(folder: Folder, remoteIds: string[]): Promise<Map<string, HeaderMap>>;
+  /** Throws when the server refuses the search, so that "not found" is always an answer. */
+  searchHeader?(folder: Folder, name: string, value: string): Promise<string[]>;
+  listUids?(folder: Folder, filter?: UidFilter): Promise<UidListing>;
+}

@@ -1,0 +1,44 @@
+import { defineConfig } from "vitest/config";
+
+const slow = ["**/*.server.test.ts", "**/*.desktop.test.ts", "test/e2e/**"];
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: "unit",
+          include: ["src/**/*.test.{ts,tsx}", "test/**/*.test.ts"],
+          exclude: [...slow, "node_modules/**"],
+        },
+      },
+      {
+        test: {
+          name: "servers",
+          include: ["**/*.server.test.ts"],
+          exclude: ["node_modules/**"],
+          globalSetup: ["test/servers/globalSetup.ts"],
+          testTimeout: 60_000,
+          hookTimeout: 120_000,
+        },
+      },
+      {
+        test: {
+          name: "desktop",
+          include: ["src/**/*.desktop.test.ts"],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+        },
+      },
+      {
+        test: {
+          name: "window",
+          include: ["test/e2e/**/*.e2e.ts"],
+          globalSetup: ["test/servers/globalSetup.ts"],
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
+        },
+      },
+    ],
+  },
+});

@@ -55,14 +55,7 @@ export interface SignatureDetails {
   photo?: SignatureImage | null;
 }
 
-export const SIGNATURE_DESIGNS = [
-  "classic",
-  "modern",
-  "compact",
-  "photo",
-  "bold",
-  "minimal",
-] as const;
+export const SIGNATURE_DESIGNS = ["classic", "modern", "compact", "photo", "bold", "minimal"] as const;
 export type SignatureDesign = (typeof SIGNATURE_DESIGNS)[number];
 
 export interface SignatureLogo {

@@ -1,62 +1,62 @@
-export type BlockKind = 'address' | 'domain';
+export type BlockKind = "address" | "domain";
 
 export interface BlockEntry {
-	/** A normalised address, or a domain that covers its subdomains. */
-	pattern: string;
-	kind: BlockKind;
-	/** The sender's display name when blocked; empty for a domain. */
-	name: string;
-	createdAt: string;
+  /** A normalised address, or a domain that covers its subdomains. */
+  pattern: string;
+  kind: BlockKind;
+  /** The sender's display name when blocked; empty for a domain. */
+  name: string;
+  createdAt: string;
 }
 
 export interface BlockSender {
-	email: string;
-	name: string;
+  email: string;
+  name: string;
 }
 
 /** What blocking some senders would do; `existing` counts the mail that would move to Trash. */
 export interface BlockPreview {
-	senders: BlockSender[];
-	existing: number;
-	domain: { domain: string; existing: number } | null;
+  senders: BlockSender[];
+  existing: number;
+  domain: { domain: string; existing: number } | null;
 }
 
 export interface BlockRequest {
-	senders: BlockSender[];
-	/** Block the whole domain; heeded only for a single sender. */
-	domain: boolean;
-	deleteExisting: boolean;
+  senders: BlockSender[];
+  /** Block the whole domain; heeded only for a single sender. */
+  domain: boolean;
+  deleteExisting: boolean;
 }
 
 export interface BlockResult {
-	/** Patterns that this request added. */
-	blocked: string[];
-	/** A label for every sender accepted, those blocked before included. */
-	names: string[];
+  /** Patterns that this request added. */
+  blocked: string[];
+  /** A label for every sender accepted, those blocked before included. */
+  names: string[];
 }
 
 export type SieveReason =
-	| 'provider'
-	| 'no-sieve'
-	| 'no-tls'
-	| 'no-plain'
-	| 'no-fileinto'
-	| 'other-filters'
-	| 'auth'
-	| 'refused'
-	| 'timeout'
-	| 'network';
+  | "provider"
+  | "no-sieve"
+  | "no-tls"
+  | "no-plain"
+  | "no-fileinto"
+  | "other-filters"
+  | "auth"
+  | "refused"
+  | "timeout"
+  | "network";
 
 /** Whether an account's own mail server applies the block list too. */
 export interface SieveState {
-	accountId: string;
-	state: 'none' | 'server' | 'local' | 'error' | 'unsupported';
-	reason: SieveReason | null;
-	patterns: string[];
+  accountId: string;
+  state: "none" | "server" | "local" | "error" | "unsupported";
+  reason: SieveReason | null;
+  patterns: string[];
 }
 
 export interface BlockList {
-	/** `onServer`: the accounts whose server holds this block. */
-	entries: (BlockEntry & { onServer: string[] })[];
-	accounts: SieveState[];
+  /** `onServer`: the accounts whose server holds this block. */
+  entries: (BlockEntry & { onServer: string[] })[];
+  accounts: SieveState[];
 }

@@ -1,36 +1,36 @@
 /** The inbox tabs, in the order in which they stand. */
-export const INBOX_CATEGORIES = ['primary', 'promotions', 'social', 'updates', 'forums'] as const;
+export const INBOX_CATEGORIES = ["primary", "promotions", "social", "updates", "forums"] as const;
 
 export type InboxCategory = (typeof INBOX_CATEGORIES)[number];
 
 export function isInboxCategory(value: unknown): value is InboxCategory {
-	return (INBOX_CATEGORIES as readonly unknown[]).includes(value);
+  return (INBOX_CATEGORIES as readonly unknown[]).includes(value);
 }
 
 /** Why a message has its tab. The empty text means that nothing has decided yet. */
-export type CategorySource = '' | 'auto' | 'guess' | 'gmail' | 'sender' | 'user' | 'rule';
+export type CategorySource = "" | "auto" | "guess" | "gmail" | "sender" | "user" | "rule";
 
 /** Header fields by lower-case name. */
 export type HeaderMap = Record<string, string>;
 
 /** What the server tells about a new message beside its envelope; read once, when the row is made. */
 export interface CategoryHints {
-	headers?: HeaderMap | null;
-	attachmentNames?: string[];
-	gmailCategory?: InboxCategory | null;
+  headers?: HeaderMap | null;
+  attachmentNames?: string[];
+  gmailCategory?: InboxCategory | null;
 }
 
 export interface CategoryDecision {
-	category: InboxCategory;
-	source: CategorySource;
-	reason: string;
+  category: InboxCategory;
+  source: CategorySource;
+  reason: string;
 }
 
 /** The tab a message had before a move, as stored, so that the move can be undone exactly. */
 export interface CategoryMoveRecord {
-	id: string;
-	category: InboxCategory | '';
-	source: CategorySource;
+  id: string;
+  category: InboxCategory | "";
+  source: CategorySource;
 }
 
 /** Unread messages per tab. */
@@ -38,17 +38,17 @@ export type CategoryCounts = Record<InboxCategory, number>;
 
 /** "Always put mail from this sender in this tab": `sender` is an address or "@" and a domain. */
 export interface SenderOverride {
-	sender: string;
-	category: InboxCategory;
-	createdAt: string;
+  sender: string;
+  category: InboxCategory;
+  createdAt: string;
 }
 
 /** Progress of the one-time sorting of mail that an account already had. */
 export interface SortingState {
-	phase: 'idle' | 'waiting' | 'sorting' | 'done';
-	done: number;
-	total: number;
-	counts: CategoryCounts;
-	screen: boolean;
-	summary: { total: number; counts: CategoryCounts } | null;
+  phase: "idle" | "waiting" | "sorting" | "done";
+  done: number;
+  total: number;
+  counts: CategoryCounts;
+  screen: boolean;
+  summary: { total: number; counts: CategoryCounts } | null;
 }

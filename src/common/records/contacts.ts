@@ -1,118 +1,115 @@
 /** Where a contact comes from; `mail` marks people known from mail traffic alone. */
-export type ContactSource = 'import' | 'carddav' | 'google' | 'microsoft' | 'mail';
+export type ContactSource = "import" | "carddav" | "google" | "microsoft" | "mail";
 
 /** One answer of the address autocomplete. */
 export interface ContactSuggestion {
-	email: string;
-	name: string;
-	weight: number;
-	lastUsedAt: string;
-	source: ContactSource;
-	sources: ContactSource[];
-	photo: string | null;
-	company: string;
+  email: string;
+  name: string;
+  weight: number;
+  lastUsedAt: string;
+  source: ContactSource;
+  sources: ContactSource[];
+  photo: string | null;
+  company: string;
 }
 
 /** A contact as an import or a sync source delivers it; `sourceId` is its key there. */
 export interface ContactInput {
-	sourceId: string;
-	collection: string;
-	etag: string | null;
-	name: string;
-	emails: string[];
-	phones: string[];
-	company: string;
-	photo: string | null;
-	updatedAt?: string;
+  sourceId: string;
+  collection: string;
+  etag: string | null;
+  name: string;
+  emails: string[];
+  phones: string[];
+  company: string;
+  photo: string | null;
+  updatedAt?: string;
 }
 
 /** A stored entry of the address book. */
 export interface Contact {
-	id: string;
-	/** null for imported contacts. */
-	accountId: string | null;
-	source: ContactSource;
-	sourceId: string;
-	collection: string;
-	etag: string | null;
-	name: string;
-	emails: string[];
-	phones: string[];
-	company: string;
-	photo: string | null;
-	updatedAt: string;
+  id: string;
+  /** null for imported contacts. */
+  accountId: string | null;
+  source: ContactSource;
+  sourceId: string;
+  collection: string;
+  etag: string | null;
+  name: string;
+  emails: string[];
+  phones: string[];
+  company: string;
+  photo: string | null;
+  updatedAt: string;
 }
 
-export type ContactSyncState = 'never' | 'syncing' | 'ok' | 'error' | 'unavailable' | 'needs-signin';
+export type ContactSyncState = "never" | "syncing" | "ok" | "error" | "unavailable" | "needs-signin";
 
 export type ContactSyncErrorCode =
-	| 'auth'
-	| 'not-found'
-	| 'scope'
-	| 'network'
-	| 'server'
-	| 'oauth-unavailable'
-	| 'unsupported-google'
-	| 'unsupported-microsoft';
+  | "auth"
+  | "not-found"
+  | "scope"
+  | "network"
+  | "server"
+  | "oauth-unavailable"
+  | "unsupported-google"
+  | "unsupported-microsoft";
 
 export interface CardDavSyncState {
-	home?: string;
-	books?: Record<string, { syncToken: string | null; ctag: string | null }>;
+  home?: string;
+  books?: Record<string, { syncToken: string | null; ctag: string | null }>;
 }
 
 export interface GoogleSyncState {
-	connectionsToken?: string;
-	otherToken?: string;
+  connectionsToken?: string;
+  otherToken?: string;
 }
 
 export interface GraphSyncState {
-	contactsDelta?: string;
+  contactsDelta?: string;
 }
 
 /** The bookkeeping of one account's contact sync. */
 export interface ContactSyncRecord {
-	accountId: string;
-	source: ContactSource;
-	enabled: boolean;
-	state: CardDavSyncState | GoogleSyncState | GraphSyncState;
-	serverUrl: string | null;
-	lastSyncAt: string | null;
-	lastError: ContactSyncErrorCode | null;
-	lastState: ContactSyncState;
+  accountId: string;
+  source: ContactSource;
+  enabled: boolean;
+  state: CardDavSyncState | GoogleSyncState | GraphSyncState;
+  serverUrl: string | null;
+  lastSyncAt: string | null;
+  lastError: ContactSyncErrorCode | null;
+  lastState: ContactSyncState;
 }
 
 /** What the settings page shows of one account's contact sync. */
 export interface ContactSyncStatus {
-	accountId: string;
-	email: string;
-	source: ContactSource;
-	enabled: boolean;
-	state: ContactSyncState;
-	lastSyncAt: string | null;
-	error: ContactSyncErrorCode | null;
-	count: number;
-	serverUrl: string | null;
+  accountId: string;
+  email: string;
+  source: ContactSource;
+  enabled: boolean;
+  state: ContactSyncState;
+  lastSyncAt: string | null;
+  error: ContactSyncErrorCode | null;
+  count: number;
+  serverUrl: string | null;
 }
 
 export interface ContactCounts {
-	imported: number;
-	synced: number;
-	mail: number;
+  imported: number;
+  synced: number;
+  mail: number;
 }
 
 export interface ContactImportResult {
-	imported: number;
-	skipped: number;
-	error: 'format' | null;
+  imported: number;
+  skipped: number;
+  error: "format" | null;
 }
 
 export interface ContactExportResult {
-	path: string;
-	count: number;
+  path: string;
+  count: number;
 }
 
 export type ContactRemoveScope =
-	| { kind: 'imported' }
-	| { kind: 'synced' }
-	| { kind: 'account'; accountId: string }
-	| { kind: 'all' };
+  { kind: "imported" } | { kind: "synced" } | { kind: "account"; accountId: string } | { kind: "all" };

@@ -8,7 +8,8 @@ export interface Certificate {
   notBefore: string;
   notAfter: string;
   pem: string;
-  source: "import" | "harvest" | "manual";
+  /** "unverified": taken from mail whose signer no authority vouches for. */
+  source: "import" | "harvest" | "unverified" | "manual";
   /** The private key itself lives in the secret store. */
   hasPrivateKey: boolean;
   createdAt: string;

@@ -1,16 +1,16 @@
 export interface Label {
-	id: string;
-	name: string;
-	/** "#" and six upper-case hexadecimal digits. */
-	color: string;
-	position: number;
-	createdAt: string;
-	/** Messages that carry the label; only listed labels have it. */
-	count?: number;
-	unread?: number;
+  id: string;
+  name: string;
+  /** "#" and six upper-case hexadecimal digits. */
+  color: string;
+  position: number;
+  createdAt: string;
+  /** Messages that carry the label; only listed labels have it. */
+  count?: number;
+  unread?: number;
 }
 
 export interface LabelPatch {
-	name?: string;
-	color?: string;
+  name?: string;
+  color?: string;
 }

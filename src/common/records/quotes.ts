@@ -1,13 +1,13 @@
 /** `reply`: history after the new text; `inline`: mixed with it or above it; `forward`: a forwarded message. */
-export type QuoteKind = 'reply' | 'forward' | 'inline';
+export type QuoteKind = "reply" | "forward" | "inline";
 
-export type QuoteReason = 'folded' | 'forward' | 'inline' | 'bottom-post' | 'empty-visible';
+export type QuoteReason = "folded" | "forward" | "inline" | "bottom-post" | "empty-visible";
 
 /** Where the quoted history of a body lies. Only a `reply` that is `folded` may be hidden. */
 export interface QuoteAnalysis {
-	cutStart: number;
-	cutEnd: number;
-	kind: QuoteKind;
-	quotedLines: string[];
-	reason: QuoteReason;
+  cutStart: number;
+  cutEnd: number;
+  kind: QuoteKind;
+  quotedLines: string[];
+  reason: QuoteReason;
 }

@@ -1,27 +1,27 @@
-export type RiskLevel = 'none' | 'caution' | 'danger';
+export type RiskLevel = "none" | "caution" | "danger";
 
 export type RiskReasonCode =
-	| 'auth-fail'
-	| 'spam'
-	| 'lookalike'
-	| 'name-spoof'
-	| 'link-ip'
-	| 'link-mismatch'
-	| 'shortener'
-	| 'attachment'
-	| 'attachment-page'
-	| 'urgent-new'
-	| 'reply-to';
+  | "auth-fail"
+  | "spam"
+  | "lookalike"
+  | "name-spoof"
+  | "link-ip"
+  | "link-mismatch"
+  | "shortener"
+  | "attachment"
+  | "attachment-page"
+  | "urgent-new"
+  | "reply-to";
 
 export interface RiskReason {
-	code: RiskReasonCode;
-	level: 'caution' | 'danger';
-	/** What was found: a domain, a name, a file. For `link-mismatch` "shown → real". */
-	detail?: string;
+  code: RiskReasonCode;
+  level: "caution" | "danger";
+  /** What was found: a domain, a name, a file. For `link-mismatch` "shown → real". */
+  detail?: string;
 }
 
 export interface RiskAssessment {
-	level: RiskLevel;
-	/** Dangers first. */
-	reasons: RiskReason[];
+  level: RiskLevel;
+  /** Dangers first. */
+  reasons: RiskReason[];
 }

@@ -1,14 +1,7 @@
-import type { Certificate, PgpKey } from './keys';
-import type { UpdateStatus } from './updates';
+import type { Certificate, PgpKey } from "./keys";
+import type { UpdateStatus } from "./updates";
 
-/** The key an identity signs and decrypts with, and what its new drafts ask for. */
-export interface IdentityKeyBinding {
-  fingerprint: string;
-  signByDefault: boolean;
-  encryptByDefault: boolean;
-}
-
-export type SignatureState = 'none' | 'valid' | 'invalid' | 'unknown-signer';
+export type SignatureState = "none" | "valid" | "invalid" | "unknown-signer";
 
 export interface MessageSigner {
   email: string;
@@ -18,7 +11,7 @@ export interface MessageSigner {
 
 /** The verdict on a signed or encrypted message, stored beside its body. */
 export interface SecurityOutcome {
-  kind: 'smime' | 'pgp';
+  kind: "smime" | "pgp";
   signature: SignatureState;
   signer: MessageSigner | null;
   signedAt: string | null;
@@ -28,6 +21,13 @@ export interface SecurityOutcome {
   reason: string | null;
   /** An OpenPGP block stood inside a plain text body. */
   inline?: true;
+}
+
+/** The certificate or key that an identity signs and decrypts with. */
+export interface IdentityKeyBinding {
+  fingerprint: string;
+  signByDefault: boolean;
+  encryptByDefault: boolean;
 }
 
 export interface MethodCapability {
@@ -48,24 +48,24 @@ export interface SecureCapabilities {
  * The window shows each through the text `security.err.<code>`.
  */
 export type SecurityErrorCode =
-  | 'smime-no-identity'
-  | 'smime-missing-certificates'
-  | 'pgp-no-identity'
-  | 'pgp-missing-keys'
-  | 'passphrase-required'
-  | 'bad-passphrase'
-  | 'bad-password'
-  | 'no-private-key'
-  | 'no-certificate'
-  | 'cert-email-mismatch'
-  | 'no-keys'
-  | 'fingerprint-mismatch'
-  | 'locked'
-  | 'pin-required'
-  | 'pin-too-short'
-  | 'pin-too-long'
-  | 'pin-whitespace'
-  | 'pin-current-wrong';
+  | "smime-no-identity"
+  | "smime-missing-certificates"
+  | "pgp-no-identity"
+  | "pgp-missing-keys"
+  | "passphrase-required"
+  | "bad-passphrase"
+  | "bad-password"
+  | "no-private-key"
+  | "no-certificate"
+  | "cert-email-mismatch"
+  | "no-keys"
+  | "fingerprint-mismatch"
+  | "locked"
+  | "pin-required"
+  | "pin-too-short"
+  | "pin-too-long"
+  | "pin-whitespace"
+  | "pin-current-wrong";
 
 export interface PgpUserId {
   name: string;
@@ -74,7 +74,7 @@ export interface PgpUserId {
 
 /** A key found on the network, handed back unchanged to import it. */
 export interface PgpLookupCandidate {
-  source: 'wkd' | 'hkp';
+  source: "wkd" | "hkp";
   fingerprint: string;
   keyId: string;
   userIds: PgpUserId[];

@@ -1,0 +1,715 @@
+import type { Account, Folder } from "../common/records/accounts";
+import type { AiIndexStatus, AiSortProgress, AiStatus, SearchSpec } from "../common/records/ai";
+import type {
+  BlockEntry,
+  BlockList,
+  BlockPreview,
+  BlockRequest,
+  BlockResult,
+  BlockSender,
+} from "../common/records/blocking";
+import type { BulkCount, BulkOp, BulkProgress, BulkScope } from "../common/records/bulk";
+import type { InviteAnswer } from "../common/records/calendar";
+import type {
+  CategoryCounts,
+  InboxCategory,
+  SenderOverride,
+  SortingState,
+} from "../common/records/categories";
+import type {
+  ContactCounts,
+  ContactExportResult,
+  ContactImportResult,
+  ContactRemoveScope,
+  ContactSuggestion,
+  ContactSyncStatus,
+} from "../common/records/contacts";
+import type { Draft, DraftAttachment, SendErrorNote } from "../common/records/drafts";
+import type { InviteResponse } from "../common/records/invites";
+import type { Certificate, PgpKey, PgpTrust } from "../common/records/keys";
+import type { Label, LabelPatch } from "../common/records/labels";
+import type { MessageQuery, MessageSummary } from "../common/records/messages";
+import type { AutoMove } from "../common/records/moves";
+import type {
+  BeforeSendVerdict,
+  PluginCommand,
+  PluginCommandContext,
+  PluginNotice,
+} from "../common/records/plugins";
+import type {
+  BoardAnswer,
+  FeatureRequestInput,
+  FeatureRequestItem,
+  FeatureRequestOutcome,
+  ReportInput,
+  ReportQueueStatus,
+  ReportResult,
+  WindowPicture,
+} from "../common/records/reports";
+import type {
+  AccountInput,
+  AccountPatch,
+  CategoryScope,
+  Conversation,
+  FlagPatch,
+  MessageContent,
+  OlderResult,
+  OlderScope,
+  PickedFile,
+  PickedImage,
+} from "../common/records/requests";
+import type { Rule } from "../common/records/rules";
+import type {
+  LockState,
+  PgpLookupCandidate,
+  SecureCapabilities,
+  SecuritySnapshot,
+} from "../common/records/security";
+import type { AppSettings } from "../common/records/settings";
+import type {
+  AppearanceAnswer,
+  AppearanceRequest,
+  EditingAction,
+  EditingMenuInfo,
+  IntroStatus,
+  WhatsNewSeen,
+  WhatsNewStatus,
+} from "../common/records/shell";
+import type {
+  AccountTestResult,
+  DiscoveryResult,
+  OAuthProvider,
+  SizeLimit,
+  SyncStatus,
+} from "../common/records/sync";
+import type { Template } from "../common/records/templates";
+import type { TrackedMessage, TrackedRecipient } from "../common/records/tracking";
+import type { UpdateInstallResult, UpdateStatus } from "../common/records/updates";
+
+/**
+ * Everything the window may ask of the core, a group per subject. The page's `mail` object, the core's handlers
+ * and the channel names (`group:method`) all derive from this table.
+ */
+export interface Requests {
+  accounts: {
+    list(): Account[];
+    discover(email: string): DiscoveryResult;
+    test(input: AccountInput): AccountTestResult;
+    oauthAvailable(): Record<OAuthProvider, boolean>;
+    add(input: AccountInput): Account;
+    update(id: string, patch: AccountPatch): Account;
+    remove(id: string): void;
+    oauth(provider: OAuthProvider): Account;
+  };
+  folders: {
+    list(accountId: string): Folder[];
+  };
+  messages: {
+    list(query: MessageQuery): MessageSummary[];
+    get(id: string): MessageSummary | null;
+    body(id: string): MessageContent;
+    thread(threadId: string, accountId: string, openedId: string): Conversation;
+    search(query: string, accountId?: string): MessageSummary[];
+    loadOlder(scope: OlderScope): OlderResult;
+    undoAuto(token: string): boolean;
+    setFlags(ids: string[], patch: FlagPatch, options?: { undoable?: boolean }): void;
+    archive(ids: string[]): void;
+    trash(ids: string[]): void;
+    spam(ids: string[]): void;
+    move(ids: string[], folderId: string): void;
+    deleteForever(ids: string[]): void;
+    toInbox(ids: string[]): void;
+    notSpam(ids: string[]): void;
+    undo(): boolean;
+  };
+  compose: {
+    newDraft(accountId: string, identityEmail?: string, purpose?: "new" | "reply"): Draft;
+    quoteFor(messageId: string, mode: "reply" | "replyAll" | "forward"): Draft;
+    saveDraft(draft: Draft, options?: { push?: boolean }): Draft;
+    changeFrom(draft: Draft, accountId: string, identityEmail: string): Draft;
+    getDraft(id: string): Draft | null;
+    deleteDraft(id: string): void;
+    openDraft(messageId: string): Draft;
+    discardMessage(messageId: string): void;
+    send(draft: Draft): { undoUntil: string | null };
+    cancelSend(draftId: string): boolean;
+    suggest(prefix: string): ContactSuggestion[];
+    pickFiles(): PickedFile[];
+    pickImage(): PickedImage;
+    sizeLimit(accountId: string): SizeLimit;
+    fileSizes(paths: string[]): (number | null)[];
+    readImage(path: string): Uint8Array | null;
+    saveImage(filename: string, mimeType: string, bytes: Uint8Array): DraftAttachment;
+    saveFile(filename: string, mimeType: string, bytes: Uint8Array): DraftAttachment;
+  };
+  editing: {
+    replaceMisspelling(word: string): void;
+    addToDictionary(word: string): void;
+    run(action: EditingAction): void;
+  };
+  attachments: {
+    open(id: string): void;
+    saveAs(id: string): string | null;
+    dataUrl(id: string): string | null;
+    preview(id: string): "window" | "external" | "unavailable";
+  };
+  calendar: {
+    respond(answer: InviteAnswer): { undoUntil: string | null; response: InviteResponse };
+    response(accountId: string, uid: string): InviteResponse | null;
+  };
+  tracking: {
+    list(accountId?: string): TrackedMessage[];
+    forMessage(messageId: string): TrackedMessage | null;
+  };
+  settings: {
+    get(): AppSettings;
+    set(patch: Partial<AppSettings>): AppSettings;
+  };
+  sync: {
+    now(accountId?: string): void;
+    status(): Record<string, SyncStatus>;
+  };
+  contacts: {
+    status(): ContactSyncStatus[];
+    setSync(accountId: string, enabled: boolean): ContactSyncStatus;
+    setServerUrl(accountId: string, url: string): ContactSyncStatus;
+    syncNow(accountId?: string): ContactSyncStatus[];
+    importText(filename: string, text: string): ContactImportResult;
+    exportFile(includeMail?: boolean): ContactExportResult | null;
+    remove(scope: ContactRemoveScope): number;
+    counts(): ContactCounts;
+  };
+  shell: {
+    openExternal(url: string): void;
+    trustSender(accountId: string, email: string): void;
+    appVersion(): string;
+    features(): { plugins: boolean };
+    windowsNotifications(): { appOff: boolean; allOff: boolean };
+    openNotificationSettings(): void;
+    copyCode(code: string): void;
+  };
+  snooze: {
+    set(ids: string[], until: string): void;
+    cancel(ids: string[]): void;
+  };
+  rules: {
+    list(accountId?: string): Rule[];
+    save(rule: Rule): Rule;
+    delete(id: string): void;
+    reorder(ids: string[]): void;
+    runNow(accountId?: string): number;
+  };
+  templates: {
+    list(accountId?: string): Template[];
+    save(template: Template): Template;
+    delete(id: string): void;
+    reorder(ids: string[]): void;
+  };
+  categories: {
+    counts(scope: CategoryScope): CategoryCounts;
+    move(ids: string[], category: InboxCategory): void;
+    always(sender: string, category: InboxCategory): number;
+    overrides(): SenderOverride[];
+    removeOverride(sender: string): void;
+    normalizeSender(sender: string): string | null;
+    pending(): number;
+  };
+  labels: {
+    list(): Label[];
+    create(name: string, color?: string): Label;
+    update(id: string, patch: LabelPatch): Label;
+    delete(id: string): void;
+    apply(ids: string[], add: string[], remove: string[]): void;
+  };
+  bulk: {
+    count(scope: BulkScope): BulkCount;
+    run(token: string, op: BulkOp): { jobId: string; total: number };
+  };
+  blocking: {
+    preview(senders: BlockSender[]): BlockPreview;
+    block(request: BlockRequest): BlockResult;
+    unblock(pattern: string): BlockEntry | null;
+    restore(entry: BlockEntry): void;
+    list(): BlockList;
+  };
+  cleanup: {
+    status(): Record<string, CleanupMode>;
+    set(accountId: string, on: boolean): CleanupMode;
+  };
+  risk: {
+    known(): string[];
+  };
+  sorting: {
+    status(): SortingState;
+    background(): void;
+    ack(): void;
+  };
+  intro: {
+    status(): IntroStatus;
+    done(): void;
+  };
+  whatsNew: {
+    status(): WhatsNewStatus;
+    save(seen: WhatsNewSeen): void;
+  };
+  security: {
+    snapshot(): SecuritySnapshot;
+    smimePickFile(): string | null;
+    smimeImport(input: { identityEmail: string; path: string; password: string }): Certificate;
+    smimeImportCa(): Certificate[];
+    smimeRemove(fingerprint: string): void;
+    pgpGenerate(input: { identityEmail: string; name: string; passphrase: string | null }): PgpKey;
+    pgpImport(input: { armored?: string; passphrase?: string | null }): PgpKey[];
+    pgpExport(input: { fingerprint: string; includePrivate: boolean }): string | null;
+    pgpSetTrust(fingerprint: string, trust: PgpTrust): void;
+    pgpRemove(fingerprint: string): void;
+    pgpLookup(email: string): PgpLookupCandidate[];
+    pgpImportCandidate(candidate: PgpLookupCandidate): PgpKey;
+    capabilities(identityEmail: string, recipients: string[]): SecureCapabilities;
+    reprocess(messageId: string): void;
+    lockState(): LockState;
+    lock(): void;
+    unlockPin(pin: string): boolean;
+    unlockHello(): boolean;
+    setPin(input: { pin: string; current?: string }): void;
+    clearPin(current: string): boolean;
+    rendererError(report: { message?: string; stack?: string }): void;
+    updateStatus(): UpdateStatus;
+    updateCheck(): UpdateStatus;
+    updateDownload(): UpdateStatus;
+    updateInstall(input: { sendNow: boolean }): UpdateInstallResult;
+    updateLater(version: string): UpdateStatus;
+  };
+  ai: {
+    status(): AiStatus;
+    catalog(): unknown[];
+    setKey(provider: string, key: string): void;
+    clearKey(provider: string): void;
+    listModels(provider: string, baseUrl?: string): unknown[];
+    test(): unknown;
+    summaryCached(threadId: string, accountId: string): unknown;
+    summarize(threadId: string, accountId: string, options: unknown): unknown;
+    draft(input: unknown): string;
+    rewrite(input: unknown): string;
+    translate(input: unknown): string;
+    followUps(): unknown[];
+    followUpAct(trackedId: string, action: "restore" | "dismiss" | "snooze", until?: string): void;
+    parseSearch(query: string): SearchSpec;
+    runSearch(spec: SearchSpec, accountId?: string): MessageSummary[];
+    ask(question: string, accountId?: string): unknown;
+    indexStart(accountId?: string): AiIndexStatus;
+    indexStop(): AiIndexStatus;
+    indexStatus(): AiIndexStatus;
+    indexDelete(): void;
+    indexRebuild(): AiIndexStatus;
+    sortStart(accountId?: string): AiSortProgress;
+    sortStop(): AiSortProgress;
+    sortStatus(): AiSortProgress;
+    extractActions(messageId: string): unknown;
+    createInvite(input: unknown): Draft;
+    styleBuild(accountId: string): unknown;
+    styleGet(accountId: string): unknown;
+    styleClear(accountId: string): void;
+    runtime(): unknown;
+    modelDownload(id: string): void;
+    modelSetup(kind: "fast" | "full"): void;
+    modelPause(id: string): void;
+    modelCancel(id: string): void;
+    modelDelete(id: string): void;
+    engineStop(): void;
+    openModelFolder(): void;
+    detectOllama(): unknown;
+  };
+  plugins: {
+    list(): unknown[];
+    inspectPackage(filePath?: string): unknown;
+    inspectFolder(folderPath?: string): unknown;
+    install(token: string): unknown;
+    cancelInstall(token: string): void;
+    uninstall(id: string): void;
+    setEnabled(id: string, enabled: boolean): void;
+    setPermission(id: string, permission: string, granted: boolean): void;
+    welcome(pluginId: string, surface: string): unknown;
+    rpc(pluginId: string, request: unknown, context: unknown): unknown;
+    hookResult(pluginId: string, result: unknown): void;
+    commands(): PluginCommand[];
+    runCommand(pluginId: string, commandId: string, context: PluginCommandContext): void;
+    beforeSend(draft: Draft): BeforeSendVerdict;
+    messageOpened(messageId: string | null): void;
+    registryUrl(): string;
+    checkKillSwitch(): void;
+    catalog(): unknown;
+    refreshCatalog(): unknown;
+    inspectCatalog(id: string): unknown;
+    runSchedule(pluginId: string, scheduleId: string): void;
+    readComposeFile(path: string, range?: { offset: number; length: number }): string;
+    account(): unknown;
+    accountSignIn(): void;
+    accountSignOut(): void;
+    accountSync(): void;
+    accountRestore(consent: unknown): void;
+    accountDismissRestore(): void;
+  };
+  appearance: {
+    apply(request: AppearanceRequest): AppearanceAnswer;
+  };
+  feedback: {
+    similar(title: string): BoardAnswer<FeatureRequestItem[]>;
+    submit(input: FeatureRequestInput): BoardAnswer<FeatureRequestOutcome>;
+    vote(id: string): BoardAnswer<{ votes: number; voted: boolean }>;
+    unvote(id: string): BoardAnswer<{ votes: number; voted: boolean }>;
+  };
+  reports: {
+    preview(context: string): { token: string; text: string };
+    capture(): WindowPicture | null;
+    discard(tokens: string[]): void;
+    submit(input: ReportInput): ReportResult;
+    status(): ReportQueueStatus;
+    retry(id: string): ReportQueueStatus;
+    remove(id: string): ReportQueueStatus;
+  };
+}
+
+/** How mail in Trash and Spam is cleaned up: by the provider, by this program, or not at all. */
+export type CleanupMode = "server" | "on" | "off";
+
+/** Everything the core tells the window by itself, with its payload. */
+export interface EventMap {
+  "messages:changed": { accountId: string; folderId: string };
+  "folders:changed": { accountId: string };
+  "sync:status": { accountId: string; status: SyncStatus };
+  "tracking:changed": { tracked: TrackedMessage; recipient: TrackedRecipient; quiet?: true };
+  newmail: { accountId: string; messages: MessageSummary[] };
+  "code:copied": Record<string, never>;
+  "notify:open": { messageId: string };
+  "send:left": { draftId: string };
+  "send:rejected": { draftId: string; subject: string; error: SendErrorNote };
+  "send:partial": { accountId: string; subject: string; rejected: string[] };
+  "send:failed": { draftId: string; subject: string; error: string };
+  "delete:failed": { accountId: string; folderId: string; count: number; gaveUp: boolean; detail: string };
+  "compose:limit": { accountId: string; limit: SizeLimit };
+  "draft:open": { draftId: string };
+  "accounts:changed": Record<string, never>;
+  "contacts:changed": Record<string, never>;
+  "contacts:status": ContactSyncStatus;
+  "snooze:woke": { accountId: string; messages: MessageSummary[] };
+  "lock:changed": { locked: boolean };
+  "security:changed": Record<string, never>;
+  "update:status": UpdateStatus;
+  "ai:labels": { accountId: string; count: number };
+  "ai:index": AiIndexStatus;
+  "ai:sort": AiSortProgress;
+  "ai:runtime": Record<string, never>;
+  "labels:changed": Record<string, never>;
+  "sorting:status": SortingState;
+  "mail:moved": AutoMove;
+  "bulk:progress": BulkProgress;
+  "blocking:changed": Record<string, never>;
+  "cleanup:changed": Record<string, never>;
+  "plugins:changed": Record<string, never>;
+  "plugins:hook": { pluginId: string; message: unknown };
+  "plugins:event": { pluginId: string; message: unknown; surfaces?: string[] };
+  "plugins:notice": PluginNotice;
+  "plugins:account": unknown;
+  "editing:menu": EditingMenuInfo;
+  "reports:changed": ReportQueueStatus;
+  "reports:sent": { number: string };
+}
+export type EventName = keyof EventMap;
+
+export type RequestGroup = keyof Requests;
+export type RequestMethod<G extends RequestGroup> = keyof Requests[G] & string;
+type Args<F> = F extends (...args: infer A) => unknown ? A : never;
+type Result<F> = F extends (...args: never[]) => infer R ? R : never;
+
+/** What the page sees as `mail`. */
+export type MailBridge = {
+  [G in RequestGroup]: {
+    [M in keyof Requests[G]]: (...args: Args<Requests[G][M]>) => Promise<Result<Requests[G][M]>>;
+  };
+} & {
+  /** Listens to an event of the core; the answer ends it. */
+  on<E extends EventName>(name: E, callback: (payload: EventMap[E]) => void): () => void;
+};
+
+/** What the core answers with; every method has exactly one handler. */
+export type Handlers = {
+  [G in RequestGroup]: {
+    [M in keyof Requests[G]]: (
+      ...args: Args<Requests[G][M]>
+    ) => Result<Requests[G][M]> | Promise<Result<Requests[G][M]>>;
+  };
+};
+
+export type Emit = <E extends EventName>(name: E, payload: EventMap[E]) => void;
+
+/** The method names at run time; a name too many or too few does not compile. */
+type MethodTable = { [G in RequestGroup]: { [M in RequestMethod<G>]: true } };
+
+const METHODS: MethodTable = {
+  accounts: {
+    list: true,
+    discover: true,
+    test: true,
+    oauthAvailable: true,
+    add: true,
+    update: true,
+    remove: true,
+    oauth: true,
+  },
+  folders: { list: true },
+  messages: {
+    list: true,
+    get: true,
+    body: true,
+    thread: true,
+    search: true,
+    loadOlder: true,
+    undoAuto: true,
+    setFlags: true,
+    archive: true,
+    trash: true,
+    spam: true,
+    move: true,
+    deleteForever: true,
+    toInbox: true,
+    notSpam: true,
+    undo: true,
+  },
+  compose: {
+    newDraft: true,
+    quoteFor: true,
+    saveDraft: true,
+    changeFrom: true,
+    getDraft: true,
+    deleteDraft: true,
+    openDraft: true,
+    discardMessage: true,
+    send: true,
+    cancelSend: true,
+    suggest: true,
+    pickFiles: true,
+    pickImage: true,
+    sizeLimit: true,
+    fileSizes: true,
+    readImage: true,
+    saveImage: true,
+    saveFile: true,
+  },
+  editing: { replaceMisspelling: true, addToDictionary: true, run: true },
+  attachments: { open: true, saveAs: true, dataUrl: true, preview: true },
+  calendar: { respond: true, response: true },
+  tracking: { list: true, forMessage: true },
+  settings: { get: true, set: true },
+  sync: { now: true, status: true },
+  contacts: {
+    status: true,
+    setSync: true,
+    setServerUrl: true,
+    syncNow: true,
+    importText: true,
+    exportFile: true,
+    remove: true,
+    counts: true,
+  },
+  shell: {
+    openExternal: true,
+    trustSender: true,
+    appVersion: true,
+    features: true,
+    windowsNotifications: true,
+    openNotificationSettings: true,
+    copyCode: true,
+  },
+  snooze: { set: true, cancel: true },
+  rules: { list: true, save: true, delete: true, reorder: true, runNow: true },
+  templates: { list: true, save: true, delete: true, reorder: true },
+  categories: {
+    counts: true,
+    move: true,
+    always: true,
+    overrides: true,
+    removeOverride: true,
+    normalizeSender: true,
+    pending: true,
+  },
+  labels: { list: true, create: true, update: true, delete: true, apply: true },
+  bulk: { count: true, run: true },
+  blocking: { preview: true, block: true, unblock: true, restore: true, list: true },
+  cleanup: { status: true, set: true },
+  risk: { known: true },
+  sorting: { status: true, background: true, ack: true },
+  intro: { status: true, done: true },
+  whatsNew: { status: true, save: true },
+  security: {
+    snapshot: true,
+    smimePickFile: true,
+    smimeImport: true,
+    smimeImportCa: true,
+    smimeRemove: true,
+    pgpGenerate: true,
+    pgpImport: true,
+    pgpExport: true,
+    pgpSetTrust: true,
+    pgpRemove: true,
+    pgpLookup: true,
+    pgpImportCandidate: true,
+    capabilities: true,
+    reprocess: true,
+    lockState: true,
+    lock: true,
+    unlockPin: true,
+    unlockHello: true,
+    setPin: true,
+    clearPin: true,
+    rendererError: true,
+    updateStatus: true,
+    updateCheck: true,
+    updateDownload: true,
+    updateInstall: true,
+    updateLater: true,
+  },
+  ai: {
+    status: true,
+    catalog: true,
+    setKey: true,
+    clearKey: true,
+    listModels: true,
+    test: true,
+    summaryCached: true,
+    summarize: true,
+    draft: true,
+    rewrite: true,
+    translate: true,
+    followUps: true,
+    followUpAct: true,
+    parseSearch: true,
+    runSearch: true,
+    ask: true,
+    indexStart: true,
+    indexStop: true,
+    indexStatus: true,
+    indexDelete: true,
+    indexRebuild: true,
+    sortStart: true,
+    sortStop: true,
+    sortStatus: true,
+    extractActions: true,
+    createInvite: true,
+    styleBuild: true,
+    styleGet: true,
+    styleClear: true,
+    runtime: true,
+    modelDownload: true,
+    modelSetup: true,
+    modelPause: true,
+    modelCancel: true,
+    modelDelete: true,
+    engineStop: true,
+    openModelFolder: true,
+    detectOllama: true,
+  },
+  plugins: {
+    list: true,
+    inspectPackage: true,
+    inspectFolder: true,
+    install: true,
+    cancelInstall: true,
+    uninstall: true,
+    setEnabled: true,
+    setPermission: true,
+    welcome: true,
+    rpc: true,
+    hookResult: true,
+    commands: true,
+    runCommand: true,
+    beforeSend: true,
+    messageOpened: true,
+    registryUrl: true,
+    checkKillSwitch: true,
+    catalog: true,
+    refreshCatalog: true,
+    inspectCatalog: true,
+    runSchedule: true,
+    readComposeFile: true,
+    account: true,
+    accountSignIn: true,
+    accountSignOut: true,
+    accountSync: true,
+    accountRestore: true,
+    accountDismissRestore: true,
+  },
+  appearance: { apply: true },
+  feedback: { similar: true, submit: true, vote: true, unvote: true },
+  reports: {
+    preview: true,
+    capture: true,
+    discard: true,
+    submit: true,
+    status: true,
+    retry: true,
+    remove: true,
+  },
+};
+
+export const IPC_METHODS = Object.fromEntries(
+  Object.entries(METHODS).map(([group, methods]) => [group, Object.keys(methods)]),
+) as { [G in RequestGroup]: RequestMethod<G>[] };
+
+export const SECURITY_METHODS = IPC_METHODS.security;
+
+const EVENTS: { [E in EventName]: true } = {
+  "messages:changed": true,
+  "folders:changed": true,
+  "sync:status": true,
+  "tracking:changed": true,
+  newmail: true,
+  "code:copied": true,
+  "notify:open": true,
+  "send:left": true,
+  "send:rejected": true,
+  "send:partial": true,
+  "send:failed": true,
+  "delete:failed": true,
+  "compose:limit": true,
+  "draft:open": true,
+  "accounts:changed": true,
+  "contacts:changed": true,
+  "contacts:status": true,
+  "snooze:woke": true,
+  "lock:changed": true,
+  "security:changed": true,
+  "update:status": true,
+  "ai:labels": true,
+  "ai:index": true,
+  "ai:sort": true,
+  "ai:runtime": true,
+  "labels:changed": true,
+  "sorting:status": true,
+  "mail:moved": true,
+  "bulk:progress": true,
+  "blocking:changed": true,
+  "cleanup:changed": true,
+  "plugins:changed": true,
+  "plugins:hook": true,
+  "plugins:event": true,
+  "plugins:notice": true,
+  "plugins:account": true,
+  "editing:menu": true,
+  "reports:changed": true,
+  "reports:sent": true,
+};
+
+export const EVENT_CHANNELS = Object.keys(EVENTS) as EventName[];
+
+/** The requests that still answer while the app lock is engaged. */
+export const ALLOWED_WHILE_LOCKED: readonly string[] = [
+  "security:lockState",
+  "security:unlockPin",
+  "security:unlockHello",
+  "security:rendererError",
+  "settings:get",
+  "shell:appVersion",
+  "shell:features",
+  "appearance:apply",
+];

@@ -1,0 +1,29 @@
+import type { FolderRole } from "./accounts";
+import type { InboxCategory } from "./categories";
+
+interface MovedMail {
+  id: string;
+  accountId: string;
+  /** The sender's name, else the address. */
+  sender: string;
+  senderEmail: string;
+  subject: string;
+}
+
+export interface MovedToFolder extends MovedMail {
+  toFolder: { id: string; name: string; role: FolderRole | null };
+}
+
+export interface MovedToTab extends MovedMail {
+  fromCategory: InboxCategory;
+  toCategory: InboxCategory;
+}
+
+/** Mail that moved by itself; the token takes the move back. */
+export interface AutoMove {
+  token: string;
+  reason: "auto" | "rule";
+  /** Only when all items came from one named rule. */
+  ruleName?: string;
+  items: (MovedToFolder | MovedToTab)[];
+}

@@ -1,0 +1,26 @@
+export interface PluginCommand {
+  pluginId: string;
+  id: string;
+  title: string;
+  shortcut?: string;
+}
+
+export interface PluginCommandContext {
+  source: string;
+  messageId?: string;
+  draftId?: string;
+}
+
+/** What the plug-ins' before-send hooks say of a draft. */
+export interface BeforeSendVerdict {
+  allow: boolean;
+  pluginId?: string;
+  pluginName?: string;
+  reason?: string;
+}
+
+export interface PluginNotice {
+  pluginId: string;
+  kind: "installed" | "updated" | "autodisabled" | "error" | "killed" | "sendBlocked";
+  text: string;
+}

@@ -1,0 +1,63 @@
+import type { Account, FolderRole, ProviderKind, ServerSettings } from "./accounts";
+import type { Attachment, MessageBody, MessageSummary, ThreadInfo } from "./messages";
+
+/** What the add-account screens send to test and to add an account. */
+export interface AccountInput {
+  email: string;
+  displayName?: string;
+  provider: ProviderKind;
+  password?: string;
+  oauth?: { accessToken: string; refreshToken: string; expiresAt: number };
+  /** Only for the provider "imap"; the others have fixed servers. */
+  imap?: ServerSettings;
+  smtp?: ServerSettings;
+}
+
+export type AccountPatch = Partial<
+  Pick<Account, "displayName" | "identities" | "tracking" | "trustedSenders" | "color" | "shortName">
+>;
+
+export interface MessageContent {
+  body: MessageBody | null;
+  attachments: Attachment[];
+}
+
+export interface Conversation {
+  thread: ThreadInfo | null;
+  messages: MessageSummary[];
+}
+
+/** Where to look for older mail on the server: one folder, or the folder of a role in every account. */
+export interface OlderScope {
+  folderId?: string;
+  role?: FolderRole;
+  accountId?: string;
+  /** The date of the oldest row that the list already shows. */
+  until?: string;
+}
+
+export interface OlderResult {
+  pulled: number;
+  exhausted: boolean;
+}
+
+export interface FlagPatch {
+  seen?: boolean;
+  flagged?: boolean;
+}
+
+/** The unread counts of the tabs: every inbox, one account's inbox, or one folder. */
+export interface CategoryScope {
+  accountId?: string;
+  folderId?: string;
+}
+
+export interface PickedFile {
+  filename: string;
+  mimeType: string;
+  path: string;
+  /** Absent when the file cannot be measured. */
+  size?: number;
+}
+
+export type PickedImage = { dataUrl: string; filename: string } | { error: "too-big" | "not-image" } | null;

@@ -1,0 +1,42 @@
+/** A right-click in an editable field, in page coordinates. */
+export interface EditingMenuInfo {
+  x: number;
+  y: number;
+  misspelledWord: string;
+  suggestions: string[];
+  canCut: boolean;
+  canCopy: boolean;
+  canPaste: boolean;
+  canSelectAll: boolean;
+}
+
+export type EditingAction = "cut" | "copy" | "paste" | "pasteAndMatchStyle" | "selectAll" | "undo" | "redo";
+
+export interface AppearanceRequest {
+  mode: "system" | "light" | "dark";
+  /** What the mode comes to now. */
+  scheme: "light" | "dark";
+}
+
+export interface AppearanceAnswer {
+  /** The window can be made of the system's translucent material. */
+  supported: boolean;
+  osReducedTransparency: boolean;
+  applied: "acrylic" | "none";
+}
+
+export interface IntroStatus {
+  show: boolean;
+  variant: "welcome" | "whatsnew";
+}
+
+export interface WhatsNewSeen {
+  version: string;
+  ids: string[];
+}
+
+export interface WhatsNewStatus {
+  suppressed: boolean;
+  seen: WhatsNewSeen | null;
+  install: "fresh" | "upgrade";
+}

@@ -1,0 +1,28 @@
+export interface UpdateStatus {
+  state:
+    | "idle"
+    | "checking"
+    | "available"
+    | "not-available"
+    | "downloading"
+    | "downloaded"
+    | "error"
+    | "disabled";
+  version: string | null;
+  /** Whole percent. */
+  progress: number | null;
+  error: string | null;
+  feedUrl: string | null;
+  checkedAt: string | null;
+  currentVersion: string;
+  /** The download started by itself: neither prompt nor failure dialog is shown for it. */
+  auto: boolean;
+  prompt: { enabled: boolean; dismissed: string | null; requested: string | null };
+  channel: "stable" | "beta";
+  important: { note: string | null; noteTh: string | null } | null;
+}
+
+export interface UpdateInstallResult {
+  started: boolean;
+  pendingSends: number;
+}

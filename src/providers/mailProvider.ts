@@ -1,11 +1,6 @@
 import type { Folder, FolderRole } from "../common/records/accounts";
 import type { HeaderMap } from "../common/records/categories";
-import type {
-  Attachment,
-  MessageBody,
-  MessageEnvelope,
-  MessageFlags,
-} from "../common/records/messages";
+import type { Attachment, MessageBody, MessageEnvelope, MessageFlags } from "../common/records/messages";
 import type {
   CapabilityFlags,
   FlagUpdate,
@@ -109,11 +104,7 @@ export interface MailProvider {
   /** Throws when the server still holds any of them. */
   delete(folder: Folder, remoteIds: string[]): Promise<void>;
   /** Answers the copy's UID, or a text that is no UID when the server does not tell it. */
-  append(
-    folder: Folder,
-    raw: Uint8Array,
-    flags: { seen?: boolean; draft?: boolean },
-  ): Promise<string>;
+  append(folder: Folder, raw: Uint8Array, flags: { seen?: boolean; draft?: boolean }): Promise<string>;
   send(raw: Uint8Array, envelope: { from: string; to: string[] }): Promise<SmtpSendResult>;
   searchServer(query: string, folder: Folder | null, limit: number): Promise<MessageEnvelope[]>;
   /** Answers the function that ends the watch. */

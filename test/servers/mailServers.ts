@@ -1,0 +1,175 @@
+import type { ChildProcess } from "node:child_process";
+import { appendFileSync, chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { type AddressInfo, connect, createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import SMTPConnection from "nodemailer/lib/smtp-connection/index.js";
+import { makeCertificate } from "./authority";
+import { type DovecotOptions, type DovecotPorts, passwordFile, startDovecot } from "./dovecot";
+import { type PostfixPorts, startPostfix } from "./postfix";
+
+export interface MailUser {
+  email: string;
+  password: string;
+}
+
+/** Plain data, so that a test in another process can use servers started elsewhere. */
+export interface MailServersInfo {
+  host: string;
+  ports: DovecotPorts & PostfixPorts;
+  domain: string;
+  users: MailUser[];
+  ca: string;
+  /** Holds configuration, logs and `mail/ADDRESS/Maildir`. */
+  folder: string;
+  pids: { dovecot: number; postfix: number };
+}
+
+export class MailServers {
+  constructor(
+    readonly info: MailServersInfo,
+    private readonly processes: ChildProcess[] = [],
+  ) {}
+
+  get host() {
+    return this.info.host;
+  }
+  get ports() {
+    return this.info.ports;
+  }
+  get users() {
+    return this.info.users;
+  }
+  get caPath() {
+    return this.info.ca;
+  }
+
+  /** A new mailbox; without a name, one that nobody else uses. */
+  addUser(name = `user-${process.pid}-${Math.random().toString(36).slice(2, 10)}`): MailUser {
+    const user = { email: `${name}@${this.info.domain}`, password: `secret-of-${name}` };
+    appendFileSync(passwordFile(this.info.folder), `${user.email}:${user.password}\n`);
+    return user;
+  }
+
+  /** Puts a message into an inbox as a mail server would, at once. */
+  async deliver(user: MailUser | string, ...messages: (string | Uint8Array)[]): Promise<void> {
+    const to = typeof user === "string" ? user : user.email;
+    const connection = new SMTPConnection({
+      host: this.host,
+      port: this.ports.lmtp,
+      lmtp: true,
+      ignoreTLS: true,
+    });
+    try {
+      await new Promise<void>((resolve, reject) => {
+        connection.once("error", reject);
+        connection.connect(() => resolve());
+      });
+      for (const message of messages) {
+        await new Promise<void>((resolve, reject) => {
+          const envelope = { from: "sender@elsewhere.test", to: [to] };
+          const raw = typeof message === "string" ? message : Buffer.from(message);
+          connection.send(envelope, raw, (error) => (error ? reject(error) : resolve()));
+        });
+      }
+    } finally {
+      connection.close();
+    }
+  }
+
+  /** Where a user's mail lies, as Maildir. */
+  maildir(user: MailUser): string {
+    return join(this.info.folder, "mail", user.email, "Maildir");
+  }
+
+  async stop(): Promise<void> {
+    const ended = this.processes.map(
+      (child) =>
+        new Promise<void>((resolve) => {
+          if (child.exitCode !== null || child.signalCode !== null) resolve();
+          else child.once("exit", () => resolve());
+        }),
+    );
+    for (const child of this.processes) child.kill("SIGTERM");
+    await Promise.all(ended);
+    rmSync(this.info.folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+/** Dovecot and Postfix with a certificate authority of their own, on loopback; needs root. */
+export async function startMailServers(options: DovecotOptions = {}): Promise<MailServers> {
+  const folder = mkdtempSync(join(tmpdir(), "mail-servers-"));
+  chmodSync(folder, 0o755);
+  mkdirSync(join(folder, "mail"));
+  chmodSync(join(folder, "mail"), 0o777);
+  writeFileSync(passwordFile(folder), "");
+  const tls = makeCertificate(folder);
+  const [imap, imaps, lmtp, sieve, submission, submissions, smallSubmission] = await freePorts(7);
+  const ports = { imap, imaps, lmtp, sieve, submission, submissions, smallSubmission };
+  const domain = "example.test";
+
+  const dovecot = startDovecot(folder, ports, tls, options);
+  const postfix = startPostfix(folder, ports, lmtp, domain, tls);
+  const processes = [dovecot, postfix];
+  const info: MailServersInfo = {
+    host: "127.0.0.1",
+    ports,
+    domain,
+    users: [],
+    ca: tls.ca,
+    folder,
+    pids: { dovecot: dovecot.pid ?? 0, postfix: postfix.pid ?? 0 },
+  };
+  const servers = new MailServers(info, processes);
+  process.once("exit", () => {
+    for (const child of processes) child.kill("SIGTERM");
+  });
+  await Promise.all(Object.values(ports).map((port) => answers(port, folder)));
+  info.users.push(servers.addUser("anna"), servers.addUser("ben"));
+  return servers;
+}
+
+const HANDED_OVER = "TEST_MAIL_SERVERS";
+
+/** Lets the test processes that start from now on find these servers. */
+export function handOver(servers: MailServers): void {
+  process.env[HANDED_OVER] = JSON.stringify(servers.info);
+}
+
+/** The servers of this test run. */
+export function mailServers(): MailServers {
+  const info = process.env[HANDED_OVER];
+  if (!info) throw new Error("The mail servers of the test run are not started");
+  return new MailServers(JSON.parse(info) as MailServersInfo);
+}
+
+async function freePorts(count: number): Promise<number[]> {
+  const servers = Array.from({ length: count }, () => createServer());
+  const ports = await Promise.all(
+    servers.map(
+      (server) =>
+        new Promise<number>((resolve) => {
+          server.listen(0, "127.0.0.1", () => resolve((server.address() as AddressInfo).port));
+        }),
+    ),
+  );
+  await Promise.all(servers.map((server) => new Promise((done) => server.close(done))));
+  return ports;
+}
+
+async function answers(port: number, folder: string): Promise<void> {
+  for (let tries = 0; tries < 200; tries++) {
+    const open = await new Promise<boolean>((resolve) => {
+      const socket = connect(port, "127.0.0.1");
+      socket.once("connect", () => {
+        socket.destroy();
+        resolve(true);
+      });
+      socket.once("error", () => resolve(false));
+    });
+    if (open) return;
+    await sleep(100);
+  }
+  throw new Error(`A mail server did not start: see the logs in ${folder}`);
+}

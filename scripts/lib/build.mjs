@@ -1,0 +1,50 @@
+import { existsSync, readdirSync, statSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
+import { root } from "./install.mjs";
+
+const STAMP = join(root, "dist", ".built");
+const SOURCES = ["src", "public", "package-lock.json", "vite.config.ts", "vite.core.config.ts"];
+
+function newestChange(path) {
+  const found = statSync(path);
+  if (!found.isDirectory()) return found.mtimeMs;
+  return Math.max(found.mtimeMs, ...readdirSync(path).map((name) => newestChange(join(path, name))));
+}
+
+/** Builds page and core when a source is newer than the last build. */
+export async function buildWhenOld() {
+  const newest = Math.max(
+    ...SOURCES.map((name) => join(root, name))
+      .filter(existsSync)
+      .map(newestChange),
+  );
+  if (existsSync(STAMP) && statSync(STAMP).mtimeMs >= newest) return;
+  const { build } = await import("vite");
+  const options = { root, logLevel: "warn" };
+  await Promise.all([
+    build({ ...options, root: undefined, configFile: join(root, "vite.config.ts") }),
+    build({ ...options, configFile: join(root, "vite.core.config.ts") }),
+  ]);
+  writeFileSync(STAMP, "");
+}
+
+/** Bundles one TypeScript file that runs under Node, and gives the path of the result. */
+export async function bundleScript(file) {
+  const { build } = await import("vite");
+  const name = basename(file, ".ts");
+  const outDir = join(root, ".cache", "run", `${name}-${process.pid}`);
+  await build({
+    configFile: false,
+    root,
+    logLevel: "warn",
+    publicDir: false,
+    build: {
+      ssr: file,
+      outDir,
+      target: "node20",
+      sourcemap: "inline",
+      rollupOptions: { output: { entryFileNames: "[name].mjs" } },
+    },
+  });
+  return join(outDir, `${name}.mjs`);
+}

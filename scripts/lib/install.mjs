@@ -1,0 +1,65 @@
+import { execFileSync, spawnSync } from "node:child_process";
+import { accessSync, constants, existsSync, readFileSync, statSync } from "node:fs";
+import { delimiter, join } from "node:path";
+
+export const root = join(import.meta.dirname, "..", "..");
+
+/** Ends the command with one line for the person who typed it. */
+export function giveUp(message) {
+  console.error(message);
+  process.exit(1);
+}
+
+/** Installs the packages of the lock file, unless those there are the ones it names. */
+export function ensurePackages() {
+  const installed = join(root, "node_modules", ".package-lock.json");
+  const lock = join(root, "package-lock.json");
+  if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(lock).mtimeMs) return;
+  console.log("Installing packages (a few minutes the first time)…");
+  const done = spawnSync("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"], {
+    cwd: root,
+    stdio: "inherit",
+  });
+  if (done.status !== 0) giveUp("The packages could not be installed; the lines above say why.");
+}
+
+export function findProgram(...names) {
+  for (const name of names) {
+    for (const folder of (process.env.PATH ?? "").split(delimiter)) {
+      const path = join(folder, name);
+      try {
+        accessSync(path, constants.X_OK);
+        return path;
+      } catch {}
+    }
+  }
+  return null;
+}
+
+/** Installs missing Debian packages as root; otherwise ends with the line that installs them. */
+export function ensureDebianPackages(packages, purpose) {
+  const known = spawnSync("dpkg-query", ["-W", "-f", "${Package} ${db:Status-Abbrev}\n", ...packages], {
+    encoding: "utf8",
+  });
+  if (known.error) giveUp(`${purpose} needs these programs: ${packages.join(" ")}`);
+  const there = new Set(
+    known.stdout.split("\n").flatMap((line) => (line.includes(" ii") ? line.split(" ")[0] : [])),
+  );
+  const missing = packages.filter((name) => !there.has(name));
+  if (missing.length === 0) return;
+  if (process.getuid?.() !== 0) giveUp(`${purpose} needs: sudo apt-get install ${missing.join(" ")}`);
+  console.log(`Installing ${missing.join(", ")}…`);
+  const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+  const apt = (...args) =>
+    execFileSync("apt-get", ["-qq", ...args], { env, stdio: ["ignore", "ignore", "inherit"] });
+  try {
+    apt("update");
+    apt("install", "-y", "--no-install-recommends", ...missing);
+  } catch {
+    giveUp(`${purpose} needs these packages, which could not be installed: ${missing.join(" ")}`);
+  }
+}
+
+export function readJson(...path) {
+  return JSON.parse(readFileSync(join(root, ...path), "utf8"));
+}

@@ -1,0 +1,13 @@
+import { pathToFileURL } from "node:url";
+
+const [kind, name, bundle, ...rest] = process.argv.slice(2);
+const options = Object.fromEntries(
+  rest.map((text) => {
+    const [key, value = "true"] = text.replace(/^--/, "").split("=");
+    return [key, Number.isNaN(Number(value)) ? value : Number(value)];
+  }),
+);
+const { run } = await import(pathToFileURL(bundle).href);
+const result = await run(options);
+console.log(JSON.stringify({ [kind]: name, ...result }));
+process.exit(result.lost ? 1 : 0);

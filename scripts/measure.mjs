@@ -1,0 +1,43 @@
+// npm run bench [-- NAME [--option=value …]], and the same for torture. Each result is one JSON line.
+import { spawnSync } from "node:child_process";
+import { readdirSync } from "node:fs";
+import { basename, join } from "node:path";
+import { ensurePackages, giveUp, root } from "./lib/install.mjs";
+
+const [kind, ...rest] = process.argv.slice(2);
+const names = readdirSync(join(root, kind))
+  .filter((file) => file.endsWith(".ts"))
+  .map((file) => basename(file, ".ts"));
+const wanted = rest[0] && !rest[0].startsWith("--") ? [rest.shift()] : names;
+if (!names.includes(wanted[0])) giveUp(`There is no ${kind} of that name; there are: ${names.join(", ")}`);
+
+ensurePackages();
+const { buildWhenOld, bundleScript } = await import("./lib/build.mjs");
+await buildWhenOld();
+
+const results = [];
+let failed = false;
+for (const name of wanted) {
+  const bundle = await bundleScript(join(root, kind, `${name}.ts`));
+  const run = spawnSync(
+    process.execPath,
+    ["--enable-source-maps", join(root, "scripts", "lib", "runMeasure.mjs"), kind, name, bundle, ...rest],
+    { cwd: root, stdio: ["ignore", "pipe", "inherit"], encoding: "utf8", maxBuffer: 64 * 1024 * 1024 },
+  );
+  process.stdout.write(run.stdout);
+  const last = run.stdout.trim().split("\n").at(-1);
+  if (last?.startsWith("{")) results.push(JSON.parse(last));
+  if (run.status !== 0) failed = true;
+}
+if (kind === "bench" && results.length > 1) printTable(results);
+process.exit(failed ? 1 : 0);
+
+function printTable(rows) {
+  console.log("\n| bench | figure | value | beside |\n| --- | --- | --- | --- |");
+  for (const { bench, figures, beside = {} } of rows) {
+    const others = Object.entries(beside).map(([name, value]) => `${name} ${value}`);
+    for (const [i, [name, value]] of Object.entries(figures).entries()) {
+      console.log(`| ${i ? "" : bench} | ${name} | ${value} | ${i ? "" : others.join(", ")} |`);
+    }
+  }
+}

@@ -1,0 +1,51 @@
+// Everything that must hold before a change lands: types, style, unit tests, tests on real mail servers and through
+// the real window. Suites that don't wait for each other run side by side.
+import { spawn } from "node:child_process";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { ensureDebianPackages, ensurePackages, readJson, root } from "./lib/install.mjs";
+
+const LISTS = [
+  ["test", "packages.json"],
+  ["test", "servers", "packages.json"],
+  ["src", "desktop", "test-packages.json"],
+  ["src", "core", "secure", "test-packages.json"],
+];
+
+ensureDebianPackages(
+  [...new Set(LISTS.filter((path) => existsSync(join(root, ...path))).flatMap((path) => readJson(...path)))],
+  "The tests",
+);
+ensurePackages();
+const { buildWhenOld } = await import("./lib/build.mjs");
+
+function run(name, command, args) {
+  const started = Date.now();
+  return new Promise((resolve) => {
+    const child = spawn(join(root, "node_modules", ".bin", command), args, {
+      cwd: root,
+      env: { ...process.env, FORCE_COLOR: "0" },
+    });
+    const output = [];
+    child.stdout.on("data", (data) => output.push(data));
+    child.stderr.on("data", (data) => output.push(data));
+    child.on("close", (code) => {
+      const seconds = Math.round((Date.now() - started) / 1000);
+      console.log(
+        `\n=== ${name}: ${code === 0 ? "passed" : "FAILED"} in ${seconds} s\n${Buffer.concat(output)}`,
+      );
+      resolve(code === 0);
+    });
+  });
+}
+
+const suite = (project) => run(`${project} tests`, "vitest", ["run", "--project", project]);
+
+const results = await Promise.all([
+  run("types", "tsc", ["-b"]),
+  run("style", "biome", ["check", "--error-on-warnings"]),
+  suite("unit"),
+  suite("servers"),
+  buildWhenOld().then(async () => [await suite("desktop"), await suite("window")]),
+]);
+process.exit(results.flat().every(Boolean) ? 0 : 1);

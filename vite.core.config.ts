@@ -1,0 +1,16 @@
+import { defineConfig } from "vite";
+
+export default defineConfig({
+  publicDir: false,
+  build: {
+    ssr: true,
+    outDir: "dist/core",
+    emptyOutDir: true,
+    target: "node20",
+    sourcemap: true,
+    rollupOptions: {
+      input: { start: "src/main/start.ts" },
+      output: { entryFileNames: "[name].mjs" },
+    },
+  },
+});

@@ -1,11 +1,11 @@
-import type { Account } from '../../common/records/accounts';
-import type { Certificate, PgpKey } from '../../common/records/keys';
+import type { Account } from "../../common/records/accounts";
+import type { Certificate, PgpKey } from "../../common/records/keys";
 
 /** What secure mail needs of the mail store. */
 export interface KeyStore {
   listAccounts(): Account[];
   upsertAccount(account: Account): unknown;
-  listCertificates(kind?: Certificate['kind']): Certificate[];
+  listCertificates(kind?: Certificate["kind"]): Certificate[];
   getCertificate(fingerprint: string): Certificate | null;
   certificatesFor(email: string): Certificate[];
   upsertCertificate(certificate: Certificate): void;
@@ -14,7 +14,7 @@ export interface KeyStore {
   getPgpKey(fingerprint: string): PgpKey | null;
   pgpKeysFor(email: string): PgpKey[];
   upsertPgpKey(key: PgpKey): void;
-  setPgpTrust(fingerprint: string, trust: PgpKey['trust']): void;
+  setPgpTrust(fingerprint: string, trust: PgpKey["trust"]): void;
   deletePgpKey(fingerprint: string): void;
 }
 

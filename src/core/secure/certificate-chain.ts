@@ -1,0 +1,85 @@
+import { X509Certificate } from "node:crypto";
+import { rootCertificates } from "node:tls";
+import * as pkijs from "pkijs";
+import { type CertificateInfo, certFingerprint } from "./certificates";
+
+const EMAIL_PROTECTION = "1.3.6.1.5.5.7.3.4";
+const ANY_PURPOSE = "2.5.29.37.0";
+/** More than any honest signature carries; a limit on the work a hostile one can ask for. */
+const MAX_CARRIED = 24;
+
+let systemRoots: X509Certificate[] | undefined;
+
+/** Null when the signer is trusted, else why not. */
+export async function distrustReason(
+  signer: CertificateInfo,
+  carriedDers: Uint8Array[],
+  trustedPems: string[],
+): Promise<string | null> {
+  const trusted = trustedPems.map((pem) => new X509Certificate(pem));
+  if (trusted.some((anchor) => certFingerprint(anchor) === signer.fingerprint)) return null;
+
+  const certificate = new X509Certificate(signer.pem);
+  // A web server's certificate comes from the same authorities, but vouches for no mail address.
+  if (!signer.canSign || !isForMail(certificate)) return "untrusted-chain";
+  systemRoots ??= rootCertificates.flatMap(readRoot);
+  const carried = carriedDers.slice(0, MAX_CARRIED).map((der) => new X509Certificate(der));
+  const path = findPath(certificate, [...trusted, ...systemRoots], carried, new Set());
+  return path ? validatePath(certificate, path) : "untrusted-chain";
+}
+
+function isForMail(certificate: X509Certificate): boolean {
+  const purposes = certificate.keyUsage as string[] | undefined;
+  return !purposes || purposes.includes(EMAIL_PROTECTION) || purposes.includes(ANY_PURPOSE);
+}
+
+/** The issuers from the certificate's own up to a trusted one. */
+function findPath(
+  certificate: X509Certificate,
+  anchors: X509Certificate[],
+  carried: X509Certificate[],
+  visited: Set<X509Certificate>,
+): X509Certificate[] | null {
+  const anchor = anchors.find((candidate) => isIssuedBy(certificate, candidate));
+  if (anchor) return [anchor];
+  for (const candidate of carried) {
+    if (visited.has(candidate) || !isIssuedBy(certificate, candidate)) continue;
+    visited.add(candidate);
+    const rest = findPath(candidate, anchors, carried, visited);
+    if (rest) return [candidate, ...rest];
+  }
+  return null;
+}
+
+function isIssuedBy(certificate: X509Certificate, issuer: X509Certificate): boolean {
+  return issuer.ca && certificate.checkIssued(issuer) && certificate.verify(issuer.publicKey);
+}
+
+/** Dates, name constraints and policies along the path are the toolkit's to judge. */
+async function validatePath(signer: X509Certificate, path: X509Certificate[]): Promise<string | null> {
+  const [anchor, ...between] = path.map(toPkijs).reverse();
+  const engine = new pkijs.CertificateChainValidationEngine({
+    trustedCerts: anchor ? [anchor] : [],
+    // The toolkit validates the last certificate of this list.
+    certs: [...between, toPkijs(signer)],
+    checkDate: new Date(),
+  });
+  try {
+    const { result, resultMessage } = await engine.verify();
+    return result ? null : resultMessage || "untrusted-chain";
+  } catch (error) {
+    return (error instanceof Error && error.message) || "untrusted-chain";
+  }
+}
+
+function toPkijs(certificate: X509Certificate): pkijs.Certificate {
+  return pkijs.Certificate.fromBER(certificate.raw);
+}
+
+function readRoot(pem: string): X509Certificate[] {
+  try {
+    return [new X509Certificate(pem)];
+  } catch {
+    return [];
+  }
+}

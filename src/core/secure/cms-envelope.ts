@@ -1,0 +1,129 @@
+import { constants, createDecipheriv, createPrivateKey, type KeyObject, privateDecrypt } from "node:crypto";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import * as asn1js from "asn1js";
+import * as pkijs from "pkijs";
+import { readCertificate } from "./certificates";
+
+export interface SmimeKeyPair {
+  certPem: string;
+  keyPem: string;
+}
+
+const ID_ENVELOPED_DATA = "1.2.840.113549.1.7.3";
+const RSA_ENCRYPTION = "1.2.840.113549.1.1.1";
+const RSAES_OAEP = "1.2.840.113549.1.1.7";
+
+const CIPHER_BY_OID: Record<string, { name: string; keyBytes: number }> = {
+  "2.16.840.1.101.3.4.1.2": { name: "aes-128-cbc", keyBytes: 16 },
+  "2.16.840.1.101.3.4.1.22": { name: "aes-192-cbc", keyBytes: 24 },
+  "2.16.840.1.101.3.4.1.42": { name: "aes-256-cbc", keyBytes: 32 },
+  "1.2.840.113549.3.7": { name: "des-ede3-cbc", keyBytes: 24 },
+};
+
+const HASH_BY_OID: Record<string, string> = {
+  "1.3.14.3.2.26": "sha1",
+  "2.16.840.1.101.3.4.2.1": "sha256",
+  "2.16.840.1.101.3.4.2.2": "sha384",
+  "2.16.840.1.101.3.4.2.3": "sha512",
+};
+
+const SLICE = 1024 * 1024;
+
+export async function encryptEnveloped(content: Uint8Array, recipientCertPems: string[]): Promise<Buffer> {
+  if (recipientCertPems.length === 0) throw new Error("no-recipient-certificates");
+  const enveloped = new pkijs.EnvelopedData();
+  enveloped.policy = { disableSplit: true };
+  for (const pem of recipientCertPems) {
+    enveloped.addRecipientByCertificate(readCertificate(pem), { oaepHashAlgorithm: "SHA-256" });
+  }
+  await enveloped.encrypt({ name: "AES-CBC", length: 256 }, new Uint8Array(content).buffer);
+  const info = new pkijs.ContentInfo({ contentType: ID_ENVELOPED_DATA, content: enveloped.toSchema() });
+  return Buffer.from(info.toSchema().toBER());
+}
+
+/** Fails with "no-matching-key" when no key opens the message. */
+export async function decryptEnveloped(der: Uint8Array, keys: SmimeKeyPair[]): Promise<Buffer> {
+  const info = pkijs.ContentInfo.fromBER(der);
+  if (info.contentType !== ID_ENVELOPED_DATA) throw new Error("not-enveloped-data");
+  const enveloped = new pkijs.EnvelopedData({ schema: info.content });
+  for (const [index, recipient] of enveloped.recipientInfos.entries()) {
+    for (const key of keys) {
+      const plain = await decryptFor(enveloped, index, recipient.value, key).catch(() => null);
+      if (plain) return plain;
+    }
+  }
+  throw new Error("no-matching-key");
+}
+
+async function decryptFor(
+  enveloped: pkijs.EnvelopedData,
+  index: number,
+  recipient: unknown,
+  key: SmimeKeyPair,
+): Promise<Buffer | null> {
+  if (recipient instanceof pkijs.KeyTransRecipientInfo) {
+    return decryptContent(
+      enveloped.encryptedContentInfo,
+      unwrapContentKey(recipient, createPrivateKey(key.keyPem)),
+    );
+  }
+  if (recipient instanceof pkijs.KeyAgreeRecipientInfo) {
+    const pkcs8 = createPrivateKey(key.keyPem).export({ type: "pkcs8", format: "der" });
+    const plain = await enveloped.decrypt(index, {
+      recipientCertificate: readCertificate(key.certPem),
+      recipientPrivateKey: pkcs8,
+    });
+    return Buffer.from(plain);
+  }
+  return null;
+}
+
+function unwrapContentKey(recipient: pkijs.KeyTransRecipientInfo, key: KeyObject): Buffer | null {
+  if (key.asymmetricKeyType !== "rsa") return null;
+  const { algorithmId, algorithmParams } = recipient.keyEncryptionAlgorithm;
+  const wrapped = Buffer.from(recipient.encryptedKey.getValue());
+  if (algorithmId === RSAES_OAEP) {
+    return privateDecrypt(
+      { key, padding: constants.RSA_PKCS1_OAEP_PADDING, oaepHash: oaepHash(algorithmParams) },
+      wrapped,
+    );
+  }
+  if (algorithmId === RSA_ENCRYPTION) {
+    // Node no longer takes off the padding that most mail programs still use.
+    return stripPkcs1Padding(privateDecrypt({ key, padding: constants.RSA_NO_PADDING }, wrapped));
+  }
+  return null;
+}
+
+function oaepHash(params: unknown): string {
+  try {
+    const { hashAlgorithm } = new pkijs.RSAESOAEPParams({ schema: params });
+    return HASH_BY_OID[hashAlgorithm.algorithmId] ?? "sha1";
+  } catch {
+    return "sha1";
+  }
+}
+
+/** 00 02, at least eight bytes other than zero, 00, the content key. */
+function stripPkcs1Padding(block: Buffer): Buffer | null {
+  const end = block.indexOf(0, 2);
+  return block[0] === 0 && block[1] === 2 && end >= 10 ? block.subarray(end + 1) : null;
+}
+
+async function decryptContent(
+  info: pkijs.EncryptedContentInfo,
+  contentKey: Buffer | null,
+): Promise<Buffer | null> {
+  const { algorithmId, algorithmParams } = info.contentEncryptionAlgorithm;
+  const cipher = CIPHER_BY_OID[algorithmId];
+  if (!cipher || !(algorithmParams instanceof asn1js.OctetString)) return null;
+  if (contentKey?.length !== cipher.keyBytes) return null;
+  const decipher = createDecipheriv(cipher.name, contentKey, Buffer.from(algorithmParams.getValue()));
+  const encrypted = Buffer.from(info.getEncryptedContent());
+  const plain: Buffer[] = [];
+  for (let at = 0; at < encrypted.length; at += SLICE) {
+    plain.push(decipher.update(encrypted.subarray(at, at + SLICE)));
+    await nextTurn();
+  }
+  return Buffer.concat([...plain, decipher.final()]);
+}

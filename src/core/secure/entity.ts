@@ -1,0 +1,244 @@
+import { randomBytes } from "node:crypto";
+
+// Signatures cover exact bytes. A raw message is handled here as text with one character
+// per byte (latin1), and nothing is folded, re-encoded or reordered that need not be.
+
+export interface SplitMessage {
+  /** The headers that stay outside any protection, each ending in CRLF. */
+  outerHeaders: string;
+  /** What is signed or encrypted: Content-* headers, an empty line, the body. */
+  entity: string;
+}
+
+export interface ContentType {
+  type: string;
+  params: Map<string, string>;
+}
+
+export interface SignaturePart {
+  /** Ends in CRLF. */
+  body: string;
+  contentType: string;
+  filename: string;
+  base64: boolean;
+}
+
+export function bytesToText(bytes: Uint8Array): string {
+  return asBuffer(bytes).toString("latin1");
+}
+
+export function asBuffer(bytes: Uint8Array): Buffer {
+  return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+}
+
+export function textToBytes(text: string): Buffer {
+  return Buffer.from(text, "latin1");
+}
+
+export function toCrlf(text: string): string {
+  return /\r(?!\n)|(?<!\r)\n/.test(text) ? text.replace(/\r\n|\r|\n/g, "\r\n") : text;
+}
+
+export function splitHeadersAndBody(text: string): { headerLines: string[]; body: string } {
+  const crlf = toCrlf(text);
+  const end = crlf.indexOf("\r\n\r\n");
+  return {
+    headerLines: logicalLines(end < 0 ? crlf : crlf.slice(0, end)),
+    body: end < 0 ? "" : crlf.slice(end + 4),
+  };
+}
+
+function logicalLines(headerBlock: string): string[] {
+  const lines: string[] = [];
+  for (const line of headerBlock.split("\r\n")) {
+    if (line === "") continue;
+    if (/^[ \t]/.test(line) && lines.length > 0) lines.push(`${lines.pop()}\r\n${line}`);
+    else lines.push(line);
+  }
+  return lines;
+}
+
+export function splitMessage(raw: Uint8Array | string): SplitMessage {
+  const text = typeof raw === "string" ? raw : bytesToText(raw);
+  const { headerLines, body } = splitHeadersAndBody(text);
+  const outer: string[] = [];
+  const entity: string[] = [];
+  for (const line of headerLines) {
+    if (isHeader(line, "MIME-Version")) continue;
+    (isEntityHeader(line) ? entity : outer).push(line);
+  }
+  if (!entity.some((line) => isHeader(line, "Content-Type"))) {
+    entity.unshift("Content-Type: text/plain; charset=utf-8");
+  }
+  return { outerHeaders: joinLines(outer), entity: `${joinLines(entity)}\r\n${body}` };
+}
+
+function isEntityHeader(line: string): boolean {
+  return /^(mime-version|content-[a-z-]+)\s*:/i.test(line);
+}
+
+function isHeader(line: string, name: string): boolean {
+  const colon = line.indexOf(":");
+  return colon > 0 && line.slice(0, colon).trimEnd().toLowerCase() === name.toLowerCase();
+}
+
+function joinLines(lines: string[]): string {
+  return lines.map((line) => `${line}\r\n`).join("");
+}
+
+export function headerValue(message: Uint8Array | string, name: string): string | null {
+  const line = logicalLines(headerBlock(message)).find((candidate) => isHeader(candidate, name));
+  if (line === undefined) return null;
+  return line
+    .slice(line.indexOf(":") + 1)
+    .replace(/\r\n[ \t]+/g, " ")
+    .trim();
+}
+
+/** Goes no further than the first empty line, since most messages are only looked at. */
+function headerBlock(message: Uint8Array | string): string {
+  const ends = ["\r\n\r\n", "\n\n"].map((gap) =>
+    typeof message === "string" ? message.indexOf(gap) : asBuffer(message).indexOf(gap),
+  );
+  const end = Math.min(...ends.map((at) => (at < 0 ? message.length : at)));
+  return toCrlf(typeof message === "string" ? message.slice(0, end) : bytesToText(message.subarray(0, end)));
+}
+
+export function parseContentType(value: string | null): ContentType {
+  const params = new Map<string, string>();
+  if (!value) return { type: "text/plain", params };
+  const [type = "", ...pieces] = value.split(";");
+  for (const piece of pieces) {
+    const equals = piece.indexOf("=");
+    if (equals < 0) continue;
+    const text = piece.slice(equals + 1).trim();
+    const quoted = /^"((?:\\.|[^"\\])*)"/s.exec(text)?.[1];
+    params.set(piece.slice(0, equals).trim().toLowerCase(), (quoted ?? text).replace(/\\(.)/gs, "$1"));
+  }
+  return { type: type.trim().toLowerCase(), params };
+}
+
+export function topContentType(message: Uint8Array | string): ContentType {
+  return parseContentType(headerValue(message, "Content-Type"));
+}
+
+/** The parts exactly as they stand, so that a signed part keeps every byte. */
+export function splitMultipart(body: string, boundary: string): string[] {
+  const text = toCrlf(body);
+  const escaped = boundary.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+  const delimiter = new RegExp(`(?:^|\\r\\n)--${escaped}(--)?[ \\t]*(?=\\r\\n|$)`, "g");
+  const parts: string[] = [];
+  let start: number | null = null;
+  for (const match of text.matchAll(delimiter)) {
+    // An empty part has only the line end that belongs to the next delimiter.
+    if (start !== null) parts.push(text.slice(start, Math.max(start, match.index)));
+    if (match[1]) return parts;
+    start = match.index + match[0].length + 2;
+  }
+  if (start !== null) parts.push(text.slice(start));
+  return parts;
+}
+
+export function decodeEntityBody(entity: string): Buffer {
+  const { body } = splitHeadersAndBody(entity);
+  switch (headerValue(entity, "Content-Transfer-Encoding")?.toLowerCase()) {
+    case "base64":
+      return Buffer.from(body.replace(/[^A-Za-z0-9+/=]/g, ""), "base64");
+    case "quoted-printable":
+      return decodeQuotedPrintable(body);
+    default:
+      return textToBytes(body);
+  }
+}
+
+export function decodeQuotedPrintable(text: string): Buffer {
+  return textToBytes(
+    text
+      .replace(/=\r\n/g, "")
+      .replace(/=([0-9A-Fa-f]{2})/g, (_, hex: string) => String.fromCharCode(Number.parseInt(hex, 16))),
+  );
+}
+
+export function base64Lines(bytes: Uint8Array): string {
+  const text = asBuffer(bytes).toString("base64");
+  return `${text.replace(/.{76}(?=.)/g, "$&\r\n")}\r\n`;
+}
+
+export function newBoundary(prefix: "signed" | "encrypted"): string {
+  return `----=_${prefix}_${randomBytes(12).toString("hex")}`;
+}
+
+export function buildMultipartSigned(
+  outerHeaders: string,
+  entity: string,
+  signature: SignaturePart,
+  micalg: string,
+  protocol: string,
+): string {
+  const boundary = newBoundary("signed");
+  return [
+    `${outerHeaders}MIME-Version: 1.0`,
+    `Content-Type: multipart/signed; protocol="${protocol}"; micalg=${micalg}; boundary="${boundary}"`,
+    "",
+    "This is a cryptographically signed message in MIME format.",
+    "",
+    `--${boundary}`,
+    toCrlf(entity),
+    `--${boundary}`,
+    `Content-Type: ${signature.contentType}; name="${signature.filename}"`,
+    ...(signature.base64 ? ["Content-Transfer-Encoding: base64"] : []),
+    `Content-Disposition: attachment; filename="${signature.filename}"`,
+    "",
+    `${signature.body}--${boundary}--`,
+    "",
+  ].join("\r\n");
+}
+
+export function buildPkcs7Mime(outerHeaders: string, der: Uint8Array, smimeType: "enveloped-data"): string {
+  return [
+    `${outerHeaders}MIME-Version: 1.0`,
+    `Content-Type: application/pkcs7-mime; smime-type=${smimeType}; name="smime.p7m"`,
+    "Content-Transfer-Encoding: base64",
+    'Content-Disposition: attachment; filename="smime.p7m"',
+    "",
+    base64Lines(der),
+  ].join("\r\n");
+}
+
+export function buildMultipartEncrypted(outerHeaders: string, armored: string): string {
+  const boundary = newBoundary("encrypted");
+  return [
+    `${outerHeaders}MIME-Version: 1.0`,
+    `Content-Type: multipart/encrypted; protocol="application/pgp-encrypted"; boundary="${boundary}"`,
+    "",
+    "This is an OpenPGP/MIME encrypted message (RFC 4880 and 3156).",
+    "",
+    `--${boundary}`,
+    "Content-Type: application/pgp-encrypted",
+    "Content-Description: PGP/MIME version identification",
+    "",
+    "Version: 1",
+    "",
+    `--${boundary}`,
+    'Content-Type: application/octet-stream; name="encrypted.asc"',
+    "Content-Description: OpenPGP encrypted message",
+    'Content-Disposition: inline; filename="encrypted.asc"',
+    "",
+    toCrlf(armored.trimEnd()),
+    "",
+    `--${boundary}--`,
+    "",
+  ].join("\r\n");
+}
+
+export function joinMessage(outerHeaders: string, entity: string): Buffer {
+  const text = toCrlf(entity);
+  const version = headerValue(text, "MIME-Version") === null ? "MIME-Version: 1.0\r\n" : "";
+  return textToBytes(outerHeaders + version + text);
+}
+
+export function fromAddress(outerHeaders: string): string | null {
+  const from = headerValue(outerHeaders, "From");
+  if (from === null) return null;
+  return (/<([^<>]*)>/.exec(from)?.[1] ?? from).trim().toLowerCase();
+}

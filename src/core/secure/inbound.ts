@@ -1,0 +1,119 @@
+import type { SecurityOutcome } from "../../common/records/security";
+import { parseAutocrypt } from "./autocrypt";
+import type { CertificateInfo } from "./certificates";
+import { asBuffer, headerValue } from "./entity";
+import type { DesktopKeyring, HarvestMaterial } from "./key-ring";
+import { detectPgp, type PgpLayerResult, unwrapPgp } from "./pgp";
+import { detectSmime, type SmimeLayerResult, unwrapSmime } from "./smime";
+
+export interface InboundContext {
+  /** The sender as the store knows it. */
+  fromEmail: string | null;
+}
+
+export interface UnwrappedMessage {
+  raw: Buffer;
+  security: SecurityOutcome;
+}
+
+const MAX_LAYERS = 3;
+
+/** Takes off signing and encryption, layer by layer. Null for a message that has neither. */
+export async function unwrapInbound(
+  received: Uint8Array,
+  keyring: DesktopKeyring,
+  context: InboundContext,
+): Promise<UnwrappedMessage | null> {
+  const fromEmail = context.fromEmail?.toLowerCase() ?? null;
+  let raw = received;
+  let security: SecurityOutcome | null = null;
+  for (let layers = 0; layers < MAX_LAYERS; layers += 1) {
+    const layer = await unwrapLayer(raw, keyring, fromEmail);
+    if (!layer) break;
+    security = addLayer(security, layer, fromEmail);
+    raw = layer.result.raw;
+    if (layer.kind === "smime") await harvestSigner(layer.result, keyring, fromEmail);
+    if (layer.result.error !== null || layer.result.signature || isInline(layer)) break;
+  }
+  await harvestAutocrypt(received, keyring, fromEmail);
+  return security && { raw: asBuffer(raw), security };
+}
+
+type Layer = { kind: "smime"; result: SmimeLayerResult } | { kind: "pgp"; result: PgpLayerResult };
+
+async function unwrapLayer(
+  raw: Uint8Array,
+  keyring: DesktopKeyring,
+  fromEmail: string | null,
+): Promise<Layer | null> {
+  if (detectSmime(raw)) {
+    const trust = { trustedPems: await keyring.smimeTrustedPems(), fromEmail };
+    const result = await unwrapSmime(raw, { keys: await keyring.smimeDecryptionKeys(), trust });
+    return result && { kind: "smime", result };
+  }
+  if (detectPgp(raw)) {
+    const publicKeys = fromEmail ? await keyring.pgpVerificationKeysFor(fromEmail) : [];
+    const result = await unwrapPgp(raw, { keys: await keyring.pgpDecryptionKeys(), publicKeys, fromEmail });
+    return result && { kind: "pgp", result };
+  }
+  return null;
+}
+
+function isInline(layer: Layer): boolean {
+  return layer.kind === "pgp" && layer.result.inline;
+}
+
+function addLayer(outer: SecurityOutcome | null, layer: Layer, fromEmail: string | null): SecurityOutcome {
+  const { encrypted, error, signature } = layer.result;
+  return {
+    kind: layer.kind,
+    signature: signature?.state ?? "none",
+    signer: signerOf(layer, fromEmail),
+    signedAt: signature?.signedAt ?? null,
+    encrypted: encrypted || (outer?.encrypted ?? false),
+    decrypted: (encrypted && error === null) || (outer?.decrypted ?? false),
+    reason: signature?.reason ?? error,
+    ...(isInline(layer) && { inline: true }),
+  };
+}
+
+function signerOf(layer: Layer, fromEmail: string | null): SecurityOutcome["signer"] {
+  if (layer.kind === "smime") {
+    const signer = layer.result.signature?.signer;
+    if (!signer) return null;
+    return {
+      email: signer.emails[0] ?? fromEmail ?? "",
+      name: commonName(signer),
+      fingerprint: signer.fingerprint,
+    };
+  }
+  const { fingerprint, signer } = layer.result.signature ?? {};
+  if (!fingerprint) return null;
+  return { email: signer?.email ?? fromEmail ?? "", name: signer?.name ?? "", fingerprint };
+}
+
+function commonName({ subject }: CertificateInfo): string {
+  return /CN=((?:\\.|[^,\\])*)/.exec(subject)?.[1]?.replace(/\\(.)/g, "$1").trim() ?? "";
+}
+
+async function harvestSigner(
+  { signature }: SmimeLayerResult,
+  keyring: DesktopKeyring,
+  fromEmail: string | null,
+) {
+  if (!signature?.signer || signature.state === "invalid") return;
+  const { emails, pem } = signature.signer;
+  const email = fromEmail && emails.includes(fromEmail) ? fromEmail : (emails[0] ?? fromEmail);
+  if (email) await keep(keyring, { kind: "smime-cert", email, pem, verified: signature.state === "valid" });
+}
+
+async function harvestAutocrypt(received: Uint8Array, keyring: DesktopKeyring, fromEmail: string | null) {
+  const header = parseAutocrypt(headerValue(received, "Autocrypt"));
+  if (!header || (fromEmail && fromEmail !== header.addr)) return;
+  await keep(keyring, { kind: "autocrypt", email: header.addr, header });
+}
+
+/** A key that can't be kept is no reason to withhold the mail. */
+async function keep(keyring: DesktopKeyring, material: HarvestMaterial): Promise<void> {
+  await keyring.onHarvest(material).catch(() => undefined);
+}

@@ -1,0 +1,69 @@
+import { createHash } from "node:crypto";
+import { keyInfo, type PgpKeyInfo } from "./pgp-keys";
+
+export interface FoundKey {
+  source: "wkd" | "hkp";
+  info: PgpKeyInfo;
+}
+
+const KEY_SERVER = "https://keys.openpgp.org";
+const Z_BASE_32 = "ybndrfg8ejkmcpqxot1uwisza345h769";
+
+/** The Web Key Directory's advanced address, then its direct one. */
+export function wkdUrls(email: string): string[] {
+  const [, local, domain] = /^(.+)@([^@]+)$/.exec(email.toLowerCase()) ?? [];
+  if (!local || !domain) return [];
+  const hash = zBase32(createHash("sha1").update(local).digest());
+  const query = `?l=${encodeURIComponent(local)}`;
+  return [
+    `https://openpgpkey.${domain}/.well-known/openpgpkey/${domain}/hu/${hash}${query}`,
+    `https://${domain}/.well-known/openpgpkey/hu/${hash}${query}`,
+  ];
+}
+
+export function hkpUrl(email: string, server = KEY_SERVER): string {
+  return `${server}/vks/v1/by-email/${encodeURIComponent(email.toLowerCase())}`;
+}
+
+/** Never fails: a source that gives no readable key gives no candidate. */
+export async function lookupKey(email: string, fetchImpl = fetch, timeoutMs = 6_000): Promise<FoundKey[]> {
+  const found: FoundKey[] = [];
+  const directoryKey = await firstKey(wkdUrls(email), fetchImpl, timeoutMs);
+  if (directoryKey?.userIds.some((id) => id.email === email.toLowerCase())) {
+    found.push({ source: "wkd", info: directoryKey });
+  }
+  const serverKey = await firstKey([hkpUrl(email)], fetchImpl, timeoutMs);
+  if (serverKey && found[0]?.info.fingerprint !== serverKey.fingerprint) {
+    found.push({ source: "hkp", info: serverKey });
+  }
+  return found;
+}
+
+async function firstKey(
+  urls: string[],
+  fetchImpl: typeof fetch,
+  timeoutMs: number,
+): Promise<PgpKeyInfo | null> {
+  for (const url of urls) {
+    const key = await fetchKey(url, fetchImpl, timeoutMs).catch(() => null);
+    if (key) return key;
+  }
+  return null;
+}
+
+async function fetchKey(url: string, fetchImpl: typeof fetch, timeoutMs: number): Promise<PgpKeyInfo | null> {
+  const response = await fetchImpl(url, {
+    headers: { accept: "application/pgp-keys, application/octet-stream, text/plain" },
+    signal: AbortSignal.timeout(timeoutMs),
+  });
+  if (!response.ok) return null;
+  const body = Buffer.from(await response.arrayBuffer());
+  return keyInfo(body.includes("-----BEGIN PGP") ? body.toString("utf8") : body);
+}
+
+function zBase32(bytes: Uint8Array): string {
+  const bits = [...bytes].map((byte) => byte.toString(2).padStart(8, "0")).join("");
+  return (bits.match(/.{1,5}/g) ?? [])
+    .map((group) => Z_BASE_32[Number.parseInt(group.padEnd(5, "0"), 2)])
+    .join("");
+}

@@ -1,0 +1,89 @@
+import type { SecureOptions } from "../../common/records/drafts";
+import type { MethodCapability, SecureCapabilities } from "../../common/records/security";
+import type { DesktopKeyring } from "./key-ring";
+import * as pgp from "./pgp";
+import * as smime from "./smime";
+
+/**
+ * Signs and encrypts one message as its draft asks. Everybody it is encrypted to can read who else
+ * it is encrypted to, so blind recipients need a message of their own.
+ */
+export async function protectOutbound(
+  raw: Uint8Array,
+  options: SecureOptions,
+  identityEmail: string,
+  recipients: string[],
+  keyring: DesktopKeyring,
+): Promise<Uint8Array> {
+  const { mode, sign, encrypt } = options;
+  if (mode === "none" || (!sign && !encrypt)) return raw;
+  const own = identityEmail.toLowerCase();
+  const readers = encrypt ? uniqueAddresses([...recipients, own]) : [];
+  return mode === "smime"
+    ? protectSmime(raw, sign, own, readers, keyring)
+    : protectPgp(raw, sign, own, readers, keyring);
+}
+
+async function protectSmime(
+  raw: Uint8Array,
+  sign: boolean,
+  own: string,
+  readers: string[],
+  keyring: DesktopKeyring,
+): Promise<Uint8Array> {
+  const signer = sign ? await keyring.smimeIdentity(own) : null;
+  if (sign && !signer) throw new Error("smime-no-identity");
+  const signed = signer ? await smime.signMessage(raw, signer) : raw;
+  if (readers.length === 0) return signed;
+  const certificates = materialFor(
+    readers,
+    await keyring.smimeCertsFor(readers),
+    "smime-missing-certificates",
+  );
+  return smime.encryptMessage(signed, certificates);
+}
+
+async function protectPgp(
+  raw: Uint8Array,
+  sign: boolean,
+  own: string,
+  readers: string[],
+  keyring: DesktopKeyring,
+): Promise<Uint8Array> {
+  const signer = sign ? await keyring.pgpSigner(own) : null;
+  if (sign && !signer) throw new Error("pgp-no-identity");
+  if (readers.length > 0) {
+    const keys = materialFor(readers, await keyring.pgpPublicKeysFor(readers), "pgp-missing-keys");
+    return pgp.encryptMessage(raw, keys.flat(), signer);
+  }
+  return signer ? pgp.signMessage(raw, signer) : raw;
+}
+
+function materialFor<T>(readers: string[], found: Map<string, T>, code: string): T[] {
+  const missing = readers.filter((email) => !found.has(email));
+  if (missing.length > 0) throw new Error(`${code}:${missing.join(",")}`);
+  return [...found.values()];
+}
+
+export async function recipientCapabilities(
+  identityEmail: string,
+  recipients: string[],
+  keyring: DesktopKeyring,
+): Promise<SecureCapabilities> {
+  const emails = uniqueAddresses(recipients);
+  const [certificate, certificates, key, keys] = await Promise.all([
+    keyring.smimeIdentity(identityEmail.toLowerCase()),
+    keyring.smimeCertsFor(emails),
+    keyring.pgpSigner(identityEmail.toLowerCase()),
+    keyring.pgpPublicKeysFor(emails),
+  ]);
+  const capability = (identity: unknown, found: Map<string, unknown>): MethodCapability => {
+    const missing = emails.filter((email) => !found.has(email));
+    return { identity: identity !== null, ready: emails.length > 0 && missing.length === 0, missing };
+  };
+  return { smime: capability(certificate, certificates), pgp: capability(key, keys) };
+}
+
+function uniqueAddresses(addresses: string[]): string[] {
+  return [...new Set(addresses.filter((address) => address !== "").map((address) => address.toLowerCase()))];
+}

@@ -1,0 +1,183 @@
+import {
+  createMessage,
+  decrypt,
+  encrypt,
+  enums,
+  type Key,
+  PacketList,
+  type PrivateKey,
+  readKeys,
+  readMessage,
+  readSignature,
+  Signature,
+  SignaturePacket,
+  verify,
+} from "openpgp";
+import type { PgpUserId } from "../../common/records/security";
+import { type PgpSecretKey, unlock, userIdsOf } from "./pgp-keys";
+
+export interface PgpVerification {
+  state: "valid" | "invalid" | "unknown-signer";
+  /** The signing key's, or its short id when the key is not at hand. */
+  fingerprint: string | null;
+  signer: PgpUserId | null;
+  reason: string | null;
+  signedAt: string | null;
+}
+
+/** Curves whose signatures demand a longer hash than SHA-256. */
+const LONG_HASHES: Record<string, "sha384" | "sha512"> = {
+  nistP384: "sha384",
+  brainpoolP384r1: "sha384",
+  nistP521: "sha512",
+  brainpoolP512r1: "sha512",
+  ed448: "sha512",
+};
+
+/** The hash is named in the message's header, so it is chosen here and not by the toolkit. */
+export async function signDetachedArmored(
+  content: Uint8Array,
+  signer: PgpSecretKey,
+): Promise<{ armored: string; micalg: string }> {
+  const key = await (await unlock(signer)).getSigningKey();
+  const { curve, algorithm } = key.getAlgorithmInfo();
+  const hash = LONG_HASHES[curve ?? algorithm] ?? "sha256";
+  const [literal] = (await createMessage({ binary: content })).packets;
+  const packet = new SignaturePacket();
+  packet.signatureType = enums.signature.binary;
+  packet.publicKeyAlgorithm = enums.publicKey[algorithm];
+  packet.hashAlgorithm = enums.hash[hash];
+  await packet.sign(key.keyPacket as never, literal as never, new Date(), true);
+  const packets = new PacketList<SignaturePacket>();
+  packets.push(packet);
+  return { armored: new Signature(packets).armor(), micalg: `pgp-${hash}` };
+}
+
+/** Never fails: every problem becomes a verdict. */
+export async function verifyDetached(
+  content: Uint8Array,
+  armoredSignature: string,
+  publicKeysArmored: string[],
+  fromEmail: string | null,
+): Promise<PgpVerification> {
+  const signature = await readSignature({ armoredSignature }).catch(() => null);
+  if (!signature) return invalidPgp("malformed-signature");
+  const issuer = signature.getSigningKeyIDs()[0]?.toHex() ?? null;
+  const keys = await readAllKeys(publicKeysArmored);
+  const candidates = issuer ? keys.filter((key) => holdsKeyId(key, issuer)) : keys;
+  const [signingKey] = candidates;
+  if (!signingKey) return unknownSigner(issuer);
+  try {
+    const message = await createMessage({ binary: content });
+    const { signatures } = await verify({
+      message,
+      signature,
+      verificationKeys: candidates,
+      format: "binary",
+    });
+    const [result] = signatures;
+    if (!result) return invalidPgp("no-signature", issuer);
+    await result.verified;
+    const key = candidates.find((candidate) => holdsKeyId(candidate, result.keyID.toHex())) ?? signingKey;
+    const created = (await result.signature).packets[0]?.created ?? null;
+    return { ...verdictFor(key, fromEmail), signedAt: created?.toISOString() ?? null };
+  } catch (error) {
+    return invalidPgp((error as Error).message || "signature-mismatch", issuer);
+  }
+}
+
+/** Signing and encryption make one OpenPGP message. */
+export async function encryptArmored(
+  content: Uint8Array,
+  recipientPublicArmored: string[],
+  signer: PgpSecretKey | null,
+): Promise<string> {
+  const encryptionKeys: Key[] = [];
+  for (const armoredKeys of recipientPublicArmored) encryptionKeys.push(...(await readKeys({ armoredKeys })));
+  if (encryptionKeys.length === 0) throw new Error("no-recipient-keys");
+  return encrypt({
+    message: await createMessage({ binary: content }),
+    encryptionKeys,
+    ...(signer && { signingKeys: await unlock(signer) }),
+  });
+}
+
+export async function decryptArmored(
+  armoredMessage: string,
+  keys: PgpSecretKey[],
+  verificationArmored: string[] = [],
+  fromEmail: string | null = null,
+): Promise<{ data: Uint8Array; signature: PgpVerification | null }> {
+  const message = await readMessage({ armoredMessage });
+  const wanted = message.getEncryptionKeyIDs().map((id) => id.toHex());
+  const decryptionKeys = await usableKeys(keys, wanted);
+  if (decryptionKeys.length === 0) throw new Error("no-matching-key");
+  const verificationKeys = await readAllKeys(verificationArmored);
+  const { data, signatures } = await decrypt({
+    message,
+    decryptionKeys,
+    format: "binary",
+    ...(verificationKeys.length > 0 && { verificationKeys }),
+  });
+  const [first] = signatures;
+  if (!first) return { data, signature: null };
+  const keyId = first.keyID.toHex();
+  const key = verificationKeys.find((candidate) => holdsKeyId(candidate, keyId));
+  if (!key) return { data, signature: unknownSigner(keyId) };
+  const signature = await first.verified.then(
+    () => verdictFor(key, fromEmail),
+    (error: Error) => invalidPgp(error.message, key.getFingerprint()),
+  );
+  return { data, signature };
+}
+
+export function invalidPgp(reason: string, fingerprint: string | null = null): PgpVerification {
+  return { state: "invalid", fingerprint, signer: null, reason, signedAt: null };
+}
+
+export function unknownSigner(keyId: string | null): PgpVerification {
+  return {
+    state: "unknown-signer",
+    fingerprint: keyId,
+    signer: null,
+    reason: "no-public-key",
+    signedAt: null,
+  };
+}
+
+/** Texts that don't read are passed over. */
+export async function readAllKeys(armoredTexts: string[]): Promise<Key[]> {
+  const read = await Promise.all(
+    armoredTexts.map((armoredKeys) => readKeys({ armoredKeys }).catch(() => [])),
+  );
+  return read.flat();
+}
+
+export function holdsKeyId(key: Key, keyId: string): boolean {
+  return key.getKeyIDs().some((id) => id.toHex() === keyId);
+}
+
+function verdictFor(key: Key, fromEmail: string | null): PgpVerification {
+  const userIds = userIdsOf(key);
+  const named = userIds.find(({ email }) => email === fromEmail);
+  const mismatch = fromEmail !== null && userIds.length > 0 && !named;
+  return {
+    state: mismatch ? "invalid" : "valid",
+    fingerprint: key.getFingerprint(),
+    signer: named ?? userIds[0] ?? null,
+    reason: mismatch ? "from-mismatch" : null,
+    signedAt: null,
+  };
+}
+
+/** Own keys that the message is encrypted to and that their stored passphrase opens. */
+async function usableKeys(keys: PgpSecretKey[], wanted: string[]): Promise<PrivateKey[]> {
+  const usable: PrivateKey[] = [];
+  for (const key of keys) {
+    const [stored] = await readAllKeys([key.privateArmored]);
+    if (!stored || (wanted.length > 0 && !wanted.some((id) => holdsKeyId(stored, id)))) continue;
+    const unlocked = await unlock(key).catch(() => null);
+    if (unlocked) usable.push(unlocked);
+  }
+  return usable;
+}

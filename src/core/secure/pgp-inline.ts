@@ -1,0 +1,149 @@
+import { createMessage, readCleartextMessage, readSignature, verify } from "openpgp";
+import {
+  base64Lines,
+  bytesToText,
+  decodeEntityBody,
+  joinMessage,
+  type SplitMessage,
+  textToBytes,
+  topContentType,
+} from "./entity";
+import type { PgpLayerResult, PgpUnwrapOptions } from "./pgp";
+import {
+  decryptArmored,
+  holdsKeyId,
+  invalidPgp,
+  type PgpVerification,
+  readAllKeys,
+  unknownSigner,
+} from "./pgp-crypto";
+import { userIdsOf } from "./pgp-keys";
+
+const ENCRYPTED_BLOCK = /-----BEGIN PGP MESSAGE-----.*?-----END PGP MESSAGE-----/s;
+const SIGNED_BLOCK = /-----BEGIN PGP SIGNED MESSAGE-----.*?-----END PGP SIGNATURE-----/s;
+
+/** A block of armour inside a plain text body; the text is kept as one character per byte until it is shown. */
+export async function unwrapInline(
+  raw: Uint8Array,
+  { outerHeaders, entity }: SplitMessage,
+  kind: "inline-encrypted" | "inline-signed",
+  options: PgpUnwrapOptions,
+): Promise<PgpLayerResult> {
+  const encrypted = kind === "inline-encrypted";
+  const body = bytesToText(decodeEntityBody(entity));
+  const charset = topContentType(entity).params.get("charset") ?? "utf-8";
+  const match = (encrypted ? ENCRYPTED_BLOCK : SIGNED_BLOCK).exec(body);
+  const unread = (reason: string): PgpLayerResult => ({
+    raw,
+    encrypted,
+    signature: encrypted ? null : invalidPgp(reason),
+    error: encrypted ? reason : null,
+    inline: true,
+  });
+  if (!match) return unread("malformed-armor");
+
+  const before = body.slice(0, match.index);
+  const after = body.slice(match.index + match[0].length);
+  try {
+    const inner = encrypted
+      ? await openEncrypted(match[0], charset, options)
+      : await openSigned(match[0], charset, options);
+    const text = decodeText(before, charset) + inner.text + decodeText(after, charset);
+    const alone = before.trim() === "" && after.trim() === "";
+    return {
+      raw: joinMessage(outerHeaders, textEntity(text)),
+      signature: alone ? inner.signature : partlySigned(inner.signature),
+      encrypted,
+      error: null,
+      inline: true,
+    };
+  } catch (error) {
+    return unread((error as Error).message || "malformed-armor");
+  }
+}
+
+interface OpenedBlock {
+  text: string;
+  signature: PgpVerification | null;
+}
+
+async function openEncrypted(
+  block: string,
+  charset: string,
+  options: PgpUnwrapOptions,
+): Promise<OpenedBlock> {
+  const { data, signature } = await decryptArmored(
+    block,
+    options.keys,
+    options.publicKeys,
+    options.fromEmail,
+  );
+  return { text: decodePlaintext(data, charset), signature };
+}
+
+async function openSigned(
+  block: string,
+  charset: string,
+  { publicKeys }: PgpUnwrapOptions,
+): Promise<OpenedBlock> {
+  const message = await readCleartextMessage({ cleartextMessage: block });
+  const signed = message.getText();
+  const text = decodeText(signed, charset);
+  const keys = await readAllKeys(publicKeys);
+  if (keys.length === 0)
+    return { text, signature: unknownSigner(message.getSigningKeyIDs()[0]?.toHex() ?? null) };
+  try {
+    // The signature covers the bytes as they were sent, whatever their charset.
+    const { signatures } = await verify({
+      message: await createMessage({ binary: textToBytes(signed) }),
+      signature: await readSignature({
+        armoredSignature: block.slice(block.indexOf("-----BEGIN PGP SIGNATURE-----")),
+      }),
+      verificationKeys: keys,
+      format: "binary",
+    });
+    const [result] = signatures;
+    if (!result) return { text, signature: invalidPgp("no-signature") };
+    await result.verified;
+    const keyId = result.keyID.toHex();
+    const key = keys.find((candidate) => holdsKeyId(candidate, keyId));
+    const signer = (key && userIdsOf(key)[0]) ?? null;
+    const fingerprint = key?.getFingerprint() ?? keyId;
+    return { text, signature: { state: "valid", fingerprint, signer, reason: null, signedAt: null } };
+  } catch (error) {
+    return { text, signature: invalidPgp((error as Error).message || "signature-mismatch") };
+  }
+}
+
+/** A reader can't tell which part of the text a signature covers, so it must cover all of it. */
+function partlySigned(signature: PgpVerification | null): PgpVerification | null {
+  return signature?.state === "valid"
+    ? { ...signature, state: "invalid", reason: "partly-signed" }
+    : signature;
+}
+
+function textEntity(text: string): string {
+  return [
+    "Content-Type: text/plain; charset=utf-8",
+    "Content-Transfer-Encoding: base64",
+    "",
+    base64Lines(Buffer.from(text, "utf8")),
+  ].join("\r\n");
+}
+
+function decodeText(text: string, charset: string): string {
+  try {
+    return new TextDecoder(charset).decode(textToBytes(text));
+  } catch {
+    return new TextDecoder().decode(textToBytes(text));
+  }
+}
+
+/** OpenPGP text is UTF-8, but older programs encrypted it in the mail's own charset. */
+function decodePlaintext(bytes: Uint8Array, charset: string): string {
+  try {
+    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
+  } catch {
+    return decodeText(bytesToText(bytes), charset);
+  }
+}

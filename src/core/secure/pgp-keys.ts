@@ -1,0 +1,120 @@
+import {
+  type AlgorithmInfo,
+  decryptKey,
+  generateKey,
+  type Key,
+  type PrivateKey,
+  readKey,
+  readKeys as readKeysOfBlock,
+  readPrivateKey,
+} from "openpgp";
+import type { PgpUserId } from "../../common/records/security";
+
+export interface PgpKeyInfo {
+  fingerprint: string;
+  keyId: string;
+  userIds: PgpUserId[];
+  isPrivate: boolean;
+  algorithm: string;
+  created: string;
+  expires: string | null;
+  publicArmored: string;
+}
+
+/** An own key as the secret store keeps it. */
+export interface PgpSecretKey {
+  privateArmored: string;
+  passphrase: string | null;
+}
+
+export interface ReadKey {
+  info: PgpKeyInfo;
+  /** Null for a public key. */
+  privateArmored: string | null;
+}
+
+/** From armoured text or raw packets; only the first key is read. */
+export async function keyInfo(key: string | Uint8Array): Promise<PgpKeyInfo> {
+  return describe(
+    await (typeof key === "string" ? readKey({ armoredKey: key }) : readKey({ binaryKey: key })),
+  );
+}
+
+/** Every key of every armoured block of the text, each with an armour of its own. */
+export async function readKeys(text: string): Promise<ReadKey[]> {
+  const read: ReadKey[] = [];
+  for (const armoredKeys of text.match(
+    /-----BEGIN PGP (\w+) KEY BLOCK-----.*?-----END PGP \1 KEY BLOCK-----/gs,
+  ) ?? []) {
+    for (const key of await readKeysOfBlock({ armoredKeys })) {
+      read.push({ info: await describe(key), privateArmored: key.isPrivate() ? key.armor() : null });
+    }
+  }
+  return read;
+}
+
+export async function generateKeyPair(options: {
+  name: string;
+  email: string;
+  passphrase: string | null;
+}): Promise<{ privateArmored: string; publicArmored: string; info: PgpKeyInfo }> {
+  const { name, email, passphrase } = options;
+  const { privateKey, publicKey } = await generateKey({
+    type: "ecc",
+    curve: "curve25519Legacy",
+    userIDs: { name, email },
+    ...(passphrase && { passphrase }),
+  });
+  return { privateArmored: privateKey, publicArmored: publicKey, info: await keyInfo(publicKey) };
+}
+
+/** Fails with "passphrase-required" or "bad-passphrase". */
+export async function unlock(key: PgpSecretKey): Promise<PrivateKey> {
+  const privateKey = await readPrivateKey({ armoredKey: key.privateArmored });
+  if (privateKey.isDecrypted()) return privateKey;
+  if (key.passphrase === null) throw new Error("passphrase-required");
+  try {
+    return await decryptKey({ privateKey, passphrase: key.passphrase });
+  } catch {
+    throw new Error("bad-passphrase");
+  }
+}
+
+export async function checkPassphrase(privateArmored: string, passphrase: string | null): Promise<boolean> {
+  try {
+    await unlock({ privateArmored, passphrase });
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+export function parseUserId(text: string): PgpUserId {
+  const match = /^(.*?)\s*<([^<>]*)>$/s.exec(text);
+  if (!match) return { name: "", email: text.trim().toLowerCase() };
+  const [, name = "", email = ""] = match;
+  return { name: name.trim().replace(/^"|"$/g, ""), email: email.trim().toLowerCase() };
+}
+
+export function userIdsOf(key: Key): PgpUserId[] {
+  return key.getUserIDs().map(parseUserId);
+}
+
+async function describe(key: Key): Promise<PgpKeyInfo> {
+  const expires = await key.getExpirationTime().catch(() => null);
+  return {
+    fingerprint: key.getFingerprint().toLowerCase(),
+    keyId: key.getKeyID().toHex().toLowerCase(),
+    userIds: userIdsOf(key),
+    isPrivate: key.isPrivate(),
+    algorithm: algorithmText(key.getAlgorithmInfo()),
+    created: key.getCreationTime().toISOString(),
+    expires: expires instanceof Date ? expires.toISOString() : null,
+    publicArmored: key.toPublic().armor(),
+  };
+}
+
+function algorithmText({ algorithm, curve, bits }: AlgorithmInfo): string {
+  if (curve) return `${algorithm} (${curve})`;
+  return bits ? `${algorithm} ${bits}` : algorithm;
+}

@@ -1,0 +1,131 @@
+import {
+  buildMultipartEncrypted,
+  buildMultipartSigned,
+  bytesToText,
+  decodeEntityBody,
+  fromAddress,
+  joinMessage,
+  type SplitMessage,
+  splitHeadersAndBody,
+  splitMessage,
+  splitMultipart,
+  textToBytes,
+  toCrlf,
+  topContentType,
+} from "./entity";
+import {
+  decryptArmored,
+  encryptArmored,
+  invalidPgp,
+  type PgpVerification,
+  signDetachedArmored,
+  verifyDetached,
+} from "./pgp-crypto";
+import { unwrapInline } from "./pgp-inline";
+import type { PgpSecretKey } from "./pgp-keys";
+
+export type PgpKind = "mime-signed" | "mime-encrypted" | "inline-encrypted" | "inline-signed";
+
+/** The message after one layer of signing or encryption was taken off. */
+export interface PgpLayerResult {
+  raw: Uint8Array;
+  signature: PgpVerification | null;
+  encrypted: boolean;
+  error: string | null;
+  inline: boolean;
+}
+
+export interface PgpUnwrapOptions {
+  keys: PgpSecretKey[];
+  publicKeys: string[];
+  fromEmail: string | null;
+}
+
+const SIGNATURE_TYPE = "application/pgp-signature";
+
+export async function signMessage(raw: Uint8Array, signer: PgpSecretKey): Promise<Buffer> {
+  const { outerHeaders, entity } = splitMessage(raw);
+  const content = toCrlf(entity);
+  const { armored, micalg } = await signDetachedArmored(textToBytes(content), signer);
+  const body = `${toCrlf(armored.trimEnd())}\r\n`;
+  const signature = { body, contentType: SIGNATURE_TYPE, filename: "signature.asc", base64: false };
+  return textToBytes(buildMultipartSigned(outerHeaders, content, signature, micalg, SIGNATURE_TYPE));
+}
+
+export async function encryptMessage(
+  raw: Uint8Array,
+  recipientPublicArmored: string[],
+  signer: PgpSecretKey | null,
+): Promise<Buffer> {
+  const { outerHeaders, entity } = splitMessage(raw);
+  const armored = await encryptArmored(textToBytes(toCrlf(entity)), recipientPublicArmored, signer);
+  return textToBytes(buildMultipartEncrypted(outerHeaders, armored));
+}
+
+export function detectPgp(raw: Uint8Array): PgpKind | null {
+  const { type, params } = topContentType(raw);
+  const protocol = params.get("protocol")?.toLowerCase() ?? "";
+  if (type === "multipart/signed") return protocol.includes("pgp-signature") ? "mime-signed" : null;
+  if (type === "multipart/encrypted") return protocol.includes("pgp-encrypted") ? "mime-encrypted" : null;
+  if (type !== "text/plain" && type !== "") return null;
+  const body = decodeEntityBody(bytesToText(raw));
+  if (body.includes("-----BEGIN PGP MESSAGE-----")) return "inline-encrypted";
+  return body.includes("-----BEGIN PGP SIGNED MESSAGE-----") ? "inline-signed" : null;
+}
+
+/** Null when the message is not OpenPGP at its top. */
+export async function unwrapPgp(raw: Uint8Array, given: PgpUnwrapOptions): Promise<PgpLayerResult | null> {
+  const kind = detectPgp(raw);
+  if (!kind) return null;
+  const split = splitMessage(raw);
+  const options = { ...given, fromEmail: given.fromEmail ?? fromAddress(split.outerHeaders) };
+  if (kind === "mime-signed") return unwrapSigned(raw, split, options);
+  if (kind === "mime-encrypted") return unwrapEncrypted(raw, split, options);
+  return unwrapInline(raw, split, kind, options);
+}
+
+async function unwrapSigned(
+  raw: Uint8Array,
+  { outerHeaders, entity }: SplitMessage,
+  options: PgpUnwrapOptions,
+): Promise<PgpLayerResult> {
+  const layer = { encrypted: false, error: null, inline: false };
+  const [content, signature] = partsOf(entity);
+  if (content === undefined || signature === undefined) {
+    return { ...layer, raw, signature: invalidPgp("malformed-multipart") };
+  }
+  const armored = decodeEntityBody(signature).toString("utf8");
+  return {
+    ...layer,
+    raw: joinMessage(outerHeaders, content),
+    signature: await verifyDetached(textToBytes(content), armored, options.publicKeys, options.fromEmail),
+  };
+}
+
+async function unwrapEncrypted(
+  raw: Uint8Array,
+  { outerHeaders, entity }: SplitMessage,
+  options: PgpUnwrapOptions,
+): Promise<PgpLayerResult> {
+  const layer = { encrypted: true, inline: false };
+  const parts = partsOf(entity);
+  const encrypted = parts[1] ?? parts[0];
+  if (encrypted === undefined) return { ...layer, raw, signature: null, error: "malformed-multipart" };
+  try {
+    const armored = decodeEntityBody(encrypted).toString("utf8");
+    const { data, signature } = await decryptArmored(
+      armored,
+      options.keys,
+      options.publicKeys,
+      options.fromEmail,
+    );
+    return { ...layer, raw: joinMessage(outerHeaders, bytesToText(data)), signature, error: null };
+  } catch (error) {
+    return { ...layer, raw, signature: null, error: (error as Error).message };
+  }
+}
+
+function partsOf(entity: string): string[] {
+  const boundary = topContentType(entity).params.get("boundary");
+  return boundary ? splitMultipart(splitHeadersAndBody(entity).body, boundary) : [];
+}

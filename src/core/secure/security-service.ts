@@ -1,0 +1,223 @@
+import { readFileSync } from "node:fs";
+import type { Identity } from "../../common/records/accounts";
+import type { Draft } from "../../common/records/drafts";
+import type { Certificate, PgpKey, PgpTrust } from "../../common/records/keys";
+import type { CertificateLists, PgpLookupCandidate, SecureCapabilities } from "../../common/records/security";
+import { certInfo, parseCertificates } from "./certificates";
+import { asBuffer } from "./entity";
+import { type InboundContext, type UnwrappedMessage, unwrapInbound } from "./inbound";
+import { lookupKey } from "./key-lookup";
+import { toAuthority, toCertificate, toPgpKey } from "./key-records";
+import { DesktopKeyring } from "./key-ring";
+import type { KeySecrets, KeyStore } from "./key-store";
+import { protectOutbound, recipientCapabilities } from "./outbound";
+import {
+  checkPassphrase,
+  generateKeyPair,
+  keyInfo,
+  type PgpSecretKey,
+  type ReadKey,
+  readKeys,
+} from "./pgp-keys";
+import { importPkcs12 } from "./pkcs12";
+
+export interface UnwrapHook {
+  /** Null for mail that is neither signed nor encrypted. */
+  unwrap(raw: Uint8Array, context: InboundContext): Promise<UnwrappedMessage | null>;
+}
+
+/** Signs, encrypts, verifies and decrypts mail, and manages the keys for it. */
+export class SecurityService {
+  readonly keyring: DesktopKeyring;
+  readonly unwrapHook: UnwrapHook;
+
+  constructor(
+    private readonly db: KeyStore,
+    private readonly secrets: KeySecrets,
+    private readonly onChange: () => void,
+  ) {
+    this.keyring = new DesktopKeyring(db, secrets, onChange);
+    this.unwrapHook = { unwrap: (raw, context) => unwrapInbound(raw, this.keyring, context) };
+  }
+
+  /** One built message for the given recipients; unchanged when its draft asks for nothing. */
+  async protect(
+    raw: Uint8Array,
+    draft: Pick<Draft, "secure" | "identityEmail">,
+    recipients: string[],
+  ): Promise<Buffer> {
+    const result = draft.secure
+      ? await protectOutbound(raw, draft.secure, draft.identityEmail, recipients, this.keyring)
+      : raw;
+    return asBuffer(result);
+  }
+
+  capabilities(identityEmail: string, recipients: string[]): Promise<SecureCapabilities> {
+    return recipientCapabilities(identityEmail, recipients, this.keyring);
+  }
+
+  listCertificates(): CertificateLists {
+    return {
+      identities: this.db.listCertificates("identity"),
+      contacts: this.db.listCertificates("contact"),
+      cas: this.db.listCertificates("ca"),
+    };
+  }
+
+  importPkcs12(path: string, password: string, identityEmail: string): Certificate {
+    const { info, keyPem, chainPems } = importPkcs12(readFileSync(path), password);
+    const email = identityEmail.toLowerCase();
+    if (info.emails.length > 0 && !info.emails.includes(email)) {
+      throw new Error(`cert-email-mismatch:${info.emails.join(",")}`);
+    }
+    this.secrets.set(this.keyring.smimeRef(info.fingerprint), keyPem);
+    const certificate = toCertificate(info, {
+      kind: "identity",
+      email,
+      source: "import",
+      hasPrivateKey: true,
+    });
+    this.db.upsertCertificate(certificate);
+    for (const issuer of chainPems.map((pem) => certInfo(pem))) {
+      if (issuer.isCa && !this.db.getCertificate(issuer.fingerprint)) {
+        this.db.upsertCertificate(toAuthority(issuer, "import"));
+      }
+    }
+    this.bindIdentity(email, "smime", info.fingerprint);
+    this.onChange();
+    return certificate;
+  }
+
+  importCa(path: string): Certificate[] {
+    const authorities = parseCertificates(readFileSync(path))
+      // A bundle may hold the user's own certificate, which must go on signing.
+      .filter(({ fingerprint }) => this.db.getCertificate(fingerprint)?.kind !== "identity")
+      .map((info) => toAuthority(info, "manual"));
+    for (const authority of authorities) this.db.upsertCertificate(authority);
+    if (authorities.length > 0) this.onChange();
+    return authorities;
+  }
+
+  removeCertificate(fingerprint: string): void {
+    this.db.deleteCertificate(fingerprint);
+    this.secrets.delete(this.keyring.smimeRef(fingerprint));
+    this.unbind("smime", fingerprint);
+    this.onChange();
+  }
+
+  listPgpKeys(): PgpKey[] {
+    return this.db.listPgpKeys();
+  }
+
+  async generatePgp(identityEmail: string, name: string, passphrase: string | null): Promise<PgpKey> {
+    const email = identityEmail.toLowerCase();
+    const { info, privateArmored } = await generateKeyPair({ name, email, passphrase });
+    const key = toPgpKey(info, { hasPrivate: true, trust: "own", source: "generate" });
+    this.storeSecretKey(key, { privateArmored, passphrase });
+    this.bindIdentity(email, "pgp", key.fingerprint);
+    this.onChange();
+    return key;
+  }
+
+  async importPgp(armored: string, passphrase: string | null): Promise<PgpKey[]> {
+    const read = await readKeys(armored);
+    if (read.length === 0) throw new Error("no-keys");
+    const imported: PgpKey[] = [];
+    for (const key of read) imported.push(await this.importKey(key, passphrase));
+    this.onChange();
+    return imported;
+  }
+
+  exportPgp(fingerprint: string, includePrivate: boolean): string | null {
+    const key = this.db.getPgpKey(fingerprint);
+    if (!key) return null;
+    return includePrivate
+      ? (this.keyring.pgpPrivate(key.fingerprint)?.privateArmored ?? null)
+      : key.publicArmored;
+  }
+
+  setPgpTrust(fingerprint: string, trust: PgpTrust): void {
+    this.db.setPgpTrust(fingerprint, trust);
+    this.onChange();
+  }
+
+  removePgp(fingerprint: string): void {
+    this.db.deletePgpKey(fingerprint);
+    this.secrets.delete(this.keyring.pgpRef(fingerprint));
+    this.unbind("pgp", fingerprint);
+    this.onChange();
+  }
+
+  async lookupPgp(email: string): Promise<PgpLookupCandidate[]> {
+    const found = await lookupKey(email);
+    return found.map(({ source, info: { isPrivate: _, ...info } }) => ({ source, ...info }));
+  }
+
+  async importCandidate(candidate: PgpLookupCandidate): Promise<PgpKey> {
+    const info = await keyInfo(candidate.publicArmored);
+    if (info.fingerprint !== candidate.fingerprint) throw new Error("fingerprint-mismatch");
+    const key = toPgpKey(info, { hasPrivate: false, trust: "lookup", source: candidate.source });
+    this.db.upsertPgpKey(key);
+    this.onChange();
+    return key;
+  }
+
+  /** Every account with the address; the identity's own choice to sign or encrypt by default stays. */
+  bindIdentity(email: string, method: "smime" | "pgp", fingerprint: string): void {
+    this.rewriteIdentities(
+      (identity) => identity.email.toLowerCase() === email.toLowerCase(),
+      (identity) => ({
+        ...identity,
+        [method]: {
+          fingerprint,
+          signByDefault: identity[method]?.signByDefault ?? true,
+          encryptByDefault: identity[method]?.encryptByDefault ?? false,
+        },
+      }),
+    );
+  }
+
+  unbind(method: "smime" | "pgp", fingerprint: string): void {
+    this.rewriteIdentities(
+      (identity) => identity[method]?.fingerprint === fingerprint,
+      (identity) => ({ ...identity, [method]: null }),
+    );
+  }
+
+  private async importKey({ info, privateArmored }: ReadKey, passphrase: string | null): Promise<PgpKey> {
+    if (privateArmored === null) {
+      const stored = this.db.getPgpKey(info.fingerprint);
+      const trust = stored?.trust === "own" ? "own" : "trusted";
+      const key = toPgpKey(info, { hasPrivate: stored?.hasPrivate ?? false, trust, source: "import" });
+      this.db.upsertPgpKey(key);
+      return key;
+    }
+    if (!(await checkPassphrase(privateArmored, passphrase))) throw new Error("bad-passphrase");
+    const key = toPgpKey(info, { hasPrivate: true, trust: "own", source: "import" });
+    this.storeSecretKey(key, { privateArmored, passphrase });
+    const own = this.db
+      .listAccounts()
+      .flatMap(({ identities }) => identities.map(({ email }) => email.toLowerCase()));
+    const address = key.emails.find((email) => own.includes(email));
+    if (address) this.bindIdentity(address, "pgp", key.fingerprint);
+    return key;
+  }
+
+  private storeSecretKey(key: PgpKey, secret: PgpSecretKey): void {
+    this.secrets.setJson(this.keyring.pgpRef(key.fingerprint), secret);
+    this.db.upsertPgpKey(key);
+  }
+
+  private rewriteIdentities(
+    matches: (identity: Identity) => boolean,
+    rewrite: (identity: Identity) => Identity,
+  ): void {
+    for (const account of this.db.listAccounts()) {
+      if (!account.identities.some(matches)) continue;
+      const identities = account.identities.map((identity) =>
+        matches(identity) ? rewrite(identity) : identity,
+      );
+      this.db.upsertAccount({ ...account, identities });
+    }
+  }
+}

@@ -1,0 +1,124 @@
+import { decryptEnveloped, encryptEnveloped, type SmimeKeyPair } from "./cms-envelope";
+import {
+  invalidSignature,
+  parseSignedData,
+  type SmimeSigner,
+  type SmimeTrust,
+  type SmimeVerification,
+  signDetached,
+  verifySignature,
+} from "./cms-signature";
+import {
+  base64Lines,
+  buildMultipartSigned,
+  buildPkcs7Mime,
+  bytesToText,
+  decodeEntityBody,
+  fromAddress,
+  joinMessage,
+  splitHeadersAndBody,
+  splitMessage,
+  splitMultipart,
+  textToBytes,
+  toCrlf,
+  topContentType,
+} from "./entity";
+
+export type SmimeKind = "multipart-signed" | "opaque-signed" | "enveloped";
+
+/** The message after one layer of signing or encryption was taken off. */
+export interface SmimeLayerResult {
+  raw: Uint8Array;
+  signature: SmimeVerification | null;
+  encrypted: boolean;
+  error: string | null;
+}
+
+const SIGNATURE_TYPE = "application/pkcs7-signature";
+
+export async function signMessage(raw: Uint8Array, signer: SmimeSigner): Promise<Buffer> {
+  const { outerHeaders, entity } = splitMessage(raw);
+  const content = toCrlf(entity);
+  const body = base64Lines(await signDetached(textToBytes(content), signer));
+  const signature = { body, contentType: SIGNATURE_TYPE, filename: "smime.p7s", base64: true };
+  return textToBytes(buildMultipartSigned(outerHeaders, content, signature, "sha-256", SIGNATURE_TYPE));
+}
+
+export async function encryptMessage(raw: Uint8Array, recipientCertPems: string[]): Promise<Buffer> {
+  const { outerHeaders, entity } = splitMessage(raw);
+  const der = await encryptEnveloped(textToBytes(toCrlf(entity)), recipientCertPems);
+  return textToBytes(buildPkcs7Mime(outerHeaders, der, "enveloped-data"));
+}
+
+export function detectSmime(raw: Uint8Array): SmimeKind | null {
+  const { type, params } = topContentType(raw);
+  if (type === "multipart/signed") {
+    return /pkcs7-signature/i.test(params.get("protocol") ?? "") ? "multipart-signed" : null;
+  }
+  if (type !== "application/pkcs7-mime" && type !== "application/x-pkcs7-mime") return null;
+  const smimeType = params.get("smime-type")?.toLowerCase() ?? "";
+  if (smimeType === "signed-data") return "opaque-signed";
+  return ["enveloped-data", "authenveloped-data", ""].includes(smimeType) ? "enveloped" : null;
+}
+
+/** Null when the message is not S/MIME at its top. */
+export async function unwrapSmime(
+  raw: Uint8Array,
+  options: { keys: SmimeKeyPair[]; trust: SmimeTrust },
+): Promise<SmimeLayerResult | null> {
+  const kind = detectSmime(raw);
+  if (!kind) return null;
+  const { outerHeaders, entity } = splitMessage(raw);
+  const trust = { ...options.trust, fromEmail: options.trust.fromEmail ?? fromAddress(outerHeaders) };
+  if (kind === "multipart-signed") return unwrapSigned(outerHeaders, entity, trust);
+  const der = decodeEntityBody(entity);
+  if (kind === "opaque-signed") return unwrapOpaque(raw, outerHeaders, der, trust);
+  try {
+    const plain = await decryptEnveloped(der, options.keys);
+    return {
+      raw: joinMessage(outerHeaders, bytesToText(plain)),
+      signature: null,
+      encrypted: true,
+      error: null,
+    };
+  } catch (error) {
+    return { raw, signature: null, encrypted: true, error: (error as Error).message };
+  }
+}
+
+async function unwrapSigned(
+  outerHeaders: string,
+  entity: string,
+  trust: SmimeTrust,
+): Promise<SmimeLayerResult> {
+  const boundary = topContentType(entity).params.get("boundary");
+  const [content, signature] = boundary ? splitMultipart(splitHeadersAndBody(entity).body, boundary) : [];
+  return {
+    raw: joinMessage(outerHeaders, content ?? entity),
+    signature:
+      content === undefined || signature === undefined
+        ? invalidSignature("malformed-multipart")
+        : await verifySignature(decodeEntityBody(signature), textToBytes(content), trust),
+    encrypted: false,
+    error: null,
+  };
+}
+
+async function unwrapOpaque(
+  raw: Uint8Array,
+  outerHeaders: string,
+  der: Uint8Array,
+  trust: SmimeTrust,
+): Promise<SmimeLayerResult> {
+  const signed = parseSignedData(der);
+  if (typeof signed === "string") {
+    return { raw, signature: invalidSignature(signed), encrypted: false, error: null };
+  }
+  const content = new Uint8Array(signed.encapContentInfo.eContent?.getValue() ?? new ArrayBuffer());
+  return {
+    raw: joinMessage(outerHeaders, bytesToText(content)),
+    signature: await verifySignature(der, null, trust),
+    encrypted: false,
+    error: null,
+  };
+}

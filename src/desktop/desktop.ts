@@ -70,9 +70,12 @@ export interface Clipboard {
 }
 
 export interface WindowOptions {
+  title: string;
+  width: number;
+  height: number;
+  minWidth: number;
+  minHeight: number;
   background: string;
-  /** Called when the person asks to close the window; true keeps it. */
-  holdClose?: () => boolean;
 }
 
 export interface WindowSignals {
@@ -94,11 +97,13 @@ export interface MainWindow {
   readonly focused: boolean;
   readonly minimized: boolean;
   on<K extends keyof WindowSignals>(signal: K, listener: WindowSignals[K]): Unsubscribe;
-  /** Shows the window, out of the taskbar too, and brings it to the front. */
+  /** Called when the person asks to close the window; true keeps it open. The last one set decides. */
+  onCloseRequest(hold: () => boolean): void;
+  /** Shows the window, and brings it to the front. */
   show(): void;
   hide(): void;
   minimize(): void;
-  /** Closes for good, without asking `holdClose`. */
+  /** Closes for good, without a close request. */
   close(): void;
   setBackground(colour: string): void;
   capture(): Promise<PagePicture | null>;
@@ -116,13 +121,18 @@ export interface PagePort {
   /** Resolves when the page has taken the texts; rejects when the page is gone. */
   send(texts: readonly string[]): Promise<void>;
   onText(listener: (text: string) => void): Unsubscribe;
+  /** Where the file lies that the page holds under this number; "" for one that no folder has. */
+  pathOfFile(held: number): Promise<string>;
 }
 
 export interface PagePicture {
   readonly width: number;
   readonly height: number;
   /** Quality (0 to 100) is for JPEG; a smaller width scales the height with it. */
-  encode(type: 'image/png' | 'image/jpeg', options?: { quality?: number; width?: number }): Promise<EncodedPicture>;
+  encode(
+    type: "image/png" | "image/jpeg",
+    options?: { quality?: number; width?: number },
+  ): Promise<EncodedPicture>;
 }
 
 export interface EncodedPicture {
@@ -142,7 +152,15 @@ export interface EditableClick {
   canSelectAll: boolean;
 }
 
-export const EDIT_ACTIONS = ['cut', 'copy', 'paste', 'pasteAndMatchStyle', 'selectAll', 'undo', 'redo'] as const;
+export const EDIT_ACTIONS = [
+  "cut",
+  "copy",
+  "paste",
+  "pasteAndMatchStyle",
+  "selectAll",
+  "undo",
+  "redo",
+] as const;
 export type EditAction = (typeof EDIT_ACTIONS)[number];
 
 export interface Spelling {
@@ -155,7 +173,7 @@ export interface Theme {
   /** Whether the system prefers dark colours. */
   readonly systemDark: boolean;
   /** What the page is told of the system's preference. */
-  source: 'system' | 'light' | 'dark';
+  source: "system" | "light" | "dark";
 }
 
 export interface SecondaryWindow {
@@ -187,7 +205,8 @@ export interface SignInOptions {
   showWhenNeeded?: boolean;
 }
 
-export type SignInResult = { ok: true; url: string } | { ok: false; error: 'timeout' | 'load-failed' | 'cancelled' };
+export type SignInResult =
+  { ok: true; url: string } | { ok: false; error: "timeout" | "load-failed" | "cancelled" };
 
 export interface FileFilter {
   name: string;
@@ -239,7 +258,7 @@ export interface Tray {
   /** Whether something on this machine shows the icon now. Without it a hidden window could not be found again. */
   readonly shown: boolean;
   setTooltip(text: string): void;
-  setMenu(items: readonly (TrayItem | 'separator')[]): void;
+  setMenu(items: readonly (TrayItem | "separator")[]): void;
   destroy(): void;
 }
 
@@ -287,14 +306,14 @@ export interface DesktopOptions {
   page: string;
   /** PNG file of the program's icon. */
   icon: string;
-  /** The content security policy of the page. */
-  policy?: string;
   /** Answers what the page asks for beyond its own files (allowed pictures, plug-in files); null refuses. */
   answer?: (request: PageRequest) => Promise<PageAnswer | null>;
   /** An automated run keeps windows off the screen and leaves the tray, clipboard, notifications and login alone. */
   automated?: boolean;
   /** Opens the browser's debugging port, for automated runs. */
   debuggingPort?: number;
+  /** The browser that draws the windows; without it the first one found on the PATH. */
+  browser?: string;
 }
 
 export interface PageRequest {

@@ -1,0 +1,70 @@
+import { type Base64, PieceReader, PieceSender } from "../common/wire";
+import type { PagePort } from "../desktop/desktop";
+import type { EventMap, Handlers } from "./contract";
+
+const base64: Base64 = {
+  encode: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString("base64"),
+  decode: (text) => Buffer.from(text, "base64"),
+};
+
+interface Request {
+  id: number;
+  channel?: string;
+  args?: unknown[];
+  file?: number;
+}
+
+export interface BridgeServer {
+  emit<K extends keyof EventMap>(event: K, payload: EventMap[K]): void;
+  stop(): void;
+}
+
+/**
+ * Answers the page's requests and carries events to it. `gate` sees every channel before its handler and refuses by
+ * throwing.
+ */
+export function serveBridge(
+  port: PagePort,
+  handlers: Handlers,
+  gate: (channel: string) => void,
+): BridgeServer {
+  const table = new Map(Object.entries(handlers) as [string, (...args: unknown[]) => unknown][]);
+  let page: PieceSender | null = null;
+  let reader: PieceReader | null = null;
+
+  // An empty text is the first that a newly loaded page sends: what the one before it still waited for is void.
+  const stopListening = port.onText((text) => {
+    if (text === "") {
+      const opened = new PieceSender(base64, (pieces) => port.send(pieces));
+      page = opened;
+      reader = new PieceReader(base64, (request) => void answer(request as Request, opened));
+    } else reader?.take(text);
+  });
+
+  async function answer(request: Request, sender: PieceSender): Promise<void> {
+    let reply: object;
+    try {
+      reply = { id: request.id, result: (await run(request)) ?? null };
+    } catch (error) {
+      const { name, message } = error instanceof Error ? error : new Error(String(error));
+      reply = { id: request.id, error: `${name}: ${message}` };
+    }
+    if (sender === page) sender.send(reply);
+  }
+
+  function run({ channel, args, file }: Request): unknown {
+    if (file !== undefined) return port.pathOfFile(file);
+    gate(String(channel));
+    const handler = table.get(String(channel));
+    if (!handler) throw new Error(`No handler registered for '${channel}'`);
+    return handler(...(args ?? []));
+  }
+
+  return {
+    emit: (event, payload) => page?.send({ event, payload }),
+    stop: () => {
+      stopListening();
+      page = reader = null;
+    },
+  };
+}

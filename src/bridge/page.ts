@@ -1,0 +1,133 @@
+/**
+ * The page's end of the bridge. Loading this module, before any other of the page, gives the page its two doors to the
+ * core: `mail` and `nuveloFiles`.
+ */
+import { type Base64, PieceReader, PieceSender } from "../common/wire";
+import { EVENT_CHANNELS, type EventMap, IPC_METHODS, type MailBridge } from "./contract";
+
+interface FileBridge {
+  /** Where a dropped, pasted or picked file lies; "" when no folder has it. */
+  pathFor(file: File): Promise<string>;
+}
+
+declare global {
+  var mail: MailBridge;
+  var nuveloFiles: FileBridge;
+  /** Provided by the window that shows the page. */
+  var nuveloSend: (text: string) => void;
+  var nuveloReceive: (texts: string[]) => void;
+  var nuveloHeldFile: (held: number) => File | undefined;
+  interface Uint8Array {
+    toBase64?(): string;
+  }
+  interface Uint8ArrayConstructor {
+    fromBase64?(text: string): Uint8Array<ArrayBuffer>;
+  }
+}
+
+const base64: Base64 = {
+  encode(bytes) {
+    if (bytes.toBase64) return bytes.toBase64();
+    let text = "";
+    for (let at = 0; at < bytes.length; at += 8192)
+      text += String.fromCharCode(...bytes.subarray(at, at + 8192));
+    return btoa(text);
+  },
+  decode: (text) =>
+    Uint8Array.fromBase64?.(text) ?? Uint8Array.from(atob(text), (char) => char.charCodeAt(0)),
+};
+
+interface Answer {
+  id: number;
+  result?: unknown;
+  error?: string;
+}
+interface Event {
+  event: keyof EventMap;
+  payload: never;
+}
+interface Call {
+  channel: string;
+  resolve: (result: never) => void;
+  reject: (error: Error) => void;
+}
+
+const calls = new Map<number, Call>();
+const listeners = new Map<string, Set<{ call: (payload: never) => void }>>();
+const heldFiles = new Map<number, File>();
+let lastId = 0;
+
+const sender = new PieceSender(base64, async (pieces) => {
+  for (const piece of pieces) nuveloSend(piece);
+  // A large value leaves the page time to draw between its pieces.
+  if (pieces.some((piece) => piece.length > 100_000)) await new Promise((resolve) => setTimeout(resolve));
+});
+
+const reader = new PieceReader(base64, (message) => {
+  if (typeof message !== "object" || message === null) return;
+  if ("event" in message) announce(message as Event);
+  else settle(message as Answer);
+});
+
+function request(channel: string, content: object): Promise<never> {
+  return new Promise((resolve, reject) => {
+    const id = ++lastId;
+    sender.send({ id, ...content });
+    calls.set(id, { channel, resolve, reject });
+  });
+}
+
+function settle({ id, result, error }: Answer): void {
+  const call = calls.get(id);
+  calls.delete(id);
+  if (error === undefined) call?.resolve(result as never);
+  else call?.reject(new Error(`Error invoking remote method '${call.channel}': ${error}`));
+}
+
+function announce({ event, payload }: Event): void {
+  for (const listener of [...(listeners.get(event) ?? [])]) {
+    try {
+      listener.call(payload);
+    } catch (error) {
+      reportError(error);
+    }
+  }
+}
+
+function on(event: string, callback: (payload: never) => void): () => void {
+  if (!(EVENT_CHANNELS as readonly string[]).includes(event)) throw new Error(`Unknown event ${event}`);
+  const listener = { call: callback };
+  const group = listeners.get(event) ?? new Set();
+  listeners.set(event, group.add(listener));
+  return () => group.delete(listener);
+}
+
+async function pathFor(file: File): Promise<string> {
+  const held = ++lastId;
+  heldFiles.set(held, file);
+  try {
+    return await request("pathFor", { file: held });
+  } catch {
+    return "";
+  } finally {
+    heldFiles.delete(held);
+  }
+}
+
+const groups = Object.entries(IPC_METHODS).map(([group, methods]) => [
+  group,
+  Object.fromEntries(
+    methods.map((method) => {
+      const channel = `${group}:${method}`;
+      return [method, (...args: unknown[]) => request(channel, { channel, args })];
+    }),
+  ),
+]);
+
+globalThis.nuveloReceive = (texts) => {
+  for (const text of texts) reader.take(text);
+};
+globalThis.nuveloHeldFile = (held) => heldFiles.get(held);
+globalThis.mail = { ...Object.fromEntries(groups), on } as MailBridge;
+globalThis.nuveloFiles = { pathFor };
+nuveloSend("");

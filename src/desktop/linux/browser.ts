@@ -1,0 +1,97 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { DevTools } from "./devtools";
+
+const NAMES = [
+  "chromium",
+  "chromium-browser",
+  "google-chrome",
+  "google-chrome-stable",
+  "microsoft-edge",
+  "microsoft-edge-stable",
+  "brave-browser",
+];
+
+export function findBrowser(): string | null {
+  const folders = (process.env.PATH ?? "").split(delimiter);
+  for (const name of NAMES) {
+    const folder = folders.find((folder) => folder && existsSync(join(folder, name)));
+    if (folder) return join(folder, name);
+  }
+  return null;
+}
+
+export interface BrowserOptions {
+  program: string;
+  /** Its profile: cookies, local storage, the person's own words for the spelling checker. */
+  profile: string;
+  windowClass: string;
+  /** The first window's address. */
+  address: string;
+  size: { width: number; height: number };
+  offScreen: boolean;
+  /** Whether pages reach the network by themselves. */
+  network: boolean;
+  debuggingPort?: number;
+}
+
+export interface Browser {
+  process: ChildProcess;
+  tools: DevTools;
+}
+
+export function startBrowser(options: BrowserOptions): Browser {
+  writePreferences(options.profile);
+  const child = spawn(options.program, switches(options), {
+    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+  });
+  const tools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  return { process: child, tools };
+}
+
+function switches(options: BrowserOptions): string[] {
+  const list = [
+    "--remote-debugging-pipe",
+    `--app=${options.address}`,
+    `--user-data-dir=${options.profile}`,
+    `--class=${options.windowClass}`,
+    "--ozone-platform=x11",
+    `--window-size=${options.size.width},${options.size.height}`,
+    "--no-first-run",
+    "--no-default-browser-check",
+    // Otherwise the page may hang behind a question for the keyring's password.
+    "--password-store=basic",
+    "--disable-extensions",
+    "--disable-background-networking",
+    "--disable-component-update",
+    "--disable-sync",
+    "--disable-features=SpareRendererForSitePerProcess",
+    "--hide-crash-restore-bubble",
+    // The page works on while its window is hidden.
+    "--disable-background-timer-throttling",
+    "--disable-renderer-backgrounding",
+    "--disable-backgrounding-occluded-windows",
+  ];
+  if (!options.network) list.push("--proxy-server=127.0.0.1:9", "--proxy-bypass-list=<-loopback>");
+  if (options.offScreen) list.push("--window-position=-32000,-32000");
+  if (options.debuggingPort !== undefined) list.push(`--remote-debugging-port=${options.debuggingPort}`);
+  // The browser's sandbox refuses to run for root, which only test machines do.
+  if (process.getuid?.() === 0) list.push("--no-sandbox", "--test-type");
+  return list;
+}
+
+/** The browser's own offers (saving passwords, translating) have no place in our windows. */
+function writePreferences(profile: string): void {
+  const file = join(profile, "Default", "Preferences");
+  if (existsSync(file)) return;
+  mkdirSync(join(profile, "Default"), { recursive: true, mode: 0o700 });
+  const preferences = {
+    credentials_enable_service: false,
+    profile: { password_manager_enabled: false },
+    translate: { enabled: false },
+    autofill: { profile_enabled: false, credit_card_enabled: false },
+  };
+  writeFileSync(file, JSON.stringify(preferences));
+}

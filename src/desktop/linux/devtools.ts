@@ -1,0 +1,104 @@
+import type { Readable, Writable } from "node:stream";
+import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping";
+
+type Commands = ProtocolMapping.Commands;
+type Events = ProtocolMapping.Events;
+
+interface Message {
+  id?: number;
+  sessionId?: string;
+  method?: string;
+  params?: unknown;
+  result?: unknown;
+  error?: { message: string };
+}
+
+interface Call {
+  resolve: (result: never) => void;
+  reject: (error: Error) => void;
+}
+
+/** One page, frame or the browser itself, as the developer tools' protocol speaks of it. */
+export class DevToolsSession {
+  private readonly listeners = new Map<string, ((params: never) => void)[]>();
+
+  constructor(
+    private readonly tools: DevTools,
+    readonly id: string | undefined,
+  ) {}
+
+  send<K extends keyof Commands>(
+    method: K,
+    ...params: Commands[K]["paramsType"]
+  ): Promise<Commands[K]["returnType"]> {
+    return this.tools.call(method, params[0], this.id);
+  }
+
+  on<K extends keyof Events>(event: K, listener: (params: Events[K][0]) => void): void {
+    this.listeners.set(event, [...(this.listeners.get(event) ?? []), listener as (params: never) => void]);
+  }
+
+  handle(event: string, params: unknown): void {
+    for (const listener of this.listeners.get(event) ?? []) listener(params as never);
+  }
+}
+
+/** The browser's developer tools over a pair of pipes: JSON messages, each ended by a zero byte. */
+export class DevTools {
+  readonly browser = new DevToolsSession(this, undefined);
+  private readonly sessions = new Map<string | undefined, DevToolsSession>([[undefined, this.browser]]);
+  private readonly calls = new Map<number, Call>();
+  private lastId = 0;
+  private parts: Buffer[] = [];
+
+  constructor(
+    private readonly output: Writable,
+    input: Readable,
+  ) {
+    input.on("data", (chunk: Buffer) => this.read(chunk));
+    input.on("close", () => this.end());
+    output.on("error", () => this.end());
+  }
+
+  session(id: string): DevToolsSession {
+    const session = this.sessions.get(id) ?? new DevToolsSession(this, id);
+    this.sessions.set(id, session);
+    return session;
+  }
+
+  call(method: string, params: unknown, sessionId: string | undefined): Promise<never> {
+    return new Promise((resolve, reject) => {
+      if (!this.output.writable) return reject(new Error("the window is gone"));
+      const id = ++this.lastId;
+      this.calls.set(id, { resolve, reject });
+      this.output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+    });
+  }
+
+  private read(chunk: Buffer): void {
+    let start = 0;
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+      this.parts.push(chunk.subarray(start, end));
+      this.take(JSON.parse(Buffer.concat(this.parts).toString()) as Message);
+      this.parts = [];
+      start = end + 1;
+    }
+    if (start < chunk.length) this.parts.push(chunk.subarray(start));
+  }
+
+  private take({ id, sessionId, method, params, result, error }: Message): void {
+    if (method) {
+      this.sessions.get(sessionId)?.handle(method, params);
+      return;
+    }
+    const call = this.calls.get(id!);
+    this.calls.delete(id!);
+    if (error) call?.reject(new Error(error.message));
+    else call?.resolve(result as never);
+  }
+
+  private end(): void {
+    for (const call of this.calls.values()) call.reject(new Error("the window is gone"));
+    this.calls.clear();
+  }
+}

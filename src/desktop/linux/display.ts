@@ -1,0 +1,173 @@
+import x11, { type XClient, type XDisplay, type XEvent } from "x11";
+
+const ATOMS = [
+  "CARDINAL",
+  "ATOM",
+  "WM_STATE",
+  "WM_NORMAL_HINTS",
+  "WM_SIZE_HINTS",
+  "WM_CHANGE_STATE",
+  "_NET_WM_PID",
+  "_NET_WM_STATE",
+  "_NET_WM_STATE_SKIP_TASKBAR",
+  "_NET_WM_ICON",
+  "_NET_ACTIVE_WINDOW",
+] as const;
+type AtomName = (typeof ATOMS)[number];
+
+/** The X display: what it tells of windows, and what can be done to them. */
+export class Display {
+  private idle = 0;
+
+  private constructor(
+    private readonly x: XClient,
+    readonly root: number,
+    private readonly atoms: Record<AtomName, number>,
+  ) {
+    const mask = x.eventMask;
+    x.ChangeWindowAttributes(root, { eventMask: mask.SubstructureNotify! | mask.PropertyChange! });
+  }
+
+  static async open(name: string): Promise<Display> {
+    const display = await new Promise<XDisplay>((resolve, reject) => {
+      // A window may vanish between two requests about it: the error answers are of no use.
+      const client = x11.createClient({ display: name, shm: false }, (error, ready) =>
+        error ? reject(new Error(`no display at "${name}": ${error.message}`)) : resolve(ready),
+      );
+      client.on("error", () => {});
+    });
+    const x = display.client;
+    const ids = await Promise.all(
+      ATOMS.map((atom) => ask<number>((reply) => x.InternAtom(false, atom, reply))),
+    );
+    const atoms = Object.fromEntries(ATOMS.map((atom, i) => [atom, ids[i]])) as Record<AtomName, number>;
+    return new Display(x, display.screen[0]!.root, atoms);
+  }
+
+  onEvent(listener: (event: XEvent) => void): () => void {
+    this.x.on("event", listener);
+    return () => this.x.off("event", listener);
+  }
+
+  onClosed(listener: () => void): void {
+    this.x.once("end", listener);
+  }
+
+  /** Asks for the signals of one window. */
+  watch(window: number): void {
+    const mask = this.x.eventMask;
+    this.x.ChangeWindowAttributes(window, { eventMask: mask.StructureNotify! | mask.PropertyChange! });
+  }
+
+  /** Numbers that a property holds; empty when the window or the property is missing. */
+  async numbers(window: number, name: AtomName): Promise<number[]> {
+    const length = 64;
+    try {
+      const { data, format } = await ask<{ data: Buffer; format: number }>((reply) =>
+        this.x.GetProperty(0, window, this.atoms[name], 0, 0, length, reply),
+      );
+      if (format !== 32) return [];
+      return Array.from({ length: data.length / 4 }, (_, i) => data.readUInt32LE(i * 4));
+    } catch {
+      return [];
+    }
+  }
+
+  async isMapped(window: number): Promise<boolean> {
+    try {
+      return (
+        (await ask<{ mapState: number }>((reply) => this.x.GetWindowAttributes(window, reply))).mapState > 0
+      );
+    } catch {
+      return false;
+    }
+  }
+
+  isProperty(event: XEvent, name: AtomName): boolean {
+    return event.name === "PropertyNotify" && event.atom === this.atoms[name];
+  }
+
+  map(window: number): void {
+    this.x.MapWindow(window);
+  }
+
+  /** Takes the window off the screen; the second message tells the window manager that this is meant. */
+  withdraw(window: number): void {
+    this.x.UnmapWindow(window);
+    this.x.SendEvent(
+      this.root,
+      0,
+      this.x.eventMask.SubstructureRedirect! | this.x.eventMask.SubstructureNotify!,
+      {
+        name: "UnmapNotify",
+        event: this.root,
+        wid: window,
+        fromConfigure: false,
+      },
+    );
+  }
+
+  activate(window: number): void {
+    this.message(window, "_NET_ACTIVE_WINDOW", [2, 0, 0]);
+  }
+
+  minimize(window: number): void {
+    const iconic = 3;
+    this.message(window, "WM_CHANGE_STATE", [iconic]);
+  }
+
+  setState(window: number, states: number[]): void {
+    this.x.ChangeProperty(0, window, this.atoms._NET_WM_STATE, this.atoms.ATOM, 32, states);
+  }
+
+  /** The window must be on the screen. */
+  skipTaskbar(window: number): void {
+    this.message(window, "_NET_WM_STATE", [1, this.atoms._NET_WM_STATE_SKIP_TASKBAR, 0, 1]);
+  }
+
+  async setMinimumSize(window: number, width: number, height: number): Promise<void> {
+    const minimumSize = 16;
+    const hints = await this.numbers(window, "WM_NORMAL_HINTS");
+    const wanted = Array.from({ length: 18 }, (_, i) => hints[i] ?? 0);
+    wanted[0]! |= minimumSize;
+    wanted[5] = width;
+    wanted[6] = height;
+    this.x.ChangeProperty(0, window, this.atoms.WM_NORMAL_HINTS, this.atoms.WM_SIZE_HINTS, 32, wanted);
+  }
+
+  /** Width, height, then the pixels as ARGB numbers. */
+  setIcon(window: number, icon: number[]): void {
+    this.x.ChangeProperty(0, window, this.atoms._NET_WM_ICON, this.atoms.CARDINAL, 32, icon);
+  }
+
+  /** Keeps `idleSeconds` fresh. */
+  async watchIdle(): Promise<() => void> {
+    const saver = await ask<import("x11").ScreenSaver>((reply) => this.x.require("screen-saver", reply));
+    const read = () => saver.QueryInfo(this.root, (error, info) => !error && (this.idle = info.idle));
+    read();
+    const timer = setInterval(read, 5000).unref();
+    return () => clearInterval(timer);
+  }
+
+  get idleSeconds(): number {
+    return Math.floor(this.idle / 1000);
+  }
+
+  close(): void {
+    this.x.terminate();
+  }
+
+  private message(window: number, type: AtomName, data: number[]): void {
+    this.x.SendClientMessage(this.root, window, this.atoms[type], 32, data);
+  }
+}
+
+function ask<T>(request: (reply: (error: Error | null, value: T) => void) => void): Promise<T> {
+  return new Promise((resolve, reject) => {
+    request((error, value) => {
+      if (error) reject(error);
+      else resolve(value);
+      return true;
+    });
+  });
+}

@@ -1,0 +1,76 @@
+import type { PagePort, Unsubscribe } from "../desktop";
+import type { DevToolsSession } from "./devtools";
+import { PAGE_ORIGIN } from "./pageFiles";
+
+/**
+ * Texts between the core and the page's own script context. Frames inside the page have contexts of their own, whose
+ * calls are dropped.
+ */
+export class DevToolsPort implements PagePort {
+  private session: DevToolsSession | null = null;
+  private context: number | null = null;
+  private readonly listeners = new Set<(text: string) => void>();
+  private readonly bindings = new Map<string, (text: string) => void>([
+    ["nuveloSend", (text) => this.listeners.forEach((listener) => void listener(text))],
+  ]);
+
+  /** Whether our page is in the window now. */
+  get connected(): boolean {
+    return this.context !== null;
+  }
+
+  /** Takes texts that the page sends under another name. */
+  addBinding(name: string, listener: (text: string) => void): void {
+    this.bindings.set(name, listener);
+  }
+
+  /** Joins the port to a window's page, before that page is loaded. */
+  async open(session: DevToolsSession, mainFrame: string): Promise<void> {
+    this.session = session;
+    this.context = null;
+    session.on("Runtime.executionContextCreated", ({ context }) => {
+      const { frameId, isDefault } = context.auxData as { frameId: string; isDefault: boolean };
+      if (isDefault && frameId === mainFrame && context.origin === PAGE_ORIGIN) this.context = context.id;
+    });
+    session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {
+      if (executionContextId === this.context) this.context = null;
+    });
+    session.on("Runtime.executionContextsCleared", () => {
+      this.context = null;
+    });
+    session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+      if (executionContextId === this.context) this.bindings.get(name)?.(payload);
+    });
+    await session.send("Runtime.enable");
+    for (const name of this.bindings.keys()) await session.send("Runtime.addBinding", { name });
+  }
+
+  onText(listener: (text: string) => void): Unsubscribe {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  async send(texts: readonly string[]): Promise<void> {
+    await this.call("function (...texts) { nuveloReceive(texts) }", texts);
+  }
+
+  async pathOfFile(held: number): Promise<string> {
+    const file = await this.call("function (held) { return nuveloHeldFile(held) }", [held]);
+    if (!file.objectId) return "";
+    const { path } = await this.session!.send("DOM.getFileInfo", { objectId: file.objectId });
+    await this.session!.send("Runtime.releaseObject", { objectId: file.objectId });
+    return path;
+  }
+
+  /** Calls a function in the page. */
+  async call(functionDeclaration: string, values: readonly unknown[]) {
+    if (!this.session || this.context === null) throw new Error("no page is loaded");
+    const { result, exceptionDetails } = await this.session.send("Runtime.callFunctionOn", {
+      functionDeclaration,
+      executionContextId: this.context,
+      arguments: values.map((value) => ({ value })),
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result;
+  }
+}

@@ -1,0 +1,247 @@
+import type {
+  EditAction,
+  EditableClick,
+  MainWindow,
+  PagePicture,
+  PagePort,
+  Unsubscribe,
+  WindowOptions,
+  WindowSignals,
+} from "../desktop";
+import { Signals } from "../signals";
+import { type Browser, type BrowserOptions, startBrowser } from "./browser";
+import type { DevToolsSession } from "./devtools";
+import type { Display } from "./display";
+import { type Answerer, answerRequests, PAGE_ORIGIN } from "./pageFiles";
+import { PAGE_SCRIPT, WINDOW_BINDING } from "./pageScript";
+import { takePicture } from "./picture";
+import { DevToolsPort } from "./port";
+import { WindowFrame } from "./windowFrame";
+
+/** What the window needs of the desktop that opens it. */
+export interface WindowHost {
+  display: Promise<Display>;
+  icon: number[];
+  automated: boolean;
+  browser: Omit<BrowserOptions, "address" | "size">;
+  answer: Answerer;
+  openAddress: (address: string) => void;
+  colourScheme: () => "light" | "dark" | "";
+  suggest: (word: string) => Promise<string[] | null>;
+}
+
+const COMMANDS: Record<EditAction, string> = {
+  cut: "Cut",
+  copy: "Copy",
+  paste: "Paste",
+  pasteAndMatchStyle: "PasteAndMatchStyle",
+  selectAll: "SelectAll",
+  undo: "Undo",
+  redo: "Redo",
+};
+
+/** A browser that crashes again so soon after its start would do so for ever. */
+const CRASH_LOOP_MS = 5000;
+
+/** The program's window: a browser of its own that shows the page and nothing else. */
+export class BrowserWindow implements MainWindow {
+  destroyed = false;
+  private readonly signals = new Signals<WindowSignals & { editableClick: (click: EditableClick) => void }>();
+  private readonly pagePort = new DevToolsPort();
+  private browser: Browser | null = null;
+  private frame: WindowFrame | null = null;
+  private session: DevToolsSession | null = null;
+  private background: string;
+  private wantsShown = false;
+  private closing = false;
+  private holdClose: () => boolean = () => false;
+
+  constructor(
+    private readonly host: WindowHost,
+    private readonly options: WindowOptions,
+  ) {
+    this.background = options.background;
+    this.pagePort.addBinding(WINDOW_BINDING, (text) => void this.hear(JSON.parse(text)));
+    void this.start();
+  }
+
+  get port(): PagePort {
+    return this.pagePort;
+  }
+  get visible(): boolean {
+    return this.frame?.state === "shown";
+  }
+  get minimized(): boolean {
+    return this.frame?.state === "minimized";
+  }
+  get focused(): boolean {
+    return this.visible && this.frame!.focused;
+  }
+
+  on<K extends keyof WindowSignals>(signal: K, listener: WindowSignals[K]): Unsubscribe {
+    return this.signals.on(signal, listener as never);
+  }
+
+  onCloseRequest(hold: () => boolean): void {
+    this.holdClose = hold;
+  }
+
+  show(): void {
+    this.wantsShown = true;
+    this.frame?.show();
+  }
+
+  hide(): void {
+    this.wantsShown = false;
+    this.frame?.hide();
+  }
+
+  minimize(): void {
+    this.frame?.minimize();
+  }
+
+  close(): void {
+    this.closing = true;
+    if (this.browser) this.browser.tools.browser.send("Browser.close").catch(() => {});
+    else this.finish();
+  }
+
+  setBackground(colour: string): void {
+    this.background = colour;
+    void this.paintBackground();
+  }
+
+  capture(): Promise<PagePicture | null> {
+    return takePicture(this.session);
+  }
+
+  onEditableClick(listener: (click: EditableClick) => void): Unsubscribe {
+    return this.signals.on("editableClick", listener);
+  }
+
+  replaceMisspelling(word: string): void {
+    this.pagePort.call("function (word) { nuveloReplaceWord(word) }", [word]).catch(() => {});
+  }
+
+  edit(action: EditAction): void {
+    const commands = [COMMANDS[action]];
+    this.session?.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands }).catch(() => {});
+  }
+
+  private async start(): Promise<void> {
+    const display = await this.host.display;
+    if (this.destroyed) return;
+    const started = Date.now();
+    const { title, width, height, minWidth, minHeight } = this.options;
+    const frame = new WindowFrame(display, {
+      pid: () => this.browser?.process.pid,
+      minimum: { width: minWidth, height: minHeight },
+      icon: this.host.icon,
+      automated: this.host.automated,
+    });
+    this.frame = frame;
+    for (const signal of ["show", "hide", "minimize", "restore", "focus", "blur"] as const) {
+      frame.signals.on(signal, () => this.signals.emit(signal));
+    }
+    const blank = `data:text/html,<title>${title}</title><body bgcolor="${encodeURIComponent(this.background)}">`;
+    const browser = startBrowser({ ...this.host.browser, address: blank, size: { width, height } });
+    this.browser = browser;
+    if (this.wantsShown) frame.show();
+    browser.process.on("error", (error) =>
+      console.error("[desktop] the browser does not start:", error.message),
+    );
+    browser.process.on("exit", (code) => this.ended(code, Date.now() - started));
+    await this.loadPage(browser).catch((error) => {
+      if (!this.destroyed) console.error("[desktop] the page does not load:", error);
+    });
+  }
+
+  private async loadPage({ tools }: Browser): Promise<void> {
+    const { targetInfos } = await tools.browser.send("Target.getTargets");
+    const target = targetInfos.find(({ type }) => type === "page") ?? (await nextPage(tools.browser));
+    const { targetId } = target;
+    const { sessionId } = await tools.browser.send("Target.attachToTarget", { targetId, flatten: true });
+    const session = tools.session(sessionId);
+    this.session = session;
+    session.on("Page.javascriptDialogOpening", ({ type }) => void this.answerDialog(session, type));
+    session.on("Page.loadEventFired", () => this.loaded(session).catch(() => {}));
+    session.on("Inspector.targetCrashed", () => void session.send("Page.reload").catch(() => {}));
+    await Promise.all([
+      session.send("Page.enable"),
+      session.send("Page.addScriptToEvaluateOnNewDocument", { source: PAGE_SCRIPT }),
+      answerRequests(session, this.host.answer),
+      this.pagePort.open(session, targetId),
+      this.paintBackground(),
+      this.applyColourScheme(),
+    ]);
+    await session.send("Page.navigate", { url: `${PAGE_ORIGIN}/` });
+  }
+
+  private async loaded(session: DevToolsSession): Promise<void> {
+    if (!this.pagePort.connected) return;
+    // A page that nobody has touched yet may not hold its window open.
+    await session.send("Runtime.evaluate", { expression: "0", userGesture: true });
+    await session.send("Runtime.evaluate", {
+      expression: "new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))",
+      awaitPromise: true,
+    });
+    this.signals.emit("ready");
+  }
+
+  private async answerDialog(session: DevToolsSession, type: string): Promise<void> {
+    const leave = type === "beforeunload" && (this.closing || !this.holdClose());
+    if (leave) this.closing = true;
+    await session.send("Page.handleJavaScriptDialog", { accept: leave }).catch(() => {});
+  }
+
+  private async hear(event: { open: string } | (EditableClick & { word: string })): Promise<void> {
+    if ("open" in event) {
+      if (/^https?:/i.test(event.open)) this.host.openAddress(event.open);
+      return;
+    }
+    const { word, ...click } = event;
+    const suggestions = word ? await this.host.suggest(word) : null;
+    this.signals.emit("editableClick", {
+      ...click,
+      misspelledWord: suggestions ? word : "",
+      suggestions: suggestions ?? [],
+    });
+  }
+
+  private async paintBackground(): Promise<void> {
+    const [r, g, b] = [1, 3, 5].map((at) => Number.parseInt(this.background.slice(at, at + 2), 16));
+    const color = { r: r!, g: g!, b: b!, a: 1 };
+    await this.session?.send("Emulation.setDefaultBackgroundColorOverride", { color }).catch(() => {});
+  }
+
+  /** Tells the page which colours to prefer; "" leaves that to the browser. */
+  async applyColourScheme(): Promise<void> {
+    const features = [{ name: "prefers-color-scheme", value: this.host.colourScheme() }];
+    await this.session?.send("Emulation.setEmulatedMedia", { features }).catch(() => {});
+  }
+
+  /** The browser is gone: closed as asked, or it crashed and the page comes back in a new one. */
+  private ended(code: number | null, lived: number): void {
+    this.frame?.release();
+    this.browser = this.session = null;
+    if (this.closing || code === 0 || lived < CRASH_LOOP_MS) {
+      this.finish();
+      return;
+    }
+    console.error("[desktop] the window ended unexpectedly and is opened again");
+    void this.start();
+  }
+
+  private finish(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.signals.emit("closed");
+  }
+}
+
+function nextPage(browser: DevToolsSession): Promise<{ targetId: string }> {
+  return new Promise((resolve) => {
+    browser.on("Target.targetCreated", ({ targetInfo }) => targetInfo.type === "page" && resolve(targetInfo));
+    void browser.send("Target.setDiscoverTargets", { discover: true });
+  });
+}

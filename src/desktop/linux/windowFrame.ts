@@ -1,0 +1,122 @@
+import type { XEvent } from "x11";
+import type { WindowSignals } from "../desktop";
+import { Signals } from "../signals";
+import type { Display } from "./display";
+
+type FrameState = "hidden" | "shown" | "minimized";
+type FrameSignals = Pick<WindowSignals, "show" | "hide" | "minimize" | "restore" | "focus" | "blur">;
+
+/**
+ * The browser's window as the window manager has it. It begins hidden: it is taken off the screen in the moment in
+ * which the browser puts it there.
+ */
+export class WindowFrame {
+  readonly signals = new Signals<FrameSignals>();
+  state: FrameState = "hidden";
+  focused = false;
+  private id: number | null = null;
+  /** What was asked before the window existed. */
+  private wanted: (() => void) | null = null;
+  private lastStates: number[] = [];
+  private stopListening: () => void;
+
+  constructor(
+    private readonly display: Display,
+    private readonly options: {
+      pid: () => number | undefined;
+      minimum: { width: number; height: number };
+      icon: number[];
+      automated: boolean;
+    },
+  ) {
+    this.stopListening = display.onEvent((event) => void this.follow(event));
+  }
+
+  show(): void {
+    this.whenReady((id) => {
+      if (this.state === "hidden") {
+        this.display.setState(id, this.lastStates);
+        this.display.map(id);
+      }
+      if (this.options.automated) this.display.skipTaskbar(id);
+      else this.display.activate(id);
+    });
+  }
+
+  hide(): void {
+    this.whenReady(async (id) => {
+      this.lastStates = await this.display.numbers(id, "_NET_WM_STATE");
+      this.display.withdraw(id);
+    });
+  }
+
+  minimize(): void {
+    this.whenReady((id) => this.display.minimize(id));
+  }
+
+  get windowId(): number | null {
+    return this.id;
+  }
+
+  release(): void {
+    this.stopListening();
+  }
+
+  private whenReady(act: (id: number) => void): void {
+    if (this.id === null) this.wanted = () => act(this.id!);
+    else act(this.id);
+  }
+
+  private async follow(event: XEvent): Promise<void> {
+    if (this.id === null) return this.adopt(event);
+    if (this.display.isProperty(event, "_NET_ACTIVE_WINDOW")) return this.readFocus();
+    if (event.wid !== this.id) return;
+    const moved = event.name === "MapNotify" || event.name === "UnmapNotify";
+    if (moved || this.display.isProperty(event, "WM_STATE")) await this.readState();
+    // The browser puts the page's small icon in place of ours.
+    if (this.display.isProperty(event, "_NET_WM_ICON")) await this.keepIcon();
+  }
+
+  private async adopt(event: XEvent): Promise<void> {
+    if (event.name === "CreateNotify" && !event.overrideRedirect) this.display.watch(event.wid);
+    if (event.name !== "MapNotify" || event.overrideRedirect) return;
+    const [pid] = await this.display.numbers(event.wid, "_NET_WM_PID");
+    if (pid === undefined || pid !== this.options.pid() || this.id !== null) return;
+    this.id = event.wid;
+    this.display.withdraw(event.wid);
+    await this.display.setMinimumSize(event.wid, this.options.minimum.width, this.options.minimum.height);
+    await this.keepIcon();
+    this.wanted?.();
+    this.wanted = null;
+  }
+
+  private async keepIcon(): Promise<void> {
+    const { icon } = this.options;
+    const [width] = await this.display.numbers(this.id!, "_NET_WM_ICON");
+    if (icon.length > 0 && width !== icon[0]) this.display.setIcon(this.id!, icon);
+  }
+
+  private async readState(): Promise<void> {
+    const [managed] = await this.display.numbers(this.id!, "WM_STATE");
+    const minimized = managed === 3;
+    const shown = !minimized && (await this.display.isMapped(this.id!));
+    this.change(minimized ? "minimized" : shown ? "shown" : "hidden");
+  }
+
+  private change(state: FrameState): void {
+    const before = this.state;
+    if (state === before) return;
+    this.state = state;
+    if (state === "minimized") this.signals.emit("minimize");
+    else if (state === "hidden") this.signals.emit("hide");
+    else this.signals.emit(before === "minimized" ? "restore" : "show");
+  }
+
+  private async readFocus(): Promise<void> {
+    const [active] = await this.display.numbers(this.display.root, "_NET_ACTIVE_WINDOW");
+    const focused = active === this.id;
+    if (focused === this.focused) return;
+    this.focused = focused;
+    this.signals.emit(focused ? "focus" : "blur");
+  }
+}

@@ -1,0 +1,17 @@
+import type { Unsubscribe } from "./desktop";
+
+/** Listeners by signal name. */
+// biome-ignore lint/suspicious/noExplicitAny: each signal has its own arguments
+export class Signals<T extends { [K in keyof T]: (...args: any[]) => void }> {
+  private readonly listeners = new Map<keyof T, Set<T[keyof T]>>();
+
+  on<K extends keyof T>(signal: K, listener: T[K]): Unsubscribe {
+    const group = this.listeners.get(signal) ?? new Set();
+    this.listeners.set(signal, group.add(listener));
+    return () => void group.delete(listener);
+  }
+
+  emit<K extends keyof T>(signal: K, ...args: Parameters<T[K]>): void {
+    for (const listener of [...(this.listeners.get(signal) ?? [])]) listener(...args);
+  }
+}

@@ -1,0 +1,62 @@
+declare module "x11" {
+  import type { EventEmitter } from "node:events";
+
+  export interface XEvent {
+    name: string;
+    wid: number;
+    parent: number;
+    atom: number;
+    overrideRedirect: boolean;
+  }
+  export interface XProperty {
+    type: number;
+    format: number;
+    data: Buffer;
+  }
+  type Reply<T> = (error: Error | null, value: T) => void;
+
+  export interface XClient extends EventEmitter {
+    eventMask: Record<string, number>;
+    InternAtom(onlyIfExists: boolean, name: string, reply: Reply<number>): void;
+    GetProperty(
+      remove: 0 | 1,
+      wid: number,
+      name: number,
+      type: number,
+      offset: number,
+      length: number,
+      reply: Reply<XProperty>,
+    ): void;
+    ChangeProperty(
+      mode: 0 | 1 | 2,
+      wid: number,
+      name: number,
+      type: number,
+      units: 8 | 16 | 32,
+      data: Buffer | number[],
+    ): void;
+    ChangeWindowAttributes(wid: number, values: { eventMask: number }): void;
+    GetWindowAttributes(wid: number, reply: Reply<{ mapState: number }>): void;
+    MapWindow(wid: number): void;
+    UnmapWindow(wid: number): void;
+    SendEvent(wid: number, propagate: 0 | 1, mask: number, event: object): void;
+    SendClientMessage(destination: number, wid: number, type: number, format: 32, data: number[]): void;
+    require(extension: "screen-saver", reply: Reply<ScreenSaver>): void;
+    terminate(): void;
+  }
+  export interface ScreenSaver {
+    QueryInfo(drawable: number, reply: Reply<{ idle: number }>): void;
+  }
+  export interface XDisplay {
+    client: XClient;
+    screen: { root: number }[];
+  }
+
+  const x11: {
+    createClient(
+      options: { display: string; shm: false },
+      ready: (error: Error | undefined, display: XDisplay) => void,
+    ): XClient;
+  };
+  export default x11;
+}

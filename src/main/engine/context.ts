@@ -1,0 +1,127 @@
+import type { Emit } from "../../bridge/contract";
+import type { Account } from "../../common/records/accounts";
+import type { MessageSummary } from "../../common/records/messages";
+import type { AppSettings } from "../../common/records/settings";
+import type { SyncStatus } from "../../common/records/sync";
+import type { SecretStore } from "../../core/secrets/secretStore";
+import type { SecurityService } from "../../core/secure/security-service";
+import type { MailDb } from "../../core/store/mailDb";
+import type { AttachmentVault } from "../../core/vault/attachment-vault";
+import type { Desktop } from "../../desktop/desktop";
+import type { AccountSyncWorker, CategoryChange } from "../../providers/imap/accountSyncWorker";
+import { Toaster } from "./toaster";
+import { UndoStack } from "./undoStack";
+
+/** What the engine is built from, besides the store, the secrets, its folder and the way to tell the window. */
+export interface EngineDeps {
+  vault: AttachmentVault;
+  security: SecurityService;
+  desktop: Pick<Desktop, "notifications" | "clipboard" | "isOnline" | "locale">;
+  appVersion: string;
+  /** Counts the use of a feature, when the person allows it. */
+  telemetry?: { track(feature: string): void };
+  /** Maps a stored path under the former product's folders to where the file lies now. */
+  remapPath?: (path: string) => string;
+  tuning?: EngineTuning;
+}
+
+/** Shorter times and other endpoints for automated runs. */
+export interface EngineTuning {
+  fallbackPollMs?: number;
+  pushHeartbeatMs?: number;
+  codeClearMs?: number;
+  sieve?: { host: string; port: number };
+}
+
+/** How the running program answers the engine; start-up fills these in once the window exists. */
+export interface EngineHooks {
+  isWindowFocused(): boolean;
+  isLocked(): boolean;
+  onLatestVersion(version: string, beta?: string): void;
+  onSettingsChanged(settings: AppSettings): void;
+  /** Brings the window forward, and opens the message if there is one. */
+  onNotificationClick(messageId?: string): void;
+}
+
+/**
+ * A part of the engine with timers of its own or a word in the engine's flow. The engine calls its services in the
+ * order in which `engine.ts` lists them.
+ */
+export interface EngineService {
+  start?(): void;
+  stop?(): void | Promise<void>;
+  /** Every 30 seconds while the engine runs. */
+  tick?(): void | Promise<void>;
+  accountAdded?(account: Account): void;
+  accountRemoved?(accountId: string): void;
+  /** New inbox mail, before the list shows it. Answers what the services after this one get to see. */
+  inboxArrivals?(accountId: string, messages: MessageSummary[]): Promise<MessageSummary[]>;
+  /** New mail that is still unread and in the inbox after all services have seen it: time to announce it. */
+  newMail?(accountId: string, messages: MessageSummary[]): void | Promise<void>;
+  /** The arrival of its body has put mail into another tab. */
+  tabsDecidedAgain?(accountId: string, changes: CategoryChange[]): void;
+}
+
+/** The few things that every subject of the engine works with. */
+export class EngineContext {
+  readonly undo = new UndoStack();
+  readonly workers = new Map<string, AccountSyncWorker>();
+  readonly statuses = new Map<string, SyncStatus>();
+  readonly services: EngineService[] = [];
+  readonly hooks: EngineHooks = {
+    isWindowFocused: () => false,
+    isLocked: () => false,
+    onLatestVersion: () => {},
+    onSettingsChanged: () => {},
+    onNotificationClick: () => {},
+  };
+  readonly toaster: Toaster;
+
+  constructor(
+    readonly store: MailDb,
+    readonly secrets: SecretStore,
+    readonly paths: { attachmentsDir: string },
+    readonly emit: Emit,
+    readonly deps: EngineDeps,
+  ) {
+    this.toaster = new Toaster(deps.desktop.notifications, {
+      onOpen: (messageId) => this.hooks.onNotificationClick(messageId),
+      onOpenDraft: (draftId) => emit("draft:open", { draftId }),
+    });
+  }
+
+  /** The running worker of an account; throws when there is none. */
+  worker(accountId: string): AccountSyncWorker {
+    const worker = this.workers.get(accountId);
+    if (!worker) throw new Error("Account is not running");
+    return worker;
+  }
+
+  /** After a local change: lets the server catch up. Without a worker the change waits in the outbox. */
+  kick(accountId: string): void {
+    const worker = this.workers.get(accountId);
+    if (worker) inBackground(worker.replayOutbox().then(() => this.refreshStatus(accountId)));
+  }
+
+  refreshStatus(accountId: string): void {
+    const { syncing, error } = this.statuses.get(accountId) ?? { syncing: false, error: null };
+    this.setStatus(accountId, { syncing, error, pending: this.store.countOutbox(accountId) });
+  }
+
+  setStatus(accountId: string, report: Omit<SyncStatus, "lastSyncAt">): void {
+    const lastSyncAt = this.store.getAccount(accountId)?.lastSyncAt ?? null;
+    const status = { ...report, lastSyncAt };
+    this.statuses.set(accountId, status);
+    this.emit("sync:status", { accountId, status });
+  }
+
+  folderChanged(accountId: string, folderId: string): void {
+    this.store.recountFolder(folderId);
+    this.emit("messages:changed", { accountId, folderId });
+  }
+}
+
+/** For work that nobody waits for: a failure goes to the log. */
+export function inBackground(work: Promise<unknown> | unknown): void {
+  Promise.resolve(work).catch((error) => console.error("[main]", error));
+}

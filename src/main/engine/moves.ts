@@ -1,0 +1,152 @@
+import type { Folder, FolderRole } from "../../common/records/accounts";
+import type { MessageFlags, MessageSummary } from "../../common/records/messages";
+import type { EngineContext } from "./context";
+import type { Inverse } from "./undoStack";
+
+/**
+ * Flags and moves as everyone in the engine makes them: here at once, in the outbox for the server, and told to the
+ * window. Nothing in this file waits for a server.
+ */
+
+/** The messages that exist, in the order of their ids. */
+export function messagesOf(context: EngineContext, ids: readonly string[]): MessageSummary[] {
+  return ids.map((id) => context.store.getMessage(id)).filter((message) => message !== null);
+}
+
+export function groupBy<T, K>(items: readonly T[], keyOf: (item: T) => K): Map<K, T[]> {
+  const groups = new Map<K, T[]>();
+  for (const item of items) {
+    const key = keyOf(item);
+    const group = groups.get(key);
+    if (group) group.push(item);
+    else groups.set(key, [item]);
+  }
+  return groups;
+}
+
+const byFolder = (messages: readonly MessageSummary[]) => groupBy(messages, (message) => message.folderId);
+const idsOf = (messages: readonly { id: string }[]) => messages.map((message) => message.id);
+const remoteIdsOf = (messages: readonly MessageSummary[]) => messages.map((message) => message.remoteId);
+
+/** Tells the window about changed messages, once per folder. */
+export function touchFolders(context: EngineContext, messages: readonly MessageSummary[]): void {
+  for (const [folderId, group] of byFolder(messages)) context.folderChanged(group[0]!.accountId, folderId);
+}
+
+export function applyFlags(
+  context: EngineContext,
+  messages: readonly MessageSummary[],
+  patch: Partial<MessageFlags>,
+): void {
+  const { store } = context;
+  for (const [folderId, group] of byFolder(messages)) {
+    const { accountId } = group[0]!;
+    const ids = idsOf(group);
+    store.transaction(() => {
+      store.setFlags(ids, patch);
+      const remoteIds = remoteIdsOf(group);
+      store.enqueue(accountId, "setFlags", { kind: "setFlags", folderId, ids, remoteIds, patch });
+    });
+    context.folderChanged(accountId, folderId);
+    context.kick(accountId);
+  }
+}
+
+/**
+ * Moves messages within their own account; those of other accounts, and those already there, stay. Moved mail no
+ * longer sleeps. The answer puts each message back where it was; push it on the undo stack if a person may want that.
+ */
+export function moveTo(context: EngineContext, ids: readonly string[], destination: Folder): Inverse {
+  const { store } = context;
+  const { accountId } = destination;
+  const leaving = messagesOf(context, ids).filter(
+    (message) => message.accountId === accountId && message.folderId !== destination.id,
+  );
+  const origins = byFolder(leaving);
+  for (const [fromFolderId, group] of origins) {
+    const moved = idsOf(group);
+    store.transaction(() => {
+      store.unsnooze(moved);
+      store.moveMessages(moved, destination.id);
+      store.enqueue(accountId, "move", {
+        kind: "move",
+        ids: moved,
+        fromFolderId,
+        toFolderId: destination.id,
+        remoteIds: remoteIdsOf(group),
+      });
+    });
+    context.folderChanged(accountId, fromFolderId);
+    context.folderChanged(accountId, destination.id);
+    context.kick(accountId);
+  }
+  return () => {
+    for (const [folderId, group] of origins) {
+      const origin = store.getFolder(folderId);
+      if (origin) moveTo(context, idsOf(group), origin);
+    }
+  };
+}
+
+/** Where an account keeps such mail; what has no archive of its own is archived into the folder of all mail. */
+export function folderForRole(context: EngineContext, accountId: string, role: FolderRole): Folder | null {
+  const { store } = context;
+  const folder = store.findFolderByRole(accountId, role);
+  return folder ?? (role === "archive" ? store.findFolderByRole(accountId, "all") : null);
+}
+
+/**
+ * Moves each message to its account's folder of that role, as one action to undo. An account without such a folder
+ * fails the call; the mail of the accounts before it stays moved.
+ */
+export function moveByRole(
+  context: EngineContext,
+  ids: readonly string[],
+  role: FolderRole,
+  label: string,
+  beforeMove: (ids: string[]) => void = () => {},
+): void {
+  const inverses: Inverse[] = [];
+  try {
+    for (const [accountId, messages] of groupBy(messagesOf(context, ids), ({ accountId }) => accountId)) {
+      const destination = folderForRole(context, accountId, role);
+      if (!destination) throw new Error(`This account has no ${role} folder`);
+      beforeMove(idsOf(messages));
+      inverses.push(moveTo(context, idsOf(messages), destination));
+    }
+  } finally {
+    if (inverses.length > 0) {
+      context.undo.push(label, async () => {
+        for (const inverse of inverses) await inverse();
+      });
+    }
+  }
+}
+
+/** Hides messages until the server has deleted them; if it keeps refusing, they show again. */
+export function deleteForever(context: EngineContext, ids: readonly string[]): void {
+  const { store } = context;
+  for (const [folderId, group] of byFolder(messagesOf(context, ids))) {
+    const { accountId } = group[0]!;
+    const deleted = idsOf(group);
+    store.transaction(() => {
+      store.unsnooze(deleted);
+      store.setFlags(deleted, { deleted: true });
+      const remoteIds = remoteIdsOf(group);
+      store.enqueue(accountId, "delete", { kind: "delete", folderId, ids: deleted, remoteIds });
+    });
+    context.folderChanged(accountId, folderId);
+    context.kick(accountId);
+  }
+}
+
+/** How the window is told of a message that moved by itself. */
+export function movedItem(message: MessageSummary) {
+  return {
+    id: message.id,
+    accountId: message.accountId,
+    sender: message.from?.name || message.from?.email || "",
+    senderEmail: message.from?.email.toLowerCase() ?? "",
+    subject: message.subject,
+  };
+}

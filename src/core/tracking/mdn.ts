@@ -1,0 +1,52 @@
+import type { EmailAddress } from "../../common/records/messages";
+
+/** What a parsed message must tell to be read as a receipt. */
+export interface ReceiptSource {
+  isMdn: boolean;
+  attachments: readonly { mimeType: string; content: Uint8Array }[];
+  text: string | null;
+  from: EmailAddress | null;
+  date: string;
+}
+
+export interface MdnReport {
+  /** Without angle brackets. */
+  originalMessageId: string | null;
+  disposition: string;
+  /** Only a displayed message has been read; it may also have been deleted unseen. */
+  displayed: boolean;
+  reportingUa: string | null;
+  from: string | null;
+  at: string;
+}
+
+/** Reads the receipt that a mail program sends when its user has read, or thrown away, a message. */
+export function parseMdn(message: ReceiptSource): MdnReport | null {
+  if (!message.isMdn) return null;
+  const part = message.attachments.find(
+    ({ mimeType }) => mimeType.toLowerCase() === "message/disposition-notification",
+  );
+  const fields = reportFields(part ? new TextDecoder().decode(part.content) : (message.text ?? ""));
+  const original = fields.get("original-message-id");
+  const disposition = fields.get("disposition");
+  if (original === undefined && disposition === undefined) return null;
+  return {
+    originalMessageId: original?.replace(/[<>]/g, "").trim() ?? null,
+    disposition: disposition ?? "",
+    displayed: /\bdisplayed\b/i.test(disposition ?? ""),
+    reportingUa: fields.get("reporting-ua") ?? null,
+    from: message.from?.email ?? null,
+    at: message.date,
+  };
+}
+
+function reportFields(text: string): Map<string, string> {
+  const fields = new Map<string, string>();
+  let last = "";
+  for (const line of text.split(/\r?\n/)) {
+    const field = /^([A-Za-z-]+):(.*)$/.exec(line);
+    if (/^[ \t]/.test(line) && last) fields.set(last, `${fields.get(last)} ${line.trim()}`);
+    else if (field) fields.set((last = field[1]!.toLowerCase()), field[2]!.trim());
+  }
+  return fields;
+}

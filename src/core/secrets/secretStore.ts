@@ -1,0 +1,115 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { renameWithRetry, writeFileDurable } from "../files/durable";
+
+/** The operating system's protection of short texts for the current user. */
+export interface Encryptor {
+  isAvailable(): boolean;
+  encrypt(text: string): Uint8Array;
+  /** Throws for bytes it cannot decrypt. */
+  decrypt(bytes: Uint8Array): string;
+}
+
+/** An unreadable secret is not a missing one: move it aside before you write another in its place. */
+export type SecretRead = { state: "ok"; value: string } | { state: "missing" | "unreadable" };
+
+export interface SecretStore {
+  path(ref: string): string;
+  read(ref: string): SecretRead;
+  get(ref: string): string | null;
+  set(ref: string, value: string): void;
+  setVerified(ref: string, value: string): void;
+  delete(ref: string): void;
+  quarantine(ref: string, tag: string): string | null;
+  count(prefix: string): number;
+  getJson<T>(ref: string): T | null;
+  setJson(ref: string, value: unknown): void;
+}
+
+/** Secrets written before protection was a must. */
+const PLAIN_PREFIX = Buffer.from("plain:");
+
+const secretFileBase = (ref: string) => ref.replace(/[^A-Za-z0-9._-]/g, "_");
+
+/** One protected file a secret. */
+export class FileSecretStore implements SecretStore {
+  constructor(
+    private readonly folder: string,
+    private readonly encryptor: Encryptor,
+  ) {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+  }
+
+  path(ref: string): string {
+    return join(this.folder, `${secretFileBase(ref)}.bin`);
+  }
+
+  read(ref: string): SecretRead {
+    const path = this.path(ref);
+    if (!existsSync(path)) return { state: "missing" };
+    try {
+      const bytes = readFileSync(path);
+      if (bytes.length === 0) return { state: "unreadable" };
+      const plain = bytes.subarray(0, PLAIN_PREFIX.length).equals(PLAIN_PREFIX);
+      const value = plain
+        ? bytes.subarray(PLAIN_PREFIX.length).toString("utf8")
+        : this.encryptor.decrypt(bytes);
+      return { state: "ok", value };
+    } catch {
+      return { state: "unreadable" };
+    }
+  }
+
+  get(ref: string): string | null {
+    const secret = this.read(ref);
+    return secret.state === "ok" ? secret.value : null;
+  }
+
+  set(ref: string, value: string): void {
+    if (!this.encryptor.isAvailable()) {
+      throw new Error("The operating system's protection for passwords and keys is not available.");
+    }
+    writeFileDurable(this.path(ref), this.encryptor.encrypt(value));
+  }
+
+  setVerified(ref: string, value: string): void {
+    this.set(ref, value);
+    const written = this.read(ref);
+    if (written.state !== "ok" || written.value !== value) {
+      throw new Error(`SecretStore: "${ref}" did not read back intact after writing (${written.state})`);
+    }
+  }
+
+  delete(ref: string): void {
+    rmSync(this.path(ref), { force: true });
+  }
+
+  /** Moves a secret aside; its bytes stay. */
+  quarantine(ref: string, tag: string): string | null {
+    const path = this.path(ref);
+    if (!existsSync(path)) return null;
+    const aside = `${path}.${tag}.bak`;
+    renameWithRetry(path, aside);
+    return aside;
+  }
+
+  /** Secrets under a prefix, readable or not. Throws when the folder cannot be listed: that is not "none". */
+  count(prefix: string): number {
+    const start = secretFileBase(prefix);
+    return readdirSync(this.folder).filter((name) => name.startsWith(start) && name.endsWith(".bin")).length;
+  }
+
+  getJson<T>(ref: string): T | null {
+    const text = this.get(ref);
+    if (!text) return null;
+    try {
+      return JSON.parse(text) as T;
+    } catch {
+      return null;
+    }
+  }
+
+  setJson(ref: string, value: unknown): void {
+    this.set(ref, JSON.stringify(value ?? null));
+  }
+}

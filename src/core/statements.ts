@@ -1,0 +1,35 @@
+import type { Connection } from "./store/connection";
+import type { Row } from "./store/rows";
+
+function prepare(db: Connection, sql: string) {
+  return db.prepare<unknown[], Row>(sql);
+}
+
+/** Runs SQL on the store's connection; each text is prepared once. */
+export class Statements {
+  private readonly prepared = new Map<string, ReturnType<typeof prepare>>();
+
+  constructor(private readonly db: Connection) {}
+
+  one(sql: string, ...params: unknown[]): Row | undefined {
+    return this.get(sql).get(...params);
+  }
+
+  all(sql: string, ...params: unknown[]): Row[] {
+    return this.get(sql).all(...params);
+  }
+
+  /** Answers the number of rows changed. */
+  run(sql: string, ...params: unknown[]): number {
+    return this.get(sql).run(...params).changes;
+  }
+
+  get(sql: string) {
+    let statement = this.prepared.get(sql);
+    if (!statement) {
+      statement = prepare(this.db, sql);
+      this.prepared.set(sql, statement);
+    }
+    return statement;
+  }
+}

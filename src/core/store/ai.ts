@@ -1,0 +1,147 @@
+import type { AiLabel, AiSummary, AiUsageRecord, FollowUpState } from "../../common/records/aiResults";
+import type { MessageSummary, PriorityLabel } from "../../common/records/messages";
+import { newId, nowIso } from "../ids";
+import { rowToMessage } from "./messageRow";
+import { flag, json, num, parse, str } from "./rows";
+import type { Store } from "./store";
+
+const UNLABELLED_INBOX = `
+  FROM messages m JOIN folders f ON f.id = m.folder_id
+  WHERE m.account_id = ? AND f.role = 'inbox' AND m.deleted = 0
+    AND NOT EXISTS (SELECT 1 FROM ai_labels l WHERE l.message_id = m.id)`;
+
+export function recordAiUsage(store: Store, usage: AiUsageRecord): void {
+  store
+    .stmt(
+      `INSERT INTO ai_usage (id, at, feature, provider, model, tokens_in, tokens_out, latency_ms, ok, error)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    )
+    .run(
+      newId(),
+      usage.at ?? nowIso(),
+      usage.feature,
+      usage.provider,
+      usage.model,
+      usage.tokensIn,
+      usage.tokensOut,
+      usage.latencyMs,
+      flag(usage.ok),
+      usage.error ?? null,
+    );
+}
+
+export function getAiSummary(store: Store, threadId: string, accountId: string): AiSummary | null {
+  const row = store
+    .stmt("SELECT * FROM ai_summaries WHERE thread_id = ? AND account_id = ?")
+    .get(threadId, accountId);
+  if (!row) return null;
+  return {
+    threadId,
+    accountId,
+    lastMessageId: str(row.last_message_id),
+    ...parse<Pick<AiSummary, "summary" | "asks" | "dates">>(row.summary_json, {
+      summary: "",
+      asks: [],
+      dates: [],
+    }),
+    model: str(row.model),
+    createdAt: str(row.created_at),
+  };
+}
+
+export function setAiSummary(store: Store, summary: AiSummary): void {
+  const { asks, dates } = summary;
+  store
+    .stmt(
+      `INSERT INTO ai_summaries (thread_id, account_id, last_message_id, summary_json, model, created_at)
+       VALUES (?, ?, ?, ?, ?, ?)
+       ON CONFLICT (thread_id, account_id) DO UPDATE SET last_message_id = excluded.last_message_id,
+         summary_json = excluded.summary_json, model = excluded.model, created_at = excluded.created_at`,
+    )
+    .run(
+      summary.threadId,
+      summary.accountId,
+      summary.lastMessageId,
+      json({ summary: summary.summary, asks, dates }),
+      summary.model,
+      summary.createdAt,
+    );
+}
+
+export function setAiLabels(store: Store, labels: AiLabel[]): void {
+  const now = nowIso();
+  const upsert = store.stmt(
+    `INSERT INTO ai_labels (message_id, account_id, label, confidence, model, created_at)
+     VALUES (?, ?, ?, ?, ?, ?)
+     ON CONFLICT (message_id) DO UPDATE SET label = excluded.label, confidence = excluded.confidence,
+       model = excluded.model, created_at = excluded.created_at`,
+  );
+  store.transaction(() => {
+    for (const { messageId, accountId, label, confidence, model } of labels) {
+      upsert.run(messageId, accountId, label, confidence, model, now);
+    }
+  });
+}
+
+export function getAiLabel(
+  store: Store,
+  messageId: string,
+): Pick<AiLabel, "label" | "confidence" | "model"> | null {
+  const row = store.stmt("SELECT * FROM ai_labels WHERE message_id = ?").get(messageId);
+  return row
+    ? { label: str(row.label) as PriorityLabel, confidence: num(row.confidence), model: str(row.model) }
+    : null;
+}
+
+export function clearAiLabel(store: Store, messageId: string): void {
+  store.stmt("DELETE FROM ai_labels WHERE message_id = ?").run(messageId);
+}
+
+/** The next page takes the last date as `before` and meets mail of that date again. */
+export function unlabelledInbox(
+  store: Store,
+  accountId: string,
+  limit = 50,
+  before?: string,
+): MessageSummary[] {
+  const bound = before === undefined ? [] : [before];
+  return store
+    .stmt(
+      `SELECT m.* ${UNLABELLED_INBOX} ${before === undefined ? "" : "AND m.date <= ?"}
+       ORDER BY m.date DESC LIMIT ?`,
+    )
+    .all(accountId, ...bound, Math.min(limit, 200))
+    .map(rowToMessage);
+}
+
+export function countUnlabelledInbox(store: Store, accountId: string): number {
+  return num(store.stmt(`SELECT COUNT(*) AS n ${UNLABELLED_INBOX}`).get(accountId)?.n);
+}
+
+export function setFollowUpState(
+  store: Store,
+  trackedId: string,
+  state: FollowUpState,
+  until: string | null,
+): void {
+  store
+    .stmt(
+      `INSERT INTO ai_followups (tracked_id, state, until, updated_at) VALUES (?, ?, ?, ?)
+       ON CONFLICT (tracked_id) DO UPDATE SET state = excluded.state, until = excluded.until,
+         updated_at = excluded.updated_at`,
+    )
+    .run(trackedId, state, until, nowIso());
+}
+
+export function clearFollowUpState(store: Store, trackedId: string): void {
+  store.stmt("DELETE FROM ai_followups WHERE tracked_id = ?").run(trackedId);
+}
+
+export function hiddenFollowUps(store: Store, now: string): Set<string> {
+  const rows = store
+    .stmt(
+      "SELECT tracked_id FROM ai_followups WHERE state = 'dismissed' OR (state = 'snoozed' AND until > ?)",
+    )
+    .all(now);
+  return new Set(rows.map((row) => str(row.tracked_id)));
+}

@@ -1,0 +1,113 @@
+import { bodySnippet } from "../../common/quotes/analyse";
+import type { HeaderMap } from "../../common/records/categories";
+import type { AuthResults, EmailAddress, MessageBody } from "../../common/records/messages";
+import type { SecurityOutcome } from "../../common/records/security";
+import { htmlToText } from "../mime/htmlToText";
+import { getMessage, indexMessage, setSnippet } from "./messages";
+import { json, nullableStr, num, parse, str } from "./rows";
+import { getKv, setKv } from "./settings";
+import type { Store } from "./store";
+
+const UNKNOWN_AUTH: AuthResults = { spf: "unknown", dkim: "unknown", dmarc: "unknown" };
+const SNIPPETS_A_START = 2000;
+const SNIPPET_PROGRESS = "snippets.quoteFree";
+
+export function getBody(store: Store, messageId: string): MessageBody | null {
+  const row = store.stmt("SELECT * FROM message_bodies WHERE message_id = ?").get(messageId);
+  if (!row) return null;
+  return {
+    messageId,
+    text: nullableStr(row.text),
+    html: nullableStr(row.html),
+    headers: parse<HeaderMap>(row.headers_json, {}),
+    auth: parse(row.auth_json, { ...UNKNOWN_AUTH }),
+    security: parse<SecurityOutcome | null>(row.security_json, null),
+  };
+}
+
+/** Stores a downloaded body, and with it the preview line, the full text and a better-founded tab. */
+export function setBody(store: Store, body: MessageBody): void {
+  store.transaction(() => {
+    store
+      .stmt(
+        `INSERT INTO message_bodies (message_id, text, html, headers_json, auth_json, security_json)
+         VALUES (?, ?, ?, ?, ?, ?)
+         ON CONFLICT (message_id) DO UPDATE SET
+           text = excluded.text, html = excluded.html, headers_json = excluded.headers_json,
+           auth_json = excluded.auth_json, security_json = excluded.security_json`,
+      )
+      .run(
+        body.messageId,
+        body.text,
+        body.html,
+        json(body.headers),
+        json(body.auth),
+        body.security ? json(body.security) : null,
+      );
+    store.stmt("UPDATE messages SET body_cached = 1 WHERE id = ?").run(body.messageId);
+    const message = getMessage(store, body.messageId);
+    if (!message) return;
+    const snippet = bodySnippet(body);
+    if (snippet !== "" && snippet !== message.snippet) setSnippet(store, message.id, snippet);
+    indexMessage(store, message, body.text || htmlToText(body.html ?? ""));
+    if (Object.keys(body.headers).length > 0) store.cats.refineWithHeaders(message.id, body.headers);
+  });
+}
+
+/** Gives cached messages without a preview line one; a bounded number at each start. */
+export function backfillSnippets(store: Store): void {
+  const rows = store
+    .stmt(
+      `SELECT m.id, b.text, b.html FROM messages m JOIN message_bodies b ON b.message_id = m.id
+       WHERE m.snippet = '' AND m.body_cached = 1 LIMIT ?`,
+    )
+    .all(SNIPPETS_A_START);
+  if (rows.length === 0) return;
+  store.transaction(() => {
+    for (const row of rows) {
+      const snippet = bodySnippet({ text: nullableStr(row.text), html: nullableStr(row.html) });
+      if (snippet !== "") setSnippet(store, str(row.id), snippet);
+    }
+  });
+}
+
+/** Rewrites, chunk by chunk, preview lines from the time when they still showed quoted history. */
+export function refreshQuoteFreeSnippets(store: Store, limit = 300): { done: boolean; changed: string[] } {
+  const progress = getKv(store, SNIPPET_PROGRESS, { rowid: 0, done: false });
+  if (progress.done) return { done: true, changed: [] };
+  const rows = store
+    .stmt(
+      `SELECT m.rowid, m.id, m.account_id, m.snippet, b.text, b.html
+       FROM messages m JOIN message_bodies b ON b.message_id = m.id
+       WHERE m.rowid > ? ORDER BY m.rowid LIMIT ?`,
+    )
+    .all(progress.rowid, limit);
+  const changed = new Set<string>();
+  const done = rows.length < limit;
+  store.transaction(() => {
+    for (const row of rows) {
+      const snippet = snippetOrNone(nullableStr(row.text), nullableStr(row.html));
+      if (snippet === "" || snippet === row.snippet) continue;
+      setSnippet(store, str(row.id), snippet);
+      changed.add(str(row.account_id));
+    }
+    setKv(store, SNIPPET_PROGRESS, { rowid: num(rows.at(-1)?.rowid ?? progress.rowid), done });
+  });
+  return { done, changed: [...changed] };
+}
+
+/** One mail that cannot be read must not stop the others, and is not tried again. */
+function snippetOrNone(text: string | null, html: string | null): string {
+  try {
+    return bodySnippet({ text, html });
+  } catch {
+    return "";
+  }
+}
+
+/** Notes a recipient of sent mail; earlier mail from somebody newly written to moves to primary. */
+export function bumpContact(store: Store, address: EmailAddress, _source: "sent", weight = 1): void {
+  store.book.noteSent(address, weight);
+  const added = store.cats.noteSentTo([address]);
+  if (added.length > 0) store.cats.promoteCorrespondents(added);
+}

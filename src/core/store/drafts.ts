@@ -1,0 +1,49 @@
+import type { Draft } from "../../common/records/drafts";
+import { json, parse, type Row } from "./rows";
+import type { Store } from "./store";
+
+const rowToDraft = (row: Row): Draft | null => parse<Draft | null>(row.data_json, null);
+
+const readable = (rows: Row[]): Draft[] => rows.map(rowToDraft).filter((draft) => draft !== null);
+
+export function saveDraft(store: Store, draft: Draft): void {
+  store
+    .stmt(
+      `INSERT INTO drafts (id, account_id, data_json, send_at, remote_draft_id, updated_at)
+       VALUES (?, ?, ?, ?, ?, ?)
+       ON CONFLICT (id) DO UPDATE SET
+         account_id = excluded.account_id, data_json = excluded.data_json, send_at = excluded.send_at,
+         remote_draft_id = excluded.remote_draft_id, updated_at = excluded.updated_at`,
+    )
+    .run(
+      draft.id,
+      draft.accountId,
+      json(draft),
+      draft.sendAt ?? null,
+      draft.remoteDraftId ?? null,
+      draft.updatedAt,
+    );
+}
+
+export function getDraft(store: Store, id: string): Draft | null {
+  const row = store.stmt("SELECT data_json FROM drafts WHERE id = ?").get(id);
+  return row ? rowToDraft(row) : null;
+}
+
+export function listDrafts(store: Store, accountId?: string): Draft[] {
+  return readable(
+    accountId === undefined
+      ? store.stmt("SELECT data_json FROM drafts ORDER BY updated_at DESC").all()
+      : store
+          .stmt("SELECT data_json FROM drafts WHERE account_id = ? ORDER BY updated_at DESC")
+          .all(accountId),
+  );
+}
+
+export function deleteDraft(store: Store, id: string): void {
+  store.stmt("DELETE FROM drafts WHERE id = ?").run(id);
+}
+
+export function dueScheduledDrafts(store: Store, now: string): Draft[] {
+  return readable(store.stmt("SELECT data_json FROM drafts WHERE send_at <= ?").all(now));
+}

@@ -1,0 +1,192 @@
+import type {
+  MessageQuery,
+  MessageRef,
+  MessageSummary,
+  RemoteIdEntry,
+  ThreadInfo,
+} from "../../common/records/messages";
+import { LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
+import { bool, json, num, type Row, str } from "./rows";
+import type { Store } from "./store";
+
+const PAGE = 100;
+const LARGEST_PAGE = 500;
+
+/** SQL conditions on the message row `m`, with their values. */
+interface Filter {
+  where: string[];
+  values: unknown[];
+}
+
+const ASLEEP = "IN (SELECT message_id FROM snoozes WHERE woke_at IS NULL)";
+
+/** Some servers file every submission in Sent: the copy stored first stands for all of them. */
+const FIRST_SENT_COPY = `(m.message_id IS NULL
+  OR m.folder_id NOT IN (SELECT id FROM folders WHERE role = 'sent')
+  OR NOT EXISTS (SELECT 1 FROM messages e WHERE e.message_id = m.message_id
+    AND e.folder_id = m.folder_id AND e.deleted = 0 AND e.rowid < m.rowid))`;
+
+const NEWEST_FIRST = { key: "m.sort_date", direction: "DESC" } as const;
+const SOONEST_FIRST = {
+  key: "(SELECT until FROM snoozes WHERE message_id = m.id)",
+  direction: "ASC",
+} as const;
+
+/**
+ * One page of a view. Sorting a whole inbox takes SQLite half a second, so each folder (or tab of a
+ * folder) hands out its first rows from its index, and only those are merged.
+ */
+export function listMessages(store: Store, query: MessageQuery = {}): MessageSummary[] {
+  const limit = Math.min(LARGEST_PAGE, Math.max(1, query.limit ?? PAGE));
+  const filter = filterOf(query);
+  filter.where.push(FIRST_SENT_COPY);
+  const after = pageStart(store, query);
+  if (after) {
+    filter.where.push("m.sort_date <= ?", "(m.sort_date < ? OR m.rowid > ?)");
+    filter.values.push(after.sortDate, after.sortDate, after.rowid);
+  }
+  const rows = merged(store, query, filter, limit).slice(0, limit);
+  return messagesAt(
+    store,
+    rows.map((row) => num(row.rowid)),
+  );
+}
+
+/** Every match, for actions on a whole view: neither paged nor without the further copies in Sent. */
+export function listMessageIds(store: Store, query: MessageQuery): MessageRef[] {
+  return merged(store, query, filterOf(query), -1).map((row) => ({
+    id: str(row.id),
+    accountId: str(row.account_id),
+    folderId: str(row.folder_id),
+  }));
+}
+
+export function listRemoteIds(store: Store, folderId: string): Map<string, RemoteIdEntry> {
+  const rows = store
+    .stmt("SELECT remote_id, id, seen, flagged FROM messages WHERE folder_id = ?")
+    .all(folderId);
+  return new Map(
+    rows.map((row) => [
+      str(row.remote_id),
+      { id: str(row.id), seen: bool(row.seen), flagged: bool(row.flagged) },
+    ]),
+  );
+}
+
+/** A conversation over all folders and accounts; a mail counts once in each folder. */
+export function getThread(store: Store, threadId: string): ThreadInfo | null {
+  const copies = new Set<string>();
+  const messages = store
+    .stmt("SELECT * FROM messages WHERE thread_id = ? AND deleted = 0 ORDER BY date, rowid")
+    .all(threadId)
+    .map(rowToMessage)
+    .filter(({ folderId, messageId }) => {
+      if (messageId === null) return true;
+      const copy = `${folderId}\n${messageId}`;
+      if (copies.has(copy)) return false;
+      copies.add(copy);
+      return true;
+    });
+  const first = messages[0];
+  const last = messages.at(-1);
+  if (!first || !last) return null;
+  const people = messages.flatMap(({ from, to }) => (from ? [from, ...to] : to));
+  return {
+    id: threadId,
+    accountId: first.accountId,
+    subject: first.subject,
+    messageIds: messages.map((message) => message.id),
+    lastDate: last.date,
+    unread: messages.some((message) => !message.flags.seen),
+    flagged: messages.some((message) => message.flags.flagged),
+    participants: [...new Map(people.map((person) => [person.email.toLowerCase(), person])).values()],
+  };
+}
+
+function filterOf(query: MessageQuery): Filter {
+  const where = ["m.deleted = 0", `m.id ${query.snoozedOnly ? "" : "NOT "}${ASLEEP}`];
+  const values: unknown[] = [];
+  if (query.unreadOnly) where.push("m.seen = 0");
+  if (query.flaggedOnly) where.push("m.flagged = 1");
+  if (query.label) {
+    where.push("m.id IN (SELECT message_id FROM ai_labels WHERE label = ?)");
+    values.push(query.label);
+  }
+  if (query.labelId) {
+    where.push("m.id IN (SELECT message_id FROM message_labels WHERE label_id = ?)");
+    values.push(query.labelId);
+  }
+  return { where, values };
+}
+
+/** A page goes on behind the last row shown, which keeps its place among rows of the same time. */
+function pageStart(store: Store, query: MessageQuery): { sortDate: string; rowid: number } | null {
+  const last =
+    query.beforeId === undefined
+      ? undefined
+      : store.stmt("SELECT sort_date, rowid FROM messages WHERE id = ?").get(query.beforeId);
+  if (last) return { sortDate: str(last.sort_date), rowid: num(last.rowid) };
+  return query.before === undefined ? null : { sortDate: query.before, rowid: Number.MAX_SAFE_INTEGER };
+}
+
+/** The matches of every part of the view in list order, at most `limit` from each part. */
+function merged(store: Store, query: MessageQuery, filter: Filter, limit: number): Row[] {
+  const { key, direction } = query.snoozedOnly ? SOONEST_FIRST : NEWEST_FIRST;
+  const sign = direction === "ASC" ? 1 : -1;
+  const rows = partsOf(store, query).flatMap((part) =>
+    store
+      .stmt(
+        `SELECT m.rowid, m.id, m.account_id, m.folder_id, ${key} AS place FROM messages m
+         WHERE ${[...part.where, ...filter.where].join(" AND ")}
+         ORDER BY place ${direction}, m.rowid LIMIT ?`,
+      )
+      .all(...part.values, ...filter.values, limit),
+  );
+  return rows.sort((a, b) => {
+    if (a.place === b.place) return num(a.rowid) - num(b.rowid);
+    return str(a.place) < str(b.place) ? -sign : sign;
+  });
+}
+
+/** Splits a view into parts that an index holds in list order. */
+function partsOf(store: Store, query: MessageQuery): Filter[] {
+  const scopes = scopesOf(store, query);
+  if (!query.categories?.length) return scopes;
+  const tabs = storedCategories(query.categories);
+  return scopes.flatMap((scope) =>
+    tabs.map((tab) => ({ where: [...scope.where, "m.category = ?"], values: [...scope.values, tab] })),
+  );
+}
+
+function scopesOf(store: Store, { accountId, folderId, role }: MessageQuery): Filter[] {
+  if (folderId !== undefined) {
+    return accountId === undefined
+      ? [{ where: ["m.folder_id = ?"], values: [folderId] }]
+      : [{ where: ["m.folder_id = ?", "+m.account_id = ?"], values: [folderId, accountId] }];
+  }
+  if (role !== undefined) {
+    return store
+      .stmt("SELECT id, account_id FROM folders WHERE role = ?")
+      .all(role)
+      .filter((folder) => accountId === undefined || folder.account_id === accountId)
+      .map((folder) => ({ where: ["m.folder_id = ?"], values: [folder.id] }));
+  }
+  const accounts =
+    accountId === undefined ? store.stmt("SELECT id FROM accounts").all() : [{ id: accountId }];
+  return accounts.map((account) => ({ where: ["m.account_id = ?"], values: [account.id] }));
+}
+
+function messagesAt(store: Store, rowids: number[]): MessageSummary[] {
+  return store
+    .stmt(
+      `SELECT m.*, ${LABEL_IDS}, l.label AS ai_label,
+         CASE WHEN s.woke_at IS NULL THEN s.until END AS snoozed_until
+       FROM json_each(?) k
+         CROSS JOIN messages m ON m.rowid = k.value
+         LEFT JOIN snoozes s ON s.message_id = m.id
+         LEFT JOIN ai_labels l ON l.message_id = m.id
+       ORDER BY k.key`,
+    )
+    .all(json(rowids))
+    .map(rowToMessage);
+}

@@ -1,0 +1,214 @@
+import type {
+  EmailAddress,
+  MessageEnvelope,
+  MessageFlags,
+  MessageSummary,
+} from "../../common/records/messages";
+import { LABEL_IDS, rowToMessage } from "./messageRow";
+import { flag, json, nullableStr, str } from "./rows";
+import type { Store } from "./store";
+
+const FLAGS = ["seen", "flagged", "answered", "forwarded", "draft", "deleted"] as const;
+
+/** Tabs that the program chose, not the user or a rule. */
+const SORTED_BY_PROGRAM = `category_src IN ('auto', 'guess', 'gmail')`;
+
+/** Ids travel as one JSON parameter, so a batch of any size runs the same prepared statement. */
+const IDS = "(SELECT value FROM json_each(?))";
+
+const UPSERT = `
+  INSERT INTO messages (id, account_id, folder_id, remote_id, message_id, thread_id, subject,
+    from_json, to_json, cc_json, bcc_json, reply_to_json, date, sort_date, snippet,
+    seen, flagged, answered, forwarded, draft, deleted, has_attachments, size, body_cached,
+    tracking_id, category, category_src, risk_level, risk_json)
+  VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+  ON CONFLICT (folder_id, remote_id) DO UPDATE SET
+    category = CASE WHEN ${SORTED_BY_PROGRAM} AND (excluded.flagged = 1 OR excluded.answered = 1)
+      THEN 'primary' ELSE category END,
+    message_id = excluded.message_id, thread_id = excluded.thread_id, subject = excluded.subject,
+    from_json = excluded.from_json, to_json = excluded.to_json, cc_json = excluded.cc_json,
+    bcc_json = excluded.bcc_json, reply_to_json = excluded.reply_to_json, date = excluded.date,
+    sort_date = COALESCE(
+      (SELECT s.woke_at FROM snoozes s WHERE s.message_id = messages.id), excluded.date),
+    snippet = CASE excluded.snippet WHEN '' THEN snippet ELSE excluded.snippet END,
+    seen = excluded.seen, flagged = excluded.flagged, answered = excluded.answered,
+    forwarded = excluded.forwarded, draft = excluded.draft, deleted = excluded.deleted,
+    has_attachments = excluded.has_attachments, size = excluded.size,
+    tracking_id = COALESCE(excluded.tracking_id, tracking_id)`;
+
+/** Stores envelopes from the server. A new message gets its tab and first risk verdict with its row. */
+export function upsertMessages(store: Store, envelopes: MessageEnvelope[]): void {
+  if (envelopes.length === 0) return;
+  const context = store.cats.batchContext();
+  const held = store.stmt("SELECT id FROM messages WHERE folder_id = ? AND remote_id = ?");
+  store.transaction(() => {
+    const newCorrespondents: string[] = [];
+    for (const envelope of envelopes) {
+      const row = held.get(envelope.folderId, envelope.remoteId);
+      const message = row ? { ...envelope, id: str(row.id) } : envelope;
+      if (row) {
+        writeRow(store, message, UNDECIDED);
+        indexMessage(store, message, null);
+        continue;
+      }
+      const { headers = null, gmailCategory = null } = envelope.categoryHints ?? {};
+      const role = context.roles.get(message.folderId) ?? "custom";
+      const tab = store.cats.decide(message, headers, gmailCategory, context);
+      const risk = store.risk.assessEnvelope(message, role);
+      if (role === "sent") {
+        newCorrespondents.push(...store.cats.noteSentTo([...message.to, ...message.cc]));
+      }
+      const rowid = writeRow(store, message, [tab.category, tab.source, risk.level, json(risk.reasons)]);
+      insertFtsRow(store, rowid, message, message.snippet);
+    }
+    store.cats.promoteCorrespondents(newCorrespondents);
+  });
+}
+
+type Decisions = [category: string, source: string, riskLevel: string, riskJson: string];
+const UNDECIDED: Decisions = ["", "", "", "[]"];
+
+function writeRow(store: Store, message: MessageSummary, decisions: Decisions): number | bigint {
+  return store
+    .stmt(UPSERT)
+    .run(
+      message.id,
+      message.accountId,
+      message.folderId,
+      message.remoteId,
+      message.messageId,
+      message.threadId,
+      message.subject,
+      message.from ? json(message.from) : null,
+      json(message.to),
+      json(message.cc),
+      json(message.bcc),
+      json(message.replyTo),
+      message.date,
+      message.date,
+      message.snippet,
+      ...FLAGS.map((name) => flag(message.flags[name])),
+      flag(message.hasAttachments),
+      message.size,
+      flag(message.bodyCached),
+      message.trackingId,
+      ...decisions,
+    ).lastInsertRowid;
+}
+
+export function setFlags(store: Store, ids: string[], patch: Partial<MessageFlags>): void {
+  const given = FLAGS.filter((name) => patch[name] !== undefined);
+  if (ids.length === 0 || given.length === 0) return;
+  const assignments = given.map((name) => `${name} = ?`).join(", ");
+  const idsJson = json(ids);
+  store.transaction(() => {
+    store
+      .stmt(`UPDATE messages SET ${assignments} WHERE id IN ${IDS}`)
+      .run(...given.map((name) => flag(patch[name])), idsJson);
+    if (patch.flagged || patch.answered) {
+      store
+        .stmt(
+          `UPDATE messages SET category = 'primary'
+           WHERE id IN ${IDS} AND ${SORTED_BY_PROGRAM} AND category <> 'primary'`,
+        )
+        .run(idsJson);
+    }
+  });
+}
+
+/**
+ * Moves mail here before the server has moved it. The UID in the new folder is not known yet, so
+ * the row gets a placeholder that no server operation takes for a UID.
+ */
+export function moveMessages(store: Store, ids: string[], folderId: string): void {
+  if (ids.length === 0) return;
+  const move = store.stmt(
+    `UPDATE messages SET folder_id = ?, remote_id = remote_id || ':moved:' || SUBSTR(id, 1, 8)
+     WHERE id = ?`,
+  );
+  store.transaction(() => {
+    for (const id of ids) move.run(folderId, id);
+  });
+}
+
+export function getMessage(store: Store, id: string): MessageSummary | null {
+  const row = store.stmt(`SELECT m.*, ${LABEL_IDS} FROM messages m WHERE m.id = ?`).get(id);
+  return row ? rowToMessage(row) : null;
+}
+
+/** The newest copy in any account and folder. */
+export function findByMessageId(store: Store, messageId: string): MessageSummary | null {
+  const row = store
+    .stmt("SELECT * FROM messages WHERE message_id = ? ORDER BY date DESC LIMIT 1")
+    .get(messageId);
+  return row ? rowToMessage(row) : null;
+}
+
+export function listByMessageId(store: Store, accountId: string, messageId: string): MessageSummary[] {
+  return store
+    .stmt("SELECT * FROM messages WHERE message_id = ? AND +account_id = ?")
+    .all(messageId, accountId)
+    .map(rowToMessage);
+}
+
+export function oldestMessageDate(store: Store, folderId: string): string | null {
+  const row = store.stmt("SELECT MIN(date) AS oldest FROM messages WHERE folder_id = ?").get(folderId);
+  return nullableStr(row?.oldest);
+}
+
+export function setRemoteId(store: Store, id: string, remoteId: string): void {
+  store.stmt("UPDATE messages SET remote_id = ? WHERE id = ?").run(remoteId, id);
+}
+
+export function setSnippet(store: Store, id: string, snippet: string): void {
+  store.stmt("UPDATE messages SET snippet = ? WHERE id = ?").run(snippet, id);
+}
+
+export function setThreadId(store: Store, id: string, threadId: string): void {
+  store.stmt("UPDATE messages SET thread_id = ? WHERE id = ?").run(threadId, id);
+}
+
+export function deleteMessages(store: Store, ids: string[]): void {
+  if (ids.length === 0) return;
+  store.transaction(() => {
+    deleteFromFts(store, ids);
+    store.stmt(`DELETE FROM messages WHERE id IN ${IDS}`).run(json(ids));
+  });
+}
+
+/** Full-text rows are found through their messages, so this comes before those are deleted. */
+export function deleteFromFts(store: Store, ids: string[]): void {
+  if (ids.length === 0) return;
+  store
+    .stmt(`DELETE FROM messages_fts WHERE rowid IN (SELECT rowid FROM messages WHERE id IN ${IDS})`)
+    .run(json(ids));
+}
+
+/** Without a body text the one already indexed stays. */
+export function indexMessage(store: Store, message: MessageSummary, bodyText: string | null): void {
+  const rowid = store.stmt("SELECT rowid FROM messages WHERE id = ?").get(message.id)?.rowid;
+  if (rowid === undefined) return;
+  const indexed = store.stmt("SELECT body FROM messages_fts WHERE rowid = ?").get(rowid);
+  if (!indexed) {
+    insertFtsRow(store, Number(rowid), message, bodyText ?? message.snippet);
+    return;
+  }
+  store
+    .stmt("UPDATE messages_fts SET subject = ?, sender = ?, recipients = ?, body = ? WHERE rowid = ?")
+    .run(...ftsHeaders(message), bodyText ?? str(indexed.body), rowid);
+}
+
+function insertFtsRow(store: Store, rowid: number | bigint, message: MessageSummary, body: string): void {
+  store
+    .stmt("INSERT INTO messages_fts (rowid, subject, sender, recipients, body) VALUES (?, ?, ?, ?, ?)")
+    .run(rowid, ...ftsHeaders(message), body);
+}
+
+function ftsHeaders(message: MessageSummary): [subject: string, sender: string, recipients: string] {
+  const spelled = ({ name, email }: EmailAddress) => `${name} ${email}`;
+  return [
+    message.subject,
+    message.from ? spelled(message.from) : "",
+    [...message.to, ...message.cc].map(spelled).join(" "),
+  ];
+}

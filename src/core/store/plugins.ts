@@ -1,0 +1,109 @@
+import type { PluginRecord } from "../../common/records/installedPlugins";
+import { nowIso } from "../ids";
+import { bool, flag, json, nullableStr, num, parse, type Row, str } from "./rows";
+import type { Store } from "./store";
+
+function rowToPlugin(row: Row): PluginRecord {
+  return {
+    id: str(row.id),
+    version: str(row.version),
+    manifest: parse<Record<string, unknown>>(row.manifest_json, {}),
+    granted: parse<string[]>(row.granted_json, []),
+    enabled: bool(row.enabled),
+    source: str(row.source),
+    path: str(row.path),
+    signedBy: nullableStr(row.signed_by),
+    installedAt: str(row.installed_at),
+    updatedAt: str(row.updated_at),
+    killedReason: nullableStr(row.killed_reason),
+    lastError: nullableStr(row.last_error),
+  };
+}
+
+export function listPlugins(store: Store): PluginRecord[] {
+  return store.stmt("SELECT * FROM plugins ORDER BY installed_at").all().map(rowToPlugin);
+}
+
+export function getPlugin(store: Store, id: string): PluginRecord | null {
+  const row = store.stmt("SELECT * FROM plugins WHERE id = ?").get(id);
+  return row ? rowToPlugin(row) : null;
+}
+
+export function upsertPlugin(store: Store, plugin: PluginRecord): void {
+  store
+    .stmt(
+      `INSERT INTO plugins (id, version, manifest_json, granted_json, enabled, source, path, signed_by,
+         installed_at, updated_at, killed_reason, last_error)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+       ON CONFLICT (id) DO UPDATE SET
+         version = excluded.version, manifest_json = excluded.manifest_json,
+         granted_json = excluded.granted_json, enabled = excluded.enabled, source = excluded.source,
+         path = excluded.path, signed_by = excluded.signed_by, updated_at = excluded.updated_at,
+         killed_reason = excluded.killed_reason, last_error = excluded.last_error`,
+    )
+    .run(
+      plugin.id,
+      plugin.version,
+      json(plugin.manifest),
+      json(plugin.granted),
+      flag(plugin.enabled),
+      plugin.source,
+      plugin.path,
+      plugin.signedBy,
+      plugin.installedAt,
+      plugin.updatedAt,
+      plugin.killedReason,
+      plugin.lastError,
+    );
+}
+
+export function patchPlugin(store: Store, id: string, patch: Partial<PluginRecord>): PluginRecord | null {
+  const plugin = getPlugin(store, id);
+  if (!plugin) return null;
+  const patched = { ...plugin, ...patch, id, updatedAt: nowIso() };
+  upsertPlugin(store, patched);
+  return patched;
+}
+
+export function deletePlugin(store: Store, id: string): void {
+  store.stmt("DELETE FROM plugins WHERE id = ?").run(id);
+}
+
+export function pluginStorageGet(store: Store, pluginId: string, key: string): unknown {
+  const row = store
+    .stmt("SELECT value_json FROM plugin_storage WHERE plugin_id = ? AND key = ?")
+    .get(pluginId, key);
+  return parse<unknown>(row?.value_json, null);
+}
+
+export function pluginStorageSet(store: Store, pluginId: string, key: string, value: unknown): void {
+  store
+    .stmt(
+      `INSERT INTO plugin_storage (plugin_id, key, value_json, updated_at) VALUES (?, ?, ?, ?)
+       ON CONFLICT (plugin_id, key) DO UPDATE SET value_json = excluded.value_json,
+         updated_at = excluded.updated_at`,
+    )
+    .run(pluginId, key, json(value), nowIso());
+}
+
+export function pluginStorageDelete(store: Store, pluginId: string, key: string): void {
+  store.stmt("DELETE FROM plugin_storage WHERE plugin_id = ? AND key = ?").run(pluginId, key);
+}
+
+export function pluginStorageKeys(store: Store, pluginId: string): string[] {
+  return store
+    .stmt("SELECT key FROM plugin_storage WHERE plugin_id = ? ORDER BY key")
+    .all(pluginId)
+    .map((row) => str(row.key));
+}
+
+/** What counts against a plug-in's quota: keys and values in UTF-8. */
+export function pluginStorageBytes(store: Store, pluginId: string): number {
+  const row = store
+    .stmt(
+      `SELECT SUM(LENGTH(CAST(key AS BLOB)) + LENGTH(CAST(value_json AS BLOB))) AS bytes
+       FROM plugin_storage WHERE plugin_id = ?`,
+    )
+    .get(pluginId);
+  return num(row?.bytes);
+}

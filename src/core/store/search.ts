@@ -1,0 +1,156 @@
+import type { ContactSuggestion } from "../../common/records/contacts";
+import type { MessageSummary, SearchOptions, StructuredQuery } from "../../common/records/messages";
+import { parseSearchQuery } from "../../common/searchQuery";
+import { htmlToText } from "../mime/htmlToText";
+import { listAccounts } from "./accounts";
+import { LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
+import { json, str } from "./rows";
+import type { Store } from "./store";
+
+const EVERYTHING = 1_000_000;
+/** Sent texts shorter than this say nothing about how somebody writes. */
+const TELLING_LENGTH = 40;
+
+/** The search field: words, `label:` and `category:`; newest first. */
+export function search(store: Store, query: string, options: SearchOptions = {}): MessageSummary[] {
+  const { text, labels, categories } = parseSearchQuery(query);
+  const terms = prefixTerms(text.split(/\s+/));
+  if (terms.length === 0 && labels.length === 0 && categories.length === 0) return [];
+
+  const where = ["m.deleted = 0"];
+  const values: unknown[] = [];
+  if (terms.length > 0) {
+    where.push("messages_fts MATCH ?");
+    values.push(terms.join(" AND "));
+  }
+  for (const name of labels) {
+    const label = store.labels.findByName(name);
+    if (!label) return [];
+    where.push("m.id IN (SELECT message_id FROM message_labels WHERE label_id = ?)");
+    values.push(label.id);
+  }
+  if (categories.length > 0) {
+    where.push("m.category IN (SELECT value FROM json_each(?))");
+    values.push(json(storedCategories(categories)));
+  }
+  if (options.accountId !== undefined) {
+    where.push("m.account_id = ?");
+    values.push(options.accountId);
+  }
+  const limit = options.all ? EVERYTHING : Math.min(options.limit ?? 100, 500);
+  const from =
+    terms.length > 0 ? "messages_fts JOIN messages m ON m.rowid = messages_fts.rowid" : "messages m";
+  return store
+    .stmt(`SELECT m.*, ${LABEL_IDS} FROM ${from} WHERE ${where.join(" AND ")} ORDER BY m.date DESC LIMIT ?`)
+    .all(...values, limit)
+    .map(rowToMessage);
+}
+
+/** Any of the keywords, best match first. */
+export function searchAny(
+  store: Store,
+  keywords: string[],
+  options: { accountId?: string; limit?: number } = {},
+): MessageSummary[] {
+  const terms = prefixTerms(keywords);
+  if (terms.length === 0) return [];
+  const inAccount = options.accountId === undefined ? "" : "AND m.account_id = ?";
+  return store
+    .stmt(
+      `SELECT m.* FROM messages_fts JOIN messages m ON m.rowid = messages_fts.rowid
+       WHERE messages_fts MATCH ? AND m.deleted = 0 ${inAccount}
+       ORDER BY messages_fts.rank LIMIT ?`,
+    )
+    .all(
+      terms.join(" OR "),
+      ...(options.accountId === undefined ? [] : [options.accountId]),
+      Math.min(options.limit ?? 30, 200),
+    )
+    .map(rowToMessage);
+}
+
+/** A search in fields, as a question in plain words is turned into; newest first. */
+export function searchStructured(store: Store, query: StructuredQuery): MessageSummary[] {
+  const where = ["m.deleted = 0"];
+  const values: unknown[] = [];
+  const add = (condition: string, ...bound: unknown[]) => {
+    where.push(condition);
+    values.push(...bound);
+  };
+  const containing = (text: string) => `%${text}%`;
+
+  const terms = prefixTerms((query.terms ?? "").split(/\s+/));
+  if (terms.length > 0) add("messages_fts MATCH ?", terms.join(" AND "));
+  if (query.accountId) add("m.account_id = ?", query.accountId);
+  if (query.from) add("m.from_json LIKE ?", containing(query.from));
+  if (query.to) add("m.to_json || ' ' || m.cc_json LIKE ?", containing(query.to));
+  for (const word of (query.subject ?? "").split(/\s+/).filter(Boolean)) {
+    add("m.subject LIKE ?", containing(word));
+  }
+  if (query.after) add("m.date >= ?", query.after);
+  if (query.before) add("m.date < ?", throughDay(query.before));
+  if (query.hasAttachment) add("m.has_attachments = 1");
+  if (query.attachmentPatterns?.length) {
+    add(
+      `EXISTS (SELECT 1 FROM attachments a, json_each(?) p WHERE a.message_id = m.id AND a.is_inline = 0
+         AND (a.filename LIKE p.value OR a.mime_type LIKE p.value))`,
+      json(query.attachmentPatterns),
+    );
+  }
+  if (query.unread) add("m.seen = 0");
+  if (query.starred) add("m.flagged = 1");
+  if (query.folderRole) add("f.role = ?", query.folderRole);
+  else add("f.role NOT IN ('spam', 'trash')");
+
+  const matching =
+    terms.length > 0 ? "messages_fts JOIN messages m ON m.rowid = messages_fts.rowid" : "messages m";
+  return store
+    .stmt(
+      `SELECT m.*, l.label AS ai_label FROM ${matching}
+         JOIN folders f ON f.id = m.folder_id
+         LEFT JOIN ai_labels l ON l.message_id = m.id
+       WHERE ${where.join(" AND ")} ORDER BY m.date DESC LIMIT ?`,
+    )
+    .all(...values, Math.min(query.limit ?? 100, 500))
+    .map(rowToMessage);
+}
+
+/** What the user wrote lately, to learn their style from. */
+export function sentBodies(store: Store, accountId: string, limit = 40): string[] {
+  return store
+    .stmt(
+      `SELECT b.text, b.html FROM messages m
+         JOIN folders f ON f.id = m.folder_id
+         JOIN message_bodies b ON b.message_id = m.id
+       WHERE m.account_id = ? AND f.role = 'sent' AND m.deleted = 0
+       ORDER BY m.date DESC LIMIT ?`,
+    )
+    .all(accountId, limit)
+    .map((row) => str(row.text) || htmlToText(str(row.html)))
+    .filter((text) => text.trim().length > TELLING_LENGTH);
+}
+
+/** Addresses for the composer: neither the user's own nor blocked ones. */
+export function suggestContacts(store: Store, prefix: string, limit = 8): ContactSuggestion[] {
+  const exclude = listAccounts(store).map((account) => account.email.toLowerCase());
+  const blocked = store.blocks.matcher();
+  if (blocked.size === 0) return store.book.suggest(prefix, { limit, exclude });
+  return store.book
+    .suggest(prefix, { limit: limit + 8, exclude })
+    .filter((person) => !blocked.matchEmail(person.email))
+    .slice(0, limit);
+}
+
+/**
+ * Full-text terms that match the words as beginnings. A word without any letter or digit matches
+ * nothing in the index, so it would empty a search for all words.
+ */
+function prefixTerms(words: string[]): string[] {
+  return words
+    .map((word) => word.replace(/["*()]/g, "").trim())
+    .filter((word) => /[\p{L}\p{N}]/u.test(word))
+    .map((word) => `"${word}"*`);
+}
+
+/** A bare date as an upper bound includes that whole day. */
+const throughDay = (date: string) => (date.length === 10 ? `${date}T23:59:59.999Z` : date);

@@ -1,0 +1,100 @@
+import { HOSTS, isFormerHost } from "../../common/hosts";
+import { type AppSettings, DEFAULT_SETTINGS } from "../../common/records/settings";
+import { clampTransparency, THEME_MODES } from "../../common/theme";
+import { json, parse } from "./rows";
+import type { Store } from "./store";
+
+const SETTINGS_KEY = "app";
+
+type Loose = Record<string, unknown>;
+
+const isRecord = (value: unknown): value is Loose =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+const overlay = <T extends object>(defaults: T, stored: unknown): T => ({
+  ...structuredClone(defaults),
+  ...(isRecord(stored) ? stored : {}),
+});
+
+export function getSettings(store: Store): AppSettings {
+  const value = getKv<unknown>(store, SETTINGS_KEY, {});
+  const stored = migrateHostSettings(migrateThemeSettings(isRecord(value) ? value : {}));
+  const defaults = DEFAULT_SETTINGS;
+  return {
+    ...overlay(defaults, stored),
+    notifications: overlay(defaults.notifications, stored.notifications),
+    appLock: overlay(defaults.appLock, stored.appLock),
+    telemetry: overlay(defaults.telemetry, stored.telemetry),
+    updates: overlay(defaults.updates, stored.updates),
+    plugins: overlay(defaults.plugins, stored.plugins),
+    inbox: overlay(defaults.inbox, stored.inbox),
+    compose: overlay(defaults.compose, stored.compose),
+    ai: aiPreferences(stored.ai),
+  };
+}
+
+/** A sub-record in the patch replaces the whole sub-record. */
+export function setSettings(store: Store, patch: Partial<AppSettings>): AppSettings {
+  const merged = migrateThemeSettings({ ...getSettings(store), ...patch } as unknown as Loose);
+  merged.glassTransparency = clampTransparency(merged.glassTransparency);
+  setKv(store, SETTINGS_KEY, merged);
+  return merged as unknown as AppSettings;
+}
+
+/** One small value of some service; the fallback stands in for a missing or unreadable one. */
+export function getKv<T>(store: Store, key: string, fallback: T): T {
+  const row = store.stmt("SELECT value_json FROM settings WHERE key = ?").get(key);
+  return parse(row?.value_json, fallback);
+}
+
+export function setKv(store: Store, key: string, value: unknown): void {
+  store
+    .stmt(
+      `INSERT INTO settings (key, value_json) VALUES (?, ?)
+       ON CONFLICT (key) DO UPDATE SET value_json = excluded.value_json`,
+    )
+    .run(key, json(value));
+}
+
+function aiPreferences(stored: unknown): AppSettings["ai"] {
+  const defaults = DEFAULT_SETTINGS.ai;
+  const ai = overlay(defaults, stored);
+  // The gateway mode's former name.
+  if ((ai.mode as string) === "zm47") ai.mode = "nuvelo";
+  return {
+    ...ai,
+    byok: keySettings(isRecord(stored) ? stored.byok : undefined),
+    local: overlay(defaults.local, ai.local),
+    index: overlay(defaults.index, ai.index),
+    features: overlay(defaults.features, ai.features),
+  };
+}
+
+function keySettings(stored: unknown): AppSettings["ai"]["byok"] {
+  const merged = overlay(DEFAULT_SETTINGS.ai.byok, stored);
+  if (!isRecord(stored) || "fallbackToNuvelo" in stored) return merged;
+  const { fallbackToZm47, ...rest } = merged as typeof merged & { fallbackToZm47?: unknown };
+  return typeof fallbackToZm47 === "boolean" ? { ...rest, fallbackToNuvelo: fallbackToZm47 } : merged;
+}
+
+/** Glass was once a theme of its own. */
+function migrateThemeSettings(settings: Loose): Loose {
+  const glassy = { "glassy-white": "light", "glassy-ash": "dark" }[String(settings.theme)];
+  if (glassy) {
+    const glassTransparency = clampTransparency(settings.glassTransparency);
+    return { ...settings, theme: glassy, glass: true, glassTransparency };
+  }
+  const known = settings.theme === undefined || THEME_MODES.some((mode) => mode === settings.theme);
+  return known ? settings : { ...settings, theme: "system" };
+}
+
+function migrateHostSettings(settings: Loose): Loose {
+  const migrated = { ...settings };
+  if (isFormerHost("tracking", String(settings.trackingServiceUrl ?? ""))) {
+    migrated.trackingServiceUrl = HOSTS.tracking;
+  }
+  if (isRecord(settings.ai) && isFormerHost("ai", String(settings.ai.gatewayUrl ?? ""))) {
+    migrated.ai = { ...settings.ai, gatewayUrl: HOSTS.ai };
+  }
+  return migrated;
+}

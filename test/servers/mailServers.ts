@@ -4,7 +4,7 @@ import { type AddressInfo, connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import SMTPConnection from "nodemailer/lib/smtp-connection/index.js";
+import SMTPConnection from "nodemailer/lib/smtp-connection";
 import { makeCertificate } from "./authority";
 import { type DovecotOptions, type DovecotPorts, passwordFile, startDovecot } from "./dovecot";
 import { type PostfixPorts, startPostfix } from "./postfix";
@@ -105,12 +105,19 @@ export async function startMailServers(options: DovecotOptions = {}): Promise<Ma
   chmodSync(join(folder, "mail"), 0o777);
   writeFileSync(passwordFile(folder), "");
   const tls = makeCertificate(folder);
-  const [imap, imaps, lmtp, sieve, submission, submissions, smallSubmission] = await freePorts(7);
-  const ports = { imap, imaps, lmtp, sieve, submission, submissions, smallSubmission };
+  const ports = await freePorts([
+    "imap",
+    "imaps",
+    "lmtp",
+    "sieve",
+    "submission",
+    "submissions",
+    "smallSubmission",
+  ]);
   const domain = "example.test";
 
   const dovecot = startDovecot(folder, ports, tls, options);
-  const postfix = startPostfix(folder, ports, lmtp, domain, tls);
+  const postfix = startPostfix(folder, ports, ports.lmtp, domain, tls);
   const processes = [dovecot, postfix];
   const info: MailServersInfo = {
     host: "127.0.0.1",
@@ -144,18 +151,16 @@ export function mailServers(): MailServers {
   return new MailServers(JSON.parse(info) as MailServersInfo);
 }
 
-async function freePorts(count: number): Promise<number[]> {
-  const servers = Array.from({ length: count }, () => createServer());
-  const ports = await Promise.all(
-    servers.map(
-      (server) =>
-        new Promise<number>((resolve) => {
-          server.listen(0, "127.0.0.1", () => resolve((server.address() as AddressInfo).port));
-        }),
-    ),
+async function freePorts<Name extends string>(names: Name[]): Promise<Record<Name, number>> {
+  const servers = await Promise.all(
+    names.map(async (name) => {
+      const server = createServer();
+      await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+      return { name, server, port: (server.address() as AddressInfo).port };
+    }),
   );
-  await Promise.all(servers.map((server) => new Promise((done) => server.close(done))));
-  return ports;
+  await Promise.all(servers.map(({ server }) => new Promise((done) => server.close(done))));
+  return Object.fromEntries(servers.map(({ name, port }) => [name, port])) as Record<Name, number>;
 }
 
 async function answers(port: number, folder: string): Promise<void> {

@@ -1,5 +1,5 @@
-import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto';
-import { promisify } from 'node:util';
+import { randomBytes, scrypt, timingSafeEqual } from "node:crypto";
+import { promisify } from "node:util";
 
 export interface PinRecord {
   v: number;
@@ -11,7 +11,7 @@ export interface PinRecord {
   createdAt: string;
 }
 
-type ScryptCost = Pick<PinRecord, 'N' | 'r' | 'p'>;
+type ScryptCost = Pick<PinRecord, "N" | "r" | "p">;
 
 const KEY_LEN = 32;
 const MAX_MEMORY = 128 * 1024 * 1024;
@@ -21,10 +21,10 @@ const scryptAsync = promisify<string, Buffer, number, ScryptCost & { maxmem: num
 
 /** Null for an acceptable PIN, else the code of what is wrong with it. */
 export function validatePin(pin: unknown): string | null {
-  if (typeof pin !== 'string') return 'pin-required';
-  if (pin.length < 4) return 'pin-too-short';
-  if (pin.length > 64) return 'pin-too-long';
-  if (/\s/.test(pin)) return 'pin-whitespace';
+  if (typeof pin !== "string") return "pin-required";
+  if (pin.length < 4) return "pin-too-short";
+  if (pin.length > 64) return "pin-too-long";
+  if (/\s/.test(pin)) return "pin-whitespace";
   return null;
 }
 
@@ -35,18 +35,18 @@ export async function hashPin(pin: string): Promise<PinRecord> {
   const hash = await derive(pin, salt, KEY_LEN, COST);
   return {
     v: 1,
-    salt: salt.toString('base64'),
-    hash: hash.toString('base64'),
+    salt: salt.toString("base64"),
+    hash: hash.toString("base64"),
     ...COST,
     createdAt: new Date().toISOString(),
   };
 }
 
 export async function verifyPin(pin: unknown, record: PinRecord | null): Promise<boolean> {
-  if (record?.v !== 1 || typeof pin !== 'string') return false;
+  if (record?.v !== 1 || typeof pin !== "string") return false;
   try {
-    const expected = Buffer.from(record.hash, 'base64');
-    const actual = await derive(pin, Buffer.from(record.salt, 'base64'), expected.length, record);
+    const expected = Buffer.from(record.hash, "base64");
+    const actual = await derive(pin, Buffer.from(record.salt, "base64"), expected.length, record);
     return expected.length > 0 && timingSafeEqual(actual, expected);
   } catch {
     return false;
@@ -54,5 +54,5 @@ export async function verifyPin(pin: unknown, record: PinRecord | null): Promise
 }
 
 function derive(pin: string, salt: Buffer, length: number, { N, r, p }: ScryptCost): Promise<Buffer> {
-  return scryptAsync(pin.normalize('NFKC'), salt, length, { N, r, p, maxmem: MAX_MEMORY });
+  return scryptAsync(pin.normalize("NFKC"), salt, length, { N, r, p, maxmem: MAX_MEMORY });
 }

@@ -2,7 +2,7 @@ import type { SecurityOutcome } from "../../common/records/security";
 import { parseAutocrypt } from "./autocrypt";
 import type { CertificateInfo } from "./certificates";
 import { asBuffer, headerValue } from "./entity";
-import type { DesktopKeyring, HarvestMaterial } from "./key-ring";
+import type { DesktopKeyring, HarvestMaterial } from "./keyRing";
 import { detectPgp, type PgpLayerResult, unwrapPgp } from "./pgp";
 import { detectSmime, type SmimeLayerResult, unwrapSmime } from "./smime";
 

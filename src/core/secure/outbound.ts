@@ -1,6 +1,6 @@
 import type { SecureOptions } from "../../common/records/drafts";
 import type { MethodCapability, SecureCapabilities } from "../../common/records/security";
-import type { DesktopKeyring } from "./key-ring";
+import type { DesktopKeyring } from "./keyRing";
 import * as pgp from "./pgp";
 import * as smime from "./smime";
 

@@ -20,9 +20,9 @@ import {
   type PgpVerification,
   signDetachedArmored,
   verifyDetached,
-} from "./pgp-crypto";
-import { unwrapInline } from "./pgp-inline";
-import type { PgpSecretKey } from "./pgp-keys";
+} from "./pgpCrypto";
+import { unwrapInline } from "./pgpInline";
+import type { PgpSecretKey } from "./pgpKeys";
 
 export type PgpKind = "mime-signed" | "mime-encrypted" | "inline-encrypted" | "inline-signed";
 

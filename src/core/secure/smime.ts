@@ -1,4 +1,4 @@
-import { decryptEnveloped, encryptEnveloped, type SmimeKeyPair } from "./cms-envelope";
+import { decryptEnveloped, encryptEnveloped, type SmimeKeyPair } from "./cmsEnvelope";
 import {
   invalidSignature,
   parseSignedData,
@@ -7,7 +7,7 @@ import {
   type SmimeVerification,
   signDetached,
   verifySignature,
-} from "./cms-signature";
+} from "./cmsSignature";
 import {
   base64Lines,
   buildMultipartSigned,

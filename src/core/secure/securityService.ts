@@ -3,13 +3,14 @@ import type { Identity } from "../../common/records/accounts";
 import type { Draft } from "../../common/records/drafts";
 import type { Certificate, PgpKey, PgpTrust } from "../../common/records/keys";
 import type { CertificateLists, PgpLookupCandidate, SecureCapabilities } from "../../common/records/security";
+import type { SecretStore } from "../secrets/secretStore";
+import type { MailDb } from "../store/mailDb";
 import { certInfo, parseCertificates } from "./certificates";
 import { asBuffer } from "./entity";
 import { type InboundContext, type UnwrappedMessage, unwrapInbound } from "./inbound";
-import { lookupKey } from "./key-lookup";
-import { toAuthority, toCertificate, toPgpKey } from "./key-records";
-import { DesktopKeyring } from "./key-ring";
-import type { KeySecrets, KeyStore } from "./key-store";
+import { lookupKey } from "./keyLookup";
+import { toAuthority, toCertificate, toPgpKey } from "./keyRecords";
+import { DesktopKeyring } from "./keyRing";
 import { protectOutbound, recipientCapabilities } from "./outbound";
 import {
   checkPassphrase,
@@ -18,7 +19,7 @@ import {
   type PgpSecretKey,
   type ReadKey,
   readKeys,
-} from "./pgp-keys";
+} from "./pgpKeys";
 import { importPkcs12 } from "./pkcs12";
 
 export interface UnwrapHook {
@@ -32,8 +33,8 @@ export class SecurityService {
   readonly unwrapHook: UnwrapHook;
 
   constructor(
-    private readonly db: KeyStore,
-    private readonly secrets: KeySecrets,
+    private readonly db: MailDb,
+    private readonly secrets: SecretStore,
     private readonly onChange: () => void,
   ) {
     this.keyring = new DesktopKeyring(db, secrets, onChange);

@@ -1,11 +1,12 @@
 import type { Certificate, PgpKey, PgpTrust } from "../../common/records/keys";
+import type { SecretStore } from "../secrets/secretStore";
+import type { MailDb } from "../store/mailDb";
 import type { AutocryptHeader } from "./autocrypt";
 import { certInfo } from "./certificates";
-import type { SmimeKeyPair } from "./cms-envelope";
-import type { SmimeSigner } from "./cms-signature";
-import { toCertificate, toPgpKey } from "./key-records";
-import type { KeySecrets, KeyStore } from "./key-store";
-import { keyInfo, type PgpSecretKey } from "./pgp-keys";
+import type { SmimeKeyPair } from "./cmsEnvelope";
+import type { SmimeSigner } from "./cmsSignature";
+import { toCertificate, toPgpKey } from "./keyRecords";
+import { keyInfo, type PgpSecretKey } from "./pgpKeys";
 
 /** A key that came with received mail. */
 export type HarvestMaterial =
@@ -19,8 +20,8 @@ const VERIFIES: PgpTrust[] = ["own", "trusted", "lookup"];
 /** Answers every question about keys, afresh from the store each time. */
 export class DesktopKeyring {
   constructor(
-    private readonly db: KeyStore,
-    private readonly secrets: KeySecrets,
+    private readonly db: MailDb,
+    private readonly secrets: SecretStore,
     private readonly onChange: () => void,
   ) {}
 

@@ -1,7 +1,7 @@
 import { webcrypto } from "node:crypto";
 import * as asn1js from "asn1js";
 import * as pkijs from "pkijs";
-import { distrustReason } from "./certificate-chain";
+import { distrustReason } from "./certificateChain";
 import { type CertificateInfo, certInfo, readCertificate } from "./certificates";
 
 /** An own certificate with its key, and the authorities sent along with its signatures. */

@@ -16,8 +16,8 @@ import {
   type PgpVerification,
   readAllKeys,
   unknownSigner,
-} from "./pgp-crypto";
-import { userIdsOf } from "./pgp-keys";
+} from "./pgpCrypto";
+import { userIdsOf } from "./pgpKeys";
 
 const ENCRYPTED_BLOCK = /-----BEGIN PGP MESSAGE-----.*?-----END PGP MESSAGE-----/s;
 const SIGNED_BLOCK = /-----BEGIN PGP SIGNED MESSAGE-----.*?-----END PGP SIGNATURE-----/s;

@@ -1,4 +1,5 @@
 import {
+  config,
   createMessage,
   decrypt,
   encrypt,
@@ -14,7 +15,7 @@ import {
   verify,
 } from "openpgp";
 import type { PgpUserId } from "../../common/records/security";
-import { type PgpSecretKey, unlock, userIdsOf } from "./pgp-keys";
+import { type PgpSecretKey, unlock, userIdsOf } from "./pgpKeys";
 
 export interface PgpVerification {
   state: "valid" | "invalid" | "unknown-signer";
@@ -47,7 +48,9 @@ export async function signDetachedArmored(
   packet.signatureType = enums.signature.binary;
   packet.publicKeyAlgorithm = enums.publicKey[algorithm];
   packet.hashAlgorithm = enums.hash[hash];
-  await packet.sign(key.keyPacket as never, literal as never, new Date(), true);
+  // The toolkit's types leave out the last argument, which it needs.
+  const sign = packet.sign as (...args: unknown[]) => Promise<void>;
+  await sign.call(packet, key.keyPacket, literal, new Date(), true, config);
   const packets = new PacketList<SignaturePacket>();
   packets.push(packet);
   return { armored: new Signature(packets).armor(), micalg: `pgp-${hash}` };

@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
 import {
   decryptToFile,
   deriveAttachmentKey,
@@ -8,7 +8,7 @@ import {
   isEncryptedFile,
   readAttachment,
   writeEncrypted,
-} from './attachment-file';
+} from "./attachmentFile";
 
 /** The one way to write and read cached attachments, which lie encrypted on the disk. */
 export class AttachmentVault {
@@ -73,7 +73,7 @@ export class AttachmentVault {
   }
 
   private async copyOut(attachmentId: string, path: string, filename: string): Promise<string> {
-    const folder = join(this.tempDir, attachmentId.replace(/[^A-Za-z0-9-]/g, '_'));
+    const folder = join(this.tempDir, attachmentId.replace(/[^A-Za-z0-9-]/g, "_"));
     const copy = join(folder, safeName(filename));
     mkdirSync(folder, { recursive: true });
     await decryptToFile(this.key, path, copy, this.legacyKeys);
@@ -93,6 +93,6 @@ export class AttachmentVault {
 }
 
 function safeName(filename: string): string {
-  const name = filename.replace(/[^A-Za-z0-9._ -]/g, '_');
-  return name === '' || name === '.' || name === '..' ? 'attachment' : name;
+  const name = filename.replace(/[^A-Za-z0-9._ -]/g, "_");
+  return name === "" || name === "." || name === ".." ? "attachment" : name;
 }

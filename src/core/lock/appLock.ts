@@ -1,27 +1,23 @@
-import type { LockState } from '../../common/records/security';
-import type { LockSettings } from '../../common/records/settings';
-import { hashPin, type PinRecord, validatePin, verifyPin } from './pin';
-import type { HelloVerifier } from './windows-hello';
+import type { LockState } from "../../common/records/security";
+import type { LockSettings } from "../../common/records/settings";
+import type { SecretStore } from "../secrets/secretStore";
+import { hashPin, type PinRecord, validatePin, verifyPin } from "./pin";
+import type { HelloVerifier } from "./windowsHello";
 
-export const PIN_REF = 'applock.pin';
+export const PIN_REF = "applock.pin";
 const MAX_FAILURES = 5;
 const LOCKOUT_MS = 30_000;
 const IDLE_POLL_MS = 15_000;
 
-/** What the lock needs of the machine. */
-export interface LockSignals {
-  /** The main window was minimised or hidden. */
-  onWindowHidden(listener: () => void): void;
-  /** The system locked its screen or is about to suspend. */
-  onSystemLock(listener: () => void): void;
-  idleSeconds(): Promise<number>;
-  clearClipboard(): void;
+interface LockWindow {
+  on(signal: "hide" | "minimize", listener: () => void): unknown;
 }
 
-interface PinStore {
-  getJson<T>(ref: string): T | null;
-  setJson(ref: string, value: unknown): void;
-  delete(ref: string): void;
+interface LockMachine {
+  /** Its screen was locked, or it is about to sleep. */
+  on(signal: "lock" | "suspend", listener: () => void): unknown;
+  idleSeconds(): number;
+  clipboard: { clear(): void };
 }
 
 /** Keeps the mail out of view until the PIN or Windows Hello opens it. Work in the background goes on. */
@@ -30,25 +26,28 @@ export class AppLock {
   private failures = 0;
   private lockedOutUntil = 0;
   private attempts: Promise<unknown> = Promise.resolve();
-  private signals: LockSignals | null = null;
+  private machine: LockMachine | null = null;
   private idleTimer: NodeJS.Timeout | undefined;
 
   constructor(
-    private readonly secrets: PinStore,
+    private readonly secrets: SecretStore,
     private readonly settings: () => LockSettings,
     private readonly emit: (locked: boolean) => void,
     private readonly hello: HelloVerifier,
   ) {}
 
   /** Call once, when the main window exists and before it is answered. */
-  start(signals: LockSignals): void {
-    this.signals = signals;
+  start(window: LockWindow, machine: LockMachine): void {
+    this.machine = machine;
     if (this.settings().onStartup) this.lock();
-    signals.onWindowHidden(() => {
+    const lockWhenHidden = () => {
       if (this.settings().onMinimize) this.lock();
-    });
-    signals.onSystemLock(() => this.lock());
-    this.idleTimer = setInterval(() => void this.lockWhenIdle(), IDLE_POLL_MS);
+    };
+    window.on("minimize", lockWhenHidden);
+    window.on("hide", lockWhenHidden);
+    machine.on("lock", () => this.lock());
+    machine.on("suspend", () => this.lock());
+    this.idleTimer = setInterval(() => this.lockWhenIdle(machine), IDLE_POLL_MS);
   }
 
   stop(): void {
@@ -78,7 +77,7 @@ export class AppLock {
     // Without a PIN nothing could open the lock again.
     if (this.locked || !enabled || !this.pinSet()) return;
     this.locked = true;
-    if (clearClipboard) this.signals?.clearClipboard();
+    if (clearClipboard) this.machine?.clipboard.clear();
     this.emit(true);
   }
 
@@ -104,7 +103,7 @@ export class AppLock {
     const fault = validatePin(pin);
     if (fault) throw new Error(fault);
     const stored = this.pinRecord();
-    if (stored && !(await verifyPin(current, stored))) throw new Error('pin-current-wrong');
+    if (stored && !(await verifyPin(current, stored))) throw new Error("pin-current-wrong");
     this.secrets.setJson(PIN_REF, await hashPin(pin));
   }
 
@@ -141,10 +140,9 @@ export class AppLock {
     return this.secrets.getJson<PinRecord>(PIN_REF);
   }
 
-  private async lockWhenIdle(): Promise<void> {
+  private lockWhenIdle(machine: LockMachine): void {
     const { enabled, idleMinutes } = this.settings();
-    if (!enabled || idleMinutes <= 0 || this.locked || !this.signals) return;
-    const idle = await this.signals.idleSeconds().catch(() => 0);
-    if (idle >= idleMinutes * 60) this.lock();
+    if (!enabled || idleMinutes <= 0 || this.locked) return;
+    if (machine.idleSeconds() >= idleMinutes * 60) this.lock();
   }
 }

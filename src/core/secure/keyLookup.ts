@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { keyInfo, type PgpKeyInfo } from "./pgp-keys";
+import { keyInfo, type PgpKeyInfo } from "./pgpKeys";
 
 export interface FoundKey {
   source: "wkd" | "hkp";

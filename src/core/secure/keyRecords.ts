@@ -1,6 +1,6 @@
 import type { Certificate, PgpKey } from "../../common/records/keys";
 import type { CertificateInfo } from "./certificates";
-import type { PgpKeyInfo } from "./pgp-keys";
+import type { PgpKeyInfo } from "./pgpKeys";
 
 export function toCertificate(
   info: CertificateInfo,

@@ -1,4 +1,4 @@
-import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from 'node:crypto';
+import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from "node:crypto";
 import {
   closeSync,
   createReadStream,
@@ -7,30 +7,30 @@ import {
   openSync,
   readFileSync,
   readSync,
-  renameSync,
   rmSync,
   statSync,
   writeFileSync,
-} from 'node:fs';
-import { open, rename, rm } from 'node:fs/promises';
-import { Readable } from 'node:stream';
-import { pipeline } from 'node:stream/promises';
+} from "node:fs";
+import { open, rm } from "node:fs/promises";
+import { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import { renameWithRetry } from "../files/durable";
 
 // An encrypted file is: magic, nonce, AES-256-GCM ciphertext, tag.
 // A file without the magic is plain text from before files were encrypted.
-export const ATTACHMENT_MAGIC = Buffer.from('ZM47ATT1', 'ascii');
+export const ATTACHMENT_MAGIC = Buffer.from("ZM47ATT1", "ascii");
 export const NONCE_LEN = 12;
 export const TAG_LEN = 16;
 export const HEADER_LEN = ATTACHMENT_MAGIC.length + NONCE_LEN;
-const CIPHER = 'aes-256-gcm';
+const CIPHER = "aes-256-gcm";
 
-export const ATTACHMENT_SALT = 'pryndolext';
-export const LEGACY_ATTACHMENT_SALTS = ['kd58vorp'];
+export const ATTACHMENT_SALT = "pryndolext";
+export const LEGACY_ATTACHMENT_SALTS = ["kd58vorp"];
 
 export function deriveAttachmentKey(dbKeyHex: string, salt = ATTACHMENT_SALT): Buffer {
-  const dbKey = Buffer.from(dbKeyHex, 'hex');
-  if (dbKey.length !== 32) throw new Error('db key must be 32 bytes');
-  return Buffer.from(hkdfSync('sha256', dbKey, salt, 'attachments-at-rest/v1', 32));
+  const dbKey = Buffer.from(dbKeyHex, "hex");
+  if (dbKey.length !== 32) throw new Error("db key must be 32 bytes");
+  return Buffer.from(hkdfSync("sha256", dbKey, salt, "attachments-at-rest/v1", 32));
 }
 
 export function deriveLegacyAttachmentKeys(dbKeyHex: string): Buffer[] {
@@ -45,7 +45,7 @@ export function encryptBuffer(key: Buffer, plain: Uint8Array): Buffer {
 }
 
 export function decryptBuffer(key: Buffer, file: Buffer): Buffer {
-  if (!isEncrypted(file.length, file)) throw new Error('not-an-encrypted-attachment');
+  if (!isEncrypted(file.length, file)) throw new Error("not-an-encrypted-attachment");
   const decipher = createDecipheriv(CIPHER, key, file.subarray(ATTACHMENT_MAGIC.length, HEADER_LEN));
   decipher.setAuthTag(file.subarray(file.length - TAG_LEN));
   const plain = decipher.update(file.subarray(HEADER_LEN, file.length - TAG_LEN));
@@ -57,7 +57,7 @@ export function writeEncrypted(key: Buffer, path: string, plain: Uint8Array): vo
   const part = partPath(path);
   try {
     writeFileSync(part, encryptBuffer(key, plain));
-    renameSync(part, path);
+    renameWithRetry(part, path);
   } catch (error) {
     rmSync(part, { force: true });
     throw error;
@@ -67,7 +67,7 @@ export function writeEncrypted(key: Buffer, path: string, plain: Uint8Array): vo
 export function isEncryptedFile(path: string): boolean {
   let fd: number | undefined;
   try {
-    fd = openSync(path, 'r');
+    fd = openSync(path, "r");
     const start = Buffer.alloc(ATTACHMENT_MAGIC.length);
     readSync(fd, start, 0, start.length, 0);
     return isEncrypted(fstatSync(fd).size, start);
@@ -111,7 +111,7 @@ export async function encryptFileInPlace(key: Buffer, path: string): Promise<voi
   // The file may have been saved anew meanwhile; the newer content must win.
   const now = statSync(path);
   if (now.ino === before.ino && now.size === before.size && now.mtimeMs === before.mtimeMs) {
-    renameSync(part, path);
+    renameWithRetry(part, path);
   } else {
     rmSync(part, { force: true });
   }
@@ -128,7 +128,7 @@ export async function decryptToFile(
   try {
     if (isEncryptedFile(source)) await decryptWithAnyKey([key, ...fallbackKeys], source, part);
     else await pipeline(createReadStream(source), createWriteStream(part));
-    await rename(part, destination);
+    renameWithRetry(part, destination);
   } catch (error) {
     await rm(part, { force: true }).catch(() => undefined);
     throw error;
@@ -151,7 +151,7 @@ async function decryptWithAnyKey(keys: Buffer[], source: string, destination: st
 export async function decryptToFileWith(key: Buffer, source: string, destination: string): Promise<void> {
   const nonce = Buffer.alloc(NONCE_LEN);
   const tag = Buffer.alloc(TAG_LEN);
-  const file = await open(source, 'r');
+  const file = await open(source, "r");
   let bodyEnd: number;
   try {
     bodyEnd = (await file.stat()).size - TAG_LEN;
@@ -163,16 +163,16 @@ export async function decryptToFileWith(key: Buffer, source: string, destination
   const decipher = createDecipheriv(CIPHER, key, nonce);
   decipher.setAuthTag(tag);
   const body =
-    bodyEnd > HEADER_LEN ? createReadStream(source, { start: HEADER_LEN, end: bodyEnd - 1 }) : Readable.from([]);
+    bodyEnd > HEADER_LEN
+      ? createReadStream(source, { start: HEADER_LEN, end: bodyEnd - 1 })
+      : Readable.from([]);
   await pipeline(body, decipher, createWriteStream(destination));
 }
 
 function isEncrypted(size: number, start: Buffer): boolean {
-  return (
-    size >= HEADER_LEN + TAG_LEN && start.subarray(0, ATTACHMENT_MAGIC.length).equals(ATTACHMENT_MAGIC)
-  );
+  return size >= HEADER_LEN + TAG_LEN && start.subarray(0, ATTACHMENT_MAGIC.length).equals(ATTACHMENT_MAGIC);
 }
 
 function partPath(path: string): string {
-  return `${path}.${randomBytes(4).toString('hex')}.part`;
+  return `${path}.${randomBytes(4).toString("hex")}.part`;
 }

@@ -1,0 +1,156 @@
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { type SmimeSigner, verifySignature } from "./cmsSignature";
+import { encryptMessage, signMessage, unwrapSmime } from "./smime";
+import { Partners } from "./testing/partners";
+
+const partners = new Partners();
+const MAIL_CA = ["basicConstraints=critical,CA:TRUE", "keyUsage=critical,keyCertSign,cRLSign"];
+const FOR_MAIL = ["basicConstraints=CA:FALSE", "extendedKeyUsage=emailProtection"];
+const message = Buffer.from(
+  "From: Alice <alice@example.org>\r\nSubject: Hi\r\nContent-Type: text/plain; charset=utf-8\r\n\r\nGrüße, all of you\r\n",
+);
+let ca: string;
+let alice: SmimeSigner;
+
+function signerOf(name: string, chainPems: string[] = []): SmimeSigner {
+  return {
+    certPem: partners.read(`${name}.pem`).toString(),
+    keyPem: partners.read(`${name}.key`).toString(),
+    chainPems,
+  };
+}
+
+beforeAll(() => {
+  ca = partners.certificate("ca", { subject: "/CN=Mail Authority", extensions: MAIL_CA });
+  const between = partners.certificate("between", {
+    subject: "/CN=Issuing",
+    extensions: MAIL_CA,
+    issuer: "ca",
+  });
+  const subject = "/CN=Alice Example/emailAddress=alice@example.org";
+  partners.certificate("alice", { subject, extensions: FOR_MAIL, issuer: "between" });
+  alice = signerOf("alice", [between]);
+}, 60_000);
+
+afterAll(() => partners.close());
+
+describe("our mail in their program", () => {
+  it("shows a good signature", async () => {
+    partners.write("signed.eml", await signMessage(message, alice));
+    const text = partners
+      .openssl("cms", "-verify", "-in", "signed.eml", "-CAfile", "ca.pem", "-purpose", "any")
+      .toString();
+    expect(text).toContain("Grüße, all of you");
+  });
+
+  it("decrypts", async () => {
+    partners.write("secret.eml", await encryptMessage(message, [alice.certPem]));
+    const text = partners.openssl(
+      "cms",
+      "-decrypt",
+      "-in",
+      "secret.eml",
+      "-recip",
+      "alice.pem",
+      "-inkey",
+      "alice.key",
+    );
+    expect(text.toString()).toContain("Grüße, all of you");
+  });
+});
+
+describe("their mail here", () => {
+  const keys = () => [{ certPem: alice.certPem, keyPem: alice.keyPem }];
+  const trust = () => ({ trustedPems: [ca], fromEmail: "alice@example.org" });
+
+  it.each([
+    { how: "as by default", cipher: [], padding: [] },
+    { how: "with triple DES", cipher: ["-des3"], padding: [] },
+    { how: "in pieces", cipher: ["-aes128", "-stream"], padding: [] },
+    { how: "with OAEP", cipher: [], padding: ["rsa_padding_mode:oaep"] },
+    { how: "with OAEP and SHA-256", cipher: [], padding: ["rsa_padding_mode:oaep", "rsa_oaep_md:sha256"] },
+  ])("opens when encrypted $how", async ({ cipher, padding }) => {
+    partners.write("inner.txt", "Content-Type: text/plain\r\n\r\nfor your eyes");
+    const keyOptions = padding.flatMap((option) => ["-keyopt", option]);
+    const files = ["-in", "inner.txt", "-out", "in.eml"];
+    partners.openssl("cms", "-encrypt", ...files, ...cipher, "-recip", "alice.pem", ...keyOptions);
+    const result = await unwrapSmime(partners.read("in.eml"), { keys: keys(), trust: trust() });
+    expect(result).toMatchObject({ encrypted: true, error: null, signature: null });
+    expect(Buffer.from(result!.raw).toString()).toContain("for your eyes");
+  });
+
+  it.each([
+    ["beside the text", []],
+    ["around the text", ["-nodetach"]],
+    ["by key identifier", ["-keyid"]],
+  ])("has a valid signature %s", async (_, options) => {
+    partners.write("inner.txt", "Content-Type: text/plain\r\n\r\nsigned words\r\n");
+    const signer = ["-signer", "alice.pem", "-inkey", "alice.key", "-certfile", "between.pem"];
+    partners.openssl("cms", "-sign", "-in", "inner.txt", "-out", "in.eml", ...signer, ...options);
+    const result = await unwrapSmime(partners.read("in.eml"), { keys: [], trust: trust() });
+    expect(result!.signature).toMatchObject({ state: "valid", reason: null });
+    expect(Buffer.from(result!.raw).toString()).toContain("signed words");
+  });
+});
+
+describe("a signature", () => {
+  const verdict = async (raw: Uint8Array, fromEmail = "alice@example.org") => {
+    const result = await unwrapSmime(raw, { keys: [], trust: { trustedPems: [ca], fromEmail } });
+    return [result!.signature!.state, result!.signature!.reason];
+  };
+  const forged = (signer: SmimeSigner) => signMessage(message, signer).then((raw) => verdict(raw));
+
+  it("covers every byte of the text and the address of its sender", async () => {
+    const signed = await signMessage(message, alice);
+    expect(await verdict(signed)).toEqual(["valid", null]);
+    expect(await verdict(signed, "mallory@example.org")).toEqual(["invalid", "from-mismatch"]);
+    const changed = Buffer.from(signed.toString("latin1").replace("all of you", "none of you"), "latin1");
+    expect(await verdict(changed)).toEqual(["invalid", "signature-mismatch"]);
+  });
+
+  it("is not believed from a certificate of the sender’s own making, whoever’s it brings along", async () => {
+    const subject = "/CN=Alice Example/emailAddress=alice@example.org";
+    partners.certificate("forger", { subject, extensions: FOR_MAIL });
+    expect(await forged(signerOf("forger", [alice.certPem, ...alice.chainPems]))).toEqual([
+      "unknown-signer",
+      "untrusted-chain",
+    ]);
+  });
+
+  it("is not believed from a web server’s certificate", async () => {
+    const extensions = ["extendedKeyUsage=serverAuth"];
+    partners.certificate("web", { subject: "/CN=www.example.net", extensions, issuer: "ca" });
+    expect(await forged(signerOf("web"))).toEqual(["unknown-signer", "untrusted-chain"]);
+  });
+
+  it("is not believed from a certificate that another person issued", async () => {
+    const subject = "/CN=Boss/emailAddress=alice@example.org";
+    partners.certificate("boss", { subject, extensions: FOR_MAIL, issuer: "alice" });
+    expect(await forged(signerOf("boss", [alice.certPem, ...alice.chainPems]))).toEqual([
+      "unknown-signer",
+      "untrusted-chain",
+    ]);
+  });
+
+  it("with text of its own inside does not vouch for the text beside it", async () => {
+    partners.write("inner.txt", "Content-Type: text/plain\r\n\r\nan old promise\r\n");
+    const signer = ["-signer", "alice.pem", "-inkey", "alice.key", "-certfile", "between.pem"];
+    partners.openssl(
+      "cms",
+      "-sign",
+      "-nodetach",
+      "-in",
+      "inner.txt",
+      "-outform",
+      "DER",
+      "-out",
+      "old.der",
+      ...signer,
+    );
+    const result = await verifySignature(partners.read("old.der"), Buffer.from("a new promise"), {
+      trustedPems: [ca],
+      fromEmail: null,
+    });
+    expect(result).toMatchObject({ state: "invalid", reason: "signature-mismatch" });
+  });
+});

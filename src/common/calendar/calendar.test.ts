@@ -1,0 +1,114 @@
+import { describe, expect, it } from "vitest";
+import type { CalendarEvent } from "../records/calendar";
+import { parseICalendar } from "./parseICalendar";
+import { WINDOWS_ZONES } from "./windowsZones";
+import { buildReply, buildRequest, replySubject } from "./writeICalendar";
+
+const invitation = (...lines: string[]) =>
+  ["BEGIN:VCALENDAR", "METHOD:request", "BEGIN:VEVENT", ...lines, "END:VEVENT", "END:VCALENDAR"].join("\r\n");
+const read = (...lines: string[]) => parseICalendar(invitation(...lines)).events[0]!;
+
+describe("reading invitations", () => {
+  it("reads folded lines, quoted names and nested alarms", () => {
+    const event = read(
+      'ORGANIZER;CN="Lee; Ann: boss":MAILTO:Ann@Example.com',
+      "ATTENDEE;CN=bob@example.com;PARTSTAT=maybe;RSVP=true:mailto:bob@example.com",
+      "ATTENDEE:mailto:",
+      "SUMMARY:A long",
+      "\t meeting\\, with\\ntwo lines \\x",
+      "BEGIN:VALARM",
+      "SUMMARY:Alarm",
+      "END:VALARM",
+      "SEQUENCE:x",
+    );
+    expect(event).toMatchObject({
+      organizer: { email: "ann@example.com", name: "Lee; Ann: boss" },
+      attendees: [{ email: "bob@example.com", name: "", partstat: "UNKNOWN", rsvp: true, role: null }],
+      summary: "A long meeting, with\ntwo lines \\x",
+      sequence: 0,
+    });
+  });
+
+  it("takes any line ends and a byte-order mark", () => {
+    const text = invitation("UID:1", "SUMMARY:x");
+    const expected = parseICalendar(text);
+    expect(expected).toMatchObject({ method: "REQUEST", events: [{ uid: "1" }] });
+    for (const end of ["\n", "\r"])
+      expect(parseICalendar(`\uFEFF${text.replaceAll("\r\n", end)}`)).toEqual(expected);
+  });
+
+  it.each([
+    ["DTSTART;TZID=Europe/Berlin:20260328T090000", "2026-03-28T08:00:00.000Z"],
+    ["DTSTART;TZID=Europe/Berlin:20260330T090000", "2026-03-30T07:00:00.000Z"],
+    ["DTSTART;TZID=W. Europe Standard Time:20260330T090000", "2026-03-30T07:00:00.000Z"],
+    ["DTSTART:20260330T0900Z", "2026-03-30T09:00:00.000Z"],
+    ['DTSTART;TZID="+05:30":20260330T090000', new Date(2026, 2, 30, 9).toISOString()],
+    ["DTSTART;TZID=Nowhere:20260330T090000", new Date(2026, 2, 30, 9).toISOString()],
+  ])("%s", (line, iso) => {
+    expect(read(line).start).toMatchObject({ iso, allDay: false, raw: line });
+  });
+
+  it.each([
+    ["DTSTART:20260330T090000Z", "DURATION:P1W", "DTEND:20260406T090000Z"],
+    ["DTSTART;VALUE=DATE:20260330", "DURATION:P2D", "DTEND;VALUE=DATE:20260401"],
+    ["DTSTART:20260330T090000Z", "DURATION:P1H", undefined],
+  ])("%s with %s ends at %s", (start, duration, end) => {
+    expect(read(start, duration).end?.raw).toBe(end);
+  });
+
+  it("knows no Windows zone that the time-zone database lacks", () => {
+    for (const timeZone of Object.values(WINDOWS_ZONES)) {
+      expect(() => new Intl.DateTimeFormat("en", { timeZone })).not.toThrow();
+    }
+  });
+});
+
+describe("answering", () => {
+  const event: CalendarEvent = read(
+    "UID:meeting-1",
+    "ORGANIZER:mailto:ann@example.com",
+    "DTSTART;TZID=Europe/Berlin:20260330T090000",
+    "SUMMARY:Plan\\nBcc: x@example.com",
+  );
+  const now = new Date("2026-03-01T10:00:00Z");
+
+  it("sends dates back as they came", () => {
+    const attendee = { name: 'B"ob\r\nX:', email: "bob@example.com" };
+    expect(buildReply({ event, attendee, partstat: "ACCEPTED", now }).split("\r\n")).toEqual([
+      "BEGIN:VCALENDAR",
+      "PRODID:-//Kestro Vandu//Nuvelo Mail//EN",
+      "VERSION:2.0",
+      "METHOD:REPLY",
+      "BEGIN:VEVENT",
+      "UID:meeting-1",
+      "DTSTAMP:20260301T100000Z",
+      "SEQUENCE:0",
+      "ORGANIZER:mailto:ann@example.com",
+      'ATTENDEE;CN="Bob X:";PARTSTAT=ACCEPTED:mailto:bob@example.com',
+      "DTSTART;TZID=Europe/Berlin:20260330T090000",
+      "SUMMARY:Plan\\nBcc: x@example.com",
+      "REQUEST-STATUS:2.0;Success",
+      "END:VEVENT",
+      "END:VCALENDAR",
+      "",
+    ]);
+  });
+
+  it("keeps a subject on one line", () => {
+    expect(replySubject("DECLINED", event.summary)).toBe("Declined: Plan Bcc: x@example.com");
+  });
+
+  it("writes requests that it can read, folded between characters", () => {
+    const summary = `${"x".repeat(64)}ประชุม; วันจันทร์`;
+    const text = buildRequest({
+      uid: "1",
+      summary,
+      start: now,
+      end: now,
+      organizer: { name: "", email: "a@example.com" },
+      attendees: [{ name: "Bob", email: "b@example.com" }],
+    });
+    for (const line of text.split("\r\n")) expect(Buffer.byteLength(line)).toBeLessThanOrEqual(75);
+    expect(parseICalendar(text)).toMatchObject({ method: "REQUEST", events: [{ summary, sequence: 0 }] });
+  });
+});

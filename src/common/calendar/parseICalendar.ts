@@ -1,0 +1,183 @@
+import {
+  type CalendarAttendee,
+  type CalendarEvent,
+  type CalendarInvite,
+  type CalendarPerson,
+  INVITE_METHODS,
+  PARTSTATS,
+} from "../records/calendar";
+import { endAfter, readDate, readDuration } from "./dates";
+
+interface ContentLine {
+  name: string;
+  params: ReadonlyMap<string, string>;
+  value: string;
+  raw: string;
+}
+
+/** Reads an invitation. What can't be read is skipped; nothing makes it fail. */
+export function parseICalendar(text: string): CalendarInvite {
+  const invite: CalendarInvite = { method: "UNKNOWN", prodId: null, events: [] };
+  const open: string[] = [];
+  let event: CalendarEvent | null = null;
+  let duration: number | null = null;
+
+  for (const raw of unfold(text)) {
+    const line = parseContentLine(raw);
+    if (!line) continue;
+    const component = open.at(-1);
+    const named = line.value.trim().toUpperCase();
+
+    if (line.name === "BEGIN") {
+      open.push(named);
+      if (named === "VEVENT") {
+        event = emptyEvent();
+        duration = null;
+      }
+    } else if (line.name === "END") {
+      if (named === "VEVENT" && event) {
+        if (!event.end && event.start && duration !== null) event.end = endAfter(event.start, duration);
+        invite.events.push(event);
+        event = null;
+      }
+      const start = open.lastIndexOf(named);
+      if (start >= 0) open.length = start;
+    } else if (component === "VCALENDAR") {
+      if (line.name === "METHOD")
+        invite.method = INVITE_METHODS.find((known) => known === named) ?? "UNKNOWN";
+      if (line.name === "PRODID") invite.prodId = unescapeText(line.value.trim());
+    } else if (component === "VEVENT" && event) {
+      if (line.name === "DURATION") duration = readDuration(line.value);
+      else readProperty(event, line);
+    }
+  }
+  return invite;
+}
+
+/** Joins lines that were folded for transport. */
+function unfold(text: string): string[] {
+  const lines: string[] = [];
+  for (const line of text.replace(/^\uFEFF/, "").split(/\r\n|\n|\r/)) {
+    if (/^[ \t]/.test(line) && lines.length > 0) lines[lines.length - 1] += line.slice(1);
+    else if (line !== "") lines.push(line);
+  }
+  return lines;
+}
+
+function parseContentLine(raw: string): ContentLine | null {
+  const head = splitHead(raw);
+  const name = head?.pieces[0]?.trim().toUpperCase();
+  if (!head || !name) return null;
+  const params = new Map<string, string>();
+  for (const piece of head.pieces.slice(1)) {
+    const [, key, value] = /^([^=]*)=(.*)$/.exec(piece) ?? [];
+    if (key?.trim()) params.set(key.trim().toUpperCase(), value!.trim().replace(/^"/, "").replace(/"$/, ""));
+  }
+  return { name, params, value: raw.slice(head.length), raw };
+}
+
+/** The name and parameters up to the colon before the value; inside double quotes both marks are plain text. */
+function splitHead(raw: string): { pieces: string[]; length: number } | null {
+  const pieces: string[] = [];
+  let quoted = false;
+  let from = 0;
+  for (let at = 0; at < raw.length; at++) {
+    const character = raw[at];
+    if (character === '"') quoted = !quoted;
+    if (quoted || (character !== ";" && character !== ":")) continue;
+    pieces.push(raw.slice(from, at));
+    from = at + 1;
+    if (character === ":") return { pieces, length: from };
+  }
+  return null;
+}
+
+const emptyEvent = (): CalendarEvent => ({
+  uid: "",
+  summary: "",
+  description: "",
+  location: "",
+  start: null,
+  end: null,
+  organizer: null,
+  attendees: [],
+  sequence: 0,
+  rrule: null,
+  recurrenceIdRaw: null,
+  status: null,
+  dtstamp: null,
+});
+
+function readProperty(event: CalendarEvent, { name, params, value, raw }: ContentLine): void {
+  const text = () => unescapeText(value).trim();
+  switch (name) {
+    case "UID":
+      event.uid = value.trim();
+      break;
+    case "SUMMARY":
+      event.summary = text();
+      break;
+    case "DESCRIPTION":
+      event.description = text();
+      break;
+    case "LOCATION":
+      event.location = text();
+      break;
+    case "DTSTART":
+      event.start = readDate(value, params, raw);
+      break;
+    case "DTEND":
+      event.end = readDate(value, params, raw);
+      break;
+    case "ORGANIZER":
+      event.organizer = readPerson(value, params);
+      break;
+    case "ATTENDEE": {
+      const attendee = readAttendee(value, params);
+      if (attendee.email) event.attendees.push(attendee);
+      break;
+    }
+    case "SEQUENCE": {
+      const sequence = Number(value);
+      event.sequence = Number.isFinite(sequence) ? sequence : 0;
+      break;
+    }
+    case "RRULE":
+      event.rrule = value.trim();
+      break;
+    case "RECURRENCE-ID":
+      event.recurrenceIdRaw = raw;
+      break;
+    case "STATUS":
+      event.status = value.trim().toUpperCase();
+      break;
+    case "DTSTAMP":
+      event.dtstamp = readDate(value, params, raw)?.iso ?? null;
+      break;
+  }
+}
+
+function readPerson(value: string, params: ReadonlyMap<string, string>): CalendarPerson {
+  const email = value
+    .trim()
+    .replace(/^mailto:/i, "")
+    .toLowerCase();
+  const name = params.get("CN")?.trim() ?? "";
+  return { email, name: name.toLowerCase() === email ? "" : name };
+}
+
+function readAttendee(value: string, params: ReadonlyMap<string, string>): CalendarAttendee {
+  const partstat = (params.get("PARTSTAT") ?? "NEEDS-ACTION").toUpperCase();
+  return {
+    ...readPerson(value, params),
+    partstat: PARTSTATS.find((known) => known === partstat) ?? "UNKNOWN",
+    role: params.get("ROLE") ?? null,
+    rsvp: params.get("RSVP")?.toUpperCase() === "TRUE",
+  };
+}
+
+function unescapeText(text: string): string {
+  return text.replace(/\\([\\;,nN])/g, (_, character: string) =>
+    character.toLowerCase() === "n" ? "\n" : character,
+  );
+}

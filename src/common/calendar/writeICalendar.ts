@@ -1,0 +1,138 @@
+import type { CalendarEvent, InviteAnswer } from "../records/calendar";
+import type { EmailAddress } from "../records/messages";
+import { toICalUtc } from "./dates";
+
+const PRODUCT = "-//Kestro Vandu//Nuvelo Mail//EN";
+const LINE_OCTETS = 75;
+
+type Answer = InviteAnswer["partstat"];
+
+export interface ReplyInput {
+  event: CalendarEvent;
+  attendee: EmailAddress;
+  partstat: Answer;
+  prodId?: string;
+  now?: Date;
+}
+
+/** The text that tells an organizer whether someone comes. Dates go back exactly as they came. */
+export function buildReply({
+  event,
+  attendee,
+  partstat,
+  prodId = PRODUCT,
+  now = new Date(),
+}: ReplyInput): string {
+  return writeLines([
+    "BEGIN:VCALENDAR",
+    `PRODID:${escapeText(prodId)}`,
+    "VERSION:2.0",
+    "METHOD:REPLY",
+    "BEGIN:VEVENT",
+    `UID:${event.uid}`,
+    `DTSTAMP:${toICalUtc(now)}`,
+    `SEQUENCE:${event.sequence}`,
+    event.organizer && person("ORGANIZER", event.organizer),
+    person("ATTENDEE", attendee, `;PARTSTAT=${partstat}`),
+    event.start?.raw,
+    event.end?.raw,
+    event.recurrenceIdRaw,
+    event.summary && `SUMMARY:${escapeText(event.summary)}`,
+    "REQUEST-STATUS:2.0;Success",
+    "END:VEVENT",
+    "END:VCALENDAR",
+  ]);
+}
+
+export interface RequestInput {
+  uid: string;
+  summary: string;
+  start: Date;
+  end: Date;
+  organizer: EmailAddress;
+  attendees: readonly EmailAddress[];
+  location?: string;
+  description?: string;
+  prodId?: string;
+  now?: Date;
+}
+
+/** The text that invites people to a meeting. */
+export function buildRequest(input: RequestInput): string {
+  const invited = ";ROLE=REQ-PARTICIPANT;PARTSTAT=NEEDS-ACTION;RSVP=TRUE";
+  return writeLines([
+    "BEGIN:VCALENDAR",
+    `PRODID:${escapeText(input.prodId ?? PRODUCT)}`,
+    "VERSION:2.0",
+    "METHOD:REQUEST",
+    "BEGIN:VEVENT",
+    `UID:${input.uid}`,
+    `DTSTAMP:${toICalUtc(input.now ?? new Date())}`,
+    `DTSTART:${toICalUtc(input.start)}`,
+    `DTEND:${toICalUtc(input.end)}`,
+    "SEQUENCE:0",
+    "STATUS:CONFIRMED",
+    `SUMMARY:${escapeText(input.summary)}`,
+    input.description && `DESCRIPTION:${escapeText(input.description)}`,
+    input.location && `LOCATION:${escapeText(input.location)}`,
+    person("ORGANIZER", input.organizer),
+    ...input.attendees.map((attendee) => person("ATTENDEE", attendee, invited)),
+    "END:VEVENT",
+    "END:VCALENDAR",
+  ]);
+}
+
+const LABEL: Record<Answer, string> = {
+  ACCEPTED: "Accepted",
+  TENTATIVE: "Tentative",
+  DECLINED: "Declined",
+};
+const VERB: Record<Answer, string> = {
+  ACCEPTED: "accepted",
+  TENTATIVE: "tentatively accepted",
+  DECLINED: "declined",
+};
+const titleOf = (summary: string) => withoutControls(summary) || "(no subject)";
+
+export const replySubject = (partstat: Answer, summary: string): string =>
+  `${LABEL[partstat]}: ${titleOf(summary)}`;
+
+export function replyBodyText(partstat: Answer, event: CalendarEvent, attendee: EmailAddress): string {
+  const who = attendee.name ? `${attendee.name} (${attendee.email})` : attendee.email;
+  return `${who} has ${VERB[partstat]} this invitation: ${titleOf(event.summary)}`;
+}
+
+/** A line break in a subject or a name would begin a header or a calendar line of the sender's choice. */
+const withoutControls = (text: string) => text.replace(/[\u0000-\u001f\u007f]+/g, " ").trim();
+
+function person(property: string, { name, email }: EmailAddress, params = ""): string {
+  const quoted = withoutControls(name.replaceAll('"', ""));
+  return `${property}${quoted && `;CN="${quoted}"`}${params}:mailto:${withoutControls(email)}`;
+}
+
+function escapeText(text: string): string {
+  return text.replace(/[\\;,]/g, "\\$&").replace(/\r\n|\n|\r/g, "\\n");
+}
+
+function writeLines(lines: readonly (string | null | undefined)[]): string {
+  return lines
+    .filter((line) => line)
+    .map((line) => `${foldLine(line!)}\r\n`)
+    .join("");
+}
+
+/** Breaks a line into pieces of at most 75 octets, never inside a character. */
+function foldLine(line: string): string {
+  let folded = "";
+  let octets = 0;
+  for (const character of line) {
+    const size = new TextEncoder().encode(character).length;
+    if (octets + size > LINE_OCTETS) {
+      folded += "\r\n ";
+      octets = 1;
+    }
+    folded += character;
+    octets += size;
+  }
+  return folded;
+}

@@ -1,0 +1,80 @@
+import { escapeHtml } from "../escapeHtml";
+import { trackingBases } from "../hosts";
+import { decodeQuoteEntities } from "../quotes/html";
+
+/** The marks of one recipient's copy: which service they lead to and what is marked. */
+export interface TrackingMarks {
+  serviceBase: string;
+  token: string;
+  pixel: boolean;
+  links: boolean;
+}
+
+/** What a start tag holds up to some attribute; a ">" inside quotes does not end the tag. */
+const ATTRIBUTES = `(?:[^>"']|"[^"]*"|'[^']*')*`;
+const LINK = new RegExp(
+  `(<a(?=[\\s/])${ATTRIBUTES}?\\bhref\\s*=\\s*)(?:"(https?://[^"']*)"|'(https?://[^"']*)')`,
+  "gi",
+);
+const IMAGE = new RegExp(`<img(?=[\\s/])${ATTRIBUTES}>`, "gi");
+const IMAGE_SOURCE = /\ssrc\s*=\s*(?:"([^"]*)"|'([^']*)')/i;
+const PIXEL_MARK = /\sdata-zm47-pixel\s*=\s*["']1["']/i;
+const QUOTED_ADDRESS = /(["'])(https?:\/\/[^"']*\/l\/[\w-]+\?u=)([^"']*)\1/gi;
+const BODY_END = /<\/body>/i;
+
+const withoutSlashes = (base: string) => base.trim().replace(/\/+$/, "");
+const startsWith = (text: string, start: string) => text.toLowerCase().startsWith(start.toLowerCase());
+
+export function injectTracking(html: string, marks: TrackingMarks): string {
+  const linked = marks.links ? rewriteLinks(html, marks) : html;
+  return marks.pixel ? addPixel(linked, marks) : linked;
+}
+
+function rewriteLinks(html: string, { serviceBase, token }: TrackingMarks): string {
+  const bases = trackingBases(serviceBase);
+  return html.replace(LINK, (whole, start: string, doubleQuoted?: string, singleQuoted?: string) => {
+    const written = doubleQuoted ?? singleQuoted ?? "";
+    const ownLink = bases.some((base) => written.startsWith(base));
+    if (ownLink || /unsubscribe/i.test(written)) return whole;
+    const target = encodeURIComponent(decodeQuoteEntities(written).toWellFormed());
+    const quote = doubleQuoted === undefined ? "'" : '"';
+    // A target may hold apostrophes, which would end a value in single quotes.
+    const address = `${withoutSlashes(serviceBase)}/l/${token}?u=${target.replaceAll("'", "%27")}`;
+    return `${start}${quote}${address}${quote}`;
+  });
+}
+
+function addPixel(html: string, { serviceBase, token }: TrackingMarks): string {
+  const pixel =
+    `<img src="${withoutSlashes(serviceBase)}/p/${token}.gif" width="1" height="1" alt="" ` +
+    `data-zm47-pixel="1" style="display:block;width:1px;height:1px;border:0;overflow:hidden">`;
+  return BODY_END.test(html) ? html.replace(BODY_END, () => `${pixel}</body>`) : html + pixel;
+}
+
+/** Takes out every mark of ours, whichever service it was made for: quoted mail must not report to its first sender. */
+export function stripTracking(html: string, serviceBase: string): string {
+  const bases = trackingBases(serviceBase);
+  const isPixel = (image: string) => {
+    const [, doubleQuoted, singleQuoted] = IMAGE_SOURCE.exec(image) ?? [];
+    const source = doubleQuoted ?? singleQuoted ?? "";
+    return PIXEL_MARK.test(image) || bases.some((base) => startsWith(source, `${base}/p/`));
+  };
+  return html
+    .replace(IMAGE, (image) => (isPixel(image) ? "" : image))
+    .replace(QUOTED_ADDRESS, (whole, quote: string, address: string, encoded: string) => {
+      const ours = bases.some(
+        (base) => startsWith(address, `${base}/l/`) && !address.slice(base.length + 3).includes("/"),
+      );
+      return ours ? `${quote}${originalTarget(encoded)}${quote}` : whole;
+    });
+}
+
+/** The link behind a mark. Whatever else was put into one stays encoded, so that it can't leave its attribute. */
+function originalTarget(encoded: string): string {
+  try {
+    const target = decodeQuoteEntities(decodeURIComponent(encoded));
+    return /^https?:\/\//i.test(target) ? escapeHtml(target) : encoded;
+  } catch {
+    return encoded;
+  }
+}

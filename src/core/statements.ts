@@ -1,13 +1,16 @@
 import type { Connection } from "./store/connection";
 import type { Row } from "./store/rows";
 
-function prepare(db: Connection, sql: string) {
-  return db.prepare<unknown[], Row>(sql);
+export interface Statement {
+  get(...params: unknown[]): Row | undefined;
+  all(...params: unknown[]): Row[];
+  iterate(...params: unknown[]): IterableIterator<Row>;
+  run(...params: unknown[]): { changes: number; lastInsertRowid: number | bigint };
 }
 
 /** Runs SQL on the store's connection; each text is prepared once. */
 export class Statements {
-  private readonly prepared = new Map<string, ReturnType<typeof prepare>>();
+  private readonly prepared = new Map<string, Statement>();
 
   constructor(private readonly db: Connection) {}
 
@@ -24,10 +27,10 @@ export class Statements {
     return this.get(sql).run(...params).changes;
   }
 
-  get(sql: string) {
+  get(sql: string): Statement {
     let statement = this.prepared.get(sql);
     if (!statement) {
-      statement = prepare(this.db, sql);
+      statement = this.db.prepare<unknown[], Row>(sql);
       this.prepared.set(sql, statement);
     }
     return statement;

@@ -1,0 +1,106 @@
+import type { QuoteAnalysis, QuoteKind, QuoteReason } from "../records/quotes";
+import { historyInHtml } from "./historyInHtml";
+import { type History, historyInText } from "./historyInText";
+import { type HtmlDoc, hasReadableText, htmlText, parseHtml } from "./html";
+import { FOOTER_MAX_MARKED, FORWARD_SUBJECT, footerLike, opensAsForward } from "./lines";
+
+/** Longer bodies are not analysed. */
+export const QUOTE_MAX_INPUT = 4 * 1024 * 1024;
+
+const TRAILING_CHARS = FOOTER_MAX_MARKED + 10;
+const LEADING_CHARS = 20_000;
+
+/** Finds the quoted history of a plain-text body; undefined when there is none. */
+export function analyseText(text: string, subject?: string): QuoteAnalysis | undefined {
+  const history = historyInText(text);
+  if (!history) return undefined;
+  const { cutStart, cutEnd } = history;
+  return finish(history, text.slice(0, cutStart), text.slice(cutEnd, cutEnd + TRAILING_CHARS), subject);
+}
+
+/** Finds the quoted history of an HTML body; undefined when there is none. */
+export function analyseHtml(html: string, subject?: string): QuoteAnalysis | undefined {
+  return analyseDoc(parseHtml(html), subject);
+}
+
+function analyseDoc(doc: HtmlDoc, subject?: string): QuoteAnalysis | undefined {
+  const history = historyInHtml(doc);
+  if (!history) return undefined;
+  const above = htmlText(doc, 0, history.cutStart, LEADING_CHARS);
+  const below = htmlText(doc, history.cutEnd, doc.src.length, TRAILING_CHARS);
+  return finish(history, above, below, subject);
+}
+
+/** Settles kind and reason from the text above and below the history. */
+export function finish(history: History, visible: string, trailing: string, subject?: string): QuoteAnalysis {
+  const settled = (kind: QuoteKind, reason: QuoteReason) => ({
+    cutStart: history.cutStart,
+    cutEnd: history.cutEnd,
+    kind,
+    quotedLines: history.quotedLines,
+    reason,
+  });
+  if (history.kind !== "reply") return settled(history.kind, history.reason ?? "folded");
+  if (opensAsForward(history.quotedLines) || (subject && FORWARD_SUBJECT.test(subject))) {
+    return settled("forward", "forward");
+  }
+  if (!hasReadableText(visible) && !hasReadableText(trailing)) return settled("reply", "empty-visible");
+  if (!hasReadableText(visible) || !footerLike(trailing)) return settled("inline", "bottom-post");
+  return settled("reply", history.reason ?? "folded");
+}
+
+function leavesNewText(analysis: QuoteAnalysis | undefined): analysis is QuoteAnalysis {
+  return analysis?.reason === "folded" || analysis?.reason === "forward";
+}
+
+function quoteFreePlain(text: string): string {
+  if (text.length > QUOTE_MAX_INPUT) return text;
+  const analysis = analyseText(text);
+  if (!leavesNewText(analysis)) return text;
+  const above = text.slice(0, analysis.cutStart);
+  return hasReadableText(above) ? `${above}\n${text.slice(analysis.cutEnd)}`.trim() : text;
+}
+
+function quoteFreeHtml(html: string): string {
+  if (html.length > QUOTE_MAX_INPUT) return htmlToReadable(html);
+  const doc = parseHtml(html);
+  const analysis = analyseDoc(doc);
+  if (leavesNewText(analysis)) {
+    const above = htmlText(doc, 0, analysis.cutStart);
+    if (above.trim()) return `${above}\n${htmlText(doc, analysis.cutEnd, html.length)}`.trim();
+  }
+  return htmlText(doc, 0, html.length);
+}
+
+export interface Body {
+  text?: string | null;
+  html?: string | null;
+}
+
+/** The body as plain text without earlier mail; a body that holds nothing else keeps it. */
+export function quoteFreeText(body: Body): string {
+  if (body.text?.trim()) return quoteFreePlain(body.text);
+  return body.html ? quoteFreeHtml(body.html) : "";
+}
+
+const SNIPPET_CHARS = 180;
+
+/** The line that the message list shows of a body. */
+export function bodySnippet(body: Body): string {
+  return collapsedStart(quoteFreeText(body), SNIPPET_CHARS);
+}
+
+/** The first characters of a text with its white space collapsed, without reading the rest. */
+function collapsedStart(text: string, max: number): string {
+  let start = "";
+  for (const [word] of text.matchAll(/\S+/g)) {
+    start += start ? ` ${word}` : word;
+    if (start.length >= max) break;
+  }
+  return start.slice(0, max);
+}
+
+export function htmlToReadable(html: string): string {
+  const start = html.slice(0, QUOTE_MAX_INPUT);
+  return htmlText(parseHtml(start), 0, start.length);
+}

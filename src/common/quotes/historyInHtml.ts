@@ -1,0 +1,318 @@
+import type { History } from "./historyInText";
+import {
+  attrs,
+  BLOCK,
+  classList,
+  elAt,
+  type HtmlDoc,
+  type HtmlElement,
+  type HtmlLine,
+  hasVisible,
+  htmlLines,
+} from "./html";
+import { headerBlockAt, headingAt } from "./lines";
+
+const CONTAINER_CLASSES = new Set([
+  "gmail_quote",
+  "gmail_quote_container",
+  "yahoo_quoted",
+  "protonmail_quote",
+  "zm47-quote",
+  "moz-forward-container",
+  "ms-outlook-mobile-reference-message",
+]);
+const CONTAINER_IDS = new Set(["mail-editor-reference-message-container"]);
+const HEADER_IDS = new Set(["divrplyfwdmsg", "appendonsend"]);
+const HEADER_CLASSES = new Set(["moz-cite-prefix"]);
+
+const BORDERED_EXAMINED = 50;
+const BORDERED_CHARS = 800;
+const LEADING_CHARS = 2_000_000;
+const QUOTED_CHARS = 400_000;
+const ATTRIBUTION_SEARCH = 40;
+const ABSORB_PASSES = 50;
+const ABSORB_ELEMENTS = 20;
+const WRAPPER_ELEMENTS = 50;
+const RULE_SEARCH = 12;
+
+export function isContainerClass(name: string): boolean {
+  return CONTAINER_CLASSES.has(name) || name.endsWith("yahoo_quoted");
+}
+
+interface Marker {
+  kind: "container" | "header";
+  el: number;
+}
+
+interface Cut {
+  start: number;
+  end: number;
+  forward: boolean;
+  container?: HtmlElement;
+}
+
+export function historyInHtml(doc: HtmlDoc): History | undefined {
+  return new HtmlHistory(doc).find();
+}
+
+class HtmlHistory {
+  private readonly els: HtmlElement[];
+
+  constructor(private readonly doc: HtmlDoc) {
+    this.els = doc.els;
+  }
+
+  find(): History | undefined {
+    const marker = this.findMarker();
+    const cut = this.cutFromText(marker) ?? (marker && this.cutFromMarker(marker));
+    if (!cut) return undefined;
+    const cutStart = this.withRuleAbove(cut.start);
+    const history: History = {
+      cutStart,
+      cutEnd: cut.end,
+      kind: "reply",
+      quotedLines: htmlLines(this.doc, cutStart, cut.end, QUOTED_CHARS).map((line) => line.text),
+    };
+    if (cut.forward) history.kind = history.reason = "forward";
+    else if (this.isInterleaved(cut)) history.kind = history.reason = "inline";
+    return history;
+  }
+
+  /** The first element that mail programs mark as earlier mail. */
+  private findMarker(): Marker | undefined {
+    let bordered = 0;
+    let nextQuote = -1;
+    for (const [el, element] of this.els.entries()) {
+      if (element.hidden || element.attrStart === element.attrEnd) continue;
+      const attributes = attrs(this.doc, el);
+      const classes = classList(attributes);
+      const id = attributes.get("id")?.toLowerCase() ?? "";
+      if (classes.includes("gmail_extra")) {
+        if (nextQuote <= el) nextQuote = this.nextGmailQuote(el + 1);
+        if ((this.els[nextQuote]?.start ?? Number.POSITIVE_INFINITY) >= element.end)
+          return { kind: "container", el };
+        continue;
+      }
+      if (classes.some(isContainerClass) || CONTAINER_IDS.has(id)) return { kind: "container", el };
+      if (element.name === "blockquote" && attributes.get("type")?.toLowerCase() === "cite") {
+        return { kind: "container", el };
+      }
+      if (HEADER_IDS.has(id) || classes.some((name) => HEADER_CLASSES.has(name)))
+        return { kind: "header", el };
+      if (bordered < BORDERED_EXAMINED && isBordered(element, attributes)) {
+        bordered++;
+        if (this.holdsHeaderBlock(element)) return { kind: "header", el };
+      }
+    }
+    return undefined;
+  }
+
+  private nextGmailQuote(from: number): number {
+    let el = from;
+    while (el < this.els.length && !classList(attrs(this.doc, el)).includes("gmail_quote")) el++;
+    return el;
+  }
+
+  private holdsHeaderBlock(element: HtmlElement): boolean {
+    const lines = textOf(htmlLines(this.doc, element.openEnd, element.closeStart, BORDERED_CHARS));
+    return lines.some((_, i) => headerBlockAt(lines, i) >= 0);
+  }
+
+  /** The cut that a heading in the text before the marker gives. */
+  private cutFromText(marker: Marker | undefined): Cut | undefined {
+    const end = marker ? (this.els[marker.el]?.start ?? 0) : this.doc.src.length;
+    const htmlLinesBefore = htmlLines(this.doc, 0, end, LEADING_CHARS);
+    const lines = textOf(htmlLinesBefore);
+    for (let i = 0; i < lines.length; i++) {
+      const heading = headingAt(lines, i);
+      if (!heading) continue;
+      const first = htmlLinesBefore[i];
+      const last = htmlLinesBefore[heading.lastLine];
+      if (!first || !last || first.start < 0) return undefined;
+      return this.cutAtLines(first, last, heading.kind);
+    }
+    return undefined;
+  }
+
+  private cutAtLines(first: HtmlLine, last: HtmlLine, kind: string): Cut {
+    const inner = this.doc.toks[first.tok]?.el ?? -1;
+    const block = this.blockAround(inner);
+    const blockEl = this.els[block];
+    const inBlock = blockEl !== undefined && !isRoot(blockEl);
+    const leads = inBlock && !hasVisible(this.doc, blockEl.openEnd, first.start);
+    const holder = leads ? this.els[this.outermostStart(block)] : undefined;
+    const quote = kind === "attr" ? this.quoteAfter(last.end) : undefined;
+
+    let end: number;
+    if (quote) end = this.absorb(quote.end);
+    else if (holder) end = this.sectionEnd(holder.parent, holder.end);
+    else end = this.sectionEnd(inBlock ? block : inner, last.end);
+    return { start: holder?.start ?? first.start, end, forward: kind === "forward" };
+  }
+
+  private blockAround(inner: number): number {
+    let el = inner;
+    while (el >= 0 && !BLOCK.has(this.els[el]?.name ?? "")) el = this.els[el]?.parent ?? -1;
+    return el;
+  }
+
+  /** The `blockquote` that follows an attribution with nothing visible between. */
+  private quoteAfter(pos: number): HtmlElement | undefined {
+    const from = elAt(this.doc, pos);
+    for (const element of this.els.slice(from, from + ATTRIBUTION_SEARCH)) {
+      if (hasVisible(this.doc, pos, element.start)) return undefined;
+      if (element.name === "blockquote") return element;
+    }
+    return undefined;
+  }
+
+  private cutFromMarker(marker: Marker): Cut | undefined {
+    const top = this.els[this.outermost(marker.el)];
+    if (!top) return undefined;
+    const absorbed = this.absorb(top.end);
+    if (marker.kind === "container") {
+      return { start: top.start, end: absorbed, forward: false, container: this.els[marker.el] };
+    }
+    const end = absorbed > top.end ? absorbed : this.sectionEnd(top.parent, top.end);
+    return { start: top.start, end, forward: false };
+  }
+
+  /** Climbs while the parent holds nothing visible before the child. */
+  private outermostStart(from: number): number {
+    return this.climb(from, (parent, child) => !hasVisible(this.doc, parent.openEnd, child.start));
+  }
+
+  /** Climbs while the parent holds nothing visible beside the child. */
+  private outermost(from: number): number {
+    return this.climb(
+      from,
+      (parent, child) =>
+        !hasVisible(this.doc, parent.openEnd, child.start) &&
+        !hasVisible(this.doc, child.end, parent.closeStart),
+    );
+  }
+
+  private climb(from: number, mayClimb: (parent: HtmlElement, child: HtmlElement) => boolean): number {
+    let el = from;
+    for (;;) {
+      const child = this.els[el];
+      const parent = this.els[child?.parent ?? -1];
+      if (!child || !parent || isRoot(parent) || !mayClimb(parent, child)) return el;
+      el = child.parent;
+    }
+  }
+
+  /** The end of the nearest element around that holds more visible content after `pos`. */
+  private sectionEnd(from: number, pos: number): number {
+    let after = pos;
+    for (let element = this.els[from]; element; element = this.els[element.parent]) {
+      if (isRoot(element) || hasVisible(this.doc, after, element.closeStart)) return element.closeStart;
+      after = element.end;
+    }
+    return this.doc.src.length;
+  }
+
+  /** Moves the end of the history over quote blocks that follow it directly. */
+  private absorb(from: number): number {
+    let end = from;
+    for (let pass = 0; pass < ABSORB_PASSES; pass++) {
+      const next = this.quoteBlockAfter(end);
+      if (!next) break;
+      end = next.end;
+    }
+    return end;
+  }
+
+  private quoteBlockAfter(end: number): HtmlElement | undefined {
+    const from = elAt(this.doc, end);
+    for (let el = from; el < from + ABSORB_ELEMENTS; el++) {
+      const element = this.els[el];
+      if (!element || hasVisible(this.doc, end, element.start)) return undefined;
+      if (element.hidden) continue;
+      if (this.isQuoteLike(el)) return element;
+      if (BLOCK.has(element.name) && element.name !== "br" && element.name !== "hr") {
+        return this.wrapsQuote(el) ? element : undefined;
+      }
+    }
+    return undefined;
+  }
+
+  private wrapsQuote(el: number): boolean {
+    const wrapper = this.els[el];
+    if (!wrapper) return false;
+    const inside = this.els
+      .slice(el + 1, el + 1 + WRAPPER_ELEMENTS)
+      .filter((inner) => inner.start < wrapper.closeStart);
+    const quote = inside.find((inner) => inner.name === "blockquote");
+    return (
+      quote !== undefined &&
+      !hasVisible(this.doc, wrapper.openEnd, quote.start) &&
+      !hasVisible(this.doc, quote.end, wrapper.closeStart)
+    );
+  }
+
+  private isQuoteLike(el: number): boolean {
+    const element = this.els[el];
+    if (!element) return false;
+    if (element.name === "blockquote") return true;
+    if (element.attrStart === element.attrEnd) return false;
+    const attributes = attrs(this.doc, el);
+    return (
+      classList(attributes).some(isContainerClass) ||
+      CONTAINER_IDS.has(attributes.get("id")?.toLowerCase() ?? "")
+    );
+  }
+
+  /** A rule drawn directly above the history belongs to it. */
+  private withRuleAbove(cutStart: number): number {
+    const last = elAt(this.doc, cutStart) - 1;
+    for (let el = last; el > last - RULE_SEARCH; el--) {
+      const element = this.els[el];
+      if (!element) break;
+      if (element.end > cutStart) continue;
+      if (hasVisible(this.doc, element.end, cutStart)) break;
+      if (element.name === "hr") return element.start;
+    }
+    return cutStart;
+  }
+
+  /** Whether new text stands between quotes, after the history or inside its container. */
+  private isInterleaved(cut: Cut): boolean {
+    for (let el = elAt(this.doc, cut.end); el < this.els.length; el++) {
+      if (!this.els[el]?.hidden && this.isQuoteLike(el)) return true;
+    }
+    return (
+      cut.container !== undefined &&
+      cut.container.name !== "blockquote" &&
+      this.hasTextAmongQuotes(cut.container)
+    );
+  }
+
+  private hasTextAmongQuotes(container: HtmlElement): boolean {
+    let previousEnd = -1;
+    for (let el = elAt(this.doc, container.openEnd); el < this.els.length; el++) {
+      const element = this.els[el];
+      if (!element || element.start >= container.closeStart) break;
+      if (element.name !== "blockquote" || element.start < previousEnd) continue;
+      if (previousEnd >= 0 && hasVisible(this.doc, previousEnd, element.start)) return true;
+      previousEnd = element.end;
+    }
+    return previousEnd >= 0 && hasVisible(this.doc, previousEnd, container.closeStart);
+  }
+}
+
+function isRoot(element: HtmlElement): boolean {
+  return element.name === "body" || element.name === "html";
+}
+
+function isBordered(element: HtmlElement, attributes: Map<string, string>): boolean {
+  if (element.name !== "div" && element.name !== "p") return false;
+  const style = attributes.get("style")?.toLowerCase().replace(/\s+/g, "") ?? "";
+  return (
+    style.includes("border-top:") && !style.includes("border-top:none") && !style.includes("border-top:0")
+  );
+}
+
+function textOf(lines: HtmlLine[]): string[] {
+  return lines.map((line) => line.text);
+}

@@ -1,0 +1,187 @@
+/**
+ * The lines that mail programs write above earlier mail: "On ... wrote:", a block of From, Date, To and
+ * Subject, a divider. Everything here looks at a bounded number of characters per line.
+ */
+
+const ATTRIBUTION_MIN = 8;
+const LINE_MAX = 500;
+const DIVIDER_MAX = 200;
+const HEADER_BLOCK_LINES = 7;
+const ATTRIBUTION_EXTRA_LINES = 2;
+const FOOTER_MAX = 600;
+export const FOOTER_MAX_MARKED = 4000;
+
+const list = (text: string) => text.split("|");
+
+const ATTR_LEAD = /^(?:on|am|le|el|il|em|op|den|dne|w dniu|в|เมื่อ)[\s,]/;
+const JA_DATE_LEAD = /^[0-9]{4}年[0-9]{1,2}月[0-9]{1,2}日/;
+const ATTR_VERBS = list(
+  "wrote|schrieb|a écrit|escribió|ha scritto|scrisse|escreveu|schreef|skrev|napisał|napisała|napsal|написал|написала|пишет|เขียนว่า|kirjoitti|írta|yazdı|写道|寫道|작성|が書きました",
+);
+const ATTR_VERB_END = [...ATTR_VERBS, "napisał(a)", "napsal(a)", "написал(а)"];
+
+const FROM_NAMES = new Set(
+  list(
+    "from|de|von|da|van|från|fra|od|от|kimden|lähettäjä|feladó|จาก|差出人|送信者|发件人|寄件者|보낸 사람|보낸사람",
+  ),
+);
+const DATE_NAMES = new Set(
+  list(
+    "sent|date|datum|envoyé|enviado|inviato|data|verzonden|skickat|sendt|wysłano|отправлено|дата|gönderildi|tarih|fecha|gesendet|lähetetty|elküldve|ส่งเมื่อ|ส่ง|วันที่|送信日時|日時|日付|发送时间|日期|寄件日期|傳送時間|보낸 날짜|보낸날짜|날짜",
+  ),
+);
+const TO_SUBJECT_NAMES = new Set(
+  list(
+    "to|à|a|an|para|aan|till|til|do|кому|kime|ถึง|宛先|收件人|收件者|받는 사람|받는사람|cc|subject|objet|betreff|asunto|oggetto|assunto|onderwerp|ämne|emne|temat|тема|konu|เรื่อง|件名|主题|主旨|제목|aihe|tárgy|címzett|vastaanottaja",
+  ),
+);
+
+const ORIGINAL_PHRASES = new Set(
+  list(
+    "original message|ursprüngliche nachricht|message d'origine|mensaje original|messaggio originale|mensagem original|oorspronkelijk bericht|originalmeddelande|oprindelig meddelelse|opprinnelig melding|wiadomość oryginalna|исходное сообщение|orijinal ileti|ข้อความต้นฉบับ|原始邮件|原始郵件|元のメッセージ|원본 메시지",
+  ),
+);
+const FORWARD_PHRASES = new Set(
+  list(
+    "forwarded message|begin forwarded message|forwarded message follows|weitergeleitete nachricht|message transféré|mensaje reenviado|messaggio inoltrato|mensagem encaminhada|doorgestuurd bericht|vidarebefordrat meddelande|videresendt meddelelse|videresendt melding|przekazana wiadomość|пересланное сообщение|iletilen mesaj|ข้อความที่ส่งต่อ|転送されたメッセージ|转发的邮件|轉寄的郵件|전달된 메시지",
+  ),
+);
+
+export const SEPARATOR_LINE = /^\s*[-_=]{8,}\s*$/;
+export const FORWARD_SUBJECT = /^\s*(?:fwd?|tr|wg|rv|enc|doorst|vb|pd|пересл|ส่งต่อ|転送|转发)\s*[:：]/i;
+const FOOTER_HINT =
+  /unsubscribe|you received this (?:message|email)|to stop receiving|this (?:e-mail|email|message)(?: and any attachments)? (?:is|are|may be) confidential|sent from my|get outlook for|mailing list|ยกเลิกการรับ|配信停止/i;
+
+const isColon = (char: string | undefined) => char === ":" || char === "：";
+
+/** Text without the characters of `chars` at its two ends. */
+function stripped(text: string, atStart: string, atEnd: string): string {
+  let start = 0;
+  let end = text.length;
+  while (start < end && atStart.includes(text.charAt(start))) start++;
+  while (end > start && atEnd.includes(text.charAt(end - 1))) end--;
+  return text.slice(start, end).trim();
+}
+
+/** Tells whether a line is a field of a header block: one of the names, perhaps in bold markers, and a colon. */
+class FieldLine {
+  constructor(private readonly names: Set<string>) {}
+
+  test(line: string): boolean {
+    const colon = line.slice(0, LINE_MAX).search(/[:：]/);
+    if (colon < 0) return false;
+    let name = line.slice(0, colon).trim();
+    if (name.startsWith("*")) name = name.slice(1).trim();
+    if (name.endsWith("*")) name = name.slice(0, -1).trim();
+    return this.names.has(name.toLowerCase());
+  }
+}
+
+export const FROM_LINE = new FieldLine(FROM_NAMES);
+export const DATE_LINE = new FieldLine(DATE_NAMES);
+export const TO_SUBJECT_LINE = new FieldLine(TO_SUBJECT_NAMES);
+
+function endsWithVerb(lowerLine: string): boolean {
+  let end = lowerLine.trimEnd();
+  if (isColon(end.at(-1))) end = end.slice(0, -1).trimEnd();
+  return ATTR_VERB_END.some((verb) => end.endsWith(verb));
+}
+
+export function isAttribution(line: string): boolean {
+  const text = line.trim();
+  if (text.length < ATTRIBUTION_MIN || text.length > LINE_MAX) return false;
+  const lower = text.toLowerCase();
+  const verbEnds = endsWithVerb(lower.slice(-48));
+  if (verbEnds && /[@0-9]/.test(text)) return true;
+  const colonEnds = isColon(lower.at(-1));
+  if (ATTR_LEAD.test(lower.slice(0, 24))) {
+    return verbEnds || (colonEnds && ATTR_VERBS.some((verb) => lower.includes(verb)));
+  }
+  return colonEnds && text.includes("@") && JA_DATE_LEAD.test(text);
+}
+
+/** The last line of the attribution that starts at line i (it may wrap), else -1. */
+export function attributionAt(lines: readonly string[], i: number): number {
+  let joined = lines[i]?.trim() ?? "";
+  if (!joined || joined.length > LINE_MAX) return -1;
+  if (isAttribution(joined)) return i;
+  if (!ATTR_LEAD.test(joined.toLowerCase().slice(0, 24)) && !JA_DATE_LEAD.test(joined)) return -1;
+  for (let next = i + 1; next <= i + ATTRIBUTION_EXTRA_LINES; next++) {
+    const line = lines[next]?.trim() ?? "";
+    if (!line || line.startsWith(">")) return -1;
+    joined += ` ${line}`;
+    if (joined.length > LINE_MAX) return -1;
+    if (isAttribution(joined)) return next;
+  }
+  return -1;
+}
+
+/** The last line of the header block that starts at line i, else -1. */
+export function headerBlockAt(lines: readonly string[], i: number): number {
+  const first = lines[i] ?? "";
+  if (first.length > LINE_MAX || !FROM_LINE.test(first)) return -1;
+  let last = i;
+  let date = false;
+  let recipientOrSubject = false;
+  for (let next = i + 1; next <= i + HEADER_BLOCK_LINES && next < lines.length; next++) {
+    const line = lines[next] ?? "";
+    if (line.length > LINE_MAX) break;
+    if (DATE_LINE.test(line)) date = true;
+    else if (TO_SUBJECT_LINE.test(line)) recipientOrSubject = true;
+    else if (line.trim() || (date && recipientOrSubject)) break;
+    else continue;
+    last = next;
+  }
+  return date && recipientOrSubject ? last : -1;
+}
+
+export function isOriginal(line: string): boolean {
+  if (line.length > DIVIDER_MAX) return false;
+  const text = line.trim();
+  return (
+    text.startsWith("--") &&
+    text.endsWith("--") &&
+    ORIGINAL_PHRASES.has(stripped(text, "-", "-").toLowerCase())
+  );
+}
+
+export function isForwardLine(line: string): boolean {
+  if (line.length > DIVIDER_MAX) return false;
+  return FORWARD_PHRASES.has(stripped(line.trim(), "-", "-:：").toLowerCase());
+}
+
+/** Whether quoted lines begin with the heading of a forwarded message. */
+export function opensAsForward(lines: readonly string[]): boolean {
+  let seen = 0;
+  for (const line of lines) {
+    if (!line.trim()) continue;
+    if (isForwardLine(line)) return true;
+    if (++seen === 2) return false;
+  }
+  return false;
+}
+
+/** Whether the text below a quoted history is a mere footer, not something the sender wrote. */
+export function footerLike(text: string): boolean {
+  const flat = text.replace(/\s+/g, " ").trim();
+  return flat.length <= FOOTER_MAX || (flat.length <= FOOTER_MAX_MARKED && FOOTER_HINT.test(flat));
+}
+
+export interface Heading {
+  /** `tail`: a quoted line without any heading. */
+  kind: "tail" | "forward" | "header" | "attr";
+  line: number;
+  lastLine: number;
+}
+
+/** The heading of earlier mail that starts at a line, whatever stands above it. */
+export function headingAt(lines: readonly string[], i: number): Heading | undefined {
+  const line = lines[i] ?? "";
+  if (isForwardLine(line)) return { kind: "forward", line: i, lastLine: i };
+  if (isOriginal(line)) return { kind: "header", line: i, lastLine: i };
+  const block = headerBlockAt(lines, i);
+  if (block >= 0) return { kind: "header", line: i, lastLine: block };
+  const attribution = attributionAt(lines, i);
+  if (attribution >= 0) return { kind: "attr", line: i, lastLine: attribution };
+  return undefined;
+}

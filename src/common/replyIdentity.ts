@@ -1,0 +1,35 @@
+import type { Account, Identity } from "./records/accounts";
+import type { HeaderMap } from "./records/categories";
+import type { EmailAddress } from "./records/messages";
+
+/** Headers in which the receiving server names the address it delivered to. */
+const DELIVERY_HEADERS = ["delivered-to", "x-original-to", "envelope-to", "x-delivered-to"];
+
+interface Addressed {
+  to: EmailAddress[];
+  cc: EmailAddress[];
+  bcc?: EmailAddress[];
+}
+
+/** The identity a message was sent to, so that the answer leaves from the same address. */
+export function addressedIdentity(
+  account: Pick<Account, "email" | "identities">,
+  message: Addressed,
+  headers?: HeaderMap | null,
+): Identity | undefined {
+  const own: Identity = { email: account.email, name: "", signatureHtml: "", isDefault: true };
+  const identities = account.identities.length > 0 ? account.identities : [own];
+  const byEmail = new Map(identities.map((identity) => [identity.email.trim().toLowerCase(), identity]));
+
+  const recipients = [...message.to, ...message.cc, ...(message.bcc ?? [])].map((address) => address.email);
+  const delivered = DELIVERY_HEADERS.flatMap((name) => addressesIn(headers?.[name] ?? ""));
+  for (const email of [...recipients, ...delivered]) {
+    const identity = byEmail.get(email.trim().toLowerCase());
+    if (identity) return identity;
+  }
+  return undefined;
+}
+
+function addressesIn(value: string): string[] {
+  return value.split(/[\s<>,;"']+/).filter((run) => /^.+@./.test(run));
+}

@@ -1,0 +1,63 @@
+import type { BlockKind } from "../../common/records/blocking";
+import { FREE_MAIL } from "../risk/domains";
+
+const MORE_FREE_MAIL = new Set(
+  `hotmail.co.uk hotmail.fr hotmail.de hotmail.it hotmail.es live.co.uk live.fr live.nl msn.com passport.com
+   ymail.com rocketmail.com yahoo.co.jp yahoo.co.in yahoo.fr yahoo.de yahoo.it yahoo.es yahoo.ca yahoo.com.br
+   me.com mac.com pm.me protonmail.ch tutanota.com tutanota.de tuta.io hushmail.com fastmail.fm inbox.com
+   mail.com email.com usa.com gmx.at gmx.ch t-online.de freenet.de arcor.de
+   orange.fr wanadoo.fr free.fr laposte.net sfr.fr libero.it virgilio.it tiscali.it
+   btinternet.com comcast.net verizon.net sbcglobal.net`
+    .trim()
+    .split(/\s+/),
+);
+
+/** A large webmail service under a country's own name. */
+const NATIONAL_FREE_MAIL =
+  /^(?:gmail|googlemail|yahoo|ymail|hotmail|outlook|live|msn|aol|icloud|gmx|protonmail|proton|yandex|zoho)\.[a-z]{2,3}(?:\.[a-z]{2})?$/;
+
+/** An address in plain lower-case form, or the empty text when it is none. */
+export function cleanAddress(text: string | null | undefined): string {
+  const address = (text ?? "")
+    .trim()
+    .replace(/^</, "")
+    .replace(/>$/, "")
+    .trim()
+    .toLowerCase()
+    .replace(/\.$/, "");
+  const at = address.lastIndexOf("@");
+  return at > 0 && at < address.length - 1 && !/\s/.test(address) ? address : "";
+}
+
+/** The address that a sender is blocked by: without its plus tag. */
+export function normalizeSender(text: string | null | undefined): string {
+  const address = cleanAddress(text);
+  const at = address.lastIndexOf("@");
+  const plus = address.indexOf("+", 1);
+  return plus > 0 && plus < at ? address.slice(0, plus) + address.slice(at) : address;
+}
+
+export function senderDomain(text: string | null | undefined): string {
+  const address = cleanAddress(text);
+  return address.slice(address.lastIndexOf("@") + 1);
+}
+
+export function isFreeMailDomain(text: string): boolean {
+  const domain = text.trim().toLowerCase().replace(/^@/, "").replace(/\.$/, "");
+  return FREE_MAIL.has(domain) || MORE_FREE_MAIL.has(domain) || NATIONAL_FREE_MAIL.test(domain);
+}
+
+export function canBlockDomain(email: string): boolean {
+  const domain = senderDomain(email);
+  return domain.includes(".") && !isFreeMailDomain(domain);
+}
+
+/** What to store for a block, or null when such a block is not possible. */
+export function blockPattern(email: string, kind: BlockKind): string | null {
+  if (kind === "address") return normalizeSender(email) || null;
+  return canBlockDomain(email) ? senderDomain(email) : null;
+}
+
+export function domainCovers(blocked: string, domain: string): boolean {
+  return domain === blocked || domain.endsWith(`.${blocked}`);
+}

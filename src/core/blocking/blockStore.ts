@@ -1,0 +1,101 @@
+import type { BlockEntry, BlockKind } from "../../common/records/blocking";
+import type { EmailAddress, MessageRef } from "../../common/records/messages";
+import { nowIso } from "../ids";
+import { Statements } from "../statements";
+import type { Connection } from "../store/connection";
+import { parse, type Row, str } from "../store/rows";
+import { SENDER } from "../store/sender";
+import { senderDomain } from "./address";
+import { BlockMatcher } from "./matcher";
+
+const NAME_MAX = 200;
+
+function toEntry(row: Row): BlockEntry {
+  return {
+    pattern: str(row.pattern),
+    kind: row.kind === "domain" ? "domain" : "address",
+    name: str(row.name),
+    createdAt: str(row.created_at),
+  };
+}
+
+/** The list of blocked senders and domains; one for all accounts. */
+export class BlockStore {
+  private readonly sql: Statements;
+  private cachedMatcher?: BlockMatcher;
+
+  constructor(db: Connection) {
+    this.sql = new Statements(db);
+  }
+
+  /** Newest first. */
+  list(): BlockEntry[] {
+    return this.sql.all("SELECT * FROM blocked_senders ORDER BY created_at DESC, pattern").map(toEntry);
+  }
+
+  get(pattern: string): BlockEntry | null {
+    const row = this.sql.one("SELECT * FROM blocked_senders WHERE pattern = ?", pattern);
+    return row ? toEntry(row) : null;
+  }
+
+  /** Answers false when the block was there already. */
+  add(pattern: string, kind: BlockKind, name = "", at = nowIso()): boolean {
+    this.cachedMatcher = undefined;
+    const added = this.sql.run(
+      "INSERT OR IGNORE INTO blocked_senders (pattern, kind, name, created_at) VALUES (?, ?, ?, ?)",
+      pattern,
+      kind,
+      name.slice(0, NAME_MAX),
+      at,
+    );
+    return added > 0;
+  }
+
+  restore(entry: BlockEntry): void {
+    this.add(entry.pattern, entry.kind, entry.name, entry.createdAt);
+  }
+
+  remove(pattern: string): boolean {
+    this.cachedMatcher = undefined;
+    return this.sql.run("DELETE FROM blocked_senders WHERE pattern = ?", pattern) > 0;
+  }
+
+  matcher(): BlockMatcher {
+    this.cachedMatcher ??= new BlockMatcher(this.list());
+    return this.cachedMatcher;
+  }
+
+  isBlocked(from: string | EmailAddress | null | undefined): boolean {
+    const email = typeof from === "string" ? from : from?.email;
+    return this.matcher().matchEmail(email ?? "") !== null;
+  }
+
+  /** Mail already held that the given blocks would move to Trash. */
+  messagesFrom(entries: readonly BlockEntry[], accountId?: string): MessageRef[] {
+    const matcher = new BlockMatcher(entries);
+    const domains = new Set(
+      entries.map((entry) => (entry.kind === "domain" ? entry.pattern : senderDomain(entry.pattern))),
+    );
+    const found = new Map<string, MessageRef>();
+    for (const domain of domains) {
+      const ending = domain.replace(/[!%_]/g, "!$&");
+      const rows = this.sql.all(
+        `SELECT m.id, m.account_id, m.folder_id, m.from_json
+           FROM messages m JOIN folders f ON f.id = m.folder_id
+          WHERE (${SENDER} LIKE ? ESCAPE '!' OR ${SENDER} LIKE ? ESCAPE '!')
+            AND m.deleted = 0 AND f.role NOT IN ('trash', 'sent', 'drafts')
+            AND (? IS NULL OR m.account_id = ?)`,
+        `%@${ending}`,
+        `%.${ending}`,
+        accountId ?? null,
+        accountId ?? null,
+      );
+      for (const row of rows) {
+        if (!matcher.match(parse<EmailAddress | null>(row.from_json, null))) continue;
+        const id = str(row.id);
+        found.set(id, { id, accountId: str(row.account_id), folderId: str(row.folder_id) });
+      }
+    }
+    return [...found.values()];
+  }
+}

@@ -1,0 +1,32 @@
+import type { BlockEntry } from "../../common/records/blocking";
+import type { EmailAddress } from "../../common/records/messages";
+import { domainCovers, normalizeSender, senderDomain } from "./address";
+
+/** Tells quickly which block covers a sender. */
+export class BlockMatcher {
+  private readonly addresses: Map<string, BlockEntry>;
+  private readonly domains: BlockEntry[];
+
+  constructor(entries: readonly BlockEntry[]) {
+    const addresses = entries.filter((entry) => entry.kind === "address");
+    this.addresses = new Map(addresses.map((entry) => [entry.pattern, entry]));
+    this.domains = entries.filter((entry) => entry.kind === "domain");
+  }
+
+  get size(): number {
+    return this.addresses.size + this.domains.length;
+  }
+
+  matchEmail(email: string): BlockEntry | null {
+    const address = normalizeSender(email);
+    if (!address) return null;
+    const domain = senderDomain(address);
+    return (
+      this.addresses.get(address) ?? this.domains.find((entry) => domainCovers(entry.pattern, domain)) ?? null
+    );
+  }
+
+  match(from: EmailAddress | null | undefined): BlockEntry | null {
+    return from ? this.matchEmail(from.email) : null;
+  }
+}

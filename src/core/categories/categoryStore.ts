@@ -1,0 +1,305 @@
+import { normalizeEmail } from "../../common/addresses";
+import type { FolderRole, Identity } from "../../common/records/accounts";
+import {
+  type CategoryCounts,
+  type CategoryDecision,
+  type CategoryMoveRecord,
+  type CategorySource,
+  type HeaderMap,
+  INBOX_CATEGORIES,
+  type InboxCategory,
+  isInboxCategory,
+  type SenderOverride,
+} from "../../common/records/categories";
+import type { EmailAddress, MessageFlags } from "../../common/records/messages";
+import { nowIso } from "../ids";
+import { Statements } from "../statements";
+import type { Connection } from "../store/connection";
+import { bool, num, parse, type Row, str } from "../store/rows";
+import { SENDER } from "../store/sender";
+import { categorize } from "./categorize";
+import { senderKey, senderMatch, senderParam } from "./senderKey";
+
+/** What deciding tabs needs beside the messages; built once for a batch of them. */
+export interface CategoryBatchContext {
+  own: Set<string>;
+  overrides: Map<string, InboxCategory>;
+  roles: Map<string, FolderRole>;
+}
+
+/** The fields of a message that decide its tab. */
+export interface Decidable {
+  id: string;
+  folderId: string;
+  threadId: string;
+  from: EmailAddress | null;
+  subject: string;
+  flags: Pick<MessageFlags, "flagged" | "answered">;
+}
+
+export interface CountOptions {
+  folderId?: string;
+  accountId?: string;
+  /** Mail of all other tabs counts as primary. */
+  shown?: readonly InboxCategory[];
+}
+
+const DECIDABLE = `m.id, m.folder_id, m.thread_id, m.from_json, m.subject, m.flagged, m.answered`;
+
+function toDecidable(row: Row): Decidable {
+  return {
+    id: str(row.id),
+    folderId: str(row.folder_id),
+    threadId: str(row.thread_id),
+    from: parse<EmailAddress | null>(row.from_json, null),
+    subject: str(row.subject),
+    flags: { flagged: bool(row.flagged), answered: bool(row.answered) },
+  };
+}
+
+/** The stored side of the inbox tabs. */
+export class CategoryStore {
+  private readonly sql: Statements;
+  private sentTo?: Set<string>;
+
+  constructor(private readonly db: Connection) {
+    this.sql = new Statements(db);
+  }
+
+  batchContext(): CategoryBatchContext {
+    const accounts = this.sql.all("SELECT email, identities_json FROM accounts");
+    const addresses = accounts.flatMap((row) => [
+      str(row.email),
+      ...parse<Identity[]>(row.identities_json, []).map((identity) => identity.email),
+    ]);
+    const own = addresses.map(normalizeEmail).filter((email) => email !== null);
+    const overrides = this.listOverrides().map(({ sender, category }) => [sender, category] as const);
+    const folders = this.sql.all("SELECT id, role FROM folders");
+    return {
+      own: new Set(own),
+      overrides: new Map(overrides),
+      roles: new Map(folders.map((row) => [str(row.id), row.role as FolderRole])),
+    };
+  }
+
+  /** Remembers people the user wrote to and answers those that are new. */
+  noteSentTo(addresses: readonly EmailAddress[]): string[] {
+    const known = this.correspondents();
+    const added: string[] = [];
+    for (const address of addresses) {
+      const email = normalizeEmail(address.email);
+      if (!email || known.has(email)) continue;
+      known.add(email);
+      added.push(email);
+    }
+    return added;
+  }
+
+  isCorrespondent(email: string): boolean {
+    return this.correspondents().has(email);
+  }
+
+  private correspondents(): Set<string> {
+    this.sentTo ??= new Set(
+      this.sql
+        .all(
+          `SELECT lower(json_extract(one.value, '$.email')) AS email
+             FROM folders f JOIN messages m ON m.folder_id = f.id,
+                  json_each(CASE WHEN json_valid(m.to_json) THEN m.to_json ELSE '[]' END) one
+            WHERE f.role = 'sent'
+           UNION
+           SELECT lower(json_extract(one.value, '$.email'))
+             FROM folders f JOIN messages m ON m.folder_id = f.id,
+                  json_each(CASE WHEN json_valid(m.cc_json) THEN m.cc_json ELSE '[]' END) one
+            WHERE f.role = 'sent'
+           UNION
+           SELECT email FROM people WHERE sent_weight > 0 OR replied = 1`,
+        )
+        .map((row) => str(row.email))
+        .filter((email) => email),
+    );
+    return this.sentTo;
+  }
+
+  /** Moves mail that was sorted automatically back to primary for people the user now writes to. */
+  promoteCorrespondents(emails: readonly string[]): number {
+    return emails.reduce(
+      (changed, email) =>
+        changed +
+        this.sql.run(
+          `UPDATE messages SET category = 'primary'
+            WHERE ${SENDER} = ? AND category_src IN ('auto', 'guess', 'gmail')
+              AND category NOT IN ('primary', '')`,
+          email,
+        ),
+      0,
+    );
+  }
+
+  /** Whether another message of the conversation was answered or sent by the user. */
+  threadEngaged(threadId: string, selfId: string): boolean {
+    const other = this.sql.one(
+      `SELECT 1 FROM messages
+        WHERE thread_id = ? AND id <> ?
+          AND (answered = 1 OR folder_id IN (SELECT id FROM folders WHERE role = 'sent'))
+        LIMIT 1`,
+      threadId,
+      selfId,
+    );
+    return other !== undefined;
+  }
+
+  decide(
+    message: Decidable,
+    headers: HeaderMap | null,
+    gmailCategory: InboxCategory | null,
+    context: CategoryBatchContext,
+  ): CategoryDecision {
+    const role = context.roles.get(message.folderId);
+    if (role === "sent" || role === "drafts") {
+      return { category: "primary", source: headers ? "auto" : "guess", reason: "own-folder" };
+    }
+    return categorize(
+      {
+        from: message.from,
+        subject: message.subject,
+        headers,
+        gmailCategory,
+        flagged: message.flags.flagged,
+        answered: message.flags.answered,
+      },
+      {
+        override: (email) =>
+          context.overrides.get(email) ?? context.overrides.get(email.slice(email.lastIndexOf("@"))),
+        threadEngaged: this.threadEngaged(message.threadId, message.id),
+        ownAddresses: context.own,
+        isCorrespondent: (email) => this.isCorrespondent(email),
+      },
+    );
+  }
+
+  /** Decides a guessed tab again once all headers are there. */
+  refineWithHeaders(messageId: string, headers: HeaderMap): void {
+    const row = this.sql.one(
+      `SELECT ${DECIDABLE} FROM messages m WHERE m.id = ? AND m.category_src IN ('', 'guess')`,
+      messageId,
+    );
+    if (!row) return;
+    const decision = this.decide(toDecidable(row), headers, null, this.batchContext());
+    this.write(messageId, decision.category, decision.source);
+  }
+
+  move(
+    ids: readonly string[],
+    category: InboxCategory,
+    source: CategorySource = "user",
+  ): CategoryMoveRecord[] {
+    return this.db.transaction(() => {
+      const before: CategoryMoveRecord[] = [];
+      for (const id of ids) {
+        const row = this.sql.one("SELECT category, category_src FROM messages WHERE id = ?", id);
+        if (!row) continue;
+        before.push({
+          id,
+          category: row.category as InboxCategory | "",
+          source: row.category_src as CategorySource,
+        });
+        this.write(id, category, source);
+      }
+      return before;
+    })();
+  }
+
+  restore(records: readonly CategoryMoveRecord[]): void {
+    this.db.transaction(() => {
+      for (const { id, category, source } of records) this.write(id, category, source);
+    })();
+  }
+
+  private write(id: string, category: InboxCategory | "", source: CategorySource): void {
+    this.sql.run("UPDATE messages SET category = ?, category_src = ? WHERE id = ?", category, source, id);
+  }
+
+  listOverrides(): SenderOverride[] {
+    return this.sql
+      .all("SELECT sender, category, created_at FROM sender_categories ORDER BY sender")
+      .flatMap((row) =>
+        isInboxCategory(row.category)
+          ? [{ sender: str(row.sender), category: row.category, createdAt: str(row.created_at) }]
+          : [],
+      );
+  }
+
+  /** Puts all mail of a sender, also what is already here, in a tab; answers how many messages changed. */
+  setOverride(sender: string, category: InboxCategory): number {
+    const key = senderKey(sender);
+    if (!key) throw new Error("invalid sender");
+    return this.db.transaction(() => {
+      this.sql.run(
+        `INSERT INTO sender_categories (sender, category, created_at) VALUES (?, ?, ?)
+         ON CONFLICT (sender) DO UPDATE SET category = excluded.category`,
+        key,
+        category,
+        nowIso(),
+      );
+      return this.sql.run(
+        `UPDATE messages SET category = ?, category_src = 'sender' WHERE ${senderMatch(key)}`,
+        category,
+        senderParam(key),
+      );
+    })();
+  }
+
+  /** Forgets an override and decides the mail it placed anew; answers how many messages that were. */
+  removeOverride(sender: string): number {
+    const key = senderKey(sender);
+    if (!key) return 0;
+    return this.db.transaction(() => {
+      this.sql.run("DELETE FROM sender_categories WHERE sender = ?", key);
+      const rows = this.sql.all(
+        `SELECT ${DECIDABLE}, b.headers_json
+           FROM messages m LEFT JOIN message_bodies b ON b.message_id = m.id
+          WHERE m.category_src = 'sender' AND ${senderMatch(key)}`,
+        senderParam(key),
+      );
+      const context = this.batchContext();
+      for (const row of rows) {
+        const headers = parse<HeaderMap>(row.headers_json, {});
+        const known = Object.keys(headers ?? {}).length > 0 ? headers : null;
+        const decision = this.decide(toDecidable(row), known, null, context);
+        this.write(str(row.id), decision.category, decision.source);
+      }
+      return rows.length;
+    })();
+  }
+
+  /** Unread messages per tab, of one folder or of the inboxes. */
+  counts(options: CountOptions = {}): CategoryCounts {
+    const { folderId, accountId, shown } = options;
+    const folder = folderId
+      ? { where: "m.folder_id = ?", params: [folderId] }
+      : {
+          where: `m.folder_id IN (SELECT id FROM folders WHERE role = 'inbox'${accountId ? " AND account_id = ?" : ""})`,
+          params: accountId ? [accountId] : [],
+        };
+    const rows = this.sql.all(
+      `SELECT m.category, COUNT(*) AS unread
+         FROM messages m LEFT JOIN snoozes s ON s.message_id = m.id
+        WHERE ${folder.where} AND m.seen = 0 AND m.deleted = 0
+          AND (s.message_id IS NULL OR s.woke_at IS NOT NULL)
+        GROUP BY m.category`,
+      ...folder.params,
+    );
+    const counts = Object.fromEntries(INBOX_CATEGORIES.map((tab) => [tab, 0])) as CategoryCounts;
+    for (const row of rows) {
+      const own = isInboxCategory(row.category) && (!shown || shown.includes(row.category));
+      counts[own ? (row.category as InboxCategory) : "primary"] += num(row.unread);
+    }
+    return counts;
+  }
+
+  /** Messages whose tab was never decided. */
+  pendingCount(): number {
+    return num(this.sql.one("SELECT COUNT(*) AS n FROM messages WHERE category_src = ''")?.n);
+  }
+}

@@ -1,0 +1,68 @@
+import type { HeaderMap, InboxCategory } from "../../common/records/categories";
+
+/** Fetched with every envelope, so that a tab can be decided before the body is there. */
+export const CATEGORY_HEADER_FIELDS = [
+  "list-unsubscribe",
+  "list-unsubscribe-post",
+  "list-id",
+  "list-post",
+  "precedence",
+  "auto-submitted",
+  "feedback-id",
+  "x-campaign",
+  "x-campaignid",
+  "x-mailchimp-campaign",
+  "x-mc-user",
+  "x-sg-eid",
+  "x-mailgun-tag",
+  "x-ses-outgoing",
+  "x-mailer",
+  "x-mailman-version",
+  "x-google-group-id",
+  "x-discourse-post-id",
+  "x-github-reason",
+  "x-gitlab-project",
+  "x-linkedin-class",
+  "x-facebook-notify",
+  "x-gmail-labels",
+  "x-auto-response-suppress",
+  "x-entity-ref-id",
+] as const;
+
+/** Reads a raw header block; fields that occur more than once are joined by ", ". */
+export function parseHeaderFields(raw: string | Uint8Array | null | undefined): HeaderMap {
+  const text = typeof raw === "string" ? raw : new TextDecoder().decode(raw ?? undefined);
+  const fields = new Map<string, string>();
+  for (const line of text.replace(/\r?\n[ \t]+/g, " ").split(/\r?\n/)) {
+    const colon = line.indexOf(":");
+    const name = line.slice(0, Math.max(colon, 0)).trim().toLowerCase();
+    if (!name || /\s/.test(name)) continue;
+    const value = line.slice(colon + 1).trim();
+    const held = fields.get(name);
+    fields.set(name, held ? `${held}, ${value}` : value);
+  }
+  return Object.fromEntries(fields);
+}
+
+const GMAIL_LABEL = /^category[ _:](personal|primary|promotion|social|update|forum)(s?)$/;
+const GMAIL_TABS: Record<string, InboxCategory> = {
+  personal: "primary",
+  primary: "primary",
+  promotion: "promotions",
+  promotions: "promotions",
+  social: "social",
+  update: "updates",
+  updates: "updates",
+  forum: "forums",
+  forums: "forums",
+};
+
+/** The tab that Gmail itself gave a message, read from its list of labels. */
+export function gmailCategoryFromLabels(labels: string | null | undefined): InboxCategory | null {
+  for (const label of (labels ?? "").split(",")) {
+    const match = GMAIL_LABEL.exec(label.trim().toLowerCase().replace(/^\\+/, ""));
+    const tab = match && GMAIL_TABS[`${match[1]}${match[2]}`];
+    if (tab) return tab;
+  }
+  return null;
+}

@@ -1,0 +1,61 @@
+import { normalizeEmail } from "../../common/addresses";
+import type { HeaderMap } from "../../common/records/categories";
+
+/** Mailbox names of machines; a hyphen stands for any separator or none. */
+const MACHINE_NAMES = new RegExp(
+  `^(?:${[
+    "no-reply do-not-reply dont-reply info-no-reply",
+    "mailer-daemon postmaster mail-delivery-system mail-delivery-subsystem",
+    "notifications? notify alerts? automated auto-mailer auto-confirm robot daemon",
+    "newsletters? news marketing promotions? listserv unsubscribe",
+  ]
+    .join(" ")
+    .replaceAll("-", "[-_.]?")
+    .replaceAll(" ", "|")})$`,
+);
+
+const MACHINE_PATTERNS =
+  /^(?:noreply[0-9]*|bounces?|bounces?[-+].*|.*[-+]bounces?|reply[-_.]?[0-9a-f]{8,}|[0-9a-f]{20,})$/;
+
+const NO_REPLY_TOKEN = /(?:^|[-_.+])(?:no[-_.]?reply|donotreply|do[-_.]not[-_.]reply)(?:[-_.+]|$)/;
+
+/** Names of the subdomains that services send bulk mail from, as in "news.shop.example". */
+const BULK_SUBDOMAIN = new RegExp(
+  `^(?:${[
+    "bounce bounces",
+    "mail email mailer news newsletter info marketing updates notifications? alerts?",
+    "em[0-9]* mg sg ses mta mkt mktg crm edm mailing lists",
+    "e[0-9]+",
+  ]
+    .join(" ")
+    .replaceAll(" ", "|")})$`,
+);
+
+/** Whether an address belongs to a machine; one that is no address does too. */
+export function isBulkAddress(email: string): boolean {
+  const address = normalizeEmail(email);
+  if (!address) return true;
+  const at = address.lastIndexOf("@");
+  const local = address.slice(0, at);
+  if (MACHINE_NAMES.test(local) || MACHINE_PATTERNS.test(local) || NO_REPLY_TOKEN.test(local)) return true;
+  const subdomain =
+    address
+      .slice(at + 1)
+      .split(".")
+      .at(-3) ?? "";
+  return BULK_SUBDOMAIN.test(subdomain) && (/^[a-z0-9]{12,}$/.test(local) || /[0-9]{6}/.test(local));
+}
+
+/** Whether the headers mark automatic or list mail. */
+export function isBulkMessage(headers: HeaderMap | null | undefined): boolean {
+  const header = (name: string) => (headers?.[name] ?? "").toLowerCase();
+  const present = (...names: string[]) => names.some((name) => header(name) !== "");
+  const autoSubmitted = header("auto-submitted");
+  return (
+    (autoSubmitted !== "" && autoSubmitted.trim() !== "no") ||
+    /\b(?:bulk|list|junk|auto_reply)\b/.test(header("precedence")) ||
+    present("list-unsubscribe", "list-id", "list-post") ||
+    /\b(?:all|oof|autoreply)\b/.test(header("x-auto-response-suppress")) ||
+    present("feedback-id", "x-campaign", "x-mailchimp-campaign", "x-sg-eid", "x-mc-user")
+  );
+}

@@ -1,0 +1,250 @@
+import { cleanName, uniqueEmails } from "../../common/addresses";
+import type { Contact, ContactInput, ContactSource, ContactSyncRecord } from "../../common/records/contacts";
+import { newId, nowIso } from "../ids";
+import { bool, json, nullableStr, num, parse, type Row, str } from "../store/rows";
+import { exportCards } from "./exportCards";
+import { PeopleIndex } from "./peopleIndex";
+import { writeVCard } from "./vcard";
+
+const IMPORT_OWNER = "import";
+const VALUES_MAX = 20;
+const COMPANY_MAX = 200;
+export const MAX_PHOTO_BYTES = 48 * 1024;
+const PHOTO_CHARS_MAX = Math.ceil(MAX_PHOTO_BYTES / 3) * 4 + 64;
+
+export interface ContactFilter {
+  /** null selects imported contacts; absent selects all owners. */
+  accountId?: string | null;
+  source?: ContactSource;
+  collection?: string;
+}
+
+const ownerOf = (accountId: string | null) => accountId ?? IMPORT_OWNER;
+
+const texts = (column: unknown) => {
+  const list = parse<unknown>(column, []);
+  return Array.isArray(list) ? list.filter((value) => typeof value === "string") : [];
+};
+
+/** Whether a picture is of a kind and size that the address book keeps. */
+export function okPhoto(text: string): boolean {
+  return text.length <= PHOTO_CHARS_MAX && /^data:image\/(?:png|jpeg|jpg|gif|webp);base64,/i.test(text);
+}
+
+export function toContact(row: Row): Contact {
+  return {
+    id: str(row.id),
+    accountId: nullableStr(row.account_id),
+    source: row.source as ContactSource,
+    sourceId: str(row.source_id),
+    collection: str(row.collection),
+    etag: nullableStr(row.etag),
+    name: str(row.name),
+    emails: texts(row.emails_json),
+    phones: texts(row.phones_json),
+    company: str(row.company),
+    photo: nullableStr(row.photo),
+    updatedAt: str(row.updated_at),
+  };
+}
+
+/**
+ * The address book on top of the people index: one row a contact and source, so that an import or a
+ * sync replaces exactly its own rows. Every write tells the people index.
+ */
+export class ContactStore extends PeopleIndex {
+  /** Inserts or updates contacts by their key in their source; answers how many were written. */
+  upsertContacts(accountId: string | null, source: ContactSource, inputs: readonly ContactInput[]): number {
+    return this.db.transaction(() => {
+      const affected = new Set<string>();
+      const usable = inputs.filter((input) => input.sourceId);
+      for (const input of usable) this.upsertContact(accountId, source, input, affected);
+      this.refreshPeople(affected);
+      return usable.length;
+    })();
+  }
+
+  private upsertContact(
+    accountId: string | null,
+    source: ContactSource,
+    input: ContactInput,
+    affected: Set<string>,
+  ): void {
+    const owner = ownerOf(accountId);
+    const emails = uniqueEmails(input.emails).slice(0, VALUES_MAX);
+    const phones = input.phones.map((phone) => phone.trim()).filter((phone) => phone);
+    const held = this.find(owner, source, input.sourceId);
+    for (const email of texts(held?.emails_json)) affected.add(email);
+
+    const row = this.sql.one(
+      `INSERT INTO address_book (id, owner, account_id, source, source_id, collection, etag, name,
+                                 emails_json, phones_json, company, photo, updated_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+       ON CONFLICT (owner, source, source_id) DO UPDATE SET
+         collection = excluded.collection, etag = excluded.etag, name = excluded.name,
+         emails_json = excluded.emails_json, phones_json = excluded.phones_json,
+         company = excluded.company, photo = excluded.photo, updated_at = excluded.updated_at
+       RETURNING rowid_`,
+      newId(),
+      owner,
+      accountId,
+      source,
+      input.sourceId,
+      input.collection,
+      input.etag,
+      cleanName(input.name, emails[0]),
+      json(emails),
+      json([...new Set(phones)].slice(0, VALUES_MAX)),
+      input.company.slice(0, COMPANY_MAX),
+      input.photo && okPhoto(input.photo) ? input.photo : null,
+      input.updatedAt ?? nowIso(),
+    );
+    this.sql.run("DELETE FROM address_book_emails WHERE contact_rowid = ?", row?.rowid_);
+    for (const email of emails) {
+      this.sql.run(
+        "INSERT INTO address_book_emails (contact_rowid, email) VALUES (?, ?)",
+        row?.rowid_,
+        email,
+      );
+      affected.add(email);
+    }
+  }
+
+  private find(owner: string, source: ContactSource, sourceId: string): Row | undefined {
+    return this.sql.one(
+      "SELECT rowid_, emails_json FROM address_book WHERE owner = ? AND source = ? AND source_id = ?",
+      owner,
+      source,
+      sourceId,
+    );
+  }
+
+  deleteContacts(accountId: string | null, source: ContactSource, sourceIds: readonly string[]): number {
+    return this.db.transaction(() => {
+      const affected = new Set<string>();
+      let deleted = 0;
+      for (const sourceId of sourceIds) {
+        const row = this.find(ownerOf(accountId), source, sourceId);
+        if (!row) continue;
+        for (const email of texts(row.emails_json)) affected.add(email);
+        deleted += this.sql.run("DELETE FROM address_book WHERE rowid_ = ?", row.rowid_);
+      }
+      this.refreshPeople(affected);
+      return deleted;
+    })();
+  }
+
+  /** Removes what the filter selects; an empty filter selects everything. */
+  removeContacts(filter: ContactFilter = {}): number {
+    const conditions: [string, unknown][] = [];
+    if (filter.accountId !== undefined) conditions.push(["owner = ?", ownerOf(filter.accountId)]);
+    if (filter.source !== undefined) conditions.push(["source = ?", filter.source]);
+    if (filter.collection !== undefined) conditions.push(["collection = ?", filter.collection]);
+    const where = conditions.map(([condition]) => condition).join(" AND ") || "1";
+    const params = conditions.map(([, value]) => value);
+
+    return this.db.transaction(() => {
+      const affected = this.sql.all(
+        `SELECT DISTINCT email FROM address_book_emails
+          WHERE contact_rowid IN (SELECT rowid_ FROM address_book WHERE ${where})`,
+        ...params,
+      );
+      const removed = this.sql.run(`DELETE FROM address_book WHERE ${where}`, ...params);
+      this.refreshPeople(affected.map((row) => str(row.email)));
+      return removed;
+    })();
+  }
+
+  count({ accountId, source }: ContactFilter = {}): number {
+    const owner = accountId === undefined ? null : ownerOf(accountId);
+    const row = this.sql.one(
+      `SELECT COUNT(*) AS n FROM address_book
+        WHERE owner = COALESCE(?, owner) AND source = COALESCE(?, source)`,
+      owner,
+      source ?? null,
+    );
+    return num(row?.n);
+  }
+
+  /** People suggested because of mail alone. */
+  countMailDerived(): number {
+    return num(this.sql.one("SELECT COUNT(*) AS n FROM people WHERE indexed = 1 AND book_sources = ''")?.n);
+  }
+
+  /** Version tags by source key. */
+  etags(accountId: string, source: ContactSource, collection: string): Map<string, string | null> {
+    const rows = this.sql.all(
+      "SELECT source_id, etag FROM address_book WHERE owner = ? AND source = ? AND collection = ?",
+      accountId,
+      source,
+      collection,
+    );
+    return new Map(rows.map((row) => [str(row.source_id), nullableStr(row.etag)]));
+  }
+
+  collections(accountId: string | null, source: ContactSource): string[] {
+    return this.sql
+      .all(
+        "SELECT DISTINCT collection FROM address_book WHERE owner = ? AND source = ?",
+        ownerOf(accountId),
+        source,
+      )
+      .map((row) => str(row.collection));
+  }
+
+  /** The whole address book as vCards, each person once. */
+  exportVcf({ includeMail = false } = {}): { text: string; count: number } {
+    const contacts = this.sql.all("SELECT * FROM address_book ORDER BY rowid_").map(toContact);
+    const people = includeMail
+      ? this.sql.all("SELECT email, name FROM people WHERE indexed = 1 AND book_sources = '' ORDER BY email")
+      : [];
+    const cards = [
+      ...exportCards(contacts),
+      ...people.map((row) => ({
+        uid: `mail-${row.email}`,
+        name: str(row.name),
+        emails: [str(row.email)],
+        phones: [],
+        company: "",
+        photo: null,
+      })),
+    ];
+    return { text: cards.map(writeVCard).join(""), count: cards.length };
+  }
+
+  getSync(accountId: string, source: ContactSource): ContactSyncRecord {
+    const row = this.sql.one(
+      "SELECT * FROM contact_sync WHERE account_id = ? AND source = ?",
+      accountId,
+      source,
+    );
+    return {
+      accountId,
+      source,
+      enabled: row ? bool(row.enabled) : true,
+      state: parse(row?.state_json, {}) ?? {},
+      serverUrl: nullableStr(row?.server_url),
+      lastSyncAt: nullableStr(row?.last_sync_at),
+      lastError: nullableStr(row?.last_error) as ContactSyncRecord["lastError"],
+      lastState: (row ? str(row.last_state) : "never") as ContactSyncRecord["lastState"],
+    };
+  }
+
+  setSync(accountId: string, source: ContactSource, patch: Partial<ContactSyncRecord>): ContactSyncRecord {
+    const record = { ...this.getSync(accountId, source), ...patch, accountId, source };
+    this.sql.run(
+      `INSERT OR REPLACE INTO contact_sync
+         (account_id, source, enabled, state_json, server_url, last_sync_at, last_error, last_state)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+      accountId,
+      source,
+      record.enabled ? 1 : 0,
+      json(record.state ?? {}),
+      record.serverUrl,
+      record.lastSyncAt,
+      record.lastError,
+      record.lastState,
+    );
+    return record;
+  }
+}

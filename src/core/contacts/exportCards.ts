@@ -1,0 +1,54 @@
+import { uniqueEmails } from "../../common/addresses";
+import type { Contact } from "../../common/records/contacts";
+import { SOURCE_PRIORITY } from "./peopleIndex";
+import type { VCard } from "./vcard";
+
+/** Merges entries that share an address, directly or through others, into one card a person. */
+export function exportCards(contacts: readonly Contact[]): VCard[] {
+  const ordered = [...contacts].sort((a, b) => SOURCE_PRIORITY[a.source] - SOURCE_PRIORITY[b.source]);
+  return groupBySharedAddress(ordered).map(toCard);
+}
+
+function groupBySharedAddress(contacts: readonly Contact[]): Contact[][] {
+  const parent = contacts.map((_, i) => i);
+  const rootOf = (i: number): number => {
+    let at = i;
+    while (parent[at] !== at) {
+      parent[at] = parent[parent[at] ?? at] ?? at;
+      at = parent[at] ?? at;
+    }
+    return at;
+  };
+
+  const owners = new Map<string, number>();
+  for (const [i, contact] of contacts.entries()) {
+    for (const email of contact.emails) {
+      const owner = owners.get(email);
+      if (owner === undefined) {
+        owners.set(email, i);
+        continue;
+      }
+      const [first, second] = [rootOf(owner), rootOf(i)].sort((a, b) => a - b) as [number, number];
+      parent[second] = first;
+    }
+  }
+
+  const groups = new Map<number, Contact[]>();
+  for (const [i, contact] of contacts.entries()) {
+    const group = groups.get(rootOf(i));
+    if (group) group.push(contact);
+    else groups.set(rootOf(i), [contact]);
+  }
+  return [...groups.values()];
+}
+
+function toCard(group: Contact[]): VCard {
+  return {
+    uid: group[0]?.id ?? "",
+    name: group.find((contact) => contact.name)?.name ?? "",
+    emails: uniqueEmails(group.flatMap((contact) => contact.emails)),
+    phones: [...new Set(group.flatMap((contact) => contact.phones))],
+    company: group.find((contact) => contact.company)?.company ?? "",
+    photo: group.find((contact) => contact.photo)?.photo ?? null,
+  };
+}

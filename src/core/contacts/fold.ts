@@ -1,0 +1,30 @@
+const LETTERS: Record<string, string> = {
+  ß: "ss",
+  ẞ: "ss",
+  æ: "ae",
+  Æ: "ae",
+  œ: "oe",
+  Œ: "oe",
+  ø: "o",
+  Ø: "o",
+  đ: "d",
+  Đ: "d",
+  ð: "d",
+  Ð: "d",
+  ł: "l",
+  Ł: "l",
+  þ: "th",
+  Þ: "th",
+  ı: "i",
+};
+const FOLDED = new RegExp(`[${Object.keys(LETTERS).join("")}]`, "g");
+const MARKS = /[\u0300-\u036f\u1ab0-\u1aff\u1dc0-\u1dff\u20d0-\u20ff\ufe20-\ufe2f]/g;
+
+/** Text as it is searched: without case and without the marks of European letters. */
+export function foldText(text: string): string {
+  return text
+    .replace(FOLDED, (letter) => LETTERS[letter] ?? letter)
+    .normalize("NFKD")
+    .replace(MARKS, "")
+    .toLowerCase();
+}

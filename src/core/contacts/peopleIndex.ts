@@ -1,0 +1,225 @@
+import { cleanName, normalizeEmail } from "../../common/addresses";
+import type { ContactSource, ContactSuggestion } from "../../common/records/contacts";
+import type { EmailAddress } from "../../common/records/messages";
+import { nowIso } from "../ids";
+import { Statements } from "../statements";
+import type { Connection } from "../store/connection";
+import { nullableStr, num, type Row, str } from "../store/rows";
+import { isBulkAddress } from "./bulk";
+import { foldText } from "./fold";
+import { matchScore, searchWords, usageScore } from "./suggest";
+
+/** Whose word counts first when several entries name the same person. */
+export const SOURCE_PRIORITY: Record<ContactSource, number> = {
+  import: 0,
+  carddav: 1,
+  google: 2,
+  microsoft: 3,
+  mail: 4,
+};
+
+const CANDIDATES = 400;
+
+export interface SuggestOptions {
+  limit?: number;
+  exclude?: readonly string[];
+  now?: number;
+}
+
+export interface ReceivedMarks {
+  replied?: boolean;
+  bulk?: boolean;
+}
+
+const displayName = (row: Row) => str(row.book_name) || str(row.name);
+
+const sourcesOf = (row: Row) =>
+  str(row.book_sources)
+    .split(",")
+    .filter((source) => source) as ContactSource[];
+
+function toSuggestion(row: Row): ContactSuggestion {
+  const sources = sourcesOf(row);
+  return {
+    email: str(row.email),
+    name: displayName(row),
+    weight: num(row.sent_weight),
+    lastUsedAt: str(row.last_sent_at) || str(row.last_used_at),
+    source: sources[0] ?? "mail",
+    sources,
+    photo: nullableStr(row.photo),
+    company: str(row.company),
+  };
+}
+
+/** Everyone the user has dealt with, one row an address, and who of them may be suggested. */
+export class PeopleIndex {
+  protected readonly sql: Statements;
+
+  constructor(protected readonly db: Connection) {
+    this.sql = new Statements(db);
+  }
+
+  ensurePerson(email: string, name: string): void {
+    this.sql.run(
+      `INSERT INTO people (email, name, last_used_at) VALUES (?, ?, ?)
+       ON CONFLICT (email) DO UPDATE SET name = excluded.name WHERE excluded.name <> ''`,
+      email,
+      name,
+      nowIso(),
+    );
+  }
+
+  /** The user wrote to this address. */
+  noteSent(address: EmailAddress, weight = 1, at = nowIso()): void {
+    this.note(address, (email) => {
+      this.sql.run(
+        "UPDATE people SET sent_weight = sent_weight + ?, last_used_at = ?, last_sent_at = ? WHERE email = ?",
+        weight,
+        at,
+        at,
+        email,
+      );
+    });
+  }
+
+  /** The address is a recipient of a message seen in a Sent folder; seeing it again changes nothing. */
+  noteSentFolder(address: EmailAddress, at: string): void {
+    this.note(address, (email) => {
+      this.sql.run(
+        `UPDATE people SET sent_weight = max(sent_weight, 1), last_sent_at = max(COALESCE(last_sent_at, ''), ?)
+          WHERE email = ?`,
+        at,
+        email,
+      );
+    });
+  }
+
+  noteReceived(address: EmailAddress, marks: ReceivedMarks = {}): void {
+    this.note(address, (email) => {
+      this.sql.run(
+        `UPDATE people SET received_count = received_count + 1, replied = max(replied, ?), bulk = max(bulk, ?)
+          WHERE email = ?`,
+        marks.replied ? 1 : 0,
+        marks.bulk ? 1 : 0,
+        email,
+      );
+    });
+  }
+
+  private note(address: EmailAddress, count: (email: string) => void): void {
+    const email = normalizeEmail(address.email);
+    if (!email) return;
+    this.ensurePerson(email, cleanName(address.name, email));
+    count(email);
+    this.reindex(email);
+  }
+
+  /** Decides anew whether an address may be suggested. */
+  reindex(email: string): void {
+    const row = this.sql.one(
+      `SELECT id, email, name, book_name, book_sources, sent_weight, replied, bulk, indexed
+         FROM people WHERE email = ?`,
+      email,
+    );
+    if (!row) return;
+    const fromMail = (num(row.sent_weight) > 0 || num(row.replied) > 0) && !row.bulk && !isBulkAddress(email);
+    const eligible = str(row.book_sources) !== "" || fromMail;
+    if (row.indexed === 1) this.sql.run("DELETE FROM people_fts WHERE rowid = ?", row.id);
+    if (eligible) {
+      this.sql.run(
+        "INSERT INTO people_fts (rowid, name, email) VALUES (?, ?, ?)",
+        row.id,
+        foldText(displayName(row)),
+        foldText(email),
+      );
+    }
+    this.sql.run("UPDATE people SET indexed = ? WHERE id = ?", eligible ? 1 : 2, row.id);
+  }
+
+  /** Takes over what the address book now says about some addresses. */
+  refreshPeople(emails: Iterable<string>): void {
+    for (const email of emails) {
+      const entries = this.sql
+        .all(
+          `SELECT b.name, b.photo, b.company, b.source
+             FROM address_book_emails e JOIN address_book b ON b.rowid_ = e.contact_rowid
+            WHERE e.email = ? ORDER BY b.rowid_`,
+          email,
+        )
+        .sort((a, b) => priorityOf(a) - priorityOf(b));
+      const best = (column: string) => entries.map((row) => str(row[column])).find((value) => value) ?? "";
+      if (entries.length > 0) this.ensurePerson(email, "");
+      this.sql.run(
+        "UPDATE people SET book_name = ?, book_sources = ?, photo = ?, company = ? WHERE email = ?",
+        best("name"),
+        [...new Set(entries.map((row) => row.source))].join(","),
+        best("photo") || null,
+        best("company"),
+        email,
+      );
+      this.reindex(email);
+    }
+  }
+
+  /** Decides everyone that no one has looked at yet; answers how many there were. */
+  evaluatePending(): number {
+    const pending = this.sql.all("SELECT email FROM people WHERE indexed = 0");
+    if (pending.length === 0) return 0;
+    this.db.transaction(() => {
+      for (const row of pending) this.reindex(str(row.email));
+    })();
+    return pending.length;
+  }
+
+  /** The people that fit what the user has typed, best first. */
+  suggest(
+    prefix: string,
+    { limit = 8, exclude = [], now = Date.now() }: SuggestOptions = {},
+  ): ContactSuggestion[] {
+    const q = foldText(prefix.trim());
+    const tokens = searchWords(q);
+    if (tokens.length === 0) return [];
+    const excluded = new Set(exclude.map((email) => email.toLowerCase()));
+    const score = (row: Row) =>
+      matchScore(q, tokens, foldText(displayName(row)), str(row.email)) +
+      usageScore(
+        {
+          sentWeight: num(row.sent_weight),
+          replied: num(row.replied) > 0,
+          lastSentAt: nullableStr(row.last_sent_at),
+          inAddressBook: str(row.book_sources) !== "",
+          hasPhoto: num(row.has_photo) > 0,
+        },
+        now,
+      );
+    return this.candidates(tokens)
+      .filter((row) => !excluded.has(str(row.email)))
+      .map((row) => ({ row, score: score(row), length: str(row.email).length }))
+      .sort((a, b) => b.score - a.score || a.length - b.length)
+      .slice(0, limit)
+      .flatMap(({ row }) => this.sql.all("SELECT * FROM people WHERE id = ?", row.id))
+      .map(toSuggestion);
+  }
+
+  /** Photos stay out of the sorting: they outweigh all the rest of a row. */
+  private candidates(tokens: readonly string[]): Row[] {
+    const query = tokens.map((token) => `"${token}"*`).join(" ");
+    try {
+      return this.sql.all(
+        `SELECT p.id, p.email, p.name, p.book_name, p.book_sources, p.sent_weight, p.replied, p.last_sent_at,
+                p.photo IS NOT NULL AS has_photo
+           FROM people_fts JOIN people p ON p.id = people_fts.rowid
+          WHERE people_fts MATCH ?
+          ORDER BY p.sent_weight + 3 * p.replied + 2 * (p.book_sources <> '') DESC,
+                   p.last_sent_at DESC, length(p.email)
+          LIMIT ${CANDIDATES}`,
+        query,
+      );
+    } catch {
+      return [];
+    }
+  }
+}
+
+const priorityOf = (row: Row) => SOURCE_PRIORITY[row.source as ContactSource] ?? SOURCE_PRIORITY.mail;

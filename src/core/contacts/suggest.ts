@@ -1,0 +1,42 @@
+/** How well a person fits what was typed into an address field. */
+
+const DAY_MS = 86_400_000;
+
+const NOT_WORD = /[^\p{L}\p{N}\p{M}]+/u;
+export const WORD_LIMIT = 6;
+
+export function searchWords(folded: string): string[] {
+  return folded
+    .split(NOT_WORD)
+    .filter((word) => word)
+    .slice(0, WORD_LIMIT);
+}
+
+export function matchScore(q: string, tokens: readonly string[], foldedName: string, email: string): number {
+  if (email.startsWith(q)) return 40;
+  if (foldedName.startsWith(q)) return 38;
+  const first = tokens[0] ?? "";
+  const words = foldedName.split(NOT_WORD).filter((word) => word);
+  if (tokens.every((token) => words.some((word) => word.startsWith(token)))) {
+    return words[0]?.startsWith(first) ? 30 : 24;
+  }
+  const local = email.split("@", 1)[0] ?? "";
+  return local.split(/[^a-z0-9\p{L}]+/u).some((piece) => piece.startsWith(first)) ? 18 : 6;
+}
+
+export interface Usage {
+  sentWeight: number;
+  replied: boolean;
+  lastSentAt: string | null;
+  inAddressBook: boolean;
+  hasPhoto: boolean;
+}
+
+export function usageScore(usage: Usage, now: number): number {
+  const frequency = Math.min(36, 9 * Math.log2(1 + usage.sentWeight));
+  const sentAt = Date.parse(usage.lastSentAt ?? "");
+  const recency = Number.isNaN(sentAt) ? 0 : 18 * Math.exp(-Math.max(0, now - sentAt) / (45 * DAY_MS));
+  return (
+    frequency + recency + (usage.replied ? 8 : 0) + (usage.inAddressBook ? 14 : 0) + (usage.hasPhoto ? 1 : 0)
+  );
+}

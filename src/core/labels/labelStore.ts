@@ -1,0 +1,151 @@
+import { LABEL_COLORS, LABEL_NAME_MAX } from "../../common/labels";
+import type { Label, LabelPatch } from "../../common/records/labels";
+import { newId, nowIso } from "../ids";
+import { Statements } from "../statements";
+import type { Connection } from "../store/connection";
+import { num, type Row, str } from "../store/rows";
+
+function cleanLabelName(name: string): string {
+  const clean = name
+    .replace(/[\u0000-\u001f]/g, "")
+    .replace(/\s+/g, " ")
+    .trim()
+    .slice(0, LABEL_NAME_MAX);
+  if (!clean) throw new Error("label-name-empty");
+  return clean;
+}
+
+function cleanColor(color: string | undefined, position: number): string {
+  if (color && /^#[0-9a-f]{6}$/i.test(color)) return color.toUpperCase();
+  return LABEL_COLORS[position % LABEL_COLORS.length] ?? LABEL_COLORS[0];
+}
+
+function toLabel(row: Row): Label {
+  return {
+    id: str(row.id),
+    name: str(row.name),
+    color: str(row.color),
+    position: num(row.position),
+    createdAt: str(row.created_at),
+  };
+}
+
+/** The user's own labels; they stay on this machine and are shared by all accounts. */
+export class LabelStore {
+  private readonly sql: Statements;
+
+  constructor(private readonly db: Connection) {
+    this.sql = new Statements(db);
+  }
+
+  /** All labels in order, with the number of their messages. */
+  list(): Label[] {
+    return this.sql
+      .all(
+        `SELECT l.*, COUNT(m.id) AS count, COALESCE(SUM(m.seen = 0), 0) AS unread
+           FROM labels l
+           LEFT JOIN message_labels ml ON ml.label_id = l.id
+           LEFT JOIN messages m ON m.id = ml.message_id AND m.deleted = 0
+          GROUP BY l.id ORDER BY l.position, l.name COLLATE NOCASE`,
+      )
+      .map((row) => ({ ...toLabel(row), count: num(row.count), unread: num(row.unread) }));
+  }
+
+  get(id: string): Label | null {
+    return this.find("id = ?", id);
+  }
+
+  /** Finds a label as typed in a search, where a hyphen may stand for a space. */
+  findByName(text: string): Label | null {
+    const name = text.trim();
+    if (!name) return null;
+    return (
+      this.findExact(name) ??
+      this.find("replace(name, ' ', '-') = ? COLLATE NOCASE", name.replace(/\s+/g, "-"))
+    );
+  }
+
+  findExact(name: string): Label | null {
+    return this.find("name = ? COLLATE NOCASE", name);
+  }
+
+  private find(where: string, value: string): Label | null {
+    const row = this.sql.one(`SELECT * FROM labels WHERE ${where}`, value);
+    return row ? toLabel(row) : null;
+  }
+
+  create(name: string, color?: string): Label {
+    const clean = cleanLabelName(name);
+    if (this.findExact(clean)) throw new Error("label-exists");
+    const position = num(this.sql.one("SELECT COALESCE(MAX(position) + 1, 0) AS next FROM labels")?.next);
+    const label: Label = {
+      id: newId(),
+      name: clean,
+      color: cleanColor(color, position),
+      position,
+      createdAt: nowIso(),
+    };
+    this.sql.run(
+      "INSERT INTO labels (id, name, color, position, created_at) VALUES (?, ?, ?, ?, ?)",
+      label.id,
+      label.name,
+      label.color,
+      label.position,
+      label.createdAt,
+    );
+    return label;
+  }
+
+  update(id: string, patch: LabelPatch): Label {
+    const label = this.get(id);
+    if (!label) throw new Error("label-not-found");
+    const name = patch.name === undefined ? label.name : cleanLabelName(patch.name);
+    const holder = this.findExact(name);
+    if (holder && holder.id !== id) throw new Error("label-exists");
+    const color = patch.color === undefined ? label.color : cleanColor(patch.color, label.position);
+    this.sql.run("UPDATE labels SET name = ?, color = ? WHERE id = ?", name, color, id);
+    return { ...label, name, color };
+  }
+
+  delete(id: string): void {
+    this.sql.run("DELETE FROM labels WHERE id = ?", id);
+  }
+
+  reorder(ids: readonly string[]): void {
+    this.db.transaction(() => {
+      for (const [position, id] of ids.entries()) {
+        this.sql.run("UPDATE labels SET position = ? WHERE id = ?", position, id);
+      }
+    })();
+  }
+
+  /** Adds and removes labels on messages; ids that name nothing are passed over. */
+  apply(messageIds: readonly string[], add: readonly string[] = [], remove: readonly string[] = []): void {
+    this.db.transaction(() => {
+      for (const messageId of messageIds) {
+        for (const labelId of add) {
+          this.sql.run(
+            `INSERT OR IGNORE INTO message_labels (message_id, label_id)
+             SELECT m.id, l.id FROM messages m, labels l WHERE m.id = ? AND l.id = ?`,
+            messageId,
+            labelId,
+          );
+        }
+        for (const labelId of remove) {
+          this.sql.run(
+            "DELETE FROM message_labels WHERE message_id = ? AND label_id = ?",
+            messageId,
+            labelId,
+          );
+        }
+      }
+    })();
+  }
+
+  /** The labels of a message, the one linked first in front. */
+  forMessage(messageId: string): string[] {
+    return this.sql
+      .all("SELECT label_id FROM message_labels WHERE message_id = ? ORDER BY rowid", messageId)
+      .map((row) => str(row.label_id));
+  }
+}

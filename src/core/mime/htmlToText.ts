@@ -1,0 +1,43 @@
+const INLINE_TAG = /<\/?(?:b|i|u|s|em|strong|a|span|font|code|small|sup|sub|mark|abbr|label)\b/gi;
+const REFERENCES: Record<string, string> = {
+  "&nbsp;": " ",
+  "&amp;": "&",
+  "&lt;": "<",
+  "&gt;": ">",
+  "&quot;": '"',
+  "&#39;": "'",
+};
+
+/** Plain text of HTML, for the search index and for prompts. */
+export function htmlToText(html: string): string {
+  let text = replaceSpans(html, /<style/gi, /<\/style>/gi, " ");
+  text = replaceSpans(text, /<script/gi, /<\/script>/gi, " ");
+  text = text.replace(/<br\s*\/?>|<\/(?:p|div|tr|li|h[1-6])>/gi, "\n");
+  text = replaceSpans(text, INLINE_TAG, />/g, "");
+  text = replaceSpans(text, /<(?=[^>])/g, />/g, " ");
+  return text
+    .replace(/&(?:nbsp|amp|lt|gt|quot|#39);/g, (reference) => REFERENCES[reference] ?? reference)
+    .replace(/[ \t]+/g, " ")
+    .replace(/\n{3,}/g, "\n\n")
+    .trim();
+}
+
+/**
+ * Replaces every stretch from an opening to the next closing mark. One pattern for both would start
+ * over at each opening that is never closed, which takes minutes on hostile markup.
+ */
+function replaceSpans(text: string, open: RegExp, close: RegExp, by: string): string {
+  const kept: string[] = [];
+  let at = 0;
+  for (;;) {
+    open.lastIndex = at;
+    const start = open.exec(text);
+    close.lastIndex = start ? start.index + start[0].length : text.length;
+    const end = start && close.exec(text);
+    if (!start || !end) break;
+    kept.push(text.slice(at, start.index), by);
+    at = end.index + end[0].length;
+  }
+  kept.push(text.slice(at));
+  return kept.join("");
+}

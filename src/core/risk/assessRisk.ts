@@ -1,0 +1,97 @@
+import type { FolderRole } from "../../common/records/accounts";
+import type { HeaderMap } from "../../common/records/categories";
+import type { AuthResults, EmailAddress } from "../../common/records/messages";
+import type { RiskAssessment, RiskLevel, RiskReason, RiskReasonCode } from "../../common/records/risk";
+import { parseAuthHeader } from "../mime/authResults";
+import { checkAttachments, checkLinks, checkSpamMarks, checkUrgency } from "./contentChecks";
+import { domainOfEmail, nameLabel, registrableDomain } from "./hosts";
+import { checkAuthentication, checkDisplayName, checkReplyTo, checkSenderDomain } from "./senderChecks";
+
+/** Fetched with every envelope, so that a first verdict can be made before the body is there. */
+export const RISK_HEADER_FIELDS = ["authentication-results", "x-spam-flag", "x-spam-status"] as const;
+
+/** What one assessment reads; every field may be empty. */
+export interface RiskInput {
+  from?: EmailAddress | null;
+  replyTo: readonly EmailAddress[];
+  subject: string;
+  text: string;
+  html?: string | null;
+  headers?: HeaderMap | null;
+  auth?: AuthResults | null;
+  attachments: readonly { filename: string; mimeType?: string }[];
+  folderRole?: FolderRole;
+}
+
+/** The people the user knows. */
+export interface RiskContext {
+  knownEmails: ReadonlySet<string>;
+  knownDomains: ReadonlySet<string>;
+  /** Addresses by the display name they bear. */
+  knownNames: ReadonlyMap<string, ReadonlySet<string>>;
+  own: ReadonlySet<string>;
+}
+
+/** The sender as the checks see it. */
+export interface Sender {
+  email: string;
+  host: string;
+  /** The registrable domain and its first label. */
+  domain: string;
+  label: string;
+  own: boolean;
+  stranger: boolean;
+}
+
+/** The reasons found so far; the same finding counts once. */
+export class Findings {
+  readonly reasons: RiskReason[] = [];
+
+  add(code: RiskReasonCode, level: RiskReason["level"], detail?: string): void {
+    if (this.reasons.some((reason) => reason.code === code && reason.detail === detail)) return;
+    this.reasons.push(detail === undefined ? { code, level } : { code, level, detail });
+  }
+
+  assessment(): RiskAssessment {
+    const dangers = this.reasons.filter((reason) => reason.level === "danger");
+    const cautions = this.reasons.filter((reason) => reason.level === "caution");
+    const level: RiskLevel = dangers.length > 0 ? "danger" : cautions.length > 0 ? "caution" : "none";
+    return { level, reasons: [...dangers, ...cautions] };
+  }
+}
+
+function readSender(from: EmailAddress | null | undefined, context: RiskContext): Sender {
+  const email = from?.email.trim().toLowerCase() ?? "";
+  const host = domainOfEmail(email);
+  const own = email !== "" && context.own.has(email);
+  return {
+    email,
+    host,
+    domain: registrableDomain(host),
+    label: nameLabel(host),
+    own,
+    stranger: !own && !context.knownEmails.has(email),
+  };
+}
+
+/** Judges how likely a message is a fraud, from nothing but itself and the people the user knows. */
+export function assessRisk(input: RiskInput, context: RiskContext): RiskAssessment {
+  const findings = new Findings();
+  const sender = readSender(input.from, context);
+  const told = input.auth && Object.values(input.auth).some((result) => result !== "unknown");
+  const auth = told ? input.auth : parseAuthHeader(input.headers);
+
+  if (auth && !sender.own) checkAuthentication(auth, findings);
+  checkSpamMarks(input, findings);
+  if (sender.stranger) {
+    checkSenderDomain(sender, context, findings);
+    if (input.from) checkDisplayName(input.from.name, sender, context, findings);
+  }
+  checkLinks(input, sender, findings);
+  checkAttachments(input, sender, findings);
+  if (sender.stranger) {
+    if (sender.email) checkUrgency(input, findings);
+    checkReplyTo(input, sender, context, findings);
+  }
+  return findings.assessment();
+}

@@ -1,0 +1,23 @@
+const extensions = (list: string) => new Set(list.split(" "));
+const DANGEROUS_EXT = extensions(
+  "exe scr js jse vbs vbe bat cmd com pif msi msp jar ps1 psm1 hta lnk iso img vhd vhdx wsf wsh cpl reg scf appx msix apk dll",
+);
+const MACRO_EXT = extensions("docm dotm xlsm xltm xlam pptm potm ppam ppsm sldm");
+const PAGE_EXT = extensions("html htm shtml xhtml svg mht mhtml");
+const PROGRAM_TYPE =
+  /application\/(?:x-)?(?:msdownload|ms-dos-executable|x-msdos-program|java-archive|hta)|macroenabled/;
+
+const extensionOf = (filename: string) => /\.([^.]*)$/.exec(filename)?.[1]?.trim().toLowerCase() ?? "";
+
+/** Whether opening a file may run code: a program, a script, a disk image or a document with macros. */
+export function isDangerousFile(filename: string, mimeType = ""): boolean {
+  const extension = extensionOf(filename);
+  return (
+    DANGEROUS_EXT.has(extension) || MACRO_EXT.has(extension) || PROGRAM_TYPE.test(mimeType.toLowerCase())
+  );
+}
+
+/** Whether a file opens as a web page, as forged sign-in forms do. */
+export function isWebPage(filename: string): boolean {
+  return PAGE_EXT.has(extensionOf(filename));
+}

@@ -1,0 +1,114 @@
+import { nameLabel, registrableDomain } from "./hosts";
+
+/** A company that phishing mail likes to imitate. */
+export interface BrandEntry {
+  key: string;
+  /** Words by which a display name claims the brand. */
+  names: string[];
+  /** First labels of the brand's own domains, the main one in front. */
+  labels: string[];
+  domains: string[];
+}
+
+const brand = (key: string, names: string, labels: string, domains = ""): BrandEntry => ({
+  key,
+  names: names.split(", "),
+  labels: labels.split(" "),
+  domains: domains ? [domains] : [],
+});
+
+export const BRANDS: readonly BrandEntry[] = [
+  brand("paypal", "paypal", "paypal", "paypal-communication.com"),
+  brand("apple", "apple, icloud, itunes, app store", "apple icloud", "email.apple.com"),
+  brand(
+    "microsoft",
+    "microsoft, outlook, office 365, microsoft 365, onedrive, microsoft teams, xbox",
+    "microsoft outlook office office365 live hotmail onedrive sharepoint skype xbox microsoftonline",
+  ),
+  brand("google", "google, gmail, google drive, youtube", "google gmail youtube googlemail"),
+  brand("amazon", "amazon, aws, prime video", "amazon amazonaws primevideo", "aboutamazon.com"),
+  brand("netflix", "netflix", "netflix"),
+  brand("facebook", "facebook, instagram, whatsapp", "facebook facebookmail instagram whatsapp meta fb"),
+  brand("linkedin", "linkedin", "linkedin"),
+  brand("dropbox", "dropbox", "dropbox dropboxmail"),
+  brand("docusign", "docusign", "docusign"),
+  brand("dhl", "dhl", "dhl"),
+  brand("fedex", "fedex", "fedex"),
+  brand("chase", "chase bank, jpmorgan, jp morgan", "chase jpmorgan jpmchase"),
+  brand("bankofamerica", "bank of america", "bankofamerica bofa"),
+  brand("wellsfargo", "wells fargo", "wellsfargo"),
+  brand("citi", "citibank", "citi citibank"),
+  brand("hsbc", "hsbc", "hsbc"),
+  brand("amex", "american express, amex", "americanexpress aexp"),
+  brand("ebay", "ebay", "ebay"),
+  brand("adobe", "adobe", "adobe"),
+  brand("binance", "binance", "binance"),
+  brand("coinbase", "coinbase", "coinbase"),
+  brand("kbank", "kasikorn, kasikornbank, kbank, กสิกร", "kasikornbank kbank"),
+  brand("scb", "siam commercial, scb, ไทยพาณิชย์", "scb"),
+  brand("bbl", "bangkok bank, ธนาคารกรุงเทพ", "bangkokbank"),
+  brand("krungsri", "krungsri, กรุงศรี", "krungsri"),
+  brand("ktb", "krungthai, กรุงไทย", "ktb krungthai"),
+  brand("thaipost", "thailand post, ไปรษณีย์ไทย", "thailandpost"),
+];
+
+/** Words that may stand around a brand's name without making it someone else's. */
+const GENERIC_NAME_WORDS = new Set(
+  `support team account accounts security billing service services customer customers care help helpdesk desk
+   alert alerts notification notifications notice center centre official verification verify payment payments
+   noreply no reply do not info mail admin administrator online id store shop inc ltd llc the your and express
+   delivery shipping bank banking card cards wallet pay secure safety protection update updates department dept
+   staff operations fraud prevention corp corporation ศูนย์ บริการ ลูกค้า ธนาคาร ฝ่าย`.split(/\s+/),
+);
+
+const THAI_GENERIC = "ธนาคาร ศูนย์บริการ บริการลูกค้า บริการ ลูกค้า ฝ่าย บริษัท จำกัด มหาชน ศูนย์ แจ้งเตือน ความปลอดภัย".split(
+  " ",
+);
+
+/** Whether a host is the brand's own; its name counts under any suffix. */
+export function isBrandHost(entry: BrandEntry, host: string): boolean {
+  return (
+    entry.labels.includes(nameLabel(host)) ||
+    entry.domains.some(
+      (domain) =>
+        registrableDomain(host) === registrableDomain(domain) ||
+        host === domain ||
+        host.endsWith(`.${domain}`),
+    )
+  );
+}
+
+export function normalizeName(name: string | null | undefined): string {
+  return (name ?? "")
+    .toLowerCase()
+    .replace(/["'`]/g, "")
+    .replace(/[^\p{L}\p{M}\p{N}\s.-]/gu, " ")
+    .replace(/\s+/g, " ")
+    .trim();
+}
+
+/** The brand that a display name claims to be; "Anna from PayPal" claims none. */
+export function claimedBrand(displayName: string | null | undefined): BrandEntry | null {
+  const words = normalizeName(displayName)
+    .replace(/[.\s-]+/g, " ")
+    .trim();
+  if (!words) return null;
+  const text = ` ${words} `;
+  return BRANDS.find((entry) => entry.names.some((name) => claims(text, name))) ?? null;
+}
+
+function claims(text: string, name: string): boolean {
+  const rest = (without: string) => without.split(/\s+/).filter((word) => word);
+  if (/[\u0e00-\u0e7f]/.test(name)) {
+    if (!text.includes(name)) return false;
+    const remaining = THAI_GENERIC.reduce(
+      (left, word) => left.replaceAll(word, " "),
+      text.replace(name, " "),
+    );
+    return rest(remaining).every((word) => GENERIC_NAME_WORDS.has(word));
+  }
+  if (!text.includes(` ${name} `)) return false;
+  return rest(text.replace(` ${name} `, " ")).every(
+    (word) => GENERIC_NAME_WORDS.has(word) || /^[0-9]+$/.test(word),
+  );
+}

@@ -1,0 +1,52 @@
+import type { Findings, RiskInput, Sender } from "./assessRisk";
+import { isDangerousFile, isWebPage } from "./attachments";
+import { SHORTENERS } from "./domains";
+import { isIp, registrableDomain } from "./hosts";
+import { extractLinks, hostInText, isRedirector, linkHost } from "./links";
+import { soundsUrgent } from "./urgent";
+
+const URGENT_CHARS = 4000;
+
+const SPAM_HEADER_YES = /^\s*(?:yes|true)\b/i;
+
+export function checkSpamMarks({ folderRole, headers }: RiskInput, findings: Findings): void {
+  if (folderRole === "spam") {
+    findings.add("spam", "danger", "folder");
+  } else if (["x-spam-flag", "x-spam-status"].some((name) => SPAM_HEADER_YES.test(headers?.[name] ?? ""))) {
+    findings.add("spam", "danger", "header");
+  }
+}
+
+export function checkLinks(input: RiskInput, sender: Sender, findings: Findings): void {
+  let shortener: string | undefined;
+  for (const link of extractLinks(input.html, input.text)) {
+    const host = linkHost(link.href);
+    if (!host) continue;
+    if (isIp(host)) {
+      findings.add("link-ip", "danger", host);
+      continue;
+    }
+    const domain = registrableDomain(host);
+    if (SHORTENERS.has(host) || SHORTENERS.has(domain)) shortener ??= domain;
+    const shownHost = hostInText(link.text);
+    if (!shownHost || isRedirector(host)) continue;
+    const shown = registrableDomain(shownHost);
+    if (shown !== domain && shown !== sender.domain && domain !== sender.domain) {
+      findings.add("link-mismatch", "danger", `${shown} → ${domain}`);
+    }
+  }
+  if (shortener && sender.stranger) findings.add("shortener", "caution", shortener);
+}
+
+export function checkAttachments(input: RiskInput, sender: Sender, findings: Findings): void {
+  for (const { filename, mimeType } of input.attachments) {
+    if (isDangerousFile(filename, mimeType)) findings.add("attachment", "danger", filename);
+    else if (sender.stranger && isWebPage(filename)) findings.add("attachment-page", "caution", filename);
+  }
+}
+
+export function checkUrgency(input: RiskInput, findings: Findings): void {
+  if (soundsUrgent(`${input.subject}\n${input.text.slice(0, URGENT_CHARS)}`)) {
+    findings.add("urgent-new", "caution");
+  }
+}

@@ -1,0 +1,30 @@
+import { memo } from "./memo";
+
+const COUNTRY_SUFFIX = /^(?:co|com|ac|or|go|in|net|org|gov|edu|ne|mi|gob|nic)$/;
+
+const withoutBrackets = (host: string) => host.replace(/^\[/, "").replace(/\]$/, "");
+
+export function isIp(host: string): boolean {
+  const text = withoutBrackets(host);
+  return /^[0-9]{1,3}(?:\.[0-9]{1,3}){3}$/.test(text) || (text.includes(":") && /^[0-9a-f:.]+$/i.test(text));
+}
+
+/** The part of a host that someone registered, as "shop.co.th" in "www.shop.co.th". */
+export const registrableDomain = memo((host) => {
+  const text = withoutBrackets(host.toLowerCase().replace(/\.$/, ""));
+  if (!text || isIp(text)) return text;
+  const labels = text.split(".").filter((label) => label);
+  const twoLevel = /^[a-z]{2}$/.test(labels.at(-1) ?? "") && COUNTRY_SUFFIX.test(labels.at(-2) ?? "");
+  return labels.slice(twoLevel ? -3 : -2).join(".");
+});
+
+/** The name that was registered, without its suffix. */
+export function nameLabel(host: string): string {
+  return registrableDomain(host).split(".", 1)[0] ?? "";
+}
+
+export function domainOfEmail(email: string): string {
+  const address = email.trim().toLowerCase();
+  const at = address.lastIndexOf("@");
+  return at > 0 ? address.slice(at + 1) : "";
+}

@@ -1,0 +1,117 @@
+import { REDIRECTORS } from "./domains";
+
+/** Reads links without ever looking twice at the same stretch, so that hostile markup costs no more than any other. */
+
+const LINKS_MAX = 500;
+const SHOWN_TEXT_MAX = 200;
+
+export interface Link {
+  href: string;
+  text: string;
+}
+
+const ANCHOR = /<a\b/gi;
+const HREF = /(?:^|[\s"'/])href\s*=\s*/i;
+const CLOSING_ANCHOR = /<\/a\s*>/gi;
+const PLAIN_URL = /https?:\/\/[^\s<>"')\]]+/gi;
+
+const REDIRECTING_LABEL = /^(?:clicks?|links?|email|e|trk|track|tracking|go|r|url[0-9]*|ablink|em)\./;
+
+/** The links of the HTML, or of the text when there is none. */
+export function extractLinks(html: string | null | undefined, text: string): Link[] {
+  if (html) return anchorsOf(html);
+  const links: Link[] = [];
+  for (const [href] of text.matchAll(PLAIN_URL)) {
+    links.push({ href, text: "" });
+    if (links.length === LINKS_MAX) break;
+  }
+  return links;
+}
+
+function nextMatch(pattern: RegExp, text: string, from: number): RegExpExecArray | null {
+  pattern.lastIndex = from;
+  return pattern.exec(text);
+}
+
+function anchorsOf(html: string): Link[] {
+  const links: Link[] = [];
+  let at = 0;
+  while (links.length < LINKS_MAX) {
+    const anchor = nextMatch(ANCHOR, html, at);
+    if (!anchor) break;
+    const attributes = anchor.index + 2;
+    const tagEnd = html.indexOf(">", attributes);
+    if (tagEnd < 0) break;
+    const name = HREF.exec(html.slice(attributes, tagEnd));
+    if (!name) {
+      at = tagEnd;
+      continue;
+    }
+    const value = readValue(html, attributes + name.index + name[0].length);
+    const contentStart = html.indexOf(">", value.end) + 1;
+    const closing = contentStart > 0 ? nextMatch(CLOSING_ANCHOR, html, contentStart) : null;
+    if (!closing) break;
+    links.push({
+      href: decodeLinkEntities(value.text).trim(),
+      text: decodeLinkEntities(withoutTags(html.slice(contentStart, closing.index)))
+        .replace(/\s+/g, " ")
+        .trim(),
+    });
+    at = closing.index + closing[0].length;
+  }
+  return links;
+}
+
+function readValue(html: string, start: number): { text: string; end: number } {
+  const quote = html[start];
+  const quoteEnd = quote === '"' || quote === "'" ? html.indexOf(quote, start + 1) : -1;
+  if (quoteEnd >= 0) return { text: html.slice(start + 1, quoteEnd), end: quoteEnd };
+  const end = nextMatch(/[\s>]/g, html, start)?.index ?? html.length;
+  return { text: html.slice(start, end), end };
+}
+
+function withoutTags(html: string): string {
+  let text = "";
+  let at = 0;
+  for (;;) {
+    const start = html.indexOf("<", at);
+    const end = start < 0 ? -1 : html.indexOf(">", start);
+    if (end < 0) return text + html.slice(at);
+    text += html.slice(at, start);
+    at = end + 1;
+  }
+}
+
+export function decodeLinkEntities(text: string): string {
+  return text
+    .replaceAll("&amp;", "&")
+    .replaceAll("&nbsp;", " ")
+    .replace(/&#([0-9]+);/g, (_, code) => String.fromCharCode(Number(code) % 65_536))
+    .replace(/&[a-z]+;/g, " ");
+}
+
+/** A backslash ends the host as a slash does: browsers read it so. */
+const LINK_HOST = /^\s*(?:https?:)?\/\/(?:[^/\\?#\s:@]*(?::[^/\\?#\s@]*)?@)?(\[[^\]]*\]|[^/\\?#\s:]+)/i;
+
+/** The lower-case host of an absolute web address. */
+export function linkHost(href: string): string | null {
+  return LINK_HOST.exec(href)?.[1]?.toLowerCase() ?? null;
+}
+
+/** The host that a link's visible text names, when the text is nothing but an address. */
+export function hostInText(text: string): string | null {
+  const shown = text.trim();
+  if (!shown || shown.length > SHOWN_TEXT_MAX || /\s/.test(shown)) return null;
+  if (/^https?:\/\//i.test(shown)) return linkHost(shown);
+  const named = /^www\./i.test(shown) || /^(?:[a-z0-9-]+\.)+[a-z]{2,}(?:\/\S*)?$/i.test(shown);
+  return named ? linkHost(`http://${shown}`) : null;
+}
+
+/** Whether links through a host may rightly show another domain. */
+export function isRedirector(host: string): boolean {
+  const lower = host.toLowerCase();
+  return (
+    REDIRECTING_LABEL.test(lower) ||
+    REDIRECTORS.some((domain) => lower === domain || lower.endsWith(`.${domain}`))
+  );
+}

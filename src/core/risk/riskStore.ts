@@ -1,0 +1,169 @@
+import type { FolderRole, Identity } from "../../common/records/accounts";
+import type { HeaderMap } from "../../common/records/categories";
+import type { AuthResults, EmailAddress, MessageEnvelope } from "../../common/records/messages";
+import type { RiskAssessment, RiskLevel, RiskReason } from "../../common/records/risk";
+import { Statements } from "../statements";
+import type { Connection } from "../store/connection";
+import { json, nullableStr, parse, type Row, str } from "../store/rows";
+import { assessRisk, type RiskContext } from "./assessRisk";
+import { normalizeName } from "./brands";
+import { domainOfEmail, registrableDomain } from "./hosts";
+
+const CONTEXT_MS = 5000;
+const KNOWN_NAME_MIN = 5;
+const BACKFILL_ROWS = 300;
+const LEVELS: readonly RiskLevel[] = ["none", "caution", "danger"];
+const HARMLESS: RiskAssessment = { level: "none", reasons: [] };
+
+const KNOWN = "sent_weight > 0 OR replied > 0 OR book_sources <> ''";
+
+const ROWS = `SELECT m.id, m.from_json, m.reply_to_json, m.subject, m.snippet, f.role,
+                     b.text, b.html, b.headers_json, b.auth_json
+                FROM messages m JOIN folders f ON f.id = m.folder_id
+                LEFT JOIN message_bodies b ON b.message_id = m.id`;
+
+/** The stored verdict of a message; null while it has none. */
+export function riskFromRow(level: string, reasons: string): RiskAssessment | null {
+  const known = LEVELS.find((one) => one === level);
+  return known ? { level: known, reasons: parse<RiskReason[]>(reasons, []) } : null;
+}
+
+const ownFolder = (role: FolderRole | undefined) => role === "sent" || role === "drafts";
+
+function nonEmpty(headers: HeaderMap | null | undefined): HeaderMap | null {
+  return headers && Object.keys(headers).length > 0 ? headers : null;
+}
+
+/** Assesses messages as more of them becomes known, and keeps the verdicts. */
+export class RiskStore {
+  private readonly sql: Statements;
+  private held?: { context: RiskContext; at: number };
+  private backfilled = false;
+
+  constructor(private readonly db: Connection) {
+    this.sql = new Statements(db);
+  }
+
+  /** Addresses the user has written to, answered or keeps in an address book. */
+  knownSenders(): string[] {
+    return this.sql.all(`SELECT email FROM people WHERE ${KNOWN}`).map((row) => str(row.email));
+  }
+
+  /** The people the user knows; up to five seconds old, so that a batch of messages builds it once. */
+  context(): RiskContext {
+    const now = Date.now();
+    if (!this.held || now - this.held.at >= CONTEXT_MS) this.held = { context: this.buildContext(), at: now };
+    return this.held.context;
+  }
+
+  private buildContext(): RiskContext {
+    const knownEmails = new Set<string>();
+    const knownDomains = new Set<string>();
+    const knownNames = new Map<string, Set<string>>();
+    const own = new Set<string>();
+    const noteDomain = (email: string) => {
+      const domain = domainOfEmail(email);
+      if (domain) knownDomains.add(registrableDomain(domain));
+    };
+
+    for (const row of this.sql.all(`SELECT email, name, book_name FROM people WHERE ${KNOWN}`)) {
+      const email = str(row.email).toLowerCase();
+      if (!email.includes("@")) continue;
+      knownEmails.add(email);
+      noteDomain(email);
+      for (const name of [normalizeName(str(row.book_name)), normalizeName(str(row.name))]) {
+        if (!name.includes(" ") || name.length < KNOWN_NAME_MIN) continue;
+        const bearers = knownNames.get(name);
+        if (bearers) bearers.add(email);
+        else knownNames.set(name, new Set([email]));
+      }
+    }
+    for (const row of this.sql.all("SELECT email, identities_json FROM accounts")) {
+      const identities = parse<Identity[]>(row.identities_json, []);
+      for (const email of [str(row.email), ...identities.map((identity) => identity.email)]) {
+        if (email) own.add(email.toLowerCase());
+      }
+    }
+    for (const email of own) noteDomain(email);
+    return { knownEmails, knownDomains, knownNames, own };
+  }
+
+  store(messageId: string, { level, reasons }: RiskAssessment): void {
+    this.sql.run(
+      "UPDATE messages SET risk_level = ?, risk_json = ? WHERE id = ?",
+      level,
+      json(reasons),
+      messageId,
+    );
+  }
+
+  /** The first verdict on a new message, from its envelope alone. The caller stores it. */
+  assessEnvelope(
+    message: MessageEnvelope,
+    role: FolderRole | undefined,
+    context?: RiskContext,
+  ): RiskAssessment {
+    if (ownFolder(role)) return HARMLESS;
+    return assessRisk(
+      {
+        from: message.from,
+        replyTo: message.replyTo,
+        subject: message.subject,
+        text: message.snippet,
+        headers: message.categoryHints?.headers,
+        attachments: (message.categoryHints?.attachmentNames ?? []).map((filename) => ({ filename })),
+        folderRole: role,
+      },
+      context ?? this.context(),
+    );
+  }
+
+  /** Assesses a stored message with all that is known of it, and keeps the verdict. */
+  assess(messageId: string, headers?: HeaderMap | null): RiskAssessment | null {
+    const row = this.sql.one(`${ROWS} WHERE m.id = ?`, messageId);
+    if (!row) return null;
+    const assessment = this.assessRow(row, headers);
+    this.store(messageId, assessment);
+    return assessment;
+  }
+
+  assessRow(row: Row, headers?: HeaderMap | null): RiskAssessment {
+    const folderRole = row.role as FolderRole;
+    if (ownFolder(folderRole)) return HARMLESS;
+    const attachments = this.sql.all(
+      "SELECT filename, mime_type FROM attachments WHERE message_id = ? AND is_inline = 0",
+      row.id,
+    );
+    return assessRisk(
+      {
+        from: parse<EmailAddress | null>(row.from_json, null),
+        replyTo: parse<EmailAddress[]>(row.reply_to_json, []),
+        subject: str(row.subject),
+        text: str(row.text) || str(row.snippet),
+        html: nullableStr(row.html),
+        headers: nonEmpty(parse<HeaderMap | null>(row.headers_json, null)) ?? headers,
+        auth: parse<AuthResults | null>(row.auth_json, null),
+        attachments: attachments.map((file) => ({
+          filename: str(file.filename),
+          mimeType: str(file.mime_type),
+        })),
+        folderRole,
+      },
+      this.context(),
+    );
+  }
+
+  /** Assesses some of the messages that never were, newest first; answers how many. */
+  backfill(limit = BACKFILL_ROWS): number {
+    if (this.backfilled) return 0;
+    const rows = this.sql.all(
+      `${ROWS} WHERE m.risk_level = '' AND m.deleted = 0 ORDER BY m.sort_date DESC LIMIT ?`,
+      limit,
+    );
+    this.backfilled = rows.length === 0;
+    this.db.transaction(() => {
+      for (const row of rows) this.store(str(row.id), this.assessRow(row));
+    })();
+    return rows.length;
+  }
+}

@@ -1,0 +1,109 @@
+import type { AuthResults } from "../../common/records/messages";
+import type { Findings, RiskContext, RiskInput, Sender } from "./assessRisk";
+import { BRANDS, type BrandEntry, claimedBrand, isBrandHost, normalizeName } from "./brands";
+import { FREE_MAIL } from "./domains";
+import { domainOfEmail, registrableDomain } from "./hosts";
+import { imitatedDomain } from "./knownDomains";
+import { editDistance, hasNonAscii, skeleton, toUnicodeHost } from "./lookalike";
+
+const LOOKALIKE_MIN = 4;
+const ONE_LETTER_OFF_MIN = 6;
+
+export function checkAuthentication({ dmarc, spf, dkim }: AuthResults, findings: Findings): void {
+  if (dmarc === "fail") findings.add("auth-fail", "danger", "dmarc");
+  else if (dmarc === "pass") return;
+  else if (spf === "fail" && dkim !== "pass") findings.add("auth-fail", "danger", "spf");
+  else if (dkim === "fail" && spf !== "pass") findings.add("auth-fail", "danger", "dkim");
+}
+
+/** Looks for a domain that imitates a brand or someone the user knows. */
+export function checkSenderDomain(sender: Sender, context: RiskContext, findings: Findings): void {
+  if (!sender.host || context.knownDomains.has(sender.domain)) return;
+  const imitated = imitatedBrandDomain(sender) ?? imitatedDomain(sender.domain, context.knownDomains);
+  if (imitated) {
+    findings.add("lookalike", "danger", imitated);
+  } else if (hasNonAscii(sender.host)) {
+    const label = toUnicodeHost(sender.label);
+    if (/[a-z]/.test(label) && /[^\u0000-\u007f]/.test(label)) {
+      findings.add("lookalike", "caution", toUnicodeHost(sender.domain));
+    }
+  }
+}
+
+const oneLetterOff = (a: string, b: string) =>
+  a.length >= ONE_LETTER_OFF_MIN && b.length >= ONE_LETTER_OFF_MIN && editDistance(a, b, 1) === 1;
+
+const comparable = (brand: BrandEntry) => brand.labels.filter((label) => label.length >= LOOKALIKE_MIN);
+
+function imitatedBrandDomain(sender: Sender): string | undefined {
+  const suffix = sender.domain.slice(sender.label.length) || ".com";
+  const subdomain = sender.host.slice(0, -sender.domain.length - 1);
+  const readAs = skeleton(sender.label);
+  for (const brand of BRANDS) {
+    if (isBrandHost(brand, sender.host)) continue;
+    const labels = comparable(brand);
+    const alike = labels.find(
+      (label) => (label !== sender.label && skeleton(label) === readAs) || oneLetterOff(label, sender.label),
+    );
+    if (alike) return alike + suffix;
+    const inFront = labels.find(
+      (label) =>
+        subdomain.includes(`${label}.com`) ||
+        (label === brand.labels[0] &&
+          label.length >= ONE_LETTER_OFF_MIN &&
+          subdomain.split(".").includes(label)),
+    );
+    if (inFront) return `${inFront}.com`;
+  }
+  return undefined;
+}
+
+/** Looks for a display name that belongs to a brand or to someone the user knows. */
+export function checkDisplayName(
+  name: string,
+  sender: Sender,
+  context: RiskContext,
+  findings: Findings,
+): void {
+  const brand = claimedBrand(name);
+  if (brand && sender.host && !isBrandHost(brand, sender.host)) {
+    const resembles =
+      !sender.label.includes("-") && brand.labels.some((label) => sender.label.startsWith(label));
+    findings.add("name-spoof", resembles ? "caution" : "danger", name.trim());
+  } else {
+    const bearers = context.knownNames.get(normalizeName(name));
+    if (bearers && bearers.size > 0 && !bearers.has(sender.email)) {
+      findings.add("name-spoof", "danger", name);
+    }
+  }
+  if (!brand && sender.host && wearsBrandWord(sender)) findings.add("lookalike", "caution", sender.domain);
+}
+
+/** Whether a hyphenated domain holds a brand, as in "paypal-billing". */
+function wearsBrandWord(sender: Sender): boolean {
+  const parts = sender.label.split("-");
+  return (
+    parts.length > 1 &&
+    BRANDS.some(
+      (brand) => comparable(brand).some((label) => parts.includes(label)) && !isBrandHost(brand, sender.host),
+    )
+  );
+}
+
+const localPart = (email: string) => email.slice(0, Math.max(email.indexOf("@"), 0));
+
+export function checkReplyTo(
+  input: RiskInput,
+  sender: Sender,
+  context: RiskContext,
+  findings: Findings,
+): void {
+  const reply = input.replyTo[0]?.email.trim().toLowerCase() ?? "";
+  const fromList = input.headers?.["list-unsubscribe"] || input.headers?.["list-id"];
+  if (!reply || !sender.host || fromList || context.knownEmails.has(reply)) return;
+  const domain = registrableDomain(domainOfEmail(reply));
+  if (!domain || domain === sender.domain) return;
+  const samePerson =
+    FREE_MAIL.has(domain) && FREE_MAIL.has(sender.domain) && localPart(reply) === localPart(sender.email);
+  if (!samePerson) findings.add("reply-to", "caution", reply);
+}

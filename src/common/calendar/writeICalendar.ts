@@ -126,7 +126,7 @@ function foldLine(line: string): string {
   let folded = "";
   let octets = 0;
   for (const character of line) {
-    const size = new TextEncoder().encode(character).length;
+    const size = octetsOf(character.codePointAt(0)!);
     if (octets + size > LINE_OCTETS) {
       folded += "\r\n ";
       octets = 1;
@@ -136,3 +136,5 @@ function foldLine(line: string): string {
   }
   return folded;
 }
+
+const octetsOf = (code: number) => (code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4);

@@ -1,0 +1,44 @@
+export interface SnoozePreset {
+  id: "laterToday" | "tomorrow" | "nextWeek";
+  until: Date;
+}
+
+export function atMorning(date: Date): Date {
+  const morning = new Date(date);
+  morning.setHours(8, 0, 0, 0);
+  return morning;
+}
+
+function inDays(now: Date, days: number): Date {
+  const date = new Date(now);
+  date.setDate(date.getDate() + days);
+  return atMorning(date);
+}
+
+export const tomorrowMorning = (now: Date) => inDays(now, 1);
+
+export const nextWeekMorning = (now: Date) => inDays(now, (8 - now.getDay()) % 7 || 7);
+
+/** In three hours; what would be late at night is for the morning. */
+export function laterToday(now: Date): Date {
+  const later = new Date(now);
+  later.setHours(now.getHours() + 3, 0, 0, 0);
+  return later.getHours() > 22 || later.getDate() !== now.getDate() ? tomorrowMorning(now) : later;
+}
+
+export function snoozePresets(now: Date): SnoozePreset[] {
+  return [
+    { id: "laterToday", until: laterToday(now) },
+    { id: "tomorrow", until: tomorrowMorning(now) },
+    { id: "nextWeek", until: nextWeekMorning(now) },
+  ];
+}
+
+/** The local time as a date-time field writes it. */
+export function toInputValue(date: Date): string {
+  const two = (n: number) => String(n).padStart(2, "0");
+  return (
+    `${String(date.getFullYear()).padStart(4, "0")}-${two(date.getMonth() + 1)}-${two(date.getDate())}` +
+    `T${two(date.getHours())}:${two(date.getMinutes())}`
+  );
+}

@@ -1,0 +1,89 @@
+import type { Account, FolderRole } from "../../common/records/accounts";
+import type { HeaderMap } from "../../common/records/categories";
+import type { EmailAddress, MessageSummary } from "../../common/records/messages";
+import { addressedIdentity } from "../../common/replyIdentity";
+import { normalizeSender } from "../../common/senderAddress";
+import type { Translate } from "../i18n/useT";
+
+/** The side of a message that a row names: its sender, or the recipients of what the user wrote. */
+export interface RowPeople {
+  outgoing: boolean;
+  names: string[];
+  /** Recipients beyond `names`. */
+  more: number;
+  /** Whose picture the row shows. */
+  avatar: EmailAddress | null;
+  sentFrom: string | null;
+}
+
+export type OwnAddresses = ReadonlySet<string>;
+
+type Owner = Pick<Account, "email" | "identities">;
+type Written = Pick<MessageSummary, "flags" | "from" | "to" | "cc" | "bcc">;
+
+export function ownAddresses(accounts: readonly Owner[]): OwnAddresses {
+  const emails = accounts.flatMap(({ email, identities }) => [email, ...identities.map((own) => own.email)]);
+  return new Set(emails.map(normalizeSender).filter(Boolean));
+}
+
+export function isOwnAddress(email: string | null | undefined, own: OwnAddresses): boolean {
+  return own.has(normalizeSender(email));
+}
+
+export function isOutgoing(
+  message: Pick<Written, "flags" | "from">,
+  own: OwnAddresses,
+  folderRole?: FolderRole,
+): boolean {
+  return (
+    folderRole === "sent" ||
+    folderRole === "drafts" ||
+    message.flags.draft ||
+    isOwnAddress(message.from?.email, own)
+  );
+}
+
+export function personName({ name, email }: EmailAddress): string {
+  return name?.trim() || email.trim();
+}
+
+/** Everybody a message went to, each once. */
+export function recipientsOf({ to, cc, bcc }: Pick<Written, "to" | "cc" | "bcc">): EmailAddress[] {
+  const byKey = new Map<string, EmailAddress>();
+  for (const address of [...to, ...cc, ...(bcc ?? [])]) {
+    const key = normalizeSender(address.email) || address.email.trim().toLowerCase();
+    if (key && !byKey.has(key)) byKey.set(key, address);
+  }
+  return [...byKey.values()];
+}
+
+export function rowPeople(
+  message: Written,
+  { own, folderRole, max = 2 }: { own: OwnAddresses; folderRole?: FolderRole; max?: number },
+): RowPeople {
+  if (!isOutgoing(message, own, folderRole)) {
+    const names = message.from ? [personName(message.from)] : [];
+    return { outgoing: false, names, more: 0, avatar: message.from, sentFrom: null };
+  }
+  const recipients = recipientsOf(message);
+  const named = recipients.slice(0, Math.max(1, max));
+  return {
+    outgoing: true,
+    names: named.map(personName),
+    more: recipients.length - named.length,
+    avatar: recipients[0] ?? null,
+    sentFrom: message.from?.email.trim() || null,
+  };
+}
+
+export function peopleText({ outgoing, names, more }: RowPeople, t: Translate): string {
+  if (!outgoing) return names[0] || t("list.noSender");
+  if (names.length === 0) return t("list.noRecipients");
+  const joined = names.join(", ");
+  return more > 0 ? t("list.toMore", { names: joined, n: more }) : t("list.to", { names: joined });
+}
+
+/** The user's address that a message arrived at. */
+export function receivedAt(account: Owner, message: Written, headers?: HeaderMap | null): string {
+  return addressedIdentity(account, message, headers)?.email ?? account.email;
+}

@@ -1,0 +1,61 @@
+import type { Account, Folder } from "../../common/records/accounts";
+import type { MessageSummary } from "../../common/records/messages";
+import { normalizeSender } from "../../common/senderAddress";
+import { useStore } from "../store/store";
+import { accountLabels } from "./accountLabels";
+import { type OwnAddresses, ownAddresses, type RowPeople, rowPeople } from "./rowPeople";
+
+/** Computes once for each new list, however many rows ask. */
+function oncePerList<Item, Result>(compute: (list: Item[]) => Result): (list: Item[]) => Result {
+  let last: { list: Item[]; result: Result } | undefined;
+  return (list) => {
+    if (last?.list !== list) last = { list, result: compute(list) };
+    return last.result;
+  };
+}
+
+const labelsOf = oncePerList<Account, ReadonlyMap<string, string>>(accountLabels);
+const ownOf = oncePerList<Account, OwnAddresses>(ownAddresses);
+
+export function useAccountLabels(): ReadonlyMap<string, string> {
+  return useStore((state) => labelsOf(state.accounts));
+}
+
+export interface AccountTag {
+  account: Account;
+  label: string;
+}
+
+/** What tells the account apart; null for a user with a single one. */
+export function useAccountTag(accountId: string): AccountTag | null {
+  const accounts = useStore((state) => state.accounts);
+  const account = accounts.find(({ id }) => id === accountId);
+  if (accounts.length < 2 || !account) return null;
+  return { account, label: labelsOf(accounts).get(accountId) ?? account.email };
+}
+
+export function useOwnAddresses(): OwnAddresses {
+  return useStore((state) => ownOf(state.accounts));
+}
+
+export interface TaggedRowPeople extends RowPeople {
+  /** Names the sending address when the user has several. */
+  fromTag: string | null;
+}
+
+export function useRowPeople(message: MessageSummary): TaggedRowPeople {
+  const accounts = useStore((state) => state.accounts);
+  const folderRole = useStore((state) => roleOf(state.folders[message.accountId], message.folderId));
+  const people = rowPeople(message, { own: ownOf(accounts), folderRole });
+  return { ...people, fromTag: fromTag(accounts, people) };
+}
+
+const roleOf = (folders: Folder[] | undefined, folderId: string) =>
+  folders?.find((folder) => folder.id === folderId)?.role;
+
+function fromTag(accounts: Account[], { outgoing, sentFrom }: RowPeople): string | null {
+  if (!outgoing || !sentFrom || ownOf(accounts).size < 2) return null;
+  const sender = normalizeSender(sentFrom);
+  const account = accounts.find(({ email }) => normalizeSender(email) === sender);
+  return account ? (labelsOf(accounts).get(account.id) ?? account.email) : sentFrom;
+}

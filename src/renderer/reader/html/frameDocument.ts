@@ -1,0 +1,82 @@
+import { type FoldLabels, foldMarkup, QUOTE_FOLD_CSS } from "./foldMarkup";
+import type { CleanBody } from "./prepareBody";
+
+/** The white page that mail is written for, and the dark ones it is adapted to. */
+const BASE_CSS = `
+:root { color-scheme: light; margin: 0; }
+body {
+  margin: 0; padding: 16px 20px; overflow-wrap: anywhere;
+  font: 14px/1.5 'Segoe UI Variable', 'Segoe UI', system-ui, sans-serif;
+  color: #15202b; background: #ffffff;
+}
+img { max-width: 100%; height: auto; }
+table { max-width: 100%; }
+pre { white-space: pre-wrap; }
+a { color: #1e66a8; }
+blockquote { margin: 0; padding-left: 12px; border-left: 2px solid #ddd; color: #555; }
+body.dark {
+  color: #e9eef3; --nuvelo-pill-bg: #2a3440; --nuvelo-pill-fg: #b5c0cb; --nuvelo-pill-ring: #6cb0f0;
+}
+body.dark a { color: #6cb0f0; }
+body.dark.ash {
+  color: #ecebe8; --nuvelo-pill-bg: #403d44; --nuvelo-pill-fg: #cfcac3; --nuvelo-pill-ring: #9ccbf5;
+}
+body.dark.ash a { color: #9ccbf5; }
+body.dark.ash blockquote { border-color: #55525a; color: #bbb6af; }
+:root:has(> body.dark), :root > body.dark { background: #161d26 !important; }
+:root:has(> body.dark.ash), :root > body.dark.ash { background: #2f2d32 !important; }
+${QUOTE_FOLD_CSS}`;
+
+const SEQUENCE = "nuvelo-frame";
+
+export interface FrameLook {
+  dark: boolean;
+  /** The warm grey page of the dark glass look. */
+  ash: boolean;
+}
+
+/**
+ * The whole document of a mail's frame. Its policy is the wall behind the cleaning: whatever slips through can load
+ * nothing but pictures, and those only when the reader allows it.
+ */
+export function frameDocument(
+  body: CleanBody,
+  { dark, ash }: FrameLook,
+  fold: { labels: FoldLabels; token: string },
+  sequence: number,
+): string {
+  const pictures = body.remotePictures ? "data: http: https:" : "data:";
+  const policy = `default-src 'none'; style-src 'unsafe-inline'; font-src data:; img-src ${pictures}`;
+  const look = dark ? (ash ? "dark ash" : "dark") : "";
+  return (
+    `<!doctype html><html><head><meta charset="utf-8">` +
+    `<meta http-equiv="Content-Security-Policy" content="${policy}">` +
+    `<meta name="${SEQUENCE}" content="${sequence}"><style>${BASE_CSS}</style></head>` +
+    `<body class="${look}">${foldMarkup(body, fold.labels, fold.token)}</body></html>`
+  );
+}
+
+/** Whether a frame shows the document that was built with this number, read to its end. */
+export function shows(doc: Document | null, sequence: number): doc is Document {
+  if (!doc?.body || doc.readyState === "loading") return false;
+  return doc.querySelector<HTMLMetaElement>(`meta[name="${SEQUENCE}"]`)?.content === String(sequence);
+}
+
+/** How tall the document is by itself. The frame is collapsed for the measurement, the page around it stays put. */
+export function frameContentHeight(frame: HTMLIFrameElement, doc: Document): number {
+  const { height, marginBottom } = frame.style;
+  const margin = Number.parseFloat(getComputedStyle(frame).marginBottom) || 0;
+  const rendered = frame.getBoundingClientRect().height;
+  try {
+    frame.style.height = "0px";
+    frame.style.marginBottom = `${margin + rendered}px`;
+    return Math.max(
+      doc.documentElement.scrollHeight,
+      doc.body.scrollHeight,
+      Math.ceil(doc.body.getBoundingClientRect().bottom),
+    );
+  } finally {
+    frame.style.height = height;
+    frame.style.marginBottom = marginBottom;
+  }
+}

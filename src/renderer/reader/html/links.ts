@@ -1,0 +1,16 @@
+/** Whether a link shows the address of one site and leads to another. */
+export function isMismatched(text: string, href: string): boolean {
+  if (!/^https?:\/\//i.test(text)) return false;
+  const shown = hostOf(text.split(/\s/, 1)[0]!);
+  const real = hostOf(href);
+  return shown !== "" && real !== "" && shown !== real;
+}
+
+function hostOf(address: string): string {
+  return URL.parse(address)?.hostname.replace(/^www\./, "") ?? "";
+}
+
+/** Addresses that may leave the program; anything else in a mail leads nowhere. */
+export function mayOpen(href: string): boolean {
+  return /^(?:https?|mailto):/i.test(href);
+}

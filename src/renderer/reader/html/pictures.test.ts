@@ -1,0 +1,37 @@
+import { expect, it } from "vitest";
+import { isMismatched, mayOpen } from "./links";
+import { withoutRemotePictures } from "./pictures";
+
+it("finds remote pictures in styles however they are written", () => {
+  const cases: [string, number, string?][] = [
+    ["background: url(https://t.example/a.gif) red", 1, "background: url() red"],
+    ["background: url( 'HTTP://t.example/a.gif' )", 1, "background: url()"],
+    ["background: url(//t.example/a.gif)", 1, "background: url()"],
+    ["background: url('https://t.example/a(1).gif')", 1, "background: url()"],
+    ["background: url(data:image/gif;base64,AAAA)", 0],
+    ["background: url(cid:logo)", 0],
+    ["background: u\\72l(https://t.example/a.gif)", 1],
+    ["background: image-set('https://t.example/a.gif' 1x)", 1],
+    ["@import url(https://fonts.example/css); p { color: red }", 0, " p { color: red }"],
+    ["@font-face { src: url(https://fonts.example/a.woff2) } p { color: red }", 0, " p { color: red }"],
+  ];
+  for (const [css, count, left = css] of cases) {
+    expect([css, withoutRemotePictures(css)]).toEqual([css, { css: left, count }]);
+  }
+});
+
+it("tells links that show another site than they open", () => {
+  const cases: [string, string, boolean][] = [
+    ["https://bank.example/login", "https://evil.example/login", true],
+    ["HTTPS://www.bank.example", "http://bank.example/x?y=1&z=2", false],
+    ["https://bank.example and more words", "https://evil.example", true],
+    ["Your bank", "https://evil.example", false],
+    ["https://bank.example", "not an address", false],
+  ];
+  for (const [text, href, expected] of cases) {
+    expect([text, href, isMismatched(text, href)]).toEqual([text, href, expected]);
+  }
+  expect(
+    ["HTTP://a.example", "mailto:a@b.example", "file:///etc", "javascript:1", "#top"].map(mayOpen),
+  ).toEqual([true, true, false, false, false]);
+});

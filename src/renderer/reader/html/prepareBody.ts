@@ -1,0 +1,34 @@
+import { blockRemoteImages, resolveCidImages } from "./pictures";
+import { sanitize } from "./sanitize";
+
+/** A body ready for its frame: clean HTML in three pieces. */
+export interface CleanBody {
+  visible: string;
+  quoted: string;
+  trailing: string;
+  /** Pictures that would have come from the network. */
+  blocked: number;
+  /** Whether the frame may load pictures from the network. */
+  remotePictures: boolean;
+}
+
+interface Preparation {
+  remotePictures: boolean;
+  resolveCid: (contentId: string) => string | undefined;
+}
+
+export function prepareBody(
+  parts: { visible: string; quoted: string; trailing: string },
+  { remotePictures, resolveCid }: Preparation,
+): CleanBody {
+  let blocked = 0;
+  const clean = (html: string) => {
+    if (!html) return "";
+    const body = sanitize(html);
+    resolveCidImages(body, resolveCid);
+    if (!remotePictures) blocked += blockRemoteImages(body);
+    return body.innerHTML;
+  };
+  const [visible, quoted, trailing] = [parts.visible, parts.quoted, parts.trailing].map(clean);
+  return { visible: visible!, quoted: quoted!, trailing: trailing!, blocked, remotePictures };
+}

@@ -1,0 +1,35 @@
+import DOMPurify, { type Config } from "dompurify";
+
+const words = (text: string) => text.trim().split(/\s+/);
+
+const CLEANING: Config = {
+  ALLOWED_TAGS: words(`
+    a abbr b bdi bdo blockquote br caption center cite code col colgroup dd del details dfn div dl dt em
+    figcaption figure font h1 h2 h3 h4 h5 h6 hr i img ins kbd li mark ol p pre q s samp small span strike
+    strong sub summary sup table tbody td tfoot th thead time tr tt u ul var wbr style`),
+  ALLOWED_ATTR: words(`
+    href src alt title width height align valign bgcolor color border cellpadding cellspacing colspan rowspan
+    dir lang style class id name target data-remote-src data-zm47-pixel face size`),
+  FORBID_TAGS: words(`
+    script iframe object embed form input button textarea select link meta base svg math`),
+  FORBID_ATTR: words("onerror onload onclick onmouseover formaction srcset ping"),
+  ALLOW_DATA_ATTR: true,
+  // Keeps the style elements that stand in a mail's head, where most newsletters have their design.
+  FORCE_BODY: true,
+  RETURN_DOM: true,
+};
+
+const STYLE_ELEMENT = /(<style\b[^>]*>)([\s\S]*?)(<\/style)/gi;
+
+/**
+ * A mail's HTML as the safe part of a page: no script, no form, nothing embedded. The result belongs to a document
+ * of its own that loads nothing.
+ */
+export function sanitize(html: string): HTMLElement {
+  // Old mail programs wrap their styles in comment marks; the cleaner would drop the whole element for them.
+  const bare = html.replace(
+    STYLE_ELEMENT,
+    (_, open: string, css: string, close: string) => open + css.replace(/<!--|-->/g, "") + close,
+  );
+  return DOMPurify.sanitize(bare, CLEANING) as unknown as HTMLElement;
+}

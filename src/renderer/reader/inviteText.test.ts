@@ -1,0 +1,63 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { translate } from "../../common/i18n/translate";
+import type { CalendarDate } from "../../common/records/calendar";
+import type { Translate } from "../i18n/useT";
+import { dataUrlToText, describeRRule, formatWhen, zoneText } from "./inviteText";
+
+const t: Translate = (key, values) => translate("en", key, values);
+const zone = process.env.TZ;
+beforeAll(() => {
+  process.env.TZ = "Asia/Bangkok";
+});
+afterAll(() => {
+  process.env.TZ = zone;
+});
+
+const at = (iso: string, tzid: string | null = null): CalendarDate => ({
+  iso,
+  tzid,
+  allDay: false,
+  date: null,
+  raw: "",
+});
+const day = (date: string): CalendarDate => ({
+  iso: `${date}T00:00:00.000Z`,
+  tzid: null,
+  allDay: true,
+  date,
+  raw: "",
+});
+const plain = (text: string) => text.replace(/[\u202f\u00a0]/g, " ");
+
+it("writes when a meeting is, in the reader's own time", () => {
+  const start = at("2026-03-05T14:00:00Z", "America/New_York");
+  const cases: [string, string][] = [
+    [formatWhen(null, null, t), "Time not specified"],
+    [formatWhen(start, at("2026-03-05T15:00:00Z"), t), "Thu, Mar 5, 2026 · 9:00 PM – 10:00 PM"],
+    [formatWhen(start, at("2026-03-05T18:00:00Z"), t), "Thu, Mar 5, 2026 9:00 PM – Fri, Mar 6, 2026 1:00 AM"],
+    [formatWhen(day("2026-03-05"), day("2026-03-06"), t), "Thu, Mar 5, 2026 · All day"],
+    [formatWhen(day("2026-03-05"), day("2026-03-08"), t), "Thu, Mar 5, 2026 – Sat, Mar 7, 2026 · All day"],
+    [zoneText(start), "9:00 AM America/New_York"],
+    [zoneText(at("2026-03-05T23:00:00Z", "America/New_York")), "Thu 6:00 PM America/New_York"],
+    [zoneText(at("2026-03-05T14:00:00Z", "Asia/Jakarta")), "Asia/Jakarta"],
+    [zoneText(at("2026-03-05T14:00:00Z", "Office time")), "Office time"],
+  ];
+  for (const [text, expected] of cases) expect(plain(text)).toBe(expected);
+});
+
+it("describes how a meeting repeats", () => {
+  const cases = {
+    "FREQ=WEEKLY;INTERVAL=2;BYDAY=MO,WE;COUNT=10": "Every 2 weeks on Mon, Wed, 10 times",
+    "FREQ=MONTHLY;UNTIL=20261231T000000Z": "Monthly until 2026-12-31",
+    "freq=daily;interval=x": "Daily",
+    "FREQ=HOURLY;COUNT=3": "FREQ=HOURLY;COUNT=3",
+  };
+  for (const [rule, text] of Object.entries(cases)) expect(describeRRule(rule)).toBe(text);
+});
+
+it("reads text out of data addresses", () => {
+  expect(dataUrlToText(`data:text/calendar;base64,${Buffer.from("ประชุม").toString("base64")}`)).toBe("ประชุม");
+  expect(dataUrlToText("data:,50%25%20off")).toBe("50% off");
+  expect(dataUrlToText("data:,50% off")).toBe("50% off");
+  expect(dataUrlToText("nothing")).toBe("");
+});

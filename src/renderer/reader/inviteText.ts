@@ -1,0 +1,106 @@
+import type { CalendarDate } from "../../common/records/calendar";
+import type { Translate } from "../i18n/useT";
+
+/** The text inside a data address; damaged bytes become replacement characters. */
+export function dataUrlToText(url: string): string {
+  const comma = url.indexOf(",");
+  if (comma < 0) return "";
+  const data = url.slice(comma + 1);
+  if (/;base64$/i.test(url.slice(0, comma))) {
+    return new TextDecoder().decode(Uint8Array.from(atob(data), (char) => char.charCodeAt(0)));
+  }
+  try {
+    return decodeURIComponent(data);
+  } catch {
+    return data;
+  }
+}
+
+const DAY: Intl.DateTimeFormatOptions = { weekday: "short", year: "numeric", month: "short", day: "numeric" };
+const TIME: Intl.DateTimeFormatOptions = { hour: "numeric", minute: "2-digit" };
+
+const dayText = (date: Date) => date.toLocaleDateString(undefined, DAY);
+const timeText = (date: Date) => date.toLocaleTimeString(undefined, TIME);
+const sameDay = (a: Date, b: Date) => a.toDateString() === b.toDateString();
+
+/** An all-day date means the same day everywhere, so it is read as a local one. */
+function moment({ date, iso }: CalendarDate): Date {
+  return date ? new Date(`${date}T00:00:00`) : new Date(iso);
+}
+
+export function formatWhen(start: CalendarDate | null, end: CalendarDate | null, t: Translate): string {
+  if (!start) return t("invite.noTime");
+  const from = moment(start);
+  const to = end && moment(end);
+  if (start.allDay) {
+    const last = new Date(to ?? from);
+    if (to) last.setDate(last.getDate() - 1);
+    const days = last > from && !sameDay(last, from) ? `${dayText(from)} – ${dayText(last)}` : dayText(from);
+    return `${days} · ${t("invite.allDay")}`;
+  }
+  if (!to) return `${dayText(from)} · ${timeText(from)}`;
+  if (sameDay(from, to)) return `${dayText(from)} · ${timeText(from)} – ${timeText(to)}`;
+  return `${dayText(from)} ${timeText(from)} – ${dayText(to)} ${timeText(to)}`;
+}
+
+/** The time zone an event was written in, with the time there when it differs from the local one. */
+export function zoneText(start: CalendarDate | null): string {
+  if (!start?.tzid || start.allDay) return start?.tzid ?? "";
+  const at = new Date(start.iso);
+  try {
+    const full = { ...DAY, ...TIME };
+    const there = at.toLocaleString(undefined, { ...full, timeZone: start.tzid });
+    if (there === at.toLocaleString(undefined, full)) return start.tzid;
+    const day = { ...DAY, timeZone: start.tzid };
+    const otherDay = at.toLocaleDateString(undefined, day) !== dayText(at);
+    const weekday = otherDay ? ({ weekday: "short" } as const) : {};
+    return `${at.toLocaleTimeString(undefined, { ...TIME, ...weekday, timeZone: start.tzid })} ${start.tzid}`;
+  } catch {
+    // A calendar program may name its zones as it likes.
+    return start.tzid;
+  }
+}
+
+const UNITS: Record<string, [string, string]> = {
+  DAILY: ["Daily", "days"],
+  WEEKLY: ["Weekly", "weeks"],
+  MONTHLY: ["Monthly", "months"],
+  YEARLY: ["Yearly", "years"],
+};
+const WEEKDAYS: Record<string, string> = {
+  MO: "Mon",
+  TU: "Tue",
+  WE: "Wed",
+  TH: "Thu",
+  FR: "Fri",
+  SA: "Sat",
+  SU: "Sun",
+};
+
+/** A recurrence rule in words; one that is not understood stays as written. */
+export function describeRRule(rrule: string): string {
+  const rule = new Map<string, string>();
+  for (const pair of rrule.split(";")) {
+    const [name, value] = pair.split("=");
+    if (name?.trim() && value?.trim()) rule.set(name.trim().toUpperCase(), value.trim());
+  }
+  const frequency = rule.get("FREQ")?.toUpperCase() ?? "";
+  const unit = Object.hasOwn(UNITS, frequency) ? UNITS[frequency] : undefined;
+  if (!unit) return rrule;
+
+  const interval = Number(rule.get("INTERVAL") ?? 1);
+  let text = interval > 1 ? `Every ${interval} ${unit[1]}` : unit[0];
+  const days = frequency === "WEEKLY" && rule.get("BYDAY");
+  if (days) {
+    const names = days.split(",").map((day) => {
+      const code = day.trim().replace(/^[+-]?\d+/, "");
+      return WEEKDAYS[code.toUpperCase()] ?? code;
+    });
+    text += ` on ${names.join(", ")}`;
+  }
+  const count = rule.get("COUNT");
+  const until = /^(\d{4})(\d{2})(\d{2})/.exec(rule.get("UNTIL") ?? "");
+  if (count) text += `, ${count} times`;
+  else if (until) text += ` until ${until.slice(1, 4).join("-")}`;
+  return text;
+}

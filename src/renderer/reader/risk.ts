@@ -1,0 +1,70 @@
+import type { Account } from "../../common/records/accounts";
+import type { MessageSummary } from "../../common/records/messages";
+import type { RiskAssessment, RiskReason } from "../../common/records/risk";
+import type { AppSettings } from "../../common/records/settings";
+import type { Translate } from "../i18n/useT";
+
+type Assessed = Pick<MessageSummary, "risk" | "from">;
+type Owner = Pick<Account, "trustedSenders"> | undefined;
+type Settings = Pick<AppSettings, "riskWarnings"> | null | undefined;
+
+export type TrustRing = "danger" | "caution" | "known";
+
+const NONE: RiskAssessment = { level: "none", reasons: [] };
+
+/** Whether the user marked the sender safe. Trust is in the address, so a mail that fails the sender check has none. */
+export function isTrustedSender({ risk, from }: Assessed, account: Owner): boolean {
+  if (!from || !account?.trustedSenders.includes(from.email.toLowerCase())) return false;
+  return !risk?.reasons.some((reason) => reason.code === "auth-fail");
+}
+
+/** What is shown of a message's risk after the user's own choices. */
+export function effectiveRisk(message: Assessed, account: Owner, settings: Settings): RiskAssessment {
+  if (settings?.riskWarnings === false || isTrustedSender(message, account)) return NONE;
+  return message.risk ?? NONE;
+}
+
+export function trustRing(
+  message: Assessed,
+  account: Owner,
+  settings: Settings,
+  known: ReadonlySet<string>,
+): TrustRing | null {
+  const { level } = effectiveRisk(message, account, settings);
+  if (level !== "none") return level;
+  if (settings?.riskWarnings === false || !message.from) return null;
+  return known.has(message.from.email.toLowerCase()) || isTrustedSender(message, account) ? "known" : null;
+}
+
+export function reasonText(t: Translate, { code, level, detail = "" }: RiskReason): string {
+  switch (code) {
+    case "auth-fail":
+      return t("risk.reason.authFail");
+    case "spam":
+      return t(detail === "folder" ? "risk.reason.spamFolder" : "risk.reason.spamHeader");
+    case "lookalike":
+      return t(level === "danger" ? "risk.reason.lookalike" : "risk.reason.lookalikeSoft", {
+        domain: detail,
+      });
+    case "name-spoof":
+      return t("risk.reason.nameSpoof", { name: detail });
+    case "link-mismatch": {
+      const [shown = "", ...real] = detail.split(" → ");
+      return t("risk.reason.linkMismatch", { shown, real: real.join(" → ") });
+    }
+    case "link-ip":
+      return t("risk.reason.linkIp", { ip: detail });
+    case "attachment":
+      return t("risk.reason.attachment", { name: detail });
+    case "attachment-page":
+      return t("risk.reason.attachmentPage", { name: detail });
+    case "urgent-new":
+      return t("risk.reason.urgentNew");
+    case "reply-to":
+      return t("risk.reason.replyTo", { email: detail });
+    case "shortener":
+      return t("risk.reason.shortener", { host: detail });
+    default:
+      return "";
+  }
+}

@@ -1,0 +1,239 @@
+import type {
+  ReadStatus,
+  TrackedMessage,
+  TrackedRecipient,
+  TrackingEvent,
+} from "../../common/records/tracking";
+import { listDate, relative } from "../format/dates";
+import type { Translate } from "../i18n/useT";
+
+/** Display names by lower-case address. */
+export type Names = ReadonlyMap<string, string>;
+
+export interface TimeWords {
+  short(time: string): string;
+  relative(time: string): string;
+}
+
+export const TIME: TimeWords = { short: listDate, relative };
+
+export const RANK: Record<ReadStatus, number> = { delivered: 0, possibly_auto: 1, opened: 2, read: 3 };
+
+/** Text is never drawn in the pale colour of the automatic tick. */
+export const TICK_COLOR: Record<ReadStatus, string> = {
+  delivered: "var(--muted-fg)",
+  possibly_auto: "var(--track-auto)",
+  opened: "var(--track-opened)",
+  read: "var(--track-read)",
+};
+
+export const AUTO_OPEN_WINDOW_SECONDS = 30;
+export const ENTRIES_SHOWN = 20;
+export const RECIPIENTS_SHOWN = 3;
+
+export interface RecipientStats {
+  opens: number;
+  clicks: number;
+  receipt: boolean;
+  /** Hits of mail scanners, counted nowhere else. */
+  automated: number;
+  firstAt?: string;
+  lastAt?: string;
+}
+
+export interface TickSummary {
+  status: ReadStatus;
+  ticks: 1 | 2;
+  opens: number;
+  clicks: number;
+  /** The number beside the tick; only from two opens on. */
+  count?: number;
+  lastAt?: string;
+}
+
+export interface TimelineEntry {
+  id: string;
+  kind: "open" | "click" | "receipt" | "sent";
+  at: string;
+  automatic: boolean;
+  /** So soon after delivery that a program may have opened it. */
+  early: boolean;
+  link?: string;
+}
+
+export interface RecipientTimeline {
+  token: string;
+  email: string;
+  name: string;
+  status: ReadStatus;
+  opens: number;
+  clicks: number;
+  lastAt?: string;
+  entries: TimelineEntry[];
+  automatic: TimelineEntry[];
+}
+
+const KIND = { pixel: "open", click: "click", mdn: "receipt" } as const;
+const SEPARATOR = " · ";
+
+export function strongestStatus(statuses: readonly ReadStatus[]): ReadStatus {
+  return statuses.reduce((best, next) => (RANK[next] > RANK[best] ? next : best), "delivered");
+}
+
+export function overallStatus(tracked: TrackedMessage): ReadStatus {
+  return strongestStatus(tracked.recipients.map((recipient) => recipient.status));
+}
+
+export function ticksFor(status: ReadStatus): 1 | 2 {
+  return status === "delivered" ? 1 : 2;
+}
+
+export function statusWord(status: ReadStatus, t: Translate): string {
+  return t(`tick.${status}`);
+}
+
+const later = (a: string | undefined, b: string | undefined) => (a && b ? (a > b ? a : b) : (a ?? b));
+
+export function recipientStats({ events }: Pick<TrackedRecipient, "events">): RecipientStats {
+  const people = events.filter((event) => !event.isScanner);
+  const times = people.map((event) => event.at).sort();
+  const count = (kind: TrackingEvent["kind"]) => people.filter((event) => event.kind === kind).length;
+  return {
+    opens: count("pixel"),
+    clicks: count("click"),
+    receipt: count("mdn") > 0,
+    automated: events.length - people.length,
+    firstAt: times[0],
+    lastAt: times.at(-1),
+  };
+}
+
+export function tickSummary(tracked: TrackedMessage): TickSummary {
+  const status = overallStatus(tracked);
+  const summary: TickSummary = { status, ticks: ticksFor(status), opens: 0, clicks: 0 };
+  for (const recipient of tracked.recipients) {
+    const stats = recipientStats(recipient);
+    summary.opens += stats.opens;
+    summary.clicks += stats.clicks;
+    summary.lastAt = later(summary.lastAt, stats.lastAt);
+  }
+  if (summary.opens > 1) summary.count = summary.opens;
+  return summary;
+}
+
+export function tickLabel(summary: TickSummary, t: Translate, time: TimeWords): string {
+  const { status, opens, lastAt } = summary;
+  const parts = [statusWord(status, t)];
+  if (opens > 0) parts.push(opens === 1 ? t("tick.openedOnce") : t("tick.openedTimes", { n: opens }));
+  if (lastAt) parts.push(t("tick.last", { when: time.short(lastAt) }));
+  return parts.join(SEPARATOR);
+}
+
+/** The label without the time when there are opens: the two things to know first. */
+export function tickTitle(summary: TickSummary, t: Translate, time: TimeWords): string {
+  return tickLabel(summary, t, time).split(SEPARATOR).slice(0, 2).join(SEPARATOR);
+}
+
+export function recipientName(email: string, names?: Names): string {
+  return names?.get(email.toLowerCase()) || email;
+}
+
+export function recipientWords(recipient: TrackedRecipient, t: Translate, time: TimeWords): string {
+  const { opens, clicks, receipt, automated, lastAt } = recipientStats(recipient);
+  const parts = [statusWord(recipient.status, t)];
+  if (opens > 0) parts.push(opens === 1 ? t("tick.openedOnce") : t("tick.openedX", { n: opens }));
+  if (clicks > 0) parts.push(clicks === 1 ? t("tick.clickedOne") : t("tick.clickedMany", { n: clicks }));
+  if (receipt) parts.push(t("tracking.receiptReceived"));
+  if (automated > 0) parts.push(t("tracking.automatedHits", { n: automated }));
+  if (lastAt) parts.push(t("tick.last", { when: time.relative(lastAt) }));
+  return parts.join(SEPARATOR);
+}
+
+export function tickTooltip(tracked: TrackedMessage, t: Translate, time: TimeWords, names?: Names): string {
+  const head = tickLabel(tickSummary(tracked), t, time);
+  if (tracked.recipients.length < 2) return head;
+  const lines = tracked.recipients.map(
+    (recipient) => `${recipientName(recipient.email, names)}: ${recipientWords(recipient, t, time)}`,
+  );
+  return [head, ...lines].join("\n");
+}
+
+export function toEntry(event: TrackingEvent): TimelineEntry {
+  const { id, at, isScanner, secondsSinceDelivery } = event;
+  return {
+    id,
+    at,
+    kind: KIND[event.kind],
+    automatic: isScanner,
+    early:
+      !isScanner &&
+      event.kind === "pixel" &&
+      secondsSinceDelivery !== null &&
+      secondsSinceDelivery <= AUTO_OPEN_WINDOW_SECONDS,
+    link: event.kind === "click" ? (event.linkUrl ?? undefined) : undefined,
+  };
+}
+
+export function newestFirst(a: TimelineEntry, b: TimelineEntry): number {
+  if (a.at !== b.at) return a.at > b.at ? -1 : 1;
+  return a.id.localeCompare(b.id);
+}
+
+export function recipientTimeline(recipient: TrackedRecipient, names?: Names): RecipientTimeline {
+  const entries = recipient.events.map(toEntry).sort(newestFirst);
+  const { token, email, status } = recipient;
+  const { opens, clicks, lastAt } = recipientStats(recipient);
+  return {
+    token,
+    email,
+    name: recipientName(email, names),
+    status,
+    opens,
+    clicks,
+    lastAt,
+    entries: entries.filter((entry) => !entry.automatic),
+    automatic: entries.filter((entry) => entry.automatic),
+  };
+}
+
+/** A timeline for each recipient; who did something last comes first. */
+export function messageTimeline(tracked: TrackedMessage, names?: Names): RecipientTimeline[] {
+  return tracked.recipients
+    .map((recipient) => recipientTimeline(recipient, names))
+    .sort((a, b) => {
+      if (a.lastAt === b.lastAt) return 0;
+      return (a.lastAt ?? "") > (b.lastAt ?? "") ? -1 : 1;
+    });
+}
+
+export function visibleEntries(timeline: RecipientTimeline, withAutomatic: boolean): TimelineEntry[] {
+  return withAutomatic
+    ? [...timeline.entries, ...timeline.automatic].sort(newestFirst)
+    : [...timeline.entries];
+}
+
+export function sentEntry({ id, sentAt }: TrackedMessage): TimelineEntry {
+  return { id: `sent-${id}`, kind: "sent", at: sentAt, automatic: false, early: false };
+}
+
+export function hiddenCount(timelines: readonly RecipientTimeline[]): number {
+  return timelines.reduce((sum, timeline) => sum + timeline.automatic.length, 0);
+}
+
+/** Cuts a long list, but never to hide a single item. */
+export function collapse<T>(
+  list: readonly T[],
+  max: number,
+  expanded: boolean,
+): { shown: readonly T[]; more: number } {
+  if (expanded || list.length <= max + 1) return { shown: list, more: 0 };
+  return { shown: list.slice(0, max), more: list.length - max };
+}
+
+export function shortLink(link: string | undefined): string {
+  if (!link) return "";
+  const url = URL.parse(link);
+  if (!url) return link.length <= 32 ? link : `${link.slice(0, 31)}…`;
+  const more = (url.pathname !== "" && url.pathname !== "/") || url.search || url.hash;
+  return url.host.replace(/^www\./, "") + (more ? "/…" : "");
+}

@@ -1,0 +1,4 @@
+import type { TextsOf } from "../catalogue";
+import type { signature as english } from "../en/signature";
+
+export const signature: TextsOf<typeof english> = {};

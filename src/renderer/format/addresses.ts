@@ -1,0 +1,87 @@
+import type { EmailAddress } from "../../common/records/messages";
+
+type Address = { email: string; name?: string | null };
+
+const AVATAR_COLORS = [
+  "#6C4BD8",
+  "#3C9D63",
+  "#E0892F",
+  "#D8638A",
+  "#3F86C4",
+  "#0EA5A4",
+  "#8B6CEF",
+  "#C2569B",
+] as const;
+
+export function displayName(address: Address | null | undefined): string {
+  return address ? address.name || address.email : "";
+}
+
+export function displayAddress({ name, email }: Address): string {
+  return name ? `${name} <${email}>` : email;
+}
+
+/** One or two capital letters for a picture. */
+export function initials(address: Address | null | undefined): string {
+  if (!address) return "?";
+  const [first, second] = displayName(address)
+    .replace(/@.*$/s, "")
+    .split(/[\s._-]+/)
+    .filter(Boolean);
+  const letter = (word: string | undefined) => (word ? String.fromCodePoint(word.codePointAt(0)!) : "");
+  return `${letter(first) || "?"}${letter(second)}`.toUpperCase();
+}
+
+export function avatarColor(seed: string): string {
+  let hash = 0;
+  for (const char of seed) hash = (Math.imul(hash, 31) + char.charCodeAt(0)) >>> 0;
+  return AVATAR_COLORS[hash % AVATAR_COLORS.length]!;
+}
+
+/** Cuts at commas, semicolons, line ends and tabs that stand outside quotes and angle brackets. */
+function splitList(text: string): string[] {
+  const parts: string[] = [];
+  let part = "";
+  let quoted = false;
+  let angled = false;
+  for (const char of text) {
+    if (char === '"') quoted = !quoted;
+    else if (!quoted && char === "<") angled = true;
+    else if (!quoted && char === ">") angled = false;
+    if (!quoted && !angled && /[,;\n\r\t]/.test(char)) {
+      parts.push(part);
+      part = "";
+    } else part += char;
+  }
+  return [...parts, part].map((item) => item.trim()).filter(Boolean);
+}
+
+function readPart(part: string): EmailAddress[] {
+  const named = /^(.*?)\s*<([^>]+)>\s*$/s.exec(part);
+  if (named) return [{ name: named[1]!, email: named[2]! }];
+  const words = part.split(/\s+/);
+  if (words.every((word) => word.includes("@"))) return words.map((email) => ({ name: "", email }));
+  const addresses = words.filter((word) => /.@./.test(word));
+  if (addresses.length === 1) {
+    // A name typed before the address, without brackets.
+    const name = words.filter((word) => word !== addresses[0]).join(" ");
+    return [{ name, email: addresses[0]! }];
+  }
+  return [{ name: "", email: words.join("") }];
+}
+
+/** The addresses in a text that someone typed or pasted. */
+export function parseAddresses(text: string): EmailAddress[] {
+  const found = new Map<string, EmailAddress>();
+  for (const { name, email: raw } of splitList(text).flatMap(readPart)) {
+    const email = raw.trim().replace(/^mailto:/i, "");
+    const key = email.toLowerCase();
+    if (!email.includes("@") || found.has(key)) continue;
+    found.set(key, { email, name: name.trim().replace(/^["']/, "").replace(/["']$/, "").trim() });
+  }
+  return [...found.values()];
+}
+
+export function isValidEmail(text: string): boolean {
+  return /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
+}

@@ -1,0 +1,76 @@
+import { intlTag } from "../../common/i18n/translate";
+import { currentLocale } from "../i18n/t";
+
+const DAY_MS = 86_400_000;
+
+const TIME = { hour: "numeric", minute: "2-digit" } as const;
+const MONTH_DAY = { month: "short", day: "numeric" } as const;
+
+type Shape = Intl.DateTimeFormatOptions;
+const formatters = new Map<string, Intl.DateTimeFormat>();
+
+function write(moment: Date, shape: Shape): string {
+  if (Number.isNaN(moment.getTime())) return "Invalid Date";
+  const tag = intlTag(currentLocale());
+  const key = `${tag}${JSON.stringify(shape)}`;
+  let formatter = formatters.get(key);
+  if (!formatter) {
+    formatter = new Intl.DateTimeFormat(tag, shape);
+    formatters.set(key, formatter);
+  }
+  return formatter.format(moment);
+}
+
+function ago(count: number, unit: Intl.RelativeTimeFormatUnit, numeric: "auto" | "always"): string {
+  return new Intl.RelativeTimeFormat(intlTag(currentLocale()), { numeric }).format(-count, unit);
+}
+
+export function sameDay(a: Date, b: Date): boolean {
+  return a.toDateString() === b.toDateString();
+}
+
+/** As short as a list row needs it: a time today, else a date. */
+export function listDate(iso: string): string {
+  const moment = new Date(iso);
+  const now = new Date();
+  if (sameDay(moment, now)) return write(moment, TIME);
+  if (moment.getFullYear() === now.getFullYear()) return write(moment, MONTH_DAY);
+  return write(moment, { year: "2-digit", month: "numeric", day: "numeric" });
+}
+
+/** The day in a word where there is one, and the time. */
+export function dayTime(iso: string, now = new Date()): string {
+  const moment = new Date(iso);
+  const midnight = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime();
+  const days = Math.round((midnight(now) - midnight(moment)) / DAY_MS);
+  return `${dayWord(moment, days, now)} ${write(moment, TIME)}`;
+}
+
+function dayWord(moment: Date, days: number, now: Date): string {
+  if (days >= -1 && days <= 1) {
+    const word = ago(Math.max(0, days), "day", "auto");
+    return word.charAt(0).toUpperCase() + word.slice(1);
+  }
+  if (days >= 2 && days <= 6) return write(moment, { weekday: "short" });
+  if (moment.getFullYear() === now.getFullYear()) return write(moment, MONTH_DAY);
+  return write(moment, { year: "numeric", ...MONTH_DAY });
+}
+
+export function relative(iso: string): string {
+  const minutes = Math.round((Date.now() - Date.parse(iso)) / 60_000);
+  if (minutes < 1) return ago(0, "second", "auto").replace(/^in /, "");
+  if (minutes < 60) return ago(minutes, "minute", "always");
+  const hours = Math.round(minutes / 60);
+  if (hours < 24) return ago(hours, "hour", "always");
+  const days = Math.round(hours / 24);
+  return days < 7 ? ago(days, "day", "auto") : listDate(iso);
+}
+
+export function fullDate(iso: string): string {
+  return write(new Date(iso), { weekday: "short", year: "numeric", ...MONTH_DAY, ...TIME });
+}
+
+/** When a snoozed message comes back. */
+export function wakeTime(iso: string): string {
+  return write(new Date(iso), { weekday: "short", ...TIME });
+}

@@ -1,0 +1,20 @@
+import type { Locale, TextValues } from "../../common/i18n/catalogue";
+import type { MessageKey } from "../../common/i18n/english";
+import { useStore } from "../store/store";
+import { translate } from "./t";
+
+export type Translate = (key: MessageKey, values?: TextValues) => string;
+
+const IN_LANGUAGE: Record<Locale, Translate> = {
+  en: (key, values) => translate("en", key, values),
+  th: (key, values) => translate("th", key, values),
+};
+
+export function useLocale(): Locale {
+  return useStore((state) => (state.settings?.locale === "th" ? "th" : "en"));
+}
+
+/** The texts of the chosen language; the component draws again when the language changes. */
+export function useT(): Translate {
+  return IN_LANGUAGE[useLocale()];
+}

@@ -1,0 +1,64 @@
+import { isLockedError } from "./bridgeError";
+import { catchUp, listenToCore } from "./events";
+import type { GetStore, SetStore } from "./store";
+
+export interface BootActions {
+  /** Brings the page up against the core; further calls join the first. */
+  boot(): Promise<void>;
+}
+
+export function bootActions(set: SetStore, get: GetStore): BootActions {
+  let booting: Promise<void> | null = null;
+
+  async function readFirstScreen(): Promise<void> {
+    const settings = mail.settings.get().then((record) => {
+      set({ settings: record });
+      get().applyTheme();
+    });
+    const [accounts, syncStatus, features] = await Promise.all([
+      mail.accounts.list(),
+      mail.sync.status(),
+      mail.shell.features().catch(() => ({ plugins: false })),
+      settings,
+    ]);
+    set({ accounts, syncStatus, features, showWizard: accounts.length === 0 });
+    await get().refreshLabels();
+    await get().loadMessages();
+  }
+
+  /** While the app lock is engaged the core refuses the first screen: then it is read after the unlocking. */
+  async function untilUnlocked(work: () => Promise<void>): Promise<void> {
+    for (;;) {
+      let stop = () => {};
+      const unlocked = new Promise<void>((resolve) => {
+        stop = mail.on("lock:changed", ({ locked }) => {
+          if (!locked) resolve();
+        });
+      });
+      try {
+        return await work();
+      } catch (error) {
+        if (!isLockedError(error)) throw error;
+        set({ locked: true });
+        await unlocked;
+        set({ locked: false });
+      } finally {
+        stop();
+      }
+    }
+  }
+
+  async function start(): Promise<void> {
+    listenToCore(set, get);
+    await untilUnlocked(readFirstScreen);
+    catchUp(set, get);
+    set({ booted: true });
+  }
+
+  return {
+    boot() {
+      booting ??= start();
+      return booting;
+    },
+  };
+}

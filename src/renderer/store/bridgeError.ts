@@ -1,0 +1,11 @@
+const PREFIX = /^Error invoking remote method '[^']*': (?:Error: )?/;
+
+/** What the core said went wrong, without the words that the bridge puts before it. */
+export function bridgeMessage(error: unknown): string {
+  return (error instanceof Error ? error.message : String(error)).replace(PREFIX, "");
+}
+
+/** The core refuses most requests while the app lock is engaged. */
+export function isLockedError(error: unknown): boolean {
+  return error instanceof Error && bridgeMessage(error) === "locked";
+}

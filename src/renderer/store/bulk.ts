@@ -1,0 +1,193 @@
+import type { FolderRole } from "../../common/records/accounts";
+import type { BulkOp, BulkProgress, BulkScope } from "../../common/records/bulk";
+import type { InboxCategory } from "../../common/records/categories";
+import { fmt } from "../format/numbers";
+import { t } from "../i18n/t";
+import { bridgeMessage } from "./bridgeError";
+import type { TriState } from "./selection";
+import type { MailView } from "./state";
+import type { GetStore, SetStore, Store } from "./store";
+import { tabKey, tabScope } from "./tabs";
+import { LONG_UNDO_MS, newestUndo } from "./undo";
+import { findFolder, folderLabel, viewKey, viewRole } from "./views";
+
+/** From this size on a running job shows its progress in the list. */
+export const BULK_PROGRESS_MIN = 200;
+
+export interface BulkActions {
+  /** Everything that the view stands for, also what is not loaded. */
+  bulkScope(): BulkScope | null;
+  countScope(): Promise<void>;
+  selectScope(): void;
+  /** Acts on everything in the view, which `selectScope` has selected. */
+  runBulk(op: BulkOp): Promise<void>;
+  onBulkProgress(progress: BulkProgress): void;
+  askEmpty(role: "trash" | "spam"): void;
+  closeForever(): void;
+  confirmForever(): Promise<void>;
+}
+
+export function scopeOf(view: MailView, categories?: InboxCategory[]): BulkScope | null {
+  const tabs = categories ? { categories } : {};
+  switch (view.kind) {
+    case "folder":
+      return view.folderId ? { kind: "folder", folderId: view.folderId, ...tabs } : null;
+    case "role":
+      return view.role ? { kind: "role", role: view.role, ...tabs } : null;
+    case "label":
+      return view.labelId ? { kind: "label", labelId: view.labelId } : null;
+    case "search":
+      return view.query ? { kind: "search", query: view.query } : null;
+    default:
+      return null;
+  }
+}
+
+/** True when the ids are everything in the view, and not just the loaded rows. */
+export function wholeSelection({ scopeAll, selectedIds }: Store, ids: readonly string[]): boolean {
+  if (!scopeAll || ids.length !== selectedIds.length) return false;
+  const selected = new Set(selectedIds);
+  return ids.every((id) => selected.has(id));
+}
+
+/** Whether the list offers to select more than its loaded rows. */
+export function offerAll(state: TriState, loaded: number, total: number | null | undefined): boolean {
+  return state === "all" && typeof total === "number" && total > loaded;
+}
+
+export function percent(done: number, total: number): number {
+  return total <= 0 ? 100 : Math.min(100, Math.max(0, Math.floor((done / total) * 100)));
+}
+
+/** What the list's toolbar offers for a folder. */
+export function folderTools(role: FolderRole | null | undefined) {
+  if (role === "trash") return ["deleteForever", "moveToInbox"] as const;
+  if (role === "spam") return ["deleteForever", "notSpam"] as const;
+  return ["archive", "delete", "snooze", "spam"] as const;
+}
+
+export function bulkDoneLabel(
+  { folders, labels }: Pick<Store, "folders" | "labels">,
+  op: BulkOp,
+  count: number,
+) {
+  const n = fmt(count);
+  switch (op.kind) {
+    case "deleteForever":
+      return count === 1 ? t("forever.done") : t("forever.doneMany", { n });
+    case "move":
+      return t("bulk.done.move", { n, folder: folderLabel(findFolder(folders, op.folderId)) });
+    case "label": {
+      const name = labels.find((label) => label.id === op.labelId)?.name ?? "";
+      return t(op.on ? "bulk.done.label" : "bulk.done.unlabel", { n, name });
+    }
+    case "tab":
+      return t("bulk.done.tab", { n, tab: t(tabKey(op.category)) });
+    default:
+      return t(`bulk.done.${op.kind}`, { n });
+  }
+}
+
+const STAYS: readonly BulkOp["kind"][] = ["read", "unread", "star", "unstar", "label"];
+
+export function bulkActions(set: SetStore, get: GetStore): BulkActions {
+  /** What to say when a job ends, by job id. */
+  const doneTexts = new Map<string, string>();
+  const finished = new Set<string>();
+
+  const countKey = () => `${viewKey(get().view)} ${get().inboxTab} ${get().messages.length}`;
+
+  function leavesView(op: BulkOp): boolean {
+    if (op.kind === "tab") return tabScope(get().view, get().folders) !== null;
+    return !STAYS.includes(op.kind);
+  }
+
+  async function runJob(token: string, op: BulkOp, emptiesList: boolean): Promise<void> {
+    set({ selectedIds: [], scopeAll: null, scopeCount: null, menu: null, kept: null });
+    if (emptiesList) set({ messages: [], activeId: null });
+    try {
+      const { jobId, total } = await mail.bulk.run(token, op);
+      doneTexts.set(jobId, bulkDoneLabel(get(), op, total));
+      if (get().bulkJob?.jobId !== jobId && !finished.has(jobId)) {
+        set({ bulkJob: { jobId, op, phase: "running", done: 0, failed: 0, total } });
+      }
+    } catch (error) {
+      get().showToast(bridgeMessage(error).replace(/^bulk: /, ""));
+      await get().loadMessages();
+    }
+  }
+
+  async function empty(role: "trash" | "spam", scope: BulkScope): Promise<void> {
+    const count = await mail.bulk.count(scope).catch(() => null);
+    if (!count) {
+      get().showToast(t("forever.failed", { error: t("forever.countFailed") }));
+    } else if (count.total === 0) {
+      get().showToast(t(role === "spam" ? "forever.noSpam" : "forever.trashEmpty"));
+    } else {
+      const stillShown = viewRole(get().view, get().folders) === role;
+      await runJob(count.token, { kind: "deleteForever" }, stillShown);
+    }
+  }
+
+  return {
+    bulkScope: () => scopeOf(get().view, get().tabFilter().categories as InboxCategory[] | undefined),
+
+    async countScope() {
+      const scope = get().bulkScope();
+      if (!scope) {
+        set({ scopeCount: null });
+        return;
+      }
+      const key = countKey();
+      if (get().scopeCount?.key === key) return;
+      const count = await mail.bulk.count(scope).catch(() => null);
+      if (count && countKey() === key) {
+        set({ scopeCount: { key, token: count.token, total: count.total } });
+      }
+    },
+
+    selectScope() {
+      const { scopeCount, messages } = get();
+      if (!scopeCount) return;
+      const { token, total } = scopeCount;
+      set({ scopeAll: { token, total }, selectedIds: messages.map((row) => row.id) });
+    },
+
+    async runBulk(op) {
+      const { scopeAll } = get();
+      if (scopeAll) await runJob(scopeAll.token, op, leavesView(op));
+    },
+
+    onBulkProgress(progress) {
+      const { jobId, op, phase, total, failed } = progress;
+      if (phase === "running" || phase === "undoing") {
+        set({ bulkJob: progress });
+        return;
+      }
+      finished.add(jobId);
+      set({ bulkJob: null });
+      void get().loadMessages();
+      if (phase === "undone") return;
+      const done = doneTexts.get(jobId) ?? bulkDoneLabel(get(), op, total);
+      doneTexts.delete(jobId);
+      const text = failed > 0 ? `${done} · ${t("bulk.failed", { n: fmt(failed) })}` : done;
+      if (op.kind === "deleteForever") get().showToast(text);
+      else set({ undo: newestUndo(get, text, LONG_UNDO_MS) });
+    },
+
+    askEmpty(role) {
+      const { view, folders } = get();
+      const shown = viewRole(view, folders) === role ? scopeOf(view) : null;
+      set({ foreverFor: { mode: "empty", role, scope: shown ?? { kind: "role", role } }, menu: null });
+    },
+
+    closeForever: () => set({ foreverFor: null }),
+
+    async confirmForever() {
+      const request = get().foreverFor;
+      set({ foreverFor: null });
+      if (request?.mode === "selectAll") await get().runBulk({ kind: "deleteForever" });
+      if (request?.mode === "empty") await empty(request.role, request.scope);
+    },
+  };
+}

@@ -1,0 +1,156 @@
+import type { InboxCategory } from "../../common/records/categories";
+import type { MessageSummary } from "../../common/records/messages";
+import type { AutoMove } from "../../common/records/moves";
+import { t } from "../i18n/t";
+import { type KeptMove, type NoticeAction, UNIFIED_INBOX, type UndoNotice } from "./state";
+import type { GetStore, SetStore } from "./store";
+import { tabKey, tabOf, tabScope } from "./tabs";
+import { LONG_UNDO_MS } from "./undo";
+import { findFolder, folderLabel } from "./views";
+
+const BATCH_MS = 600;
+const LOOK_MS = 100;
+const LOOKS = 20;
+
+type MovedItem = AutoMove["items"][number];
+
+const tabName = (tab: InboxCategory) => t(tabKey(tab));
+const movedTab = (item: MovedItem): InboxCategory => ("toCategory" in item ? item.toCategory : "primary");
+
+/** Files all mail of a sender under a tab, from now on too. */
+export function alwaysFile(sender: string, tab: InboxCategory, label: string, get: GetStore): NoticeAction {
+  return {
+    label,
+    run: async () => {
+      await mail.categories.always(sender, tab);
+      get().showToast(t("tabs.alwaysDone", { sender, tab: tabName(tab) }));
+      await get().loadMessages();
+    },
+  };
+}
+
+/** Shows a tab of the inbox and opens a message there as soon as it is listed. */
+async function openInTab(tab: InboxCategory, id: string, get: GetStore): Promise<void> {
+  if (!tabScope(get().view, get().folders)) get().setView(UNIFIED_INBOX);
+  get().setInboxTab(tab);
+  for (let look = 0; look < LOOKS; look++) {
+    await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+    if (!get().messages.some((row) => row.id === id)) continue;
+    get().setActive(id);
+    return;
+  }
+}
+
+/** Tells where the message went that was open while it left the list. */
+export function noteKeptMove(row: MessageSummary, move: KeptMove, set: SetStore, get: GetStore): void {
+  if (move.kind === "other") return;
+  const who = row.from?.name || row.from?.email || t("toast.someone");
+  const notice = (label: string, extras: NoticeAction[], back: () => Promise<void>): UndoNotice => ({
+    label,
+    extras,
+    until: Date.now() + LONG_UNDO_MS,
+    async onUndo() {
+      await back();
+      await get().loadMessages();
+    },
+  });
+
+  if (move.kind === "folder") {
+    const folder = folderLabel(findFolder(get().folders, move.folderId));
+    const open = () => get().setView({ kind: "folder", accountId: row.accountId, folderId: move.folderId });
+    const label = t("moved.oneFolder", { who, folder });
+    const extras = [{ label: t("moved.openFolder", { folder }), run: open }];
+    set({ undo: notice(label, extras, () => mail.messages.move([row.id], move.from)) });
+    return;
+  }
+
+  const tab = tabName(move.to);
+  const sender = row.from?.email.trim().toLowerCase();
+  const keep = sender
+    ? [alwaysFile(sender, move.from, t("moved.alwaysKeep", { tab: tabName(move.from) }), get)]
+    : [];
+  const open = { label: t("moved.openTab", { tab }), run: () => void openInTab(move.to, row.id, get) };
+  set({
+    undo: notice(t("moved.oneTab", { who, tab }), [...keep, open], () =>
+      mail.categories.move([row.id], move.from),
+    ),
+  });
+  get().flash(move.to);
+}
+
+/** Gathers mail that moved by itself, so that a burst makes one notice. */
+export function autoMoveNotices(set: SetStore, get: GetStore): (move: AutoMove) => void {
+  let batch: AutoMove[] = [];
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function flush(): void {
+    const moves = batch;
+    batch = [];
+    const rules = moves.filter((move) => move.reason === "rule");
+    const text = rules.length > 0 ? ruleNotice(rules, get) : tabNotice(moves, get);
+    if (!text) return;
+    set({
+      undo: {
+        ...text,
+        until: Date.now() + LONG_UNDO_MS,
+        async onUndo() {
+          for (const move of moves) await mail.messages.undoAuto(move.token);
+          await get().loadMessages();
+        },
+      },
+    });
+  }
+
+  return (move) => {
+    batch.push(move);
+    clearTimeout(timer);
+    timer = setTimeout(flush, BATCH_MS);
+  };
+}
+
+type NoticeText = Pick<UndoNotice, "label" | "extra">;
+
+function ruleNotice(moves: AutoMove[], get: GetStore): NoticeText | null {
+  const items = moves.flatMap((move) => move.items);
+  const [first] = items;
+  if (!first) return null;
+  const place = (item: MovedItem) => ("toFolder" in item ? item.toFolder.id : movedTab(item));
+  const names = new Set(moves.map((move) => move.ruleName ?? ""));
+  const rule = names.size === 1 ? [...names][0] : "";
+  const n = items.length;
+  if (!rule || items.some((item) => place(item) !== place(first))) return { label: t("moved.rules", { n }) };
+  const folder =
+    "toFolder" in first
+      ? folderLabel(
+          findFolder(get().folders, first.toFolder.id) ?? {
+            ...first.toFolder,
+            role: first.toFolder.role ?? "custom",
+          },
+        )
+      : tabName(movedTab(first));
+  return { label: n === 1 ? t("moved.ruleOne", { folder, rule }) : t("moved.ruleMany", { n, folder, rule }) };
+}
+
+function tabNotice(moves: AutoMove[], get: GetStore): NoticeText | null {
+  const { messages, activeId, view, folders, settings, flash } = get();
+  if (!settings?.inbox.tabs || !tabScope(view, folders)) return null;
+  const listed = new Set(messages.map((row) => row.id));
+  const items = moves
+    .flatMap((move) => move.items)
+    .filter((item) => listed.has(item.id) && item.id !== activeId);
+  const [first] = items;
+  if (!first) return null;
+  const n = items.length;
+  const tabs = new Set(items.map((item) => tabOf(movedTab(item), settings)));
+  if (tabs.size > 1) return { label: t("moved.manyTabs", { n }) };
+  const to = [...tabs][0]!;
+  const tab = tabName(to);
+  flash(to, n);
+  return {
+    label:
+      n === 1
+        ? t("moved.oneTab", { who: first.sender || t("toast.someone"), tab })
+        : t("moved.manyTab", { n, tab }),
+    extra: { label: t("moved.openTab", { tab }), run: () => void openInTab(to, first.id, get) },
+  };
+}

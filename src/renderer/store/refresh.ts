@@ -1,0 +1,60 @@
+import type { GetStore, SetStore } from "./store";
+
+/** Actions that read a part of the state from the core again. */
+export interface RefreshActions {
+  refreshAccounts(): Promise<void>;
+  refreshFolders(accountId: string): Promise<void>;
+  refreshLabels(): Promise<void>;
+  refreshKnown(): Promise<void>;
+  refreshAutoDelete(): Promise<void>;
+  refreshReports(): Promise<void>;
+  loadTracked(): Promise<void>;
+}
+
+export function refreshActions(set: SetStore, get: GetStore): RefreshActions {
+  return {
+    async refreshAccounts() {
+      const accounts = await mail.accounts.list();
+      set({ accounts });
+      for (const { id } of accounts) {
+        if (!get().folders[id]) void get().refreshFolders(id);
+      }
+    },
+
+    async refreshFolders(accountId) {
+      const list = await mail.folders.list(accountId);
+      set(({ folders }) => ({ folders: { ...folders, [accountId]: list } }));
+    },
+
+    async refreshLabels() {
+      set({ labels: await mail.labels.list() });
+    },
+
+    async refreshKnown() {
+      const known = await mail.risk.known().catch(() => null);
+      if (!known) return;
+      const before = get().knownSenders;
+      const after = new Set(known);
+      const changed = after.size !== before.size || known.some((address) => !before.has(address));
+      if (changed) set({ knownSenders: after });
+    },
+
+    async refreshAutoDelete() {
+      const autoDelete = await mail.cleanup.status().catch(() => null);
+      if (autoDelete) set({ autoDelete });
+    },
+
+    async refreshReports() {
+      const reports = await mail.reports.status().catch(() => null);
+      if (reports) set({ reports });
+    },
+
+    async loadTracked() {
+      const list = await mail.tracking.list();
+      set({
+        tracked: Object.fromEntries(list.map((tracked) => [tracked.id, tracked])),
+        trackedByMessageId: Object.fromEntries(list.map((tracked) => [tracked.messageId, tracked])),
+      });
+    },
+  };
+}

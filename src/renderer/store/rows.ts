@@ -1,0 +1,20 @@
+import type { MessageSummary } from "../../common/records/messages";
+
+/** The fresh rows, each as the object shown before when nothing about it changed: only changed rows draw again. */
+export function keepUnchanged(shown: MessageSummary[], fresh: MessageSummary[]): MessageSummary[] {
+  const before = new Map(shown.map((row) => [row.id, row]));
+  return fresh.map((row) => {
+    const known = before.get(row.id);
+    return known && sameValue(known, row) ? known : row;
+  });
+}
+
+function sameValue(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true;
+  if (typeof a !== "object" || typeof b !== "object" || a === null || b === null) return false;
+  const keys = Object.keys(a);
+  return (
+    keys.length === Object.keys(b).length &&
+    keys.every((key) => sameValue(a[key as keyof typeof a], b[key as keyof typeof b]))
+  );
+}

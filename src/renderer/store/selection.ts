@@ -1,0 +1,73 @@
+import type { MessageSummary } from "../../common/records/messages";
+import type { GetStore, SetStore } from "./store";
+
+export const SELECT_FILTERS = ["all", "none", "read", "unread", "starred", "unstarred"] as const;
+export type SelectFilter = (typeof SELECT_FILTERS)[number];
+export type TriState = "none" | "some" | "all";
+
+export interface SelectionActions {
+  toggleSelect(id: string): void;
+  /** Selects everything between the anchor and a row. */
+  selectRange(id: string): void;
+  clearSelection(): void;
+  selectWhere(filter: SelectFilter): void;
+}
+
+type Rows = Pick<MessageSummary, "id" | "flags">[];
+
+export function toggleId(selection: string[], id: string): string[] {
+  return selection.includes(id) ? selection.filter((selected) => selected !== id) : [...selection, id];
+}
+
+export function rangeIds(rows: Rows, selection: string[], anchor: string | null, id: string): string[] {
+  const end = rows.findIndex((row) => row.id === id);
+  if (end < 0) return selection;
+  const start = rows.findIndex((row) => row.id === anchor);
+  if (start < 0) return toggleId(selection, id);
+  const range = rows.slice(Math.min(start, end), Math.max(start, end) + 1).map((row) => row.id);
+  return [...new Set([...selection, ...range])];
+}
+
+const MATCHES: Record<SelectFilter, (row: Rows[number]) => boolean> = {
+  all: () => true,
+  none: () => false,
+  read: (row) => row.flags.seen,
+  unread: (row) => !row.flags.seen,
+  starred: (row) => row.flags.flagged,
+  unstarred: (row) => !row.flags.flagged,
+};
+
+export function pickWhere(rows: Rows, filter: SelectFilter): string[] {
+  return rows.filter(MATCHES[filter]).map((row) => row.id);
+}
+
+export function triState(selection: string[], rows: Rows): TriState {
+  const selected = new Set(selection);
+  const count = rows.filter((row) => selected.has(row.id)).length;
+  if (count === 0) return "none";
+  return count === rows.length ? "all" : "some";
+}
+
+/** The selection after a click on the box above the list. */
+export function headerToggle(state: TriState, rows: Rows): string[] {
+  return state === "all" ? [] : rows.map((row) => row.id);
+}
+
+export function selectionActions(set: SetStore, get: GetStore): SelectionActions {
+  return {
+    toggleSelect(id) {
+      set({ selectedIds: toggleId(get().selectedIds, id), anchorId: id, scopeAll: null });
+    },
+    selectRange(id) {
+      const { messages, selectedIds, anchorId, activeId } = get();
+      const anchor = messages.some((row) => row.id === anchorId)
+        ? anchorId
+        : (selectedIds.at(-1) ?? activeId);
+      set({ selectedIds: rangeIds(messages, selectedIds, anchor, id), anchorId: id, scopeAll: null });
+    },
+    clearSelection: () => set({ selectedIds: [], scopeAll: null }),
+    selectWhere(filter) {
+      set({ selectedIds: pickWhere(get().messages, filter), scopeAll: null });
+    },
+  };
+}

@@ -1,0 +1,171 @@
+import type { Account, Folder, FolderRole } from "../../common/records/accounts";
+import type { SearchSpec } from "../../common/records/ai";
+import type { BlockSender } from "../../common/records/blocking";
+import type { BulkProgress, BulkScope } from "../../common/records/bulk";
+import type { CategoryCounts, InboxCategory, SortingState } from "../../common/records/categories";
+import type { Draft } from "../../common/records/drafts";
+import type { Label } from "../../common/records/labels";
+import type { MessageSummary, PriorityLabel } from "../../common/records/messages";
+import type { ReportContext, ReportQueueStatus, WindowPicture } from "../../common/records/reports";
+import type { AppSettings } from "../../common/records/settings";
+import type { SyncStatus } from "../../common/records/sync";
+import type { TrackedMessage } from "../../common/records/tracking";
+import { rememberedSection, type SettingsSection } from "../settings/sections";
+
+/** What the message list shows. */
+export type MailView =
+  | { kind: "role"; role: FolderRole }
+  | { kind: "folder"; accountId: string; folderId: string }
+  | { kind: "label"; labelId: string }
+  | { kind: "search"; query: string }
+  | { kind: "aisearch"; spec: SearchSpec }
+  | { kind: "priority"; label?: PriorityLabel }
+  | { kind: "snoozed" };
+
+/** The screen beside the sidebar. */
+export type AppRoute = "mail" | "tracking" | "settings" | "followups" | "ask" | "ai";
+
+export type InboxTab = "all" | InboxCategory;
+
+export interface NoticeAction {
+  label: string;
+  run: () => void;
+}
+
+export interface UndoNotice {
+  label: string;
+  /** When the bar goes, in milliseconds since the epoch. */
+  until: number;
+  onUndo: () => Promise<void>;
+  extra?: NoticeAction;
+  extras?: NoticeAction[];
+  /** Undo takes back the newest change that the core remembers, whichever that is by then. */
+  takesNewest?: boolean;
+}
+
+/** Why the open message left the list. */
+export type KeptMove =
+  | { kind: "tab"; to: InboxCategory; from: InboxCategory }
+  | { kind: "folder"; folderId: string; from: string }
+  | { kind: "other" };
+
+export interface KeptRow {
+  id: string;
+  move: KeptMove;
+}
+
+/** What the sheet for deleting forever asks to confirm; `scope` is what was on screen when it was asked. */
+export type ForeverRequest =
+  { mode: "selectAll"; count: number } | { mode: "empty"; role: "trash" | "spam"; scope: BulkScope };
+
+export interface ViewState {
+  booted: boolean;
+  /** The app lock covers the window; nothing behind it may react. */
+  locked: boolean;
+  features: { plugins: boolean };
+  accounts: Account[];
+  settings: AppSettings | null;
+  /** By account id. */
+  folders: Record<string, Folder[]>;
+  view: MailView;
+  messages: MessageSummary[];
+  listLoading: boolean;
+  hasMore: boolean;
+  activeId: string | null;
+  /** In the order of selection. */
+  selectedIds: string[];
+  syncStatus: Record<string, SyncStatus>;
+  route: AppRoute;
+  /** The drafts open in compose windows, oldest first. */
+  composers: Draft[];
+  undo: UndoNotice | null;
+  toast: string | null;
+  toastAction: NoticeAction | null;
+  toastReport: ReportContext | null;
+  reportFor: { context: ReportContext; shot: WindowPicture | null } | null;
+  reports: ReportQueueStatus | null;
+  tracked: Record<string, TrackedMessage>;
+  knownSenders: ReadonlySet<string>;
+  /** By the Message-ID of the sent mail. */
+  trackedByMessageId: Record<string, TrackedMessage>;
+  searchQuery: string;
+  showWizard: boolean;
+  snoozeFor: string[] | null;
+  featureRequestOpen: boolean;
+  inboxTab: InboxTab;
+  /** Null where the inbox has no tabs. */
+  tabCounts: CategoryCounts | null;
+  labels: Label[];
+  /** The open message menu: what it acts on and where it stands. */
+  menu: { ids: string[]; x: number; y: number } | null;
+  /** The row that a range selection starts from. */
+  anchorId: string | null;
+  scopeCount: { key: string; token: string; total: number } | null;
+  /** Set while everything in the view is selected, also what is not loaded. */
+  scopeAll: { token: string; total: number } | null;
+  bulkJob: BulkProgress | null;
+  blockFor: BlockSender[] | null;
+  foreverFor: ForeverRequest | null;
+  /** Who cleans up an account's Trash and Spam, by account id. */
+  autoDelete: Record<string, "server" | "on" | "off">;
+  /** The open message, held in the list after it moved away. */
+  kept: KeptRow | null;
+  /** A tab lit up for a moment because mail moved into it. */
+  flashTab: { tab: InboxTab; n: number } | null;
+  older: "idle" | "loading" | "done" | "error";
+  sorting: SortingState | null;
+  settingsSection: SettingsSection;
+  settingsFocus: string | null;
+}
+
+export const UNIFIED_INBOX: MailView = { kind: "role", role: "inbox" };
+
+export function startState(): ViewState {
+  return {
+    booted: false,
+    locked: false,
+    features: { plugins: false },
+    accounts: [],
+    settings: null,
+    folders: {},
+    view: UNIFIED_INBOX,
+    messages: [],
+    listLoading: false,
+    hasMore: true,
+    activeId: null,
+    selectedIds: [],
+    syncStatus: {},
+    route: "mail",
+    composers: [],
+    undo: null,
+    toast: null,
+    toastAction: null,
+    toastReport: null,
+    reportFor: null,
+    reports: null,
+    tracked: {},
+    knownSenders: new Set(),
+    trackedByMessageId: {},
+    searchQuery: "",
+    showWizard: false,
+    snoozeFor: null,
+    featureRequestOpen: false,
+    inboxTab: "primary",
+    tabCounts: null,
+    labels: [],
+    menu: null,
+    anchorId: null,
+    scopeCount: null,
+    scopeAll: null,
+    bulkJob: null,
+    blockFor: null,
+    foreverFor: null,
+    autoDelete: {},
+    kept: null,
+    flashTab: null,
+    older: "idle",
+    sorting: null,
+    settingsSection: rememberedSection(),
+    settingsFocus: null,
+  };
+}

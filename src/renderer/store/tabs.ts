@@ -1,0 +1,117 @@
+import type { MessageKey } from "../../common/i18n/english";
+import { translate as plainText } from "../../common/i18n/translate";
+import type { Folder } from "../../common/records/accounts";
+import {
+  type CategoryCounts,
+  INBOX_CATEGORIES,
+  type InboxCategory,
+  type SortingState,
+} from "../../common/records/categories";
+import type { MessageSummary, PriorityLabel } from "../../common/records/messages";
+import type { CategoryScope } from "../../common/records/requests";
+import type { AppSettings } from "../../common/records/settings";
+import type { Translate } from "../i18n/useT";
+import type { InboxTab, MailView } from "./state";
+
+type Settings = Pick<AppSettings, "inbox"> | null | undefined;
+
+export const TAB_ORDER = INBOX_CATEGORIES;
+
+/** The order of the priority view; mail without a label comes last. */
+export const LABEL_ORDER: Record<PriorityLabel, number> = {
+  needs_reply: 0,
+  fyi: 1,
+  receipt: 2,
+  newsletter: 3,
+};
+
+export const LABEL_STYLE: Record<PriorityLabel, string> = {
+  needs_reply: "bg-danger/15 text-danger",
+  fyi: "bg-accent/15 text-accent",
+  receipt: "bg-success/15 text-success",
+  newsletter: "bg-sunken text-muted",
+};
+
+export function tabKey(tab: InboxTab): `tabs.${InboxTab}` {
+  return `tabs.${tab}`;
+}
+
+export function visibleTabs(settings: Settings): InboxCategory[] {
+  if (!settings?.inbox.tabs) return [];
+  return TAB_ORDER.filter((tab) => tab === "primary" || settings.inbox.categories.includes(tab));
+}
+
+/** The tabs of the tab bar; a single tab needs no bar. */
+export function tabStrip(settings: Settings): InboxTab[] {
+  const tabs = visibleTabs(settings);
+  if (tabs.length < 2) return [];
+  return settings?.inbox.allTab ? ["all", ...tabs] : tabs;
+}
+
+/** The categories that a tab lists: Primary takes in those whose own tab is hidden. */
+export function categoriesForTab(tab: InboxTab, settings: Settings): InboxCategory[] {
+  if (tab === "all") return [...TAB_ORDER];
+  if (tab !== "primary") return [tab];
+  const visible = visibleTabs(settings);
+  return TAB_ORDER.filter((category) => category === "primary" || !visible.includes(category));
+}
+
+/** The tab that mail of a category shows in. */
+export function tabOf(category: InboxCategory | null | undefined, settings: Settings): InboxCategory {
+  return category && visibleTabs(settings).includes(category) ? category : "primary";
+}
+
+/** The inbox whose tabs the view shows: {} stands for every account's. Null where tabs don't apply. */
+export function tabScope(view: MailView, folders: Record<string, Folder[]>): CategoryScope | null {
+  if (view.kind === "role") return view.role === "inbox" ? {} : null;
+  if (view.kind !== "folder") return null;
+  const { accountId, folderId } = view;
+  const folder = folders[accountId]?.find((candidate) => candidate.id === folderId);
+  return folder?.role === "inbox" ? { accountId, folderId } : null;
+}
+
+/** The sender that all rows share, or null. */
+export function commonSender(rows: Pick<MessageSummary, "from">[]): string | null {
+  const senders = new Set(rows.map((row) => row.from?.email.trim().toLowerCase() ?? ""));
+  const [sender] = senders;
+  return senders.size === 1 && sender ? sender : null;
+}
+
+export function allCount(counts: CategoryCounts | null | undefined): number {
+  return TAB_ORDER.reduce((sum, tab) => sum + (counts?.[tab] ?? 0), 0);
+}
+
+/** The tab that a row of the All tab is marked with. */
+export function rowTabTag(
+  category: InboxCategory | null | undefined,
+  shown: InboxTab,
+  settings: Settings,
+): InboxCategory | null {
+  if (shown !== "all") return null;
+  const tab = tabOf(category, settings);
+  return tab === "primary" ? null : tab;
+}
+
+export const english: Translate = (key: MessageKey, values) => plainText("en", key, values);
+
+/** One sentence about a finished first sorting. */
+export function sortSummary(
+  summary: NonNullable<SortingState["summary"]>,
+  settings: Settings,
+  translate: Translate = english,
+  tag = "en-US",
+): string {
+  const write = (n: number) => n.toLocaleString(tag);
+  const counts = new Map<InboxCategory, number>();
+  for (const category of TAB_ORDER) {
+    const tab = tabOf(category, settings);
+    counts.set(tab, (counts.get(tab) ?? 0) + (summary.counts[category] ?? 0));
+  }
+  const parts = TAB_ORDER.filter((tab) => (counts.get(tab) ?? 0) > 0).map((tab) =>
+    translate("sorting.summaryPart", { n: write(counts.get(tab)!), tab: translate(tabKey(tab)) }),
+  );
+  const n = write(summary.total);
+  return settings?.inbox.tabs && parts.length > 0
+    ? translate("sorting.summary", { n, parts: parts.join(", ") })
+    : translate("sorting.summaryPlain", { n });
+}

@@ -1,0 +1,45 @@
+import type { Folder, FolderRole } from "../../common/records/accounts";
+import type { MessageSummary } from "../../common/records/messages";
+import { t } from "../i18n/t";
+import type { MailView } from "./state";
+
+type Folders = Record<string, Folder[]>;
+
+/** The same text for views that are equal field by field. */
+export function viewKey(view: MailView): string {
+  return JSON.stringify(view, (_, value) =>
+    value && typeof value === "object" && !Array.isArray(value)
+      ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
+      : value,
+  );
+}
+
+export function sameView(a: MailView, b: MailView): boolean {
+  return viewKey(a) === viewKey(b);
+}
+
+export function findFolder(folders: Folders, folderId: string): Folder | undefined {
+  for (const list of Object.values(folders)) {
+    const folder = list.find((candidate) => candidate.id === folderId);
+    if (folder) return folder;
+  }
+  return undefined;
+}
+
+export function viewRole(view: MailView, folders: Folders): FolderRole | null {
+  if (view.kind === "role") return view.role;
+  if (view.kind === "folder") return findFolder(folders, view.folderId)?.role ?? null;
+  return null;
+}
+
+/** The role of the folder that a listed message lies in. */
+export function messageRole(messages: MessageSummary[], folders: Folders, id: string): FolderRole | null {
+  const message = messages.find((row) => row.id === id);
+  return message ? (findFolder(folders, message.folderId)?.role ?? null) : null;
+}
+
+/** A folder's name in the language of the page. */
+export function folderLabel(folder: Pick<Folder, "name" | "role"> | undefined): string {
+  if (!folder) return t("folder.custom");
+  return folder.role === "custom" ? folder.name : t(`folder.${folder.role}`);
+}

@@ -4,7 +4,7 @@ import { renameWithRetry, writeFileDurable } from "../files/durable";
 
 /** The operating system's protection of short texts for the current user. */
 export interface Encryptor {
-  isAvailable(): boolean;
+  available(): boolean;
   encrypt(text: string): Uint8Array;
   /** Throws for bytes it cannot decrypt. */
   decrypt(bytes: Uint8Array): string;
@@ -66,7 +66,7 @@ export class FileSecretStore implements SecretStore {
   }
 
   set(ref: string, value: string): void {
-    if (!this.encryptor.isAvailable()) {
+    if (!this.encryptor.available()) {
       throw new Error("The operating system's protection for passwords and keys is not available.");
     }
     writeFileDurable(this.path(ref), this.encryptor.encrypt(value));

@@ -1,0 +1,189 @@
+import {
+  appendFileSync,
+  cpSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  unlinkSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { writeFileDurable } from "./durable";
+
+const MAIL_DB = join("data", "mail.sqlite");
+const MIGRATION_MARKER = ".nuvelo-migration.json";
+const SET_ASIDE = ".before-migration";
+const PARTIAL = ".partial";
+const MIGRATION_LOG = "nuvelo-mail-migrate.log";
+const LOCK_FILE = "lockfile";
+/** Locks of one running instance, and our own marker. */
+const SKIP = new Set([LOCK_FILE, "SingletonLock", "SingletonCookie", "SingletonSocket", MIGRATION_MARKER]);
+
+interface MigrationMarker {
+  state: "moving" | "done";
+  from: string;
+  /** When the first attempt began. */
+  at: string;
+  /** The former folder is gone. */
+  cleaned?: boolean;
+}
+
+export type MigrationResult = "fresh" | "already" | "both" | "busy" | "migrated";
+
+/**
+ * Moves the former product's data folder into ours. It can be interrupted at any point: the marker tells the
+ * next start to go on, and the former folder stays until the moved database has opened.
+ */
+export function migrateUserData(former: string, current: string): MigrationResult {
+  const hasDb = (folder: string) => existsSync(join(folder, MAIL_DB));
+  if (isLinkToNowhereElse(former, current)) return hasDb(current) ? "already" : "fresh";
+
+  const marker = readMarker(current);
+  const resuming = marker?.state === "moving";
+  if (!resuming) {
+    if (hasDb(current)) return !marker && hasDb(former) ? "both" : "already";
+    if (!hasDb(former)) return "fresh";
+  }
+  if (!existsSync(former)) {
+    writeMarker(current, { ...(marker as MigrationMarker), state: "done" });
+    return "migrated";
+  }
+  if (inUse(former)) return "busy";
+
+  mkdirSync(current, { recursive: true });
+  if (!resuming) {
+    for (const name of readdirSync(current)) {
+      if (!SKIP.has(name) && name !== SET_ASIDE) setAside(current, name);
+    }
+  }
+  const at = marker?.at ?? new Date().toISOString();
+  writeMarker(current, { state: "moving", from: former, at });
+  for (const name of readdirSync(former)) {
+    if (!SKIP.has(name) && !name.endsWith(PARTIAL)) moveEntry(former, current, name);
+  }
+  writeMarker(current, { state: "done", from: former, at });
+  return "migrated";
+}
+
+function moveEntry(former: string, current: string, name: string): void {
+  const source = join(former, name);
+  const target = join(current, name);
+  const partial = target + PARTIAL;
+  removeTreeNoFollow(partial);
+  // The start that failed may have made an entry of the same name; what comes from the former folder wins.
+  if (present(target)) setAside(current, name);
+  try {
+    renameSync(source, target);
+  } catch {
+    // Another volume: copy under a name that is thrown away when the copy is cut short.
+    cpSync(source, partial, { recursive: true, force: true, verbatimSymlinks: true });
+    renameSync(partial, target);
+  }
+}
+
+function setAside(folder: string, name: string): void {
+  const aside = join(folder, SET_ASIDE);
+  mkdirSync(aside, { recursive: true });
+  let target = join(aside, name);
+  for (let n = 2; present(target); n++) target = join(aside, `${name}.${n}`);
+  renameSync(join(folder, name), target);
+}
+
+export function migrateLocalFolder(former: string, current: string): boolean {
+  if (existsSync(current) || !existsSync(former)) return false;
+  try {
+    renameSync(former, current);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Removes the former folder of a finished move. Call it only after the moved database has opened. */
+export function finishMigration(current: string): "nothing" | "cleaned" | "retry" {
+  const marker = readMarker(current);
+  if (marker?.state !== "done" || marker.cleaned) return "nothing";
+  try {
+    removeTreeNoFollow(marker.from);
+    writeMarker(current, { ...marker, cleaned: true });
+    return "cleaned";
+  } catch {
+    return "retry";
+  }
+}
+
+/** Removes links themselves, never what they point to. */
+export function removeTreeNoFollow(path: string): void {
+  const status = lstatSync(path, { throwIfNoEntry: false });
+  if (!status) return;
+  if (status.isSymbolicLink()) {
+    removeLink(path);
+  } else if (status.isDirectory()) {
+    for (const name of readdirSync(path)) removeTreeNoFollow(join(path, name));
+    rmdirSync(path);
+  } else {
+    rmSync(path);
+  }
+}
+
+function removeLink(path: string): void {
+  try {
+    unlinkSync(path);
+  } catch (error) {
+    try {
+      rmdirSync(path);
+    } catch {
+      throw error;
+    }
+  }
+}
+
+export function logMigration(text: string): void {
+  try {
+    appendFileSync(join(tmpdir(), MIGRATION_LOG), `[app ${new Date().toISOString()}] ${text}\r\n`);
+  } catch {
+    // The log helps support; the move itself must not depend on it.
+  }
+}
+
+/** The former folder is only a link to the current one, or its target is gone. */
+function isLinkToNowhereElse(former: string, current: string): boolean {
+  if (!lstatSync(former, { throwIfNoEntry: false })?.isSymbolicLink()) return false;
+  try {
+    const target = realpathSync(former).toLowerCase();
+    return existsSync(current) && target === realpathSync(current).toLowerCase();
+  } catch {
+    return true;
+  }
+}
+
+/** A running instance holds its lock file so that nobody can delete it. */
+function inUse(folder: string): boolean {
+  try {
+    rmSync(join(folder, LOCK_FILE), { force: true });
+    return false;
+  } catch {
+    return true;
+  }
+}
+
+/** Also true for a link whose target is gone. */
+const present = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+
+function readMarker(folder: string): MigrationMarker | null {
+  try {
+    return JSON.parse(readFileSync(join(folder, MIGRATION_MARKER), "utf8")) as MigrationMarker;
+  } catch {
+    return null;
+  }
+}
+
+function writeMarker(folder: string, marker: MigrationMarker): void {
+  writeFileDurable(join(folder, MIGRATION_MARKER), Buffer.from(JSON.stringify(marker)));
+}

@@ -1,0 +1,120 @@
+import { randomBytes } from "node:crypto";
+import { existsSync, statSync } from "node:fs";
+import { renameWithRetry } from "../files/durable";
+import type { SecretStore } from "../secrets/secretStore";
+
+const DB_KEY_REF = "db.key";
+const HEX_KEY = /^[0-9a-f]{64}$/i;
+/** An unreadable database below this size, with no account set up, holds nothing worth keeping. */
+const SMALL_DB_BYTES = 8 * 1024 * 1024;
+
+export type DbStartupErrorKind = "key-mismatch" | "key-lost" | "other";
+
+export class DbStartupError extends Error {
+  constructor(
+    readonly kind: DbStartupErrorKind,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+export interface DbFileFacts {
+  exists: boolean;
+  /** With the write-ahead log. */
+  bytes: number;
+  plaintext: boolean;
+}
+
+export interface StartupOptions<Db> {
+  path: string;
+  secrets: SecretStore;
+  open: (key: string) => Db;
+  isPlaintext: (path: string) => boolean;
+  newKey?: () => string;
+  now?: () => Date;
+}
+
+export interface OpenedDb<Db> {
+  db: Db;
+  key: string;
+  /** Set when an unreadable, practically empty database was moved aside for a new one. */
+  recovered: { movedTo: string[] } | null;
+}
+
+/**
+ * Finds or makes the key and opens the database with it. A database that may hold the user's data is
+ * never moved: what cannot be opened is refused, with everything left as it was.
+ */
+export function prepareMailDb<Db>(options: StartupOptions<Db>): OpenedDb<Db> {
+  const { path, secrets, open } = options;
+  const stamp = stampOf(options.now?.() ?? new Date());
+  const aside = `unreadable-${stamp}`;
+  const stored = secrets.read(DB_KEY_REF);
+  const file = inspectDbFile(path, options.isPlaintext);
+
+  const openWithNewKey = (): { db: Db; key: string } => {
+    secrets.quarantine(DB_KEY_REF, aside);
+    const key = options.newKey?.() ?? randomBytes(32).toString("hex");
+    secrets.setVerified(DB_KEY_REF, key);
+    return { db: open(key), key };
+  };
+  const startOver = (): OpenedDb<Db> => {
+    const movedTo = moveDbAside(path, stamp);
+    return { ...openWithNewKey(), recovered: { movedTo } };
+  };
+  const worthless = () => shouldResetUnreadableDb(secrets.count("account:"), file);
+
+  if (stored.state === "ok" && HEX_KEY.test(stored.value)) {
+    try {
+      return { db: open(stored.value), key: stored.value, recovered: null };
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      if (!isUnreadableDbError(message)) throw new DbStartupError("other", message);
+      if (!worthless()) throw new DbStartupError("key-mismatch", message);
+      return startOver();
+    }
+  }
+  if (file.bytes === 0 || !file.exists || file.plaintext) return { ...openWithNewKey(), recovered: null };
+  if (worthless()) return startOver();
+  throw new DbStartupError(
+    "key-lost",
+    stored.state === "missing"
+      ? "the encryption key for the mail cache is missing"
+      : "the encryption key for the mail cache can no longer be read",
+  );
+}
+
+export function inspectDbFile(path: string, isPlaintext: (path: string) => boolean): DbFileFacts {
+  return {
+    exists: existsSync(path),
+    bytes: sizeOf(path) + sizeOf(`${path}-wal`),
+    plaintext: isPlaintext(path),
+  };
+}
+
+export function isUnreadableDbError(message: string): boolean {
+  return /key does not open it|not a database|file is encrypted|malformed/i.test(message);
+}
+
+export function shouldResetUnreadableDb(accountSecrets: number, file: DbFileFacts): boolean {
+  return accountSecrets === 0 && file.bytes < SMALL_DB_BYTES;
+}
+
+export function moveDbAside(path: string, stamp: string): string[] {
+  return [path, `${path}-wal`, `${path}-shm`].filter(existsSync).map((file) => {
+    const target = `${file}.unreadable-${stamp}.bak`;
+    renameWithRetry(file, target);
+    return target;
+  });
+}
+
+export const stampOf = (time: Date): string => time.toISOString().replace(/[:.]/g, "-");
+
+function sizeOf(path: string): number {
+  try {
+    return statSync(path).size;
+  } catch {
+    return 0;
+  }
+}

@@ -1,0 +1,63 @@
+import { BRAND } from "../../common/brand";
+import type { DbStartupErrorKind } from "./startupCheck";
+
+export interface DbStartupTexts {
+  resetTitle: string;
+  resetMessage: string;
+  resetDetail: string;
+  errorTitle: string;
+  otherHint: string;
+  errorBody(kind: DbStartupErrorKind, path: string): string;
+}
+
+const ENGLISH: DbStartupTexts = {
+  resetTitle: BRAND,
+  resetMessage: "The mail database was reset",
+  resetDetail:
+    "The local mail cache created on first launch could not be opened (the app was probably closed before " +
+    "its encryption key was fully saved). No accounts had been added yet, so Nuvelo Mail started a new, " +
+    "empty cache. The old files were moved aside, not deleted.",
+  errorTitle: "Nuvelo Mail cannot open its mail database",
+  otherHint:
+    "Nothing has been deleted. Close any other program that may be using this file, then start Nuvelo Mail " +
+    "again.",
+  errorBody: (kind, path) =>
+    [
+      "The local mail cache is encrypted with a key kept in this Windows account's protected secrets, and " +
+        (kind === "key-mismatch"
+          ? "the stored key does not open it."
+          : "that key is missing or can no longer be read."),
+      "",
+      "Nothing has been deleted, and your mail is still on the server.",
+      "",
+      "To start over with an empty cache, quit Nuvelo Mail and move or delete this file (and its -wal and -shm " +
+        "files):",
+      path,
+      "Then start the app again; mail is re-synced from the server. You may need to add your accounts again if " +
+        "their saved passwords were lost too.",
+    ].join("\n"),
+};
+
+const THAI: DbStartupTexts = {
+  resetTitle: BRAND,
+  resetMessage: "เริ่มฐานข้อมูลอีเมลใหม่แล้ว",
+  resetDetail:
+    "ไม่สามารถเปิดแคชอีเมลในเครื่องที่สร้างไว้เมื่อเปิดแอปครั้งแรกได้ (แอปอาจถูกปิดกะทันหันก่อนบันทึกคีย์เข้ารหัสเสร็จ) เนื่องจากยังไม่มีบัญชีใด ๆ Nuvelo Mail จึงเริ่มแคชใหม่ที่ว่างเปล่า ไฟล์เดิมถูกย้ายไปเก็บไว้ ไม่ได้ลบ",
+  errorTitle: "Nuvelo Mail เปิดฐานข้อมูลอีเมลไม่ได้",
+  otherHint: "ไม่มีสิ่งใดถูกลบ ลองปิดโปรแกรมอื่นที่อาจเปิดไฟล์นี้อยู่ แล้วเปิด Nuvelo Mail อีกครั้ง",
+  errorBody: (kind, path) =>
+    [
+      "แคชอีเมลในเครื่องเข้ารหัสด้วยคีย์ที่เก็บไว้ในข้อมูลลับของบัญชี Windows นี้ และ" +
+        (kind === "key-mismatch" ? "คีย์ที่เก็บไว้เปิดไฟล์นี้ไม่ได้" : "คีย์นั้นหายไปหรืออ่านไม่ได้"),
+      "",
+      "ไม่มีสิ่งใดถูกลบ อีเมลของคุณยังอยู่บนเซิร์ฟเวอร์",
+      "",
+      "หากต้องการเริ่มใหม่ด้วยแคชว่าง ให้ปิด Nuvelo Mail แล้วย้ายหรือลบไฟล์นี้ (รวมถึงไฟล์ -wal และ -shm):",
+      path,
+      "จากนั้นเปิดแอปอีกครั้ง อีเมลจะซิงก์จากเซิร์ฟเวอร์ใหม่ อาจต้องเพิ่มบัญชีอีกครั้งหากรหัสผ่านที่บันทึกไว้หายไปด้วย",
+    ].join("\n"),
+};
+
+/** The settings cannot be read yet, so the operating system's language decides. */
+export const dbStartupStrings = (language: string): DbStartupTexts =>
+  language.toLowerCase().startsWith("th") ? THAI : ENGLISH;

@@ -1,4 +1,5 @@
 import type { BlockKind } from "../../common/records/blocking";
+import { cleanAddress, normalizeSender } from "../../common/senderAddress";
 import { FREE_MAIL } from "../risk/domains";
 
 const MORE_FREE_MAIL = new Set(
@@ -15,27 +16,6 @@ const MORE_FREE_MAIL = new Set(
 /** A large webmail service under a country's own name. */
 const NATIONAL_FREE_MAIL =
   /^(?:gmail|googlemail|yahoo|ymail|hotmail|outlook|live|msn|aol|icloud|gmx|protonmail|proton|yandex|zoho)\.[a-z]{2,3}(?:\.[a-z]{2})?$/;
-
-/** An address in plain lower-case form, or the empty text when it is none. */
-export function cleanAddress(text: string | null | undefined): string {
-  const address = (text ?? "")
-    .trim()
-    .replace(/^</, "")
-    .replace(/>$/, "")
-    .trim()
-    .toLowerCase()
-    .replace(/\.$/, "");
-  const at = address.lastIndexOf("@");
-  return at > 0 && at < address.length - 1 && !/\s/.test(address) ? address : "";
-}
-
-/** The address that a sender is blocked by: without its plus tag. */
-export function normalizeSender(text: string | null | undefined): string {
-  const address = cleanAddress(text);
-  const at = address.lastIndexOf("@");
-  const plus = address.indexOf("+", 1);
-  return plus > 0 && plus < at ? address.slice(0, plus) + address.slice(at) : address;
-}
 
 export function senderDomain(text: string | null | undefined): string {
   const address = cleanAddress(text);

@@ -1,6 +1,7 @@
 import type { BlockEntry } from "../../common/records/blocking";
 import type { EmailAddress } from "../../common/records/messages";
-import { domainCovers, normalizeSender, senderDomain } from "./address";
+import { normalizeSender } from "../../common/senderAddress";
+import { domainCovers, senderDomain } from "./address";
 
 /** Tells quickly which block covers a sender. */
 export class BlockMatcher {

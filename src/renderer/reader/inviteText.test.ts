@@ -1,17 +1,12 @@
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { translate } from "../../common/i18n/translate";
 import type { CalendarDate } from "../../common/records/calendar";
 import type { Translate } from "../i18n/useT";
 import { dataUrlToText, describeRRule, formatWhen, zoneText } from "./inviteText";
 
 const t: Translate = (key, values) => translate("en", key, values);
-const zone = process.env.TZ;
-beforeAll(() => {
-  process.env.TZ = "Asia/Bangkok";
-});
-afterAll(() => {
-  process.env.TZ = zone;
-});
+beforeAll(() => void vi.stubEnv("TZ", "Asia/Bangkok"));
+afterAll(() => void vi.unstubAllEnvs());
 
 const at = (iso: string, tzid: string | null = null): CalendarDate => ({
   iso,
@@ -56,7 +51,7 @@ it("describes how a meeting repeats", () => {
 });
 
 it("reads text out of data addresses", () => {
-  expect(dataUrlToText(`data:text/calendar;base64,${Buffer.from("ประชุม").toString("base64")}`)).toBe("ประชุม");
+  expect(dataUrlToText("data:text/calendar;base64,4Lib4Lij4Liw4LiK4Li44Lih")).toBe("ประชุม");
   expect(dataUrlToText("data:,50%25%20off")).toBe("50% off");
   expect(dataUrlToText("data:,50% off")).toBe("50% off");
   expect(dataUrlToText("nothing")).toBe("");

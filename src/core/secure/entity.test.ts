@@ -1,0 +1,71 @@
+import { expect, it } from "vitest";
+import {
+  buildMultipartSigned,
+  bytesToText,
+  decodeEntityBody,
+  joinMessage,
+  splitHeadersAndBody,
+  splitMessage,
+  splitMultipart,
+  topContentType,
+} from "./entity";
+
+// Every byte value; CR and LF stand together, as in all mail.
+const everyByte = String.fromCharCode(...Array.from({ length: 256 }, (_, code) => code)).replace(
+  /[\r\n]/g,
+  "",
+);
+const signature = { body: "sig\r\n", contentType: "application/x", filename: "s", base64: false };
+
+it("gives a signed part back byte for byte", () => {
+  const entity = `Content-Type: text/plain\r\n\r\n${everyByte}\r\n\r\n`;
+  const message = buildMultipartSigned(
+    "From: a@example.org\r\n",
+    entity,
+    signature,
+    "sha-256",
+    "application/x",
+  );
+  const boundary = topContentType(message).params.get("boundary")!;
+  const parts = splitMultipart(splitHeadersAndBody(message).body, boundary);
+  expect(parts[0]).toBe(entity);
+  expect(parts).toHaveLength(2);
+});
+
+it("parts the headers that stay outside from those that are protected", () => {
+  const raw =
+    "Subject: a\r\n long one\r\nMIME-Version:\r\n 1.0\r\ncontent-type: text/html;\r\n charset=x\r\nTo: b\r\n\r\nbody";
+  const { outerHeaders, entity } = splitMessage(raw);
+  expect(outerHeaders).toBe("Subject: a\r\n long one\r\nTo: b\r\n");
+  expect(entity).toBe("content-type: text/html;\r\n charset=x\r\n\r\nbody");
+  expect(bytesToText(joinMessage(outerHeaders, entity))).toBe(
+    `${outerHeaders}MIME-Version: 1.0\r\n${entity}`,
+  );
+  expect(splitMessage("To: b\n\nbody").entity).toBe("Content-Type: text/plain; charset=utf-8\r\n\r\nbody");
+});
+
+it.each([
+  {
+    what: "before and after the parts",
+    body: "pre\r\n--b\r\none\r\n--b\r\ntwo\r\n--b--\r\npost",
+    parts: ["one", "two"],
+  },
+  {
+    what: "of an inner boundary that starts alike",
+    body: "--b\r\n--bc\r\nx\r\n--bc--\r\n--b--",
+    parts: ["--bc\r\nx\r\n--bc--"],
+  },
+  { what: "of an empty part", body: "--b\r\n--b\r\n\r\n--b--", parts: ["", ""] },
+  { what: "without an end", body: "--b \r\none\r\n", parts: ["one\r\n"] },
+  { what: "without any part", body: "text", parts: [] },
+])("cuts a body $what", ({ body, parts }) => {
+  expect(splitMultipart(body, "b")).toEqual(parts);
+});
+
+it.each([
+  { encoding: "quoted-printable", body: "a=3D=\r\nb=GG=c3=A9=", bytes: "a=b=GG\xc3\xa9=" },
+  { encoding: "Base64", body: "aG\r\nVs bG8*=", bytes: "hello" },
+  { encoding: "8bit", body: "\xe9", bytes: "\xe9" },
+])("decodes a body in $encoding", ({ encoding, body, bytes }) => {
+  expect(bytesToText(decodeEntityBody(`Content-Transfer-Encoding: ${encoding}\r\n\r\n${body}`))).toBe(bytes);
+});

@@ -1,0 +1,219 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, it, type Mock, vi } from "vitest";
+import type { Account } from "../../common/records/accounts";
+import { FileSecretStore } from "../secrets/secretStore";
+import { MailDb } from "../store/mailDb";
+import { certInfo } from "./certificates";
+import { signMessage as signPgp } from "./pgp";
+import { generateKeyPair, keyInfo } from "./pgpKeys";
+import { SecurityService } from "./securityService";
+import { signMessage } from "./smime";
+import { Partners } from "./testing/partners";
+
+const partners = new Partners();
+const encryptor = {
+  available: () => true,
+  encrypt: (text: string) => Buffer.from(text),
+  decrypt: (bytes: Uint8Array) => Buffer.from(bytes).toString(),
+};
+const message = Buffer.from(
+  "From: Alice <alice@example.org>\r\nSubject: Hi\r\nContent-Type: text/plain\r\n\r\nmeet me at noon\r\n",
+);
+const MAIL_CA = ["basicConstraints=critical,CA:TRUE", "keyUsage=critical,keyCertSign,cRLSign"];
+
+let db: MailDb;
+let changes: Mock<() => void>;
+let service: SecurityService;
+
+function account(id: string, emails: string[]): Account {
+  return {
+    id,
+    provider: "imap",
+    email: emails[0]!,
+    displayName: id,
+    authKind: "password",
+    secretRef: `account:${id}`,
+    identities: emails.map((email, index) => ({
+      email,
+      name: "",
+      signatureHtml: "",
+      isDefault: index === 0,
+    })),
+    tracking: { enabled: false, pixel: false, links: false, mdn: false, disclosure: false },
+    trustedSenders: [],
+    color: "#000000",
+    position: 0,
+    createdAt: "2026-01-01T00:00:00.000Z",
+    lastSyncAt: null,
+    lastSyncError: null,
+  };
+}
+
+function pkcs12(name: string, password: string, ...options: string[]): string {
+  const chain = ["-certfile", "ca.pem", "-passout", `pass:${password}`, "-out", `${name}.p12`];
+  partners.openssl("pkcs12", "-export", "-in", `${name}.pem`, "-inkey", `${name}.key`, ...chain, ...options);
+  return partners.path(`${name}.p12`);
+}
+
+const draft = (mode: "smime" | "pgp", sign: boolean, encrypt: boolean) => ({
+  identityEmail: "Alice@example.org",
+  secure: { mode, sign, encrypt },
+});
+
+const received = (raw: Uint8Array, fromEmail = "alice@example.org") =>
+  service.unwrapHook.unwrap(raw, { fromEmail });
+
+beforeAll(() => {
+  partners.certificate("ca", { subject: "/CN=Mail Authority", extensions: MAIL_CA });
+  const subject = "/CN=Alice Example/emailAddress=alice@example.org";
+  partners.certificate("alice", { subject, extensions: ["extendedKeyUsage=emailProtection"], issuer: "ca" });
+}, 60_000);
+
+afterAll(() => partners.close());
+
+beforeEach(() => {
+  db = new MailDb(":memory:");
+  db.upsertAccount(account("one", ["alice@example.org", "other@example.org"]));
+  changes = vi.fn<() => void>();
+  const secrets = new FileSecretStore(partners.path(`secrets-${Math.random()}`), encryptor);
+  service = new SecurityService(db, secrets, changes);
+});
+
+describe("with S/MIME", () => {
+  it.each([
+    { from: "today", options: [] },
+    { from: "old programs", options: ["-legacy"] },
+  ])("imports a file of $from, signs and encrypts, and reads its own mail", async ({ options }) => {
+    const path = pkcs12("alice", "secret", ...options);
+    expect(() => service.importPkcs12(path, "wrong", "alice@example.org")).toThrow(/^bad-password$/);
+    expect(() => service.importPkcs12(path, "secret", "other@example.org")).toThrow(
+      "cert-email-mismatch:alice@example.org",
+    );
+    expect(db.listCertificates()).toEqual([]);
+
+    service.importPkcs12(path, "secret", "Alice@example.org");
+    expect(changes).toHaveBeenCalledTimes(1);
+    expect(db.listCertificates("ca")).toHaveLength(1);
+    expect(db.getAccount("one")?.identities[0]?.smime).toMatchObject({
+      signByDefault: true,
+      encryptByDefault: false,
+    });
+
+    const sent = await service.protect(message, draft("smime", true, true), []);
+    expect(sent.toString()).not.toContain("noon");
+    const opened = await received(sent);
+    expect(opened?.raw.toString()).toContain("meet me at noon");
+    expect(opened?.security).toMatchObject({
+      kind: "smime",
+      signature: "valid",
+      signer: { email: "alice@example.org", name: "Alice Example" },
+      encrypted: true,
+      decrypted: true,
+      reason: null,
+    });
+  });
+
+  it("goes on signing when a bundle of authorities holds the own certificate", async () => {
+    service.importPkcs12(pkcs12("alice", "secret"), "secret", "alice@example.org");
+    partners.write("bundle.pem", Buffer.concat([partners.read("ca.pem"), partners.read("alice.pem")]));
+    expect(service.importCa(partners.path("bundle.pem"))).toHaveLength(1);
+    await expect(service.protect(message, draft("smime", true, false), [])).resolves.toBeDefined();
+  });
+
+  it("names who can't be written to", async () => {
+    await expect(service.protect(message, draft("smime", true, true), ["Bob@example.org"])).rejects.toThrow(
+      /^smime-no-identity$/,
+    );
+    await expect(service.protect(message, draft("smime", false, true), ["Bob@example.org"])).rejects.toThrow(
+      "smime-missing-certificates:bob@example.org,alice@example.org",
+    );
+  });
+
+  it("never lets a certificate of anybody's making take a verified one's place", async () => {
+    const subject = "/CN=Bob/emailAddress=bob@example.org";
+    const certPems = ["first", "second"].map((name) => partners.certificate(name, { subject }));
+    const genuine = partners.certificate("bob", { subject, issuer: "ca" });
+    service.importCa(partners.path("ca.pem"));
+    const bob = Buffer.from(message.toString().replaceAll(/alice/gi, "bob"));
+    const encryptsTo = async () =>
+      (await service.keyring.smimeCertsFor(["bob@example.org"])).get("bob@example.org");
+    const arrives = async (name: string, certPem: string) => {
+      const keyPem = partners.read(`${name}.key`).toString();
+      await received(await signMessage(bob, { certPem, keyPem, chainPems: [] }), "bob@example.org");
+      return certInfo((await encryptsTo())!).fingerprint;
+    };
+    const prints = [...certPems, genuine].map((pem) => certInfo(pem).fingerprint);
+    expect(await arrives("first", certPems[0]!)).toBe(prints[0]);
+    expect(await arrives("second", certPems[1]!)).toBe(prints[0]);
+    expect(await arrives("bob", genuine)).toBe(prints[2]);
+    expect(await arrives("second", certPems[1]!)).toBe(prints[2]);
+  });
+});
+
+describe("with OpenPGP", () => {
+  it("makes a key, signs and encrypts with it, and reads its own mail", async () => {
+    const key = await service.generatePgp("alice@example.org", "Alice", "open sesame");
+    expect(db.getAccount("one")?.identities[0]?.pgp?.fingerprint).toBe(key.fingerprint);
+    const opened = await received(await service.protect(message, draft("pgp", true, true), []));
+    expect(opened?.raw.toString()).toContain("meet me at noon");
+    expect(opened?.security).toMatchObject({
+      kind: "pgp",
+      signature: "valid",
+      encrypted: true,
+      decrypted: true,
+    });
+    service.removePgp(key.fingerprint);
+    expect(db.getAccount("one")?.identities[0]?.pgp).toBeNull();
+    expect(service.exportPgp(key.fingerprint, true)).toBeNull();
+  });
+
+  it("imports all keys of an export, each signing as itself", async () => {
+    partners.gpg("--quick-gen-key", "Alice <alice@example.org>", "ed25519", "sign", "never");
+    partners.gpg("--quick-gen-key", "Other <other@example.org>", "ed25519", "sign", "never");
+    await service.importPgp(partners.gpg("--export-secret-keys", "--armor").toString(), null);
+    for (const email of ["alice@example.org", "other@example.org"]) {
+      const signed = await service.protect(
+        message,
+        { ...draft("pgp", true, false), identityEmail: email },
+        [],
+      );
+      const opened = await received(signed, email);
+      expect(opened?.security).toMatchObject({ signature: "valid", signer: { email } });
+    }
+  });
+
+  it("takes a key from a mail's header for its sender alone, and trusts no signature by it", async () => {
+    const mallory = await generateKeyPair({ name: "M", email: "mallory@example.org", passphrase: null });
+    partners.write("mallory.asc", mallory.privateArmored);
+    partners.gpg("--import", "mallory.asc");
+    partners.gpg("--quick-add-uid", mallory.info.fingerprint, "Bob <bob@example.org>");
+    const keydata = partners.gpg("--export", "mallory@example.org").toString("base64");
+    const raw = Buffer.from(`Autocrypt: addr=mallory@example.org; keydata=${keydata}\r\n${message}`);
+    expect(await received(raw, "mallory@example.org")).toBeNull();
+    const found = await service.keyring.pgpPublicKeysFor(["bob@example.org", "mallory@example.org"]);
+    expect([...found.keys()]).toEqual(["mallory@example.org"]);
+
+    const sender = { privateArmored: mallory.privateArmored, passphrase: null };
+    const signed = await signPgp(message, sender);
+    const opened = await received(signed, "mallory@example.org");
+    expect(opened?.security).toMatchObject({ signature: "unknown-signer", reason: "no-public-key" });
+  });
+
+  it("encrypts to the key that the person trusts most", async () => {
+    const keys = await Promise.all(
+      ["A", "B"].map((name) => generateKeyPair({ name, email: "bob@example.org", passphrase: null })),
+    );
+    const [autocrypt, trusted] = await service.importPgp(
+      keys.map((key) => key.publicArmored).join("\n"),
+      null,
+    );
+    service.setPgpTrust(autocrypt!.fingerprint, "autocrypt");
+    const [armored] = (await service.keyring.pgpPublicKeysFor(["Bob@example.org"])).get("bob@example.org")!;
+    expect((await keyInfo(armored!)).fingerprint).toBe(trusted!.fingerprint);
+    const { pgp } = await service.capabilities("alice@example.org", ["bob@example.org", "Eve@example.org"]);
+    expect(pgp).toEqual({ identity: false, ready: false, missing: ["eve@example.org"] });
+  });
+});
+
+it("leaves ordinary mail alone", async () => {
+  expect(await received(message)).toBeNull();
+});

@@ -1,14 +1,7 @@
+import { cleanShortName } from "../../common/accountLook";
 import type { Account } from "../../common/records/accounts";
 
 type Named = Pick<Account, "id" | "email" | "displayName" | "shortName">;
-
-/** In characters as a person counts them, not in UTF-16 units. */
-export const ACCOUNT_SHORT_NAME_MAX = 20;
-
-export function cleanShortName(text: string | null | undefined): string {
-  const name = (text ?? "").replace(/\s+/g, " ").trim();
-  return Array.from(name).slice(0, ACCOUNT_SHORT_NAME_MAX).join("").trim();
-}
 
 /** What an account may be called, the friendliest first; the empty text when it offers nothing. */
 const CANDIDATES: ((account: Named) => string)[] = [

@@ -1,8 +1,9 @@
 import { expect, it } from "vitest";
+import { cleanShortName } from "../../common/accountLook";
 import { translate } from "../../common/i18n/translate";
 import type { EmailAddress, MessageSummary } from "../../common/records/messages";
 import type { Translate } from "../i18n/useT";
-import { accountLabels, cleanShortName } from "./accountLabels";
+import { accountLabels } from "./accountLabels";
 import { ownAddresses, peopleText, receivedAt, rowPeople } from "./rowPeople";
 
 const t: Translate = (key, values) => translate("en", key, values);

@@ -1,0 +1,150 @@
+import { Readable } from "node:stream";
+import { setImmediate as turnOfTheLoop } from "node:timers/promises";
+import { type ParsedMail, simpleParser } from "mailparser";
+import { bodySnippet } from "../../common/quotes/analyse";
+import type { HeaderMap } from "../../common/records/categories";
+import type { Attachment, AuthResults, EmailAddress, MessageBody } from "../../common/records/messages";
+import { newId } from "../ids";
+import { parseAuthResults } from "./authResults";
+
+export interface ParsedAttachment extends Attachment {
+  content: Buffer;
+}
+
+/** What a raw message holds. Identifiers stand without angle brackets. */
+export interface ParsedMessage {
+  messageId: string | null;
+  inReplyTo: string | null;
+  references: string[];
+  subject: string;
+  from: EmailAddress | null;
+  to: EmailAddress[];
+  cc: EmailAddress[];
+  bcc: EmailAddress[];
+  replyTo: EmailAddress[];
+  date: string;
+  text: string | null;
+  html: string | null;
+  snippet: string;
+  /** Repeated fields are joined by line feeds. */
+  headers: HeaderMap;
+  auth: AuthResults;
+  /** In the order of their parts, which names a part more surely than its `partRef`. */
+  attachments: ParsedAttachment[];
+  /** A read receipt. */
+  isMdn: boolean;
+}
+
+const SLICE_BYTES = 64 * 1024;
+
+/** Feeds a message to the parser in slices, so that a large one does not hold up the rest of the program. */
+async function* slices(raw: Uint8Array): AsyncGenerator<Buffer> {
+  const bytes = Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength);
+  for (let at = 0; at < bytes.length; at += SLICE_BYTES) {
+    if (at > 0) await turnOfTheLoop();
+    yield bytes.subarray(at, at + SLICE_BYTES);
+  }
+}
+
+/** `messageLocalId` is the store's id of the message, or a stand-in while it has none. */
+export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Promise<ParsedMessage> {
+  const mail = await simpleParser(Readable.from(slices(raw), { objectMode: false }), {
+    keepCidLinks: true,
+    skipHtmlToText: true,
+    skipTextToHtml: true,
+    skipTextLinks: true,
+  });
+  const text = mail.text || null;
+  const html = mail.html || null;
+  const headers = headerMap(mail);
+  const attachments = mail.attachments.map((part) => toAttachment(part, messageLocalId));
+  return {
+    messageId: withoutBrackets(mail.messageId),
+    inReplyTo: withoutBrackets(mail.inReplyTo),
+    references: [mail.references ?? []]
+      .flat()
+      .flatMap((ids) => ids.split(/\s+/))
+      .map(withoutBrackets)
+      .filter((id) => id !== null),
+    subject: mail.subject ?? "",
+    from: flattenAddresses(mail.from?.value)[0] ?? null,
+    to: addressesOf(mail.to),
+    cc: addressesOf(mail.cc),
+    bcc: addressesOf(mail.bcc),
+    replyTo: addressesOf(mail.replyTo),
+    date: (mail.date ?? new Date()).toISOString(),
+    text,
+    html,
+    snippet: bodySnippet({ text, html }),
+    headers,
+    auth: parseAuthResults(headers["authentication-results"] ?? "", headers.received),
+    attachments,
+    isMdn:
+      /report-type="?disposition-notification/i.test(headers["content-type"] ?? "") ||
+      attachments.some((part) => part.mimeType === "message/disposition-notification"),
+  };
+}
+
+export function toMessageBody(parsed: ParsedMessage, messageLocalId: string): MessageBody {
+  const { text, html, headers, auth } = parsed;
+  return { messageId: messageLocalId, text, html, headers, auth };
+}
+
+function withoutBrackets(id: string | undefined): string | null {
+  return id?.trim().replace(/^</, "").replace(/>$/, "") || null;
+}
+
+/** The raw bytes of a line arrive as one character each. */
+function headerMap(mail: ParsedMail): HeaderMap {
+  const headers = new Map<string, string>();
+  for (const { key, line } of mail.headerLines) {
+    const value = line.slice(line.indexOf(":") + 1).replace(/\r?\n(?=[ \t])/g, "");
+    const text = Buffer.from(value.trim(), "latin1").toString();
+    const held = headers.get(key);
+    headers.set(key, held === undefined ? text : `${held}\n${text}`);
+  }
+  return Object.fromEntries(headers);
+}
+
+interface AddressEntry {
+  name?: string;
+  address?: string;
+  group?: AddressEntry[];
+}
+
+/** The mailboxes of an address field, those in groups included. */
+export function flattenAddresses(list: readonly AddressEntry[] | undefined): EmailAddress[] {
+  return (list ?? [])
+    .flatMap((entry) => entry.group ?? [entry])
+    .flatMap(({ name, address }) => (address ? [{ name: name ?? "", email: address }] : []));
+}
+
+function addressesOf(field: ParsedMail["to"]): EmailAddress[] {
+  return [field ?? []].flat().flatMap(({ value }) => flattenAddresses(value));
+}
+
+const CALENDAR_TYPES = ["text/calendar", "application/ics"];
+
+export function inferFilename(mimeType: string | undefined): string {
+  return `attachment.${/\/([^/;]+)/.exec(mimeType ?? "")?.[1] ?? "bin"}`;
+}
+
+function toAttachment(part: ParsedMail["attachments"][number], messageId: string): ParsedAttachment {
+  const contentId = withoutBrackets(part.contentId);
+  const mimeType = part.contentType || "application/octet-stream";
+  const named = CALENDAR_TYPES.includes(mimeType) ? "invite.ics" : inferFilename(part.contentType);
+  return {
+    id: newId(),
+    messageId,
+    filename: part.filename || named,
+    mimeType,
+    size: part.content.length,
+    contentId,
+    isInline:
+      part.contentDisposition === "inline" ||
+      (contentId !== null && part.contentDisposition !== "attachment"),
+    partRef: contentId ?? `att-${part.filename || "part"}-${part.content.length}`,
+    localPath: null,
+    content: part.content,
+  };
+}

@@ -1,0 +1,47 @@
+import type { LucideIcon } from "lucide-react";
+import type { ComponentProps } from "react";
+import { classes } from "./classes";
+
+const LOOKS = {
+  primary: "bg-accent text-on-accent hover:bg-accent-hover shadow-raised",
+  plain: "border border-line-strong bg-raised text-ink hover:bg-hover",
+  quiet: "text-accent hover:bg-hover",
+  danger: "bg-danger text-on-danger hover:brightness-110 shadow-raised",
+};
+const SIZES = {
+  sm: "h-7 gap-1.5 px-2.5 text-xs",
+  md: "h-8 gap-2 px-3.5 text-sm",
+  lg: "h-10 gap-2 px-4 text-base",
+};
+
+export interface ButtonProps extends ComponentProps<"button"> {
+  look?: keyof typeof LOOKS;
+  size?: keyof typeof SIZES;
+  icon?: LucideIcon;
+}
+
+export function Button({
+  look = "plain",
+  size = "md",
+  icon: Icon,
+  className,
+  children,
+  ...rest
+}: ButtonProps) {
+  return (
+    <button
+      type="button"
+      className={classes(
+        "inline-flex shrink-0 items-center justify-center rounded-md font-medium whitespace-nowrap transition-colors",
+        "disabled:pointer-events-none disabled:opacity-50",
+        LOOKS[look],
+        SIZES[size],
+        className,
+      )}
+      {...rest}
+    >
+      {Icon && <Icon aria-hidden className="size-4 shrink-0" />}
+      {children}
+    </button>
+  );
+}

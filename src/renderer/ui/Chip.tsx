@@ -1,0 +1,36 @@
+import type { ReactNode } from "react";
+import { classes } from "./classes";
+
+/** A small tag. `color` tints it with a colour that a person has chosen; text in the page's ink keeps it legible. */
+export function Chip({
+  color,
+  className,
+  children,
+  tip,
+}: {
+  color?: string;
+  className?: string;
+  children: ReactNode;
+  tip?: string;
+}) {
+  return (
+    <span
+      data-tip={tip}
+      style={
+        color
+          ? {
+              background: `color-mix(in srgb, ${color} 16%, transparent)`,
+              color: `color-mix(in srgb, ${color} 45%, var(--ink))`,
+            }
+          : undefined
+      }
+      className={classes(
+        "inline-block max-w-32 shrink-0 truncate rounded-sm px-1.5 text-2xs leading-[1.125rem] font-medium",
+        !color && "bg-sunken text-muted",
+        className,
+      )}
+    >
+      {children}
+    </span>
+  );
+}

@@ -1,0 +1,118 @@
+import { type ReactNode, type SyntheticEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { createPortal } from "react-dom";
+import { classes } from "./classes";
+import { type Anchor, type Placement, place } from "./floating";
+
+export interface PopoverProps extends Placement {
+  anchor: Anchor;
+  onClose: () => void;
+  role?: "dialog" | "menu" | "listbox";
+  label?: string;
+  className?: string;
+  children: ReactNode;
+}
+
+/** A portal's events also reach the component around it: a click in the panel is none on the row behind. */
+const keepInside = (event: SyntheticEvent) => event.stopPropagation();
+const OWN_EVENTS = {
+  onClick: keepInside,
+  onDoubleClick: keepInside,
+  onContextMenu: keepInside,
+  onPointerDown: keepInside,
+  onMouseDown: keepInside,
+  onKeyDown: keepInside,
+};
+
+/**
+ * A panel that floats beside a control until Escape, a press elsewhere or scrolling elsewhere. The focus goes back to
+ * where it was when the panel held it.
+ */
+export function Popover({
+  anchor,
+  onClose,
+  role = "dialog",
+  label,
+  className,
+  children,
+  side,
+  align,
+  gap,
+}: PopoverProps) {
+  const panel = useRef<HTMLDivElement>(null);
+  const [position, setPosition] = useState<{ left: number; top: number } | null>(null);
+  const close = useRef(onClose);
+  close.current = onClose;
+
+  useLayoutEffect(() => {
+    const element = panel.current!;
+    const update = () =>
+      setPosition(
+        place(anchor, { width: element.offsetWidth, height: element.offsetHeight }, { side, align, gap }),
+      );
+    update();
+    const observer = new ResizeObserver(update);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [anchor, side, align, gap]);
+
+  useEffect(() => {
+    const before = document.activeElement;
+    const element = panel.current!;
+    const isInside = (target: EventTarget | null) =>
+      target instanceof Node && (element.contains(target) || isNestedPanel(element, target));
+    const isAnchor = (target: EventTarget | null) =>
+      anchor instanceof Element && target instanceof Node && anchor.contains(target);
+    const press = (event: Event) => {
+      if (!isInside(event.target) && !isAnchor(event.target)) close.current();
+    };
+    const scroll = (event: Event) => {
+      if (!isInside(event.target)) close.current();
+    };
+    const key = (event: KeyboardEvent) => {
+      if (event.key !== "Escape" || topPanel() !== element) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      close.current();
+    };
+    const leave = () => close.current();
+    window.addEventListener("pointerdown", press, true);
+    window.addEventListener("scroll", scroll, true);
+    window.addEventListener("keydown", key, true);
+    window.addEventListener("resize", leave);
+    return () => {
+      window.removeEventListener("pointerdown", press, true);
+      window.removeEventListener("scroll", scroll, true);
+      window.removeEventListener("keydown", key, true);
+      window.removeEventListener("resize", leave);
+      const focused = document.activeElement;
+      const lost = focused === null || focused === document.body || element.contains(focused);
+      if (lost && before instanceof HTMLElement) before.focus({ preventScroll: true });
+    };
+  }, [anchor]);
+
+  return createPortal(
+    <div
+      ref={panel}
+      data-floating=""
+      {...OWN_EVENTS}
+      {...{ role, "aria-label": label }}
+      style={position ?? { left: 0, top: 0, visibility: "hidden" }}
+      className={classes(
+        "animate-appear fixed z-50 rounded-lg border bg-raised text-ink shadow-float",
+        className,
+      )}
+    >
+      {children}
+    </div>,
+    document.body,
+  );
+}
+
+const panels = () => [...document.querySelectorAll("[data-floating]")];
+const topPanel = () => panels().at(-1);
+
+/** A menu that was opened from inside this panel belongs to it. */
+function isNestedPanel(element: Element, target: Node): boolean {
+  const open = panels();
+  return open.slice(open.indexOf(element) + 1).some((panel) => panel.contains(target));
+}

@@ -1,0 +1,88 @@
+import type { LucideIcon } from "lucide-react";
+import { type ComponentProps, type ReactNode, useId } from "react";
+import { classes } from "./classes";
+
+const FRAME =
+  "rounded-md border border-line-strong bg-raised text-base text-ink transition-colors focus-within:border-accent focus-within:ring-2 focus-within:ring-accent/25 has-disabled:opacity-60 has-[[aria-invalid=true]]:border-danger";
+
+interface FieldText {
+  label?: ReactNode;
+  hint?: ReactNode;
+  error?: ReactNode;
+}
+
+/** A label above a field and a line of help, or what is wrong, below it. */
+function Field({ id, label, hint, error, children }: FieldText & { id: string; children: ReactNode }) {
+  return (
+    <div className="flex min-w-0 flex-col gap-1">
+      {label && (
+        <label htmlFor={id} className="text-sm font-medium">
+          {label}
+        </label>
+      )}
+      {children}
+      {(error || hint) && (
+        <p
+          id={`${id}-help`}
+          role={error ? "alert" : undefined}
+          className={classes("text-xs", error ? "text-danger" : "text-muted")}
+        >
+          {error || hint}
+        </p>
+      )}
+    </div>
+  );
+}
+
+export interface TextFieldProps extends ComponentProps<"input">, FieldText {
+  icon?: LucideIcon;
+  /** Stands at the right end inside the field. */
+  trailing?: ReactNode;
+}
+
+export function TextField({
+  label,
+  hint,
+  error,
+  icon: Icon,
+  trailing,
+  className,
+  id,
+  ...rest
+}: TextFieldProps) {
+  const ownId = useId();
+  const fieldId = id ?? ownId;
+  return (
+    <Field id={fieldId} label={label} hint={hint} error={error}>
+      <div className={classes("flex h-9 items-center gap-2 px-2.5", FRAME, className)}>
+        {Icon && <Icon aria-hidden className="size-4 shrink-0 text-faint" />}
+        <input
+          id={fieldId}
+          aria-invalid={error ? true : undefined}
+          aria-describedby={error || hint ? `${fieldId}-help` : undefined}
+          className="h-full min-w-0 flex-1 bg-transparent focus-visible:outline-none"
+          {...rest}
+        />
+        {trailing}
+      </div>
+    </Field>
+  );
+}
+
+export interface TextAreaProps extends ComponentProps<"textarea">, FieldText {}
+
+export function TextArea({ label, hint, error, className, id, ...rest }: TextAreaProps) {
+  const ownId = useId();
+  const fieldId = id ?? ownId;
+  return (
+    <Field id={fieldId} label={label} hint={hint} error={error}>
+      <textarea
+        id={fieldId}
+        aria-invalid={error ? true : undefined}
+        aria-describedby={error || hint ? `${fieldId}-help` : undefined}
+        className={classes("min-h-20 resize-none px-2.5 py-2 focus-visible:outline-none", FRAME, className)}
+        {...rest}
+      />
+    </Field>
+  );
+}

@@ -1,0 +1,79 @@
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { createPortal } from "react-dom";
+import { place } from "./floating";
+
+const REST_MS = 450;
+/** Right after one tip the next comes at once. */
+const WARM_MS = 600;
+
+interface Tip {
+  anchor: Element;
+  text: string;
+}
+
+/** Shows the text of `data-tip` beside the element that the pointer rests on or the keyboard has reached. */
+export function TooltipLayer() {
+  const [tip, setTip] = useState<Tip | null>(null);
+  const box = useRef<HTMLDivElement>(null);
+
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let current: Element | null = null;
+    let hiddenAt = 0;
+
+    const hide = () => {
+      clearTimeout(timer);
+      if (current) hiddenAt = Date.now();
+      current = null;
+      setTip(null);
+    };
+    const show = (anchor: Element) => {
+      const text = anchor.getAttribute("data-tip");
+      if (text && anchor.isConnected) setTip({ anchor, text });
+    };
+    const over = (event: Event) => {
+      const anchor = event.target instanceof Element ? event.target.closest("[data-tip]") : null;
+      if (anchor === current) return;
+      const warm = current !== null || Date.now() - hiddenAt < WARM_MS;
+      hide();
+      if (!anchor) return;
+      current = anchor;
+      timer = setTimeout(() => show(anchor), warm && hiddenAt > 0 ? 80 : REST_MS);
+    };
+    const focus = (event: Event) => {
+      if (event.target instanceof Element && event.target.matches(":focus-visible")) over(event);
+    };
+    document.addEventListener("pointerover", over);
+    document.addEventListener("focusin", focus);
+    document.addEventListener("focusout", hide);
+    for (const end of ["pointerdown", "keydown", "wheel"]) window.addEventListener(end, hide, true);
+    return () => {
+      clearTimeout(timer);
+      document.removeEventListener("pointerover", over);
+      document.removeEventListener("focusin", focus);
+      document.removeEventListener("focusout", hide);
+      for (const end of ["pointerdown", "keydown", "wheel"]) window.removeEventListener(end, hide, true);
+    };
+  }, []);
+
+  useLayoutEffect(() => {
+    const element = box.current;
+    if (!tip || !element) return;
+    const size = { width: element.offsetWidth, height: element.offsetHeight };
+    const { left, top } = place(tip.anchor, size, { align: "center", gap: 6 });
+    element.style.left = `${left}px`;
+    element.style.top = `${top}px`;
+  }, [tip]);
+
+  if (!tip) return null;
+  return createPortal(
+    <div
+      ref={box}
+      role="tooltip"
+      className="animate-appear pointer-events-none fixed z-60 max-w-72 rounded-md bg-ink px-2 py-1 text-xs text-surface shadow-float"
+    >
+      {tip.text}
+    </div>,
+    document.body,
+  );
+}

@@ -1,0 +1,15 @@
+/** Moves the focus to the next or previous item of a list, around its ends; false for any other key. */
+export function moveFocus(list: Element, items: string, key: string): boolean {
+  const choices = [...list.querySelectorAll<HTMLElement>(items)];
+  if (choices.length === 0) return false;
+  const at = choices.indexOf(document.activeElement as HTMLElement);
+  const target = {
+    ArrowDown: (at + 1) % choices.length,
+    ArrowUp: at <= 0 ? choices.length - 1 : at - 1,
+    Home: 0,
+    End: choices.length - 1,
+  }[key];
+  if (target === undefined) return false;
+  choices[target]!.focus();
+  return true;
+}

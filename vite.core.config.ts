@@ -9,7 +9,10 @@ export default defineConfig({
     target: "node20",
     sourcemap: true,
     rollupOptions: {
-      input: { start: "src/main/start.ts" },
+      input: {
+        start: "src/main/start.ts",
+        mailCryptoThread: "src/core/secure/mailCryptoThread.ts",
+      },
       output: { entryFileNames: "[name].mjs" },
     },
   },

@@ -97,11 +97,11 @@ export function headerValue(message: Uint8Array | string, name: string): string 
 
 /** Goes no further than the first empty line, since most messages are only looked at. */
 function headerBlock(message: Uint8Array | string): string {
-  const ends = ["\r\n\r\n", "\n\n"].map((gap) =>
-    typeof message === "string" ? message.indexOf(gap) : asBuffer(message).indexOf(gap),
-  );
-  const end = Math.min(...ends.map((at) => (at < 0 ? message.length : at)));
-  return toCrlf(typeof message === "string" ? message.slice(0, end) : bytesToText(message.subarray(0, end)));
+  const whole = typeof message === "string" ? message : asBuffer(message);
+  const end = whole.indexOf("\r\n\r\n");
+  const block = end < 0 ? whole : whole.slice(0, end);
+  const text = toCrlf(typeof block === "string" ? block : bytesToText(block));
+  return text.split("\r\n\r\n", 1)[0] ?? "";
 }
 
 export function parseContentType(value: string | null): ContentType {

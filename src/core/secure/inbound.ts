@@ -3,8 +3,9 @@ import { parseAutocrypt } from "./autocrypt";
 import type { CertificateInfo } from "./certificates";
 import { asBuffer, headerValue } from "./entity";
 import type { DesktopKeyring, HarvestMaterial } from "./keyRing";
-import { detectPgp, type PgpLayerResult, unwrapPgp } from "./pgp";
-import { detectSmime, type SmimeLayerResult, unwrapSmime } from "./smime";
+import type { MailCrypto } from "./mailCrypto";
+import { detectPgp, type PgpLayerResult } from "./pgp";
+import { detectSmime, type SmimeLayerResult } from "./smime";
 
 export interface InboundContext {
   /** The sender as the store knows it. */
@@ -23,12 +24,13 @@ export async function unwrapInbound(
   received: Uint8Array,
   keyring: DesktopKeyring,
   context: InboundContext,
+  crypto: MailCrypto,
 ): Promise<UnwrappedMessage | null> {
   const fromEmail = context.fromEmail?.toLowerCase() ?? null;
   let raw = received;
   let security: SecurityOutcome | null = null;
   for (let layers = 0; layers < MAX_LAYERS; layers += 1) {
-    const layer = await unwrapLayer(raw, keyring, fromEmail);
+    const layer = await unwrapLayer(raw, keyring, fromEmail, crypto);
     if (!layer) break;
     security = addLayer(security, layer, fromEmail);
     raw = layer.result.raw;
@@ -45,15 +47,20 @@ async function unwrapLayer(
   raw: Uint8Array,
   keyring: DesktopKeyring,
   fromEmail: string | null,
+  crypto: MailCrypto,
 ): Promise<Layer | null> {
   if (detectSmime(raw)) {
     const trust = { trustedPems: await keyring.smimeTrustedPems(), fromEmail };
-    const result = await unwrapSmime(raw, { keys: await keyring.smimeDecryptionKeys(), trust });
+    const result = await crypto.unwrapSmime(raw, { keys: await keyring.smimeDecryptionKeys(), trust });
     return result && { kind: "smime", result };
   }
   if (detectPgp(raw)) {
     const publicKeys = fromEmail ? await keyring.pgpVerificationKeysFor(fromEmail) : [];
-    const result = await unwrapPgp(raw, { keys: await keyring.pgpDecryptionKeys(), publicKeys, fromEmail });
+    const result = await crypto.unwrapPgp(raw, {
+      keys: await keyring.pgpDecryptionKeys(),
+      publicKeys,
+      fromEmail,
+    });
     return result && { kind: "pgp", result };
   }
   return null;

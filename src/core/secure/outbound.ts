@@ -1,8 +1,7 @@
 import type { SecureOptions } from "../../common/records/drafts";
 import type { MethodCapability, SecureCapabilities } from "../../common/records/security";
 import type { DesktopKeyring } from "./keyRing";
-import * as pgp from "./pgp";
-import * as smime from "./smime";
+import type { MailCrypto } from "./mailCrypto";
 
 /**
  * Signs and encrypts one message as its draft asks. Everybody it is encrypted to can read who else
@@ -14,14 +13,15 @@ export async function protectOutbound(
   identityEmail: string,
   recipients: string[],
   keyring: DesktopKeyring,
+  crypto: MailCrypto,
 ): Promise<Uint8Array> {
   const { mode, sign, encrypt } = options;
   if (mode === "none" || (!sign && !encrypt)) return raw;
   const own = identityEmail.toLowerCase();
   const readers = encrypt ? uniqueAddresses([...recipients, own]) : [];
   return mode === "smime"
-    ? protectSmime(raw, sign, own, readers, keyring)
-    : protectPgp(raw, sign, own, readers, keyring);
+    ? protectSmime(raw, sign, own, readers, keyring, crypto)
+    : protectPgp(raw, sign, own, readers, keyring, crypto);
 }
 
 async function protectSmime(
@@ -30,17 +30,18 @@ async function protectSmime(
   own: string,
   readers: string[],
   keyring: DesktopKeyring,
+  crypto: MailCrypto,
 ): Promise<Uint8Array> {
   const signer = sign ? await keyring.smimeIdentity(own) : null;
   if (sign && !signer) throw new Error("smime-no-identity");
-  const signed = signer ? await smime.signMessage(raw, signer) : raw;
+  const signed = signer ? await crypto.signSmime(raw, signer) : raw;
   if (readers.length === 0) return signed;
   const certificates = materialFor(
     readers,
     await keyring.smimeCertsFor(readers),
     "smime-missing-certificates",
   );
-  return smime.encryptMessage(signed, certificates);
+  return crypto.encryptSmime(signed, certificates);
 }
 
 async function protectPgp(
@@ -49,14 +50,15 @@ async function protectPgp(
   own: string,
   readers: string[],
   keyring: DesktopKeyring,
+  crypto: MailCrypto,
 ): Promise<Uint8Array> {
   const signer = sign ? await keyring.pgpSigner(own) : null;
   if (sign && !signer) throw new Error("pgp-no-identity");
   if (readers.length > 0) {
     const keys = materialFor(readers, await keyring.pgpPublicKeysFor(readers), "pgp-missing-keys");
-    return pgp.encryptMessage(raw, keys.flat(), signer);
+    return crypto.encryptPgp(raw, keys.flat(), signer);
   }
-  return signer ? pgp.signMessage(raw, signer) : raw;
+  return signer ? crypto.signPgp(raw, signer) : raw;
 }
 
 function materialFor<T>(readers: string[], found: Map<string, T>, code: string): T[] {

@@ -11,6 +11,7 @@ import { type InboundContext, type UnwrappedMessage, unwrapInbound } from "./inb
 import { lookupKey } from "./keyLookup";
 import { toAuthority, toCertificate, toPgpKey } from "./keyRecords";
 import { DesktopKeyring } from "./keyRing";
+import { type MailCrypto, mailCrypto } from "./mailCrypto";
 import { protectOutbound, recipientCapabilities } from "./outbound";
 import {
   checkPassphrase,
@@ -36,9 +37,10 @@ export class SecurityService {
     private readonly db: MailDb,
     private readonly secrets: SecretStore,
     private readonly onChange: () => void,
+    private readonly crypto: MailCrypto = mailCrypto,
   ) {
     this.keyring = new DesktopKeyring(db, secrets, onChange);
-    this.unwrapHook = { unwrap: (raw, context) => unwrapInbound(raw, this.keyring, context) };
+    this.unwrapHook = { unwrap: (raw, context) => unwrapInbound(raw, this.keyring, context, crypto) };
   }
 
   /** One built message for the given recipients; unchanged when its draft asks for nothing. */
@@ -48,7 +50,7 @@ export class SecurityService {
     recipients: string[],
   ): Promise<Buffer> {
     const result = draft.secure
-      ? await protectOutbound(raw, draft.secure, draft.identityEmail, recipients, this.keyring)
+      ? await protectOutbound(raw, draft.secure, draft.identityEmail, recipients, this.keyring, this.crypto)
       : raw;
     return asBuffer(result);
   }

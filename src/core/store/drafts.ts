@@ -1,5 +1,5 @@
 import type { Draft } from "../../common/records/drafts";
-import { json, parse, type Row } from "./rows";
+import { json, nullableStr, parse, type Row, str } from "./rows";
 import type { Store } from "./store";
 
 const rowToDraft = (row: Row): Draft | null => parse<Draft | null>(row.data_json, null);
@@ -46,4 +46,30 @@ export function deleteDraft(store: Store, id: string): void {
 
 export function dueScheduledDrafts(store: Store, now: string): Draft[] {
   return readable(store.stmt("SELECT data_json FROM drafts WHERE send_at <= ?").all(now));
+}
+
+/** Where a draft belongs, without its text and pictures. */
+export interface DraftPlace {
+  id: string;
+  accountId: string;
+  remoteDraftId: string | null;
+  updatedAt: string;
+}
+
+const PLACE = "SELECT id, account_id, remote_draft_id, updated_at FROM drafts";
+
+const rowToPlace = (row: Row): DraftPlace => ({
+  id: str(row.id),
+  accountId: str(row.account_id),
+  remoteDraftId: nullableStr(row.remote_draft_id),
+  updatedAt: str(row.updated_at),
+});
+
+export function getDraftPlace(store: Store, id: string): DraftPlace | null {
+  const row = store.stmt(`${PLACE} WHERE id = ?`).get(id);
+  return row ? rowToPlace(row) : null;
+}
+
+export function listDraftPlaces(store: Store): DraftPlace[] {
+  return store.stmt(PLACE).all().map(rowToPlace);
 }

@@ -82,6 +82,8 @@ export class MailDb extends Store {
   saveDraft = this.on(drafts.saveDraft);
   getDraft = this.on(drafts.getDraft);
   listDrafts = this.on(drafts.listDrafts);
+  getDraftPlace = this.on(drafts.getDraftPlace);
+  listDraftPlaces = this.on(drafts.listDraftPlaces);
   deleteDraft = this.on(drafts.deleteDraft);
   dueScheduledDrafts = this.on(drafts.dueScheduledDrafts);
 

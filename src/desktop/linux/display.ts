@@ -12,6 +12,11 @@ const ATOMS = [
   "_NET_WM_STATE_SKIP_TASKBAR",
   "_NET_WM_ICON",
   "_NET_ACTIVE_WINDOW",
+  "_NET_WM_NAME",
+  "UTF8_STRING",
+  "TARGETS",
+  "CLIPBOARD",
+  "NUVELO_SELECTION",
 ] as const;
 type AtomName = (typeof ATOMS)[number];
 
@@ -20,9 +25,9 @@ export class Display {
   private idle = 0;
 
   private constructor(
-    private readonly x: XClient,
+    readonly x: XClient,
     readonly root: number,
-    private readonly atoms: Record<AtomName, number>,
+    readonly atoms: Record<AtomName, number>,
   ) {
     const mask = x.eventMask;
     x.ChangeWindowAttributes(root, { eventMask: mask.SubstructureNotify! | mask.PropertyChange! });
@@ -61,15 +66,28 @@ export class Display {
 
   /** Numbers that a property holds; empty when the window or the property is missing. */
   async numbers(window: number, name: AtomName): Promise<number[]> {
-    const length = 64;
+    const data = await this.property(window, name);
+    return Array.from({ length: Math.floor(data.length / 4) }, (_, i) => data.readUInt32LE(i * 4));
+  }
+
+  async title(window: number): Promise<string> {
+    return (await this.property(window, "_NET_WM_NAME")).toString("utf8");
+  }
+
+  setTitle(window: number, title: string): void {
+    this.x.ChangeProperty(0, window, this.atoms._NET_WM_NAME, this.atoms.UTF8_STRING, 8, Buffer.from(title));
+  }
+
+  /** The bytes of a property; none when the window or the property is missing. */
+  async property(window: number, name: AtomName): Promise<Buffer> {
+    const length = 256 * 1024;
     try {
-      const { data, format } = await ask<{ data: Buffer; format: number }>((reply) =>
+      const property = await ask<{ data: Buffer }>((reply) =>
         this.x.GetProperty(0, window, this.atoms[name], 0, 0, length, reply),
       );
-      if (format !== 32) return [];
-      return Array.from({ length: data.length / 4 }, (_, i) => data.readUInt32LE(i * 4));
+      return property.data;
     } catch {
-      return [];
+      return Buffer.alloc(0);
     }
   }
 

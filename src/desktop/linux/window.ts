@@ -1,6 +1,7 @@
 import type {
   EditAction,
   EditableClick,
+  GraphicsDevice,
   MainWindow,
   PagePicture,
   PagePort,
@@ -9,24 +10,21 @@ import type {
   WindowSignals,
 } from "../desktop";
 import { Signals } from "../signals";
-import { type Browser, type BrowserOptions, startBrowser } from "./browser";
+import { type Browser, startBrowser } from "./browser";
 import type { DevToolsSession } from "./devtools";
-import type { Display } from "./display";
 import { type Answerer, answerRequests, PAGE_ORIGIN } from "./pageFiles";
 import { PAGE_SCRIPT, WINDOW_BINDING } from "./pageScript";
+import { attachPage, type PageWindowHost, refuseNewWindows } from "./pageWindow";
 import { takePicture } from "./picture";
 import { DevToolsPort } from "./port";
 import { WindowFrame } from "./windowFrame";
 
-/** What the window needs of the desktop that opens it. */
-export interface WindowHost {
-  display: Promise<Display>;
-  icon: number[];
-  automated: boolean;
-  browser: Omit<BrowserOptions, "address" | "size">;
+interface MainWindowHost extends PageWindowHost {
+  /** Where the browser keeps the page's local storage. */
+  profile: string;
   answer: Answerer;
-  openAddress: (address: string) => void;
-  colourScheme: () => "light" | "dark" | "";
+  colourScheme: () => "light" | "dark";
+  /** Other spellings for a wrong word; null for a right one. */
   suggest: (word: string) => Promise<string[] | null>;
 }
 
@@ -57,12 +55,12 @@ export class BrowserWindow implements MainWindow {
   private holdClose: () => boolean = () => false;
 
   constructor(
-    private readonly host: WindowHost,
+    private readonly host: MainWindowHost,
     private readonly options: WindowOptions,
   ) {
     this.background = options.background;
     this.pagePort.addBinding(WINDOW_BINDING, (text) => void this.hear(JSON.parse(text)));
-    void this.start();
+    this.start();
   }
 
   get port(): PagePort {
@@ -115,6 +113,20 @@ export class BrowserWindow implements MainWindow {
     return takePicture(this.session);
   }
 
+  get windowId(): number | null {
+    return this.frame?.windowId ?? null;
+  }
+
+  async graphics(): Promise<GraphicsDevice[]> {
+    const info = await this.browser?.tools.browser.send("SystemInfo.getInfo").catch(() => null);
+    return (info?.gpu.devices ?? []).map(({ deviceString, vendorId, deviceId }, i) => ({
+      name: deviceString,
+      vendorId,
+      deviceId,
+      active: i === 0,
+    }));
+  }
+
   onEditableClick(listener: (click: EditableClick) => void): Unsubscribe {
     return this.signals.on("editableClick", listener);
   }
@@ -128,12 +140,10 @@ export class BrowserWindow implements MainWindow {
     this.session?.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands }).catch(() => {});
   }
 
-  private async start(): Promise<void> {
-    const display = await this.host.display;
-    if (this.destroyed) return;
+  private start(): void {
     const started = Date.now();
     const { title, width, height, minWidth, minHeight } = this.options;
-    const frame = new WindowFrame(display, {
+    const frame = new WindowFrame(this.host.display, {
       pid: () => this.browser?.process.pid,
       minimum: { width: minWidth, height: minHeight },
       icon: this.host.icon,
@@ -144,24 +154,27 @@ export class BrowserWindow implements MainWindow {
       frame.signals.on(signal, () => this.signals.emit(signal));
     }
     const blank = `data:text/html,<title>${title}</title><body bgcolor="${encodeURIComponent(this.background)}">`;
-    const browser = startBrowser({ ...this.host.browser, address: blank, size: { width, height } });
+    const browser = startBrowser({
+      ...this.host.browser,
+      profile: this.host.profile,
+      address: blank,
+      size: { width, height },
+      network: false,
+    });
     this.browser = browser;
     if (this.wantsShown) frame.show();
     browser.process.on("error", (error) =>
       console.error("[desktop] the browser does not start:", error.message),
     );
     browser.process.on("exit", (code) => this.ended(code, Date.now() - started));
-    await this.loadPage(browser).catch((error) => {
+    this.loadPage(browser).catch((error) => {
       if (!this.destroyed) console.error("[desktop] the page does not load:", error);
     });
   }
 
   private async loadPage({ tools }: Browser): Promise<void> {
-    const { targetInfos } = await tools.browser.send("Target.getTargets");
-    const target = targetInfos.find(({ type }) => type === "page") ?? (await nextPage(tools.browser));
-    const { targetId } = target;
-    const { sessionId } = await tools.browser.send("Target.attachToTarget", { targetId, flatten: true });
-    const session = tools.session(sessionId);
+    const { session, targetId } = await attachPage(tools);
+    refuseNewWindows(tools, targetId, this.host.openAddress);
     this.session = session;
     session.on("Page.javascriptDialogOpening", ({ type }) => void this.answerDialog(session, type));
     session.on("Page.loadEventFired", () => this.loaded(session).catch(() => {}));
@@ -196,7 +209,7 @@ export class BrowserWindow implements MainWindow {
 
   private async hear(event: { open: string } | (EditableClick & { word: string })): Promise<void> {
     if ("open" in event) {
-      if (/^https?:/i.test(event.open)) this.host.openAddress(event.open);
+      this.host.openAddress(event.open);
       return;
     }
     const { word, ...click } = event;
@@ -214,7 +227,7 @@ export class BrowserWindow implements MainWindow {
     await this.session?.send("Emulation.setDefaultBackgroundColorOverride", { color }).catch(() => {});
   }
 
-  /** Tells the page which colours to prefer; "" leaves that to the browser. */
+  /** Tells the page which colours to prefer. */
   async applyColourScheme(): Promise<void> {
     const features = [{ name: "prefers-color-scheme", value: this.host.colourScheme() }];
     await this.session?.send("Emulation.setEmulatedMedia", { features }).catch(() => {});
@@ -229,7 +242,7 @@ export class BrowserWindow implements MainWindow {
       return;
     }
     console.error("[desktop] the window ended unexpectedly and is opened again");
-    void this.start();
+    this.start();
   }
 
   private finish(): void {
@@ -237,11 +250,4 @@ export class BrowserWindow implements MainWindow {
     this.destroyed = true;
     this.signals.emit("closed");
   }
-}
-
-function nextPage(browser: DevToolsSession): Promise<{ targetId: string }> {
-  return new Promise((resolve) => {
-    browser.on("Target.targetCreated", ({ targetInfo }) => targetInfo.type === "page" && resolve(targetInfo));
-    void browser.send("Target.setDiscoverTargets", { discover: true });
-  });
 }

@@ -27,6 +27,8 @@ export class WindowFrame {
       minimum: { width: number; height: number };
       icon: number[];
       automated: boolean;
+      /** Replaces every title that the page gives itself. */
+      title?: () => string;
     },
   ) {
     this.stopListening = display.onEvent((event) => void this.follow(event));
@@ -75,6 +77,7 @@ export class WindowFrame {
     if (moved || this.display.isProperty(event, "WM_STATE")) await this.readState();
     // The browser puts the page's small icon in place of ours.
     if (this.display.isProperty(event, "_NET_WM_ICON")) await this.keepIcon();
+    if (this.display.isProperty(event, "_NET_WM_NAME")) await this.keepTitle();
   }
 
   private async adopt(event: XEvent): Promise<void> {
@@ -85,7 +88,7 @@ export class WindowFrame {
     this.id = event.wid;
     this.display.withdraw(event.wid);
     await this.display.setMinimumSize(event.wid, this.options.minimum.width, this.options.minimum.height);
-    await this.keepIcon();
+    await Promise.all([this.keepIcon(), this.keepTitle()]);
     this.wanted?.();
     this.wanted = null;
   }
@@ -94,6 +97,12 @@ export class WindowFrame {
     const { icon } = this.options;
     const [width] = await this.display.numbers(this.id!, "_NET_WM_ICON");
     if (icon.length > 0 && width !== icon[0]) this.display.setIcon(this.id!, icon);
+  }
+
+  async keepTitle(): Promise<void> {
+    const title = this.options.title?.();
+    if (title === undefined || this.id === null) return;
+    if ((await this.display.title(this.id)) !== title) this.display.setTitle(this.id, title);
   }
 
   private async readState(): Promise<void> {

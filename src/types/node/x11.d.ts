@@ -13,6 +13,18 @@ declare module "x11" {
     format: number;
     data: Buffer;
   }
+  export interface SelectionRequest extends XEvent {
+    owner: number;
+    requestor: number;
+    selection: number;
+    target: number;
+    property: number;
+    time: number;
+  }
+  export interface SelectionNotify extends XEvent {
+    requestor: number;
+    property: number;
+  }
   type Reply<T> = (error: Error | null, value: T) => void;
 
   export interface XClient extends EventEmitter {
@@ -37,6 +49,16 @@ declare module "x11" {
     ): void;
     ChangeWindowAttributes(wid: number, values: { eventMask: number }): void;
     GetWindowAttributes(wid: number, reply: Reply<{ mapState: number }>): void;
+    AllocID(): number;
+    CreateWindow(wid: number, parent: number, x: number, y: number, width: number, height: number): void;
+    SetSelectionOwner(owner: number, selection: number, time?: number): void;
+    ConvertSelection(
+      requestor: number,
+      selection: number,
+      target: number,
+      property: number,
+      time?: number,
+    ): void;
     MapWindow(wid: number): void;
     UnmapWindow(wid: number): void;
     SendEvent(wid: number, propagate: 0 | 1, mask: number, event: object): void;

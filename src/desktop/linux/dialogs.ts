@@ -1,0 +1,118 @@
+import { spawn } from "node:child_process";
+import { randomBytes } from "node:crypto";
+import { fileURLToPath } from "node:url";
+import type { Dialogs, FileFilter } from "../desktop";
+import { type Bus, variantValue } from "./bus";
+
+const PORTAL = {
+  destination: "org.freedesktop.portal.Desktop",
+  path: "/org/freedesktop/portal/desktop",
+  interface: "org.freedesktop.portal.FileChooser",
+};
+
+type Options = [string, [string, unknown]][];
+
+/** The session's own file dialogs; where it offers none, and for messages, those of `zenity`. */
+export class SystemDialogs implements Dialogs {
+  constructor(
+    private readonly bus: Bus,
+    private readonly parentWindow: () => number | null,
+  ) {}
+
+  async openFiles({
+    multiple = false,
+    filters = [],
+  }: Parameters<Dialogs["openFiles"]>[0] = {}): Promise<string[]> {
+    const options: Options = [["multiple", ["b", multiple]]];
+    const chosen = await this.byPortal("OpenFile", [...options, ...portalFilters(filters)]);
+    if (chosen) return chosen;
+    const args = ["--file-selection", ...zenityFilters(filters)];
+    if (multiple) args.push("--multiple", "--separator=\n");
+    return (await this.zenity(args))?.split("\n").filter(Boolean) ?? [];
+  }
+
+  async saveFile({ name, filters = [] }: Parameters<Dialogs["saveFile"]>[0]): Promise<string | null> {
+    const options: Options = [["current_name", ["s", name]]];
+    const chosen = await this.byPortal("SaveFile", [...options, ...portalFilters(filters)]);
+    if (chosen) return chosen[0] ?? null;
+    const args = ["--file-selection", "--save", "--confirm-overwrite", `--filename=${name}`];
+    return (await this.zenity([...args, ...zenityFilters(filters)]))?.trimEnd() || null;
+  }
+
+  async error(title: string, text: string): Promise<void> {
+    await this.zenity(["--error", "--no-markup", `--title=${title}`, `--text=${text}`]);
+  }
+
+  async message({ title, message, detail }: Parameters<Dialogs["message"]>[0]): Promise<void> {
+    const text = detail ? `${message}\n\n${detail}` : message;
+    await this.zenity(["--info", "--no-markup", `--title=${title}`, `--text=${text}`]);
+  }
+
+  /** Null when the session has no such dialog. */
+  private async byPortal(member: "OpenFile" | "SaveFile", options: Options): Promise<string[] | null> {
+    const token = `nuvelo${randomBytes(8).toString("hex")}`;
+    const parent = this.parentWindow();
+    try {
+      // Our name on the bus is part of the place where the answer arrives; the first call makes it known.
+      await this.bus.call({ ...PORTAL, interface: "org.freedesktop.DBus.Peer", member: "Ping" });
+      const sender = this.bus.name.slice(1).replaceAll(".", "_");
+      const place = `/org/freedesktop/portal/desktop/request/${sender}/${token}`;
+      const answer = this.portalAnswer(place);
+      const body = [
+        parent ? `x11:${parent.toString(16)}` : "",
+        "",
+        [["handle_token", ["s", token]], ...options],
+      ];
+      await this.bus.call({ ...PORTAL, member, signature: "ssa{sv}", body });
+      return await answer;
+    } catch {
+      return null;
+    }
+  }
+
+  private async portalAnswer(place: string): Promise<string[]> {
+    return new Promise((resolve) => {
+      const listening = this.bus.onSignal(place, "org.freedesktop.portal.Request", "Response", (body) => {
+        const [code, results] = body as [number, [string, unknown][]];
+        const uris = variantValue(results.find(([key]) => key === "uris")?.[1]) as string[] | undefined;
+        resolve(code === 0 ? (uris ?? []).map((uri) => fileURLToPath(uri)) : []);
+        void listening.then((stop) => stop());
+      });
+    });
+  }
+
+  /** What the person chose; null when they cancelled. */
+  private zenity(args: string[]): Promise<string | null> {
+    const parent = this.parentWindow();
+    if (parent) args.push(`--attach=${parent}`, "--modal");
+    return new Promise((resolve, reject) => {
+      const dialog = spawn("zenity", args, { stdio: ["ignore", "pipe", "ignore"] });
+      let output = "";
+      dialog.stdout.setEncoding("utf8").on("data", (text: string) => {
+        output += text;
+      });
+      dialog.on("error", () => reject(new Error("No dialog can be shown: zenity is not installed")));
+      dialog.on("close", (code) => resolve(code === 0 ? output : null));
+    });
+  }
+}
+
+function portalFilters(filters: readonly FileFilter[]): Options {
+  if (filters.length === 0) return [];
+  const list = filters.map(({ name, extensions }) => [
+    name,
+    extensions.map((extension) => [0, anyCase(extension)]),
+  ]);
+  return [["filters", ["a(sa(us))", list]]];
+}
+
+function zenityFilters(filters: readonly FileFilter[]): string[] {
+  return filters.map(
+    ({ name, extensions }) => `--file-filter=${name} | ${extensions.map(anyCase).join(" ")}`,
+  );
+}
+
+/** These dialogs tell capitals apart: "*.[pP][dD][fF]". */
+function anyCase(extension: string): string {
+  return `*.${extension.replace(/[a-z]/gi, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`)}`;
+}

@@ -1,0 +1,149 @@
+import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import type { Desktop, DesktopOptions, DesktopSignals, Notifications } from "../desktop";
+import { PrivateClipboard } from "../privateClipboard";
+import { Signals } from "../signals";
+import { forkWorker } from "../worker";
+import { findBrowser } from "./browser";
+import { Bus } from "./bus";
+import { XClipboard } from "./clipboard";
+import { SystemDialogs } from "./dialogs";
+import { Display } from "./display";
+import { readIcon, windowIcon } from "./icon";
+import { claimInstance } from "./instance";
+import { BusNotifications } from "./notifications";
+import { openAddress, openPath, setLoginItem } from "./openOutside";
+import { pageAnswerer, readPage } from "./pageFiles";
+import type { PageWindowHost } from "./pageWindow";
+import { KeptSecrets } from "./secrets";
+import { isOnline, watchSession } from "./session";
+import { openSignIn } from "./signIn";
+import { SpellChecker } from "./spelling";
+import { SystemTheme } from "./theme";
+import { BusTray } from "./tray";
+import { ViewerWindow } from "./viewer";
+import { BrowserWindow } from "./window";
+
+/** The services of a Linux machine with an X display. Fails with one line when the machine can show no window. */
+export async function openLinuxDesktop(options: DesktopOptions): Promise<Desktop> {
+  const { name, id, userData, automated = false, debuggingPort } = options;
+  const program = options.browser ?? findBrowser();
+  if (!program) throw new Error("No browser was found to draw the window: install the package chromium");
+  if (!process.env.DISPLAY) throw new Error("There is no display: the variable DISPLAY is not set");
+  const display = await Display.open(process.env.DISPLAY);
+  const stopIdle = await display.watchIdle().catch(() => () => {});
+  const session = Bus.session();
+  const system = Bus.system();
+  const signals = new Signals<DesktopSignals>();
+  watchSession(system, session, signals);
+
+  const icon = readIcon(options.icon);
+  const answer = pageAnswerer(readPage(options.page), options.answer);
+  const spelling = new SpellChecker(ownWords(join(userData, "dictionary.txt")));
+  const host: PageWindowHost = {
+    display,
+    icon: windowIcon(icon),
+    automated,
+    browser: { program, windowClass: id, offScreen: automated },
+    openAddress: (address) => desktop.openAddress(address),
+  };
+  const partition = (partition: string) => join(userData, "partitions", partition.replace(/[^\w.-]/g, "_"));
+
+  let mainWindow: BrowserWindow | null = null;
+  const windows = new Set<{ close(): void }>();
+  const theme = new SystemTheme(() => void mainWindow?.applyColourScheme());
+  await theme.follow(session);
+
+  function opened<W extends { close(): void }>(window: W, onClosed: (listener: () => void) => void): W {
+    windows.add(window);
+    onClosed(() => {
+      windows.delete(window);
+      if (windows.size === 0) signals.emit("allWindowsClosed");
+    });
+    return window;
+  }
+
+  const desktop: Desktop = {
+    secrets: new KeptSecrets({ name, keyFile: join(dataHome(), id, "protection.key") }),
+    clipboard: automated ? new PrivateClipboard() : new XClipboard(display),
+    dialogs: new SystemDialogs(session, () => mainWindow?.windowId ?? null),
+    notifications: automated
+      ? NO_NOTIFICATIONS
+      : new BusNotifications(session, { name, id, icon: options.icon }),
+    theme,
+    spelling,
+    locale: Intl.DateTimeFormat().resolvedOptions().locale,
+
+    claimInstance: (onSecondStart) => claimInstance(userData, onSecondStart),
+
+    createWindow(windowOptions) {
+      const window = new BrowserWindow(
+        {
+          ...host,
+          browser: { ...host.browser, debuggingPort },
+          profile: join(userData, "window"),
+          answer,
+          colourScheme: () => theme.scheme,
+          suggest: (word) => spelling.suggest(word),
+        },
+        windowOptions,
+      );
+      mainWindow = window;
+      return opened(window, (listener) => window.on("closed", listener));
+    },
+    openViewer(viewerOptions) {
+      const viewer = new ViewerWindow(host, viewerOptions);
+      return opened(viewer, (listener) => viewer.onClosed(listener));
+    },
+    openSignIn: (signInOptions) => openSignIn(host, partition(signInOptions.partition), signInOptions),
+    clearPartition: async (name) => rmSync(partition(name), { recursive: true, force: true }),
+    // A panel forgets an icon when its connection ends, so each has one of its own.
+    createTray: (trayOptions) => new BusTray(Bus.session(), { name, id, icon }, trayOptions),
+
+    openAddress: (address) => {
+      if (!automated) openAddress(address);
+    },
+    openPath,
+    setLoginItem,
+
+    on: (signal, listener) => signals.on(signal, listener),
+    idleSeconds: () => display.idleSeconds,
+    isOnline,
+    graphics: async () => (await mainWindow?.graphics()) ?? [],
+    fork: forkWorker,
+
+    // Services of Windows.
+    queryRegistry: async () => "",
+    personCheck: { available: async () => false, ask: async () => false },
+
+    async close() {
+      const closed = new Promise<void>((resolve) => signals.on("allWindowsClosed", resolve));
+      for (const window of windows) window.close();
+      if (windows.size > 0) await closed;
+      stopIdle();
+      spelling.close();
+      session.close();
+      system.close();
+      display.close();
+    },
+  };
+  return desktop;
+}
+
+const NO_NOTIFICATIONS: Notifications = { available: () => false, show: () => ({ close: () => {} }) };
+
+function dataHome(): string {
+  return process.env.XDG_DATA_HOME || join(homedir(), ".local", "share");
+}
+
+/** The words that the person has added, one a line. */
+function ownWords(file: string) {
+  return {
+    list: () => (existsSync(file) ? readFileSync(file, "utf8").split("\n").filter(Boolean) : []),
+    add(word: string) {
+      mkdirSync(join(file, ".."), { recursive: true });
+      appendFileSync(file, `${word.replaceAll("\n", " ")}\n`);
+    },
+  };
+}

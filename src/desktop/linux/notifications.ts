@@ -1,0 +1,85 @@
+import type { Notification, Notifications, ShownNotification } from "../desktop";
+import type { Bus } from "./bus";
+
+const PLACE = {
+  destination: "org.freedesktop.Notifications",
+  path: "/org/freedesktop/Notifications",
+  interface: "org.freedesktop.Notifications",
+};
+
+/** Notifications by the session's notification service. */
+export class BusNotifications implements Notifications {
+  /** By the service's number. Held until they close: a click may come hours later. */
+  private readonly shown = new Map<number, Notification>();
+  private capabilities: Promise<string[] | null>;
+  private missing: boolean;
+
+  constructor(
+    private readonly bus: Bus,
+    private readonly program: { name: string; id: string; icon: string },
+  ) {
+    this.missing = !bus.usable;
+    this.capabilities = bus.call({ ...PLACE, member: "GetCapabilities" }).then(
+      ([list]) => list as string[],
+      () => {
+        this.missing = true;
+        return null;
+      },
+    );
+    const listen = (member: string, act: (body: unknown[]) => void) =>
+      void bus.onSignal(PLACE.path, PLACE.interface, member, act);
+    listen("ActionInvoked", ([id]) => this.shown.get(id as number)?.onClick?.());
+    listen("NotificationClosed", ([id]) => {
+      const notification = this.shown.get(id as number);
+      this.shown.delete(id as number);
+      notification?.onClose?.();
+    });
+  }
+
+  available(): boolean {
+    return !this.missing;
+  }
+
+  show(notification: Notification): ShownNotification {
+    const id = this.send(notification).catch((error: Error) => {
+      console.warn("[desktop] a notification was not shown:", error.message);
+      notification.onFail?.();
+      return null;
+    });
+    return {
+      close: async () => {
+        const number = await id;
+        if (number !== null && this.shown.has(number)) await this.closeNumber(number);
+      },
+    };
+  }
+
+  private async send(notification: Notification): Promise<number> {
+    const capabilities = (await this.capabilities) ?? [];
+    const { title, body, action, silent } = notification;
+    const actions = ["default", action ?? title];
+    if (action) actions.push("action", action);
+    const hints: [string, [string, unknown]][] = [["desktop-entry", ["s", this.program.id]]];
+    if (silent) hints.push(["suppress-sound", ["b", true]]);
+    else hints.push(["sound-name", ["s", "message-new-email"]]);
+    const text = capabilities.includes("body-markup") ? escapeMarkup(body) : body;
+    const serviceDecides = -1;
+    const [id] = await this.bus.call({
+      ...PLACE,
+      member: "Notify",
+      signature: "susssasa{sv}i",
+      body: [this.program.name, 0, this.program.icon, title, text, actions, hints, serviceDecides],
+    });
+    this.shown.set(id as number, notification);
+    return id as number;
+  }
+
+  private async closeNumber(id: number): Promise<void> {
+    const message = { ...PLACE, member: "CloseNotification", signature: "u", body: [id] };
+    await this.bus.call(message).catch(() => {});
+  }
+}
+
+function escapeMarkup(text: string): string {
+  return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+}

@@ -1,0 +1,119 @@
+import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname } from "node:path";
+import { Entry } from "@napi-rs/keyring";
+import type { StringProtector } from "../desktop";
+
+const MARK = "NVP";
+const RETRY_MS = 10_000;
+
+interface Keeper {
+  /** The byte in protected texts that names this keeper. */
+  id: string;
+  /** The master key, made on first use. Throws while the keeper doesn't answer. */
+  key(create: boolean): Buffer;
+}
+
+/**
+ * Texts sealed with a master key that the session's secret service keeps. Where none answers, a file that only the
+ * person may read takes its place. A text can be opened only by the keeper that its bytes name.
+ */
+export class KeptSecrets implements StringProtector {
+  private readonly keepers: Keeper[];
+  private readonly keys = new Map<Keeper, Buffer>();
+  private readonly failures = new Map<Keeper, { error: Error; at: number }>();
+
+  constructor(options: { name: string; keyFile: string }) {
+    this.keepers = [secretService(options.name), keyFile(options.keyFile)];
+  }
+
+  available(): boolean {
+    return this.sealer() !== null;
+  }
+
+  encrypt(text: string): Uint8Array {
+    const sealer = this.sealer();
+    if (!sealer) throw new Error("This system offers no protection for passwords and keys");
+    const head = Buffer.from(MARK + sealer.id);
+    const iv = randomBytes(12);
+    const cipher = createCipheriv("aes-256-gcm", this.keys.get(sealer)!, iv).setAAD(head);
+    const sealed = Buffer.concat([cipher.update(text, "utf8"), cipher.final()]);
+    return Buffer.concat([head, iv, cipher.getAuthTag(), sealed]);
+  }
+
+  decrypt(bytes: Uint8Array): string {
+    const all = Buffer.from(bytes);
+    const head = all.subarray(0, 4);
+    const keeper = this.keepers.find(({ id }) => head.toString("latin1") === MARK + id);
+    if (!keeper) throw new Error("not a protected text of this program");
+    const decipher = createDecipheriv("aes-256-gcm", this.open(keeper, false), all.subarray(4, 16));
+    decipher.setAAD(head).setAuthTag(all.subarray(16, 32));
+    return Buffer.concat([decipher.update(all.subarray(32)), decipher.final()]).toString("utf8");
+  }
+
+  /** The first keeper that answers. */
+  private sealer(): Keeper | null {
+    for (const keeper of this.keepers) {
+      try {
+        this.open(keeper, true);
+        return keeper;
+      } catch {}
+    }
+    return null;
+  }
+
+  private open(keeper: Keeper, create: boolean): Buffer {
+    const known = this.keys.get(keeper);
+    if (known) return known;
+    const failure = this.failures.get(keeper);
+    if (failure && Date.now() - failure.at < RETRY_MS) throw failure.error;
+    try {
+      const key = keeper.key(create);
+      this.keys.set(keeper, key);
+      return key;
+    } catch (error) {
+      if (!failure && keeper === this.keepers[0]) {
+        console.warn("[desktop] no secret service answers; a key file protects passwords instead");
+      }
+      this.failures.set(keeper, { error: error as Error, at: Date.now() });
+      throw error;
+    }
+  }
+}
+
+function secretService(name: string): Keeper {
+  return {
+    id: "s",
+    key(create) {
+      const entry = new Entry(name, "master-key", { linux: { store: "secret-service" } });
+      const kept = entry.getSecret();
+      if (kept) return Buffer.from(kept);
+      if (!create) throw new Error("the secret service no longer has the key");
+      const key = randomBytes(32);
+      entry.setSecret(key);
+      return key;
+    },
+  };
+}
+
+function keyFile(path: string): Keeper {
+  return {
+    id: "f",
+    key(create) {
+      try {
+        return checked(readFileSync(path));
+      } catch (error) {
+        if (!create || (error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+      }
+      mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+      const key = randomBytes(32);
+      writeFileSync(path, key, { mode: 0o600, flag: "wx", flush: true });
+      return key;
+    },
+  };
+}
+
+function checked(key: Buffer): Buffer {
+  if (key.length !== 32) throw new Error("the key file is damaged");
+  return key;
+}

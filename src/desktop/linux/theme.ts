@@ -1,0 +1,53 @@
+import type { Theme } from "../desktop";
+import { type Bus, variantValue } from "./bus";
+
+const SETTINGS = {
+  destination: "org.freedesktop.portal.Desktop",
+  path: "/org/freedesktop/portal/desktop",
+  interface: "org.freedesktop.portal.Settings",
+};
+const APPEARANCE = "org.freedesktop.appearance";
+const DARK = 1;
+const READ_LIMIT_MS = 500;
+
+/** The colours that the session prefers, and what our pages are told of them. */
+export class SystemTheme implements Theme {
+  systemDark = false;
+  private chosen: Theme["source"] = "system";
+
+  constructor(private readonly onChange: () => void) {}
+
+  get source(): Theme["source"] {
+    return this.chosen;
+  }
+  set source(source: Theme["source"]) {
+    this.chosen = source;
+    this.onChange();
+  }
+
+  get scheme(): "light" | "dark" {
+    if (this.chosen !== "system") return this.chosen;
+    return this.systemDark ? "dark" : "light";
+  }
+
+  async follow(bus: Bus): Promise<void> {
+    const body = [APPEARANCE, "color-scheme"];
+    void bus.onSignal(SETTINGS.path, SETTINGS.interface, "SettingChanged", ([space, key, value]) => {
+      if (space === APPEARANCE && key === "color-scheme") this.set(variantValue(value));
+    });
+    try {
+      const [value] = await bus.call({ ...SETTINGS, member: "Read", signature: "ss", body }, READ_LIMIT_MS);
+      // `Read` wraps the value twice.
+      this.set(variantValue(variantValue(value)));
+    } catch {
+      // A session without this setting prefers nothing.
+    }
+  }
+
+  private set(value: unknown): void {
+    const dark = value === DARK;
+    if (dark === this.systemDark) return;
+    this.systemDark = dark;
+    this.onChange();
+  }
+}

@@ -1,0 +1,178 @@
+import type { Tray, TrayItem, TrayOptions, Unsubscribe } from "../desktop";
+import type { Bus, BusInterface } from "./bus";
+import type { Icon } from "./icon";
+
+const WATCHER = "org.kde.StatusNotifierWatcher";
+const ITEM = "org.kde.StatusNotifierItem";
+const ITEM_PATH = "/StatusNotifierItem";
+const MENU = "com.canonical.dbusmenu";
+const MENU_PATH = "/Menu";
+
+const ITEM_INTERFACE: BusInterface = {
+  name: ITEM,
+  methods: {
+    Activate: ["ii", ""],
+    SecondaryActivate: ["ii", ""],
+    ContextMenu: ["ii", ""],
+    Scroll: ["is", ""],
+  },
+  properties: {
+    Category: "s",
+    Id: "s",
+    Title: "s",
+    Status: "s",
+    IconName: "s",
+    IconPixmap: "a(iiay)",
+    ToolTip: "(sa(iiay)ss)",
+    ItemIsMenu: "b",
+    Menu: "o",
+  },
+  signals: { NewToolTip: [""], NewTitle: [""] },
+};
+
+const MENU_INTERFACE: BusInterface = {
+  name: MENU,
+  methods: {
+    GetLayout: ["iias", "u(ia{sv}av)"],
+    GetGroupProperties: ["aias", "a(ia{sv})"],
+    GetProperty: ["is", "v"],
+    Event: ["isvu", ""],
+    EventGroup: ["a(isvu)", "ai"],
+    AboutToShow: ["i", "b"],
+    AboutToShowGroup: ["ai", "aiai"],
+  },
+  properties: { Version: "u", Status: "s", TextDirection: "s" },
+  signals: { LayoutUpdated: ["ui"] },
+};
+
+type Properties = [string, [string, unknown]][];
+
+/** The icon next to the clock, shown by whatever panel offers a place for it. */
+export class BusTray implements Tray {
+  shown = false;
+  private tooltip: string;
+  private items: readonly (TrayItem | "separator")[] = [];
+  private revision = 1;
+  private destroyed = false;
+  private stopWatching: Promise<Unsubscribe>;
+
+  constructor(
+    private readonly bus: Bus,
+    private readonly program: { name: string; id: string; icon: Icon },
+    private readonly options: TrayOptions,
+  ) {
+    this.tooltip = options.tooltip;
+    bus.export(ITEM_PATH, ITEM_INTERFACE, this.item());
+    bus.export(MENU_PATH, MENU_INTERFACE, this.menu());
+    // The panel may start after us, or start again.
+    const path = "/org/freedesktop/DBus";
+    this.stopWatching = bus.onSignal(path, "org.freedesktop.DBus", "NameOwnerChanged", ([name, , owner]) => {
+      if (name !== WATCHER) return;
+      this.shown = false;
+      if (owner) void this.register();
+    });
+    void this.register();
+  }
+
+  setTooltip(text: string): void {
+    if (text === this.tooltip) return;
+    this.tooltip = text;
+    this.bus.emit(ITEM_PATH, ITEM, "NewToolTip");
+    this.bus.emit(ITEM_PATH, ITEM, "NewTitle");
+  }
+
+  setMenu(items: readonly (TrayItem | "separator")[]): void {
+    this.items = items;
+    this.revision++;
+    this.bus.emit(MENU_PATH, MENU, "LayoutUpdated", "ui", [this.revision, 0]);
+  }
+
+  destroy(): void {
+    this.destroyed = true;
+    this.shown = false;
+    void this.stopWatching.then((stop) => stop());
+    // Panels forget an item when its owner leaves the bus: the tray has a connection of its own.
+    this.bus.close();
+  }
+
+  private async register(): Promise<void> {
+    const place = { destination: WATCHER, path: "/StatusNotifierWatcher" };
+    try {
+      // Our name on the bus is known once the bus has answered anything.
+      const [host] = await this.bus.call({
+        ...place,
+        interface: "org.freedesktop.DBus.Properties",
+        member: "Get",
+        signature: "ss",
+        body: [WATCHER, "IsStatusNotifierHostRegistered"],
+      });
+      const message = { ...place, interface: WATCHER, member: "RegisterStatusNotifierItem" };
+      await this.bus.call({ ...message, signature: "s", body: [this.bus.name] });
+      this.shown = !this.destroyed && Boolean((host as [unknown, unknown[]])[1][0]);
+    } catch {
+      this.shown = false;
+    }
+  }
+
+  private item(): object {
+    const tray = this;
+    const { name, id, icon } = this.program;
+    const open = () => this.options.onClick();
+    return {
+      Category: "Communications",
+      Id: id,
+      Status: "Active",
+      IconName: "",
+      IconPixmap: [[icon.width, icon.height, icon.argb]],
+      ItemIsMenu: false,
+      Menu: MENU_PATH,
+      get Title() {
+        return tray.tooltip;
+      },
+      get ToolTip() {
+        return ["", [], tray.tooltip, name === tray.tooltip ? "" : name];
+      },
+      Activate: open,
+      SecondaryActivate: open,
+      ContextMenu: () => {},
+      Scroll: () => {},
+    };
+  }
+
+  private menu(): object {
+    const click = (id: number, kind: string) => {
+      const item = this.items[id - 1];
+      if (kind === "clicked" && item && item !== "separator") item.click();
+    };
+    return {
+      Version: 3,
+      Status: "normal",
+      TextDirection: "ltr",
+      GetLayout: () => {
+        const entries = this.items.map((_, i) => ["(ia{sv}av)", [i + 1, this.properties(i + 1), []]]);
+        return [this.revision, [0, [["children-display", ["s", "submenu"]]], entries]];
+      },
+      GetGroupProperties: (ids: number[]) => {
+        const wanted = ids.length > 0 ? ids : this.items.map((_, i) => i + 1);
+        return wanted.map((id) => [id, this.properties(id)]);
+      },
+      GetProperty: (id: number, name: string) =>
+        this.properties(id).find(([key]) => key === name)?.[1] ?? ["s", ""],
+      Event: click,
+      EventGroup: (events: [number, string][]) => {
+        for (const [id, kind] of events) click(id, kind);
+        return [];
+      },
+      AboutToShow: () => false,
+      AboutToShowGroup: () => [[], []],
+    };
+  }
+
+  private properties(id: number): Properties {
+    const item = this.items[id - 1];
+    if (!item) return [];
+    // An underscore in a label marks the key that chooses it.
+    if (item === "separator") return [["type", ["s", "separator"]]];
+    return [["label", ["s", item.label.replaceAll("_", "__")]]];
+  }
+}

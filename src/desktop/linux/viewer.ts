@@ -1,0 +1,89 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { PageAnswer, SecondaryWindow, Unsubscribe, ViewerOptions } from "../desktop";
+import { type Browser, startBrowser } from "./browser";
+import { answerRequests } from "./pageFiles";
+import { attachPage, type PageWindowHost, refuseNewWindows } from "./pageWindow";
+import { WindowFrame } from "./windowFrame";
+
+const ORIGIN = "https://viewer.localhost";
+
+/** Shows one PDF file with the browser's own viewer, in a browser that knows nothing else and reaches nothing. */
+export class ViewerWindow implements SecondaryWindow {
+  destroyed = false;
+  private readonly profile = mkdtempSync(join(tmpdir(), "nuvelo-viewer-"));
+  private readonly listeners = new Set<() => void>();
+  private readonly browser: Browser;
+  private readonly frame: WindowFrame;
+
+  constructor(
+    private readonly host: PageWindowHost,
+    private readonly options: ViewerOptions,
+  ) {
+    this.frame = new WindowFrame(host.display, {
+      pid: () => this.browser.process.pid,
+      minimum: { width: 480, height: 360 },
+      icon: host.icon,
+      automated: host.automated,
+      title: () => options.title,
+    });
+    this.browser = startBrowser({
+      ...host.browser,
+      profile: this.profile,
+      address: "data:text/html,",
+      size: { width: options.width, height: options.height },
+      network: false,
+    });
+    this.browser.process.on("exit", () => this.closed());
+    this.browser.process.on("error", () => this.closed());
+    this.load().catch((error) => {
+      if (!this.destroyed) console.error("[desktop] the viewer does not open:", error);
+    });
+  }
+
+  focus(): void {
+    this.frame.show();
+  }
+
+  close(): void {
+    this.browser.tools.browser.send("Browser.close").catch(() => {});
+  }
+
+  onClosed(listener: () => void): Unsubscribe {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  private async load(): Promise<void> {
+    const { session, targetId } = await attachPage(this.browser.tools);
+    refuseNewWindows(this.browser.tools, targetId, this.host.openAddress);
+    session.on("Page.loadEventFired", () => this.frame.show());
+    await session.send("Page.enable");
+    await answerRequests(session, async ({ url, kind }) => {
+      if (url === `${ORIGIN}/`) return this.shell();
+      if (url === `${ORIGIN}/file.pdf`) return answer("application/pdf", readFileSync(this.options.path));
+      if (kind === "Document") this.host.openAddress(url);
+      return null;
+    });
+    await session.send("Page.navigate", { url: `${ORIGIN}/` });
+  }
+
+  private shell(): PageAnswer {
+    const style = `margin:0;background:${this.options.background}`;
+    const frame = '<iframe src="/file.pdf" style="display:block;border:0;width:100vw;height:100vh"></iframe>';
+    return answer("text/html", Buffer.from(`<!doctype html><body style="${style}">${frame}`));
+  }
+
+  private closed(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.frame.release();
+    rmSync(this.profile, { recursive: true, force: true, maxRetries: 5 });
+    for (const listener of this.listeners) listener();
+  }
+}
+
+function answer(type: string, body: Buffer): PageAnswer {
+  return { status: 200, headers: { "content-type": type, "cache-control": "no-store" }, body };
+}

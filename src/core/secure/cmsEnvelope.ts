@@ -4,11 +4,6 @@ import * as asn1js from "asn1js";
 import * as pkijs from "pkijs";
 import { readCertificate } from "./certificates";
 
-export interface SmimeKeyPair {
-  certPem: string;
-  keyPem: string;
-}
-
 const ID_ENVELOPED_DATA = "1.2.840.113549.1.7.3";
 const RSA_ENCRYPTION = "1.2.840.113549.1.1.1";
 const RSAES_OAEP = "1.2.840.113549.1.1.7";
@@ -41,14 +36,15 @@ export async function encryptEnveloped(content: Uint8Array, recipientCertPems: s
   return Buffer.from(info.toSchema().toBER());
 }
 
-/** Fails with "no-matching-key" when no key opens the message. */
-export async function decryptEnveloped(der: Uint8Array, keys: SmimeKeyPair[]): Promise<Buffer> {
+/** Tries every own key, all of them RSA keys. Fails with "no-matching-key" when none opens the message. */
+export async function decryptEnveloped(der: Uint8Array, keyPems: string[]): Promise<Buffer> {
   const info = pkijs.ContentInfo.fromBER(der);
   if (info.contentType !== ID_ENVELOPED_DATA) throw new Error("not-enveloped-data");
   const enveloped = new pkijs.EnvelopedData({ schema: info.content });
-  for (const [index, recipient] of enveloped.recipientInfos.entries()) {
-    for (const key of keys) {
-      const plain = await decryptFor(enveloped, index, recipient.value, key).catch(() => null);
+  for (const { value: recipient } of enveloped.recipientInfos) {
+    if (!(recipient instanceof pkijs.KeyTransRecipientInfo)) continue;
+    for (const keyPem of keyPems) {
+      const plain = await decryptFor(recipient, keyPem, enveloped.encryptedContentInfo).catch(() => null);
       if (plain) return plain;
     }
   }
@@ -56,30 +52,14 @@ export async function decryptEnveloped(der: Uint8Array, keys: SmimeKeyPair[]): P
 }
 
 async function decryptFor(
-  enveloped: pkijs.EnvelopedData,
-  index: number,
-  recipient: unknown,
-  key: SmimeKeyPair,
+  recipient: pkijs.KeyTransRecipientInfo,
+  keyPem: string,
+  content: pkijs.EncryptedContentInfo,
 ): Promise<Buffer | null> {
-  if (recipient instanceof pkijs.KeyTransRecipientInfo) {
-    return decryptContent(
-      enveloped.encryptedContentInfo,
-      unwrapContentKey(recipient, createPrivateKey(key.keyPem)),
-    );
-  }
-  if (recipient instanceof pkijs.KeyAgreeRecipientInfo) {
-    const pkcs8 = createPrivateKey(key.keyPem).export({ type: "pkcs8", format: "der" });
-    const plain = await enveloped.decrypt(index, {
-      recipientCertificate: readCertificate(key.certPem),
-      recipientPrivateKey: pkcs8,
-    });
-    return Buffer.from(plain);
-  }
-  return null;
+  return decryptContent(content, unwrapContentKey(recipient, createPrivateKey(keyPem)));
 }
 
 function unwrapContentKey(recipient: pkijs.KeyTransRecipientInfo, key: KeyObject): Buffer | null {
-  if (key.asymmetricKeyType !== "rsa") return null;
   const { algorithmId, algorithmParams } = recipient.keyEncryptionAlgorithm;
   const wrapped = Buffer.from(recipient.encryptedKey.getValue());
   if (algorithmId === RSAES_OAEP) {

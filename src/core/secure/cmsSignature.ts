@@ -13,7 +13,6 @@ export interface SmimeSigner {
 
 export interface SmimeVerification {
   state: "valid" | "invalid" | "unknown-signer";
-  signerPem: string | null;
   signer: CertificateInfo | null;
   reason: string | null;
   signedAt: string | null;
@@ -80,7 +79,6 @@ export async function verifySignature(
     state,
     reason,
     signer,
-    signerPem: signer.pem,
     signedAt: signingTime(signerInfo),
   });
   if (!(await isIntact(signed, certificate, content))) return verdict("invalid", "signature-mismatch");
@@ -95,7 +93,7 @@ export async function verifySignature(
 }
 
 export function invalidSignature(reason: string): SmimeVerification {
-  return { state: "invalid", reason, signer: null, signerPem: null, signedAt: null };
+  return { state: "invalid", reason, signer: null, signedAt: null };
 }
 
 /** The signed data, or the reason why there is none. */

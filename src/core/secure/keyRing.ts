@@ -3,7 +3,6 @@ import type { SecretStore } from "../secrets/secretStore";
 import type { MailDb } from "../store/mailDb";
 import type { AutocryptHeader } from "./autocrypt";
 import { certInfo } from "./certificates";
-import type { SmimeKeyPair } from "./cmsEnvelope";
 import type { SmimeSigner } from "./cmsSignature";
 import { toCertificate, toPgpKey } from "./keyRecords";
 import { keyInfo, type PgpSecretKey } from "./pgpKeys";
@@ -58,10 +57,10 @@ export class DesktopKeyring {
   }
 
   /** Expired certificates included, so that old mail still opens. */
-  async smimeDecryptionKeys(): Promise<SmimeKeyPair[]> {
+  async smimeDecryptionKeys(): Promise<string[]> {
     return this.db.listCertificates("identity").flatMap((certificate) => {
       const keyPem = certificate.hasPrivateKey && this.secrets.get(this.smimeRef(certificate.fingerprint));
-      return keyPem ? [{ certPem: certificate.pem, keyPem }] : [];
+      return keyPem ? [keyPem] : [];
     });
   }
 

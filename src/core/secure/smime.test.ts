@@ -60,7 +60,7 @@ describe("our mail in their program", () => {
 });
 
 describe("their mail here", () => {
-  const keys = () => [{ certPem: alice.certPem, keyPem: alice.keyPem }];
+  const keys = () => [alice.keyPem];
   const trust = () => ({ trustedPems: [ca], fromEmail: "alice@example.org" });
 
   it.each([
@@ -83,6 +83,8 @@ describe("their mail here", () => {
     ["beside the text", []],
     ["around the text", ["-nodetach"]],
     ["by key identifier", ["-keyid"]],
+    ["with PSS", ["-keyopt", "rsa_padding_mode:pss"]],
+    ["with SHA-1", ["-md", "sha1"]],
   ])("has a valid signature %s", async (_, options) => {
     partners.write("inner.txt", "Content-Type: text/plain\r\n\r\nsigned words\r\n");
     const signer = ["-signer", "alice.pem", "-inkey", "alice.key", "-certfile", "between.pem"];

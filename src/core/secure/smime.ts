@@ -1,4 +1,4 @@
-import { decryptEnveloped, encryptEnveloped, type SmimeKeyPair } from "./cmsEnvelope";
+import { decryptEnveloped, encryptEnveloped } from "./cmsEnvelope";
 import {
   invalidSignature,
   parseSignedData,
@@ -64,7 +64,7 @@ export function detectSmime(raw: Uint8Array): SmimeKind | null {
 /** Null when the message is not S/MIME at its top. */
 export async function unwrapSmime(
   raw: Uint8Array,
-  options: { keys: SmimeKeyPair[]; trust: SmimeTrust },
+  options: { keys: string[]; trust: SmimeTrust },
 ): Promise<SmimeLayerResult | null> {
   const kind = detectSmime(raw);
   if (!kind) return null;

@@ -2,7 +2,8 @@ import type { Emit } from "../../bridge/contract";
 import type { Account } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
 import type { AppSettings } from "../../common/records/settings";
-import type { SyncStatus } from "../../common/records/sync";
+import type { SendPartial, SendRejection, SyncStatus } from "../../common/records/sync";
+import type { TrackedMessage, TrackedRecipient } from "../../common/records/tracking";
 import type { SecretStore } from "../../core/secrets/secretStore";
 import type { SecurityService } from "../../core/secure/securityService";
 import type { MailDb } from "../../core/store/mailDb";
@@ -60,7 +61,13 @@ export interface EngineService {
   newMail?(accountId: string, messages: MessageSummary[]): void | Promise<void>;
   /** The arrival of its body has put mail into another tab. */
   tabsDecidedAgain?(accountId: string, changes: CategoryChange[]): void;
+  readStatusChanged?(tracked: TrackedMessage, recipient: TrackedRecipient): void;
+  sendRejected?(accountId: string, rejection: SendRejection): void;
+  sendPartial?(accountId: string, partial: SendPartial): void;
 }
+
+/** What services are told of without being asked for an answer. */
+type Notice = Exclude<keyof EngineService, "inboxArrivals" | "stop">;
 
 /** The few things that every subject of the engine works with. */
 export class EngineContext {
@@ -90,6 +97,14 @@ export class EngineContext {
     });
   }
 
+  /** Lets every service that cares know; a failing one does not keep it from the others. */
+  tell<N extends Notice>(notice: N, ...args: Parameters<Required<EngineService>[N]>): void {
+    for (const service of this.services) {
+      const listener = service[notice] as ((...args: unknown[]) => unknown) | undefined;
+      if (listener) inBackground(async () => listener.apply(service, args));
+    }
+  }
+
   /** The running worker of an account; throws when there is none. */
   worker(accountId: string): AccountSyncWorker {
     const worker = this.workers.get(accountId);
@@ -100,7 +115,11 @@ export class EngineContext {
   /** After a local change: lets the server catch up. Without a worker the change waits in the outbox. */
   kick(accountId: string): void {
     const worker = this.workers.get(accountId);
-    if (worker) inBackground(worker.replayOutbox().then(() => this.refreshStatus(accountId)));
+    if (!worker) return;
+    inBackground(async () => {
+      await worker.replayOutbox();
+      this.refreshStatus(accountId);
+    });
   }
 
   refreshStatus(accountId: string): void {
@@ -121,7 +140,7 @@ export class EngineContext {
   }
 }
 
-/** For work that nobody waits for: a failure goes to the log. */
-export function inBackground(work: Promise<unknown> | unknown): void {
-  Promise.resolve(work).catch((error) => console.error("[main]", error));
+/** Work that nobody waits for: a failure goes to the log. */
+export function inBackground(work: () => Promise<unknown>): void {
+  work().catch((error) => console.error("[main]", error));
 }

@@ -104,14 +104,14 @@ export function moveByRole(
   ids: readonly string[],
   role: FolderRole,
   label: string,
-  beforeMove: (ids: string[]) => void = () => {},
+  { beforeMove, alsoUndo }: { beforeMove?: (ids: string[]) => void; alsoUndo?: Inverse } = {},
 ): void {
-  const inverses: Inverse[] = [];
+  const inverses: Inverse[] = alsoUndo ? [alsoUndo] : [];
   try {
     for (const [accountId, messages] of groupBy(messagesOf(context, ids), ({ accountId }) => accountId)) {
       const destination = folderForRole(context, accountId, role);
       if (!destination) throw new Error(`This account has no ${role} folder`);
-      beforeMove(idsOf(messages));
+      beforeMove?.(idsOf(messages));
       inverses.push(moveTo(context, idsOf(messages), destination));
     }
   } finally {

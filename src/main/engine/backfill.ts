@@ -1,0 +1,62 @@
+import type { EngineContext, EngineService } from "./context";
+
+const ROWS = 300;
+const PAUSE_MS = 250;
+const FIRST_RISK_MS = 2500;
+const FIRST_SNIPPET_MS = 500;
+
+/** Brings mail that an earlier version stored up to date, a few rows at a time: its risk first, then its snippets. */
+export class Backfill implements EngineService {
+  private timer: NodeJS.Timeout | undefined;
+  private readonly newSnippets = new Set<string>();
+
+  constructor(private readonly context: EngineContext) {}
+
+  start(): void {
+    this.after(FIRST_RISK_MS, () => this.assessRisk());
+  }
+
+  stop(): void {
+    clearTimeout(this.timer);
+  }
+
+  private after(delay: number, step: () => void): void {
+    this.timer = setTimeout(step, delay);
+  }
+
+  private assessRisk(): void {
+    const { store } = this.context;
+    if (attempt(() => store.risk.backfill(ROWS), 0) > 0) {
+      this.after(PAUSE_MS, () => this.assessRisk());
+      return;
+    }
+    this.redrawInboxes(store.listAccounts().map(({ id }) => id));
+    this.after(FIRST_SNIPPET_MS, () => this.refreshSnippets());
+  }
+
+  private refreshSnippets(): void {
+    const ended = { done: true, changed: [] };
+    const { done, changed } = attempt(() => this.context.store.refreshQuoteFreeSnippets(ROWS), ended);
+    for (const accountId of changed) this.newSnippets.add(accountId);
+    if (done) this.redrawInboxes(this.newSnippets);
+    else this.after(PAUSE_MS, () => this.refreshSnippets());
+  }
+
+  private redrawInboxes(accountIds: Iterable<string>): void {
+    const { store, emit } = this.context;
+    for (const accountId of accountIds) {
+      const inbox = store.findFolderByRole(accountId, "inbox");
+      if (inbox) emit("messages:changed", { accountId, folderId: inbox.id });
+    }
+  }
+}
+
+/** A failing step ends its work until the next start. */
+function attempt<T>(step: () => T, otherwise: T): T {
+  try {
+    return step();
+  } catch (error) {
+    console.warn("[main] back-fill", error);
+    return otherwise;
+  }
+}

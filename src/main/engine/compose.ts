@@ -1,0 +1,73 @@
+import type { Handlers } from "../../bridge/contract";
+import { draftIdFromMessageId } from "../../common/draftCopies";
+import type { Draft } from "../../common/records/drafts";
+import type { SizeLimit } from "../../common/records/sync";
+import { nowIso } from "../../core/ids";
+import type { ComposeFiles } from "./composeFiles";
+import type { EngineContext } from "./context";
+import type { Drafts } from "./drafts";
+import { localDraftId } from "./localDrafts";
+import { draftFromMessage, newDraft, quoteFor } from "./newDrafts";
+import type { Sending } from "./sending";
+
+interface Subjects {
+  drafts: Drafts;
+  files: ComposeFiles;
+  sending: Sending;
+  sizeLimits: { get(accountId: string): SizeLimit | null };
+}
+
+/** Everything the compose window asks for, but for the dialogs that pick files. */
+export function composeGroup(context: EngineContext, { drafts, files, sending, sizeLimits }: Subjects) {
+  const { store } = context;
+  return {
+    newDraft: (accountId, identityEmail, purpose) => newDraft(context, accountId, identityEmail, purpose),
+    quoteFor: (messageId, mode) => quoteFor(context, files, messageId, mode),
+    saveDraft: (draft, options) => drafts.save(draft, options),
+    changeFrom: (draft, accountId, identityEmail) => drafts.changeFrom(draft, accountId, identityEmail),
+    getDraft: (id) => drafts.get(id),
+    deleteDraft: (id) => drafts.delete(id),
+    openDraft: (messageId) => openDraft(context, drafts, files, messageId),
+    discardMessage(messageId) {
+      const local = localDraftId(messageId);
+      if (local) drafts.delete(local);
+      else drafts.discardMessage(messageId);
+    },
+    send: (draft) => sending.send(draft),
+    cancelSend: (draftId) => sending.cancel(draftId),
+    suggest: (prefix) => store.suggestContacts(prefix),
+    sizeLimit(accountId) {
+      const limit = sizeLimits.get(accountId);
+      if (!limit) throw new Error("Account not found");
+      return limit;
+    },
+    fileSizes: (paths) => files.fileSizes(paths),
+    readImage: (path) => files.readImage(path),
+    saveImage: (filename, mimeType, bytes) => files.saveImage(filename, mimeType, bytes),
+    saveFile: (filename, mimeType, bytes) => files.saveFile(filename, mimeType, bytes),
+  } satisfies Omit<Handlers["compose"], "pickFiles" | "pickImage">;
+}
+
+/** The draft behind a message of a Drafts folder; one that was written elsewhere is made again from its message. */
+async function openDraft(
+  context: EngineContext,
+  drafts: Drafts,
+  files: ComposeFiles,
+  messageId: string,
+): Promise<Draft> {
+  const { store } = context;
+  const message = store.getMessage(messageId);
+  const ownId = localDraftId(messageId) ?? draftIdFromMessageId(message?.messageId);
+  const own = ownId ? drafts.get(ownId) : null;
+  if (own && !message) return own;
+  if (!message) throw new Error("Message not found");
+  if (own && store.getFolder(message.folderId)?.role === "drafts") {
+    if (own.remoteDraftId === message.remoteId) return own;
+    const found = { ...own, remoteDraftId: message.remoteId };
+    store.saveDraft(found);
+    return found;
+  }
+  const rebuilt = { ...(await draftFromMessage(context, files, messageId)), updatedAt: nowIso() };
+  store.saveDraft(rebuilt);
+  return rebuilt;
+}

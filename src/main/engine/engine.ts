@@ -1,0 +1,140 @@
+import { mkdirSync } from "node:fs";
+import type { Emit, Handlers } from "../../bridge/contract";
+import type { SecretStore } from "../../core/secrets/secretStore";
+import type { MailDb } from "../../core/store/mailDb";
+import { SizeLimits } from "../../providers/imap/sizeLimits";
+import { accountsGroup } from "./accounts";
+import { Backfill } from "./backfill";
+import { calendarGroup } from "./calendar";
+import { composeGroup } from "./compose";
+import { ComposeFiles } from "./composeFiles";
+import { attachmentsGroup } from "./content";
+import {
+  EngineContext,
+  type EngineDeps,
+  type EngineHooks,
+  type EngineService,
+  inBackground,
+} from "./context";
+import { serversOf } from "./credentials";
+import { diagnosticAccounts, privateValues } from "./diagnostics";
+import { Drafts } from "./drafts";
+import { LocalDrafts } from "./localDrafts";
+import { messagesGroup } from "./messages";
+import { securityGroup } from "./security";
+import { Sending } from "./sending";
+import { SendReports } from "./sendReports";
+import { settingsGroup } from "./settings";
+import { syncGroup } from "./sync";
+import { Tracking, trackingGroup } from "./tracking";
+import { startWorker } from "./workers";
+
+const TICK_MS = 30_000;
+
+/**
+ * Through this the window and the other services act on mail. It only joins the subjects beside it: each lives in a
+ * file of its own, over one shared context.
+ */
+export class MailEngine {
+  readonly context: EngineContext;
+  readonly accounts;
+  readonly folders: Handlers["folders"];
+  readonly messages;
+  readonly compose;
+  readonly attachments;
+  readonly calendar;
+  readonly tracking;
+  readonly settings;
+  readonly sync;
+  readonly security;
+  readonly shell: Pick<Handlers["shell"], "trustSender">;
+  readonly sending: Sending;
+  private scheduler: NodeJS.Timeout | undefined;
+
+  constructor(
+    store: MailDb,
+    secrets: SecretStore,
+    paths: { attachmentsDir: string },
+    emit: Emit,
+    deps: EngineDeps,
+  ) {
+    mkdirSync(paths.attachmentsDir, { recursive: true });
+    const context = new EngineContext(store, secrets, paths, emit, deps);
+    this.context = context;
+
+    const sizeLimits = new SizeLimits(
+      store,
+      (account) => serversOf(account).smtp ?? null,
+      (accountId, limit) => emit("compose:limit", { accountId, limit }),
+    );
+    const files = new ComposeFiles(context);
+    const drafts = new Drafts(context);
+    const tracking = new Tracking(context);
+    const reports = new SendReports(context, drafts, sizeLimits);
+    this.sending = new Sending(context, drafts, tracking, reports);
+
+    this.accounts = accountsGroup(context);
+    this.folders = { list: (accountId) => store.listFolders(accountId) };
+    this.messages = messagesGroup(context, drafts, new LocalDrafts(context, drafts));
+    this.compose = composeGroup(context, { drafts, files, sending: this.sending, sizeLimits });
+    this.attachments = attachmentsGroup(context);
+    this.calendar = calendarGroup(context, this.sending);
+    this.tracking = trackingGroup(context);
+    this.settings = settingsGroup(context, tracking);
+    this.sync = syncGroup(context);
+    this.security = securityGroup(context);
+    this.shell = { trustSender: (accountId, email) => this.trustSender(accountId, email) };
+
+    const limits: EngineService = {
+      accountAdded: ({ id }) => void sizeLimits.refresh(id),
+      accountRemoved: (id) => sizeLimits.forget(id),
+    };
+    context.services.push(limits, files, tracking, this.sending, reports, new Backfill(context));
+  }
+
+  /** What start-up tells the engine about the running program. */
+  get hooks(): EngineHooks {
+    return this.context.hooks;
+  }
+
+  /** Returns as soon as everything is under way; no server is waited for. */
+  startAll(): void {
+    for (const account of this.context.store.listAccounts()) {
+      inBackground(() => startWorker(this.context, account));
+    }
+    this.scheduler = setInterval(() => this.context.tell("tick"), TICK_MS);
+    this.context.tell("start");
+  }
+
+  async stopAll(): Promise<void> {
+    clearInterval(this.scheduler);
+    const { services, workers } = this.context;
+    for (const service of services) await service.stop?.();
+    for (const worker of workers.values()) await worker.stop().catch(() => {});
+    workers.clear();
+  }
+
+  /** The computer or the network is back: connections may be dead without knowing it. */
+  wakeAll(): void {
+    for (const worker of this.context.workers.values()) inBackground(async () => worker.wake());
+  }
+
+  /** A notification on behalf of another service. */
+  notify(title: string, body: string, onClick?: () => void): void {
+    this.context.toaster.show(title, body, null, onClick);
+  }
+
+  diagnosticAccounts = () => diagnosticAccounts(this.context);
+  privateValues = () => privateValues(this.context);
+
+  private trustSender(accountId: string, email: string): void {
+    const { store, emit } = this.context;
+    const account = store.getAccount(accountId);
+    if (!account) return;
+    const sender = email.toLowerCase();
+    if (!account.trustedSenders.includes(sender)) {
+      store.upsertAccount({ ...account, trustedSenders: [...account.trustedSenders, sender] });
+    }
+    emit("accounts:changed", {});
+  }
+}

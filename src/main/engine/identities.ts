@@ -1,0 +1,32 @@
+import type { Account, Identity } from "../../common/records/accounts";
+import type { DraftTracking, SecureOptions } from "../../common/records/drafts";
+
+export function identityOf({ identities }: Account, email: string | undefined): Identity | undefined {
+  return identities.find((identity) => identity.email.toLowerCase() === email?.toLowerCase());
+}
+
+/** The identity of that address, else the one that new mail leaves from. */
+export function sendingIdentity(account: Account, email?: string): Identity | undefined {
+  const { identities } = account;
+  return identityOf(account, email) ?? identities.find(({ isDefault }) => isDefault) ?? identities[0];
+}
+
+/** The name that recipients see beside the sending address. */
+export function senderName(account: Account, email: string): string {
+  const identity = account.identities.find((known) => known.email === email) ?? account.identities[0];
+  return identity?.name || account.displayName;
+}
+
+/** Whether mail from this address is signed and encrypted unless its writer says otherwise. */
+export function defaultSecure(account: Account, email: string): SecureOptions | null {
+  const { smime, pgp } = identityOf(account, email) ?? {};
+  const [mode, binding] = smime?.fingerprint ? (["smime", smime] as const) : (["pgp", pgp] as const);
+  if (!binding?.fingerprint) return null;
+  return { mode, sign: binding.signByDefault, encrypt: binding.encryptByDefault };
+}
+
+/** The read tracking that new mail of the account starts with. */
+export function trackingDefaults({ tracking }: Account): DraftTracking {
+  const { enabled, pixel, links, mdn } = tracking;
+  return { pixel: enabled && pixel, links: enabled && links, mdn: enabled && mdn };
+}

@@ -1,0 +1,131 @@
+import type { Handlers } from "../../bridge/contract";
+import { visibleThread } from "../../common/draftCopies";
+import type { Folder, FolderRole } from "../../common/records/accounts";
+import type { OlderResult, OlderScope } from "../../common/records/requests";
+import { messageContent } from "./content";
+import type { EngineContext } from "./context";
+import type { Drafts } from "./drafts";
+import { type LocalDrafts, localDraftId } from "./localDrafts";
+import { applyFlags, deleteForever, messagesOf, moveByRole, moveTo } from "./moves";
+
+const OLDER_BATCH = 100;
+
+/** Everything a person does to mail that exists. */
+export function messagesGroup(context: EngineContext, drafts: Drafts, localDrafts: LocalDrafts) {
+  const { store, undo } = context;
+  const older = new OlderMail(context);
+  const toRole = (role: FolderRole, label: string) => (ids: string[]) =>
+    moveByRole(context, ids, role, label);
+
+  return {
+    list: (query) => localDrafts.merge(query, store.listMessages(query)),
+    get: (id) => localDrafts.get(id),
+    body: (id) => localDrafts.content(id) ?? messageContent(context, id),
+    thread(threadId, accountId, openedId) {
+      if (openedId && localDraftId(openedId)) return localDrafts.conversation(openedId);
+      return conversation(context, threadId, accountId, openedId);
+    },
+    search: (query, accountId) => store.search(query, accountId ? { accountId } : {}),
+    loadOlder: (scope) => older.load(scope),
+
+    setFlags(ids, patch, { undoable = true } = {}) {
+      const messages = messagesOf(context, ids);
+      applyFlags(context, messages, patch);
+      if (!undoable) return;
+      undo.push("Flag change", () => {
+        for (const message of messages) applyFlags(context, [message], message.flags);
+      });
+    },
+    archive: toRole("archive", "Archive"),
+    trash: (ids) => trash(context, drafts, ids),
+    spam: toRole("spam", "Mark as spam"),
+    toInbox: toRole("inbox", "Move to Inbox"),
+    notSpam: toRole("inbox", "Not spam"),
+    move(ids, folderId) {
+      const folder = store.getFolder(folderId);
+      if (!folder) throw new Error("Folder not found");
+      undo.push(`Move to ${folder.name}`, moveTo(context, ids, folder));
+    },
+    deleteForever(ids) {
+      for (const id of ids) {
+        const local = localDraftId(id);
+        if (local) drafts.delete(local);
+      }
+      drafts.forgetTrashed(ids);
+      deleteForever(context, ids);
+    },
+    undo: () => undo.undo(),
+    undoAuto: (token) => undo.undoAuto(token),
+  } satisfies Handlers["messages"];
+}
+
+/** Mail goes to Trash; drafts that lie only on this computer go, and come back whole when that is undone. */
+function trash(context: EngineContext, drafts: Drafts, ids: string[]): void {
+  const here = ids.map((id) => drafts.get(localDraftId(id) ?? "")).filter((draft) => draft !== null);
+  for (const draft of here) drafts.delete(draft.id);
+  const restore = () => {
+    for (const draft of here) drafts.restore(draft);
+  };
+  moveByRole(context, ids, "trash", "Delete", {
+    beforeMove: (moving) => drafts.forgetTrashed(moving),
+    ...(here.length > 0 && { alsoUndo: restore }),
+  });
+}
+
+function conversation({ store }: EngineContext, threadId: string, accountId?: string, openedId?: string) {
+  const thread = store.getThread(threadId);
+  if (!thread) return { thread: null, messages: [] };
+  const members = thread.messageIds
+    .map((id) => store.getMessage(id))
+    .filter((message) => message !== null)
+    .filter((message) => !accountId || message.accountId === accountId);
+  const roles = new Map<string, FolderRole | undefined>();
+  const roleOf = (folderId: string) => {
+    if (!roles.has(folderId)) roles.set(folderId, store.getFolder(folderId)?.role);
+    return roles.get(folderId);
+  };
+  return { thread, messages: visibleThread(members, roleOf, openedId ?? "") };
+}
+
+/** Mail older than what is kept here, fetched when someone scrolls down to it. */
+class OlderMail {
+  /** Folders whose server has nothing older. */
+  private readonly exhausted = new Set<string>();
+
+  constructor(private readonly context: EngineContext) {}
+
+  async load(scope: OlderScope): Promise<OlderResult> {
+    const { workers } = this.context;
+    const folders = this.foldersIn(scope);
+    const results = await Promise.allSettled(folders.map((folder) => this.loadFolder(folder, scope.until)));
+    const pulled = results.reduce(
+      (sum, result) => sum + (result.status === "fulfilled" ? result.value : 0),
+      0,
+    );
+    const failure = results.findLast((result) => result.status === "rejected");
+    if (failure && pulled === 0) throw failure.reason;
+    const isDone = ({ id, accountId }: Folder) => this.exhausted.has(id) || !workers.has(accountId);
+    return { pulled, exhausted: folders.every(isDone) };
+  }
+
+  private foldersIn({ folderId, role, accountId }: OlderScope): Folder[] {
+    const { store } = this.context;
+    const folders = folderId
+      ? [store.getFolder(folderId)]
+      : store
+          .listAccounts()
+          .filter(({ id }) => role && (!accountId || id === accountId))
+          .map(({ id }) => store.findFolderByRole(id, role!));
+    return folders.filter((folder) => folder !== null);
+  }
+
+  private async loadFolder({ id, accountId }: Folder, until: string | undefined): Promise<number> {
+    const worker = this.context.workers.get(accountId);
+    if (!worker || this.exhausted.has(id)) return 0;
+    const oldest = this.context.store.oldestMessageDate(id);
+    if (until && oldest && oldest < until) return 0;
+    const { pulled, exhausted } = await worker.loadOlder(id, OLDER_BATCH);
+    if (exhausted) this.exhausted.add(id);
+    return pulled;
+  }
+}

@@ -1,0 +1,107 @@
+import type { Account } from "../../common/records/accounts";
+import type { Draft } from "../../common/records/drafts";
+import type { SendEnvelope } from "../../common/records/outbox";
+import type { TrackedMessage, TrackedRecipient } from "../../common/records/tracking";
+import { injectTracking, stripTracking } from "../../common/tracking/marks";
+import { newId, newMessageId, newTrackingToken, nowIso } from "../../core/ids";
+import { type BuildRawOptions, buildRaw } from "../../core/mime/build";
+
+export interface SendPart {
+  raw: Uint8Array;
+  envelope: SendEnvelope;
+  /** The tracking token of the one recipient. */
+  token: string | null;
+}
+
+export interface PreparedSend {
+  parts: SendPart[];
+  /** What is filed in Sent; null when the only part is. */
+  sentRaw: Uint8Array | null;
+  /** The same on every part and on the copy in Sent, by which the program knows its own. */
+  sendId: string;
+  /** Without angle brackets. */
+  messageId: string;
+  tracked: TrackedMessage | null;
+}
+
+const DISCLOSURE_HTML =
+  '<p style="font-size:11px;color:#888;margin-top:12px">This email may contain a read-tracking image.</p>';
+
+/**
+ * Builds what leaves for a draft: one message for everybody, or one for each recipient when each has marks of their
+ * own. Nothing is stored or queued here.
+ */
+export async function prepareSend(
+  draft: Draft,
+  account: Account,
+  { trackingServiceUrl, fromName }: { trackingServiceUrl: string; fromName: string },
+): Promise<PreparedSend> {
+  const { pixel, links, mdn } = draft.tracking;
+  const { enabled, disclosure } = account.tracking;
+  const isTracked = enabled && (pixel || links);
+  const plainHtml = stripTracking(draft.html, trackingServiceUrl);
+  const html = isTracked && disclosure ? plainHtml + DISCLOSURE_HTML : plainHtml;
+
+  const bracketedId = newMessageId(draft.identityEmail.split("@")[1]);
+  const messageId = bracketedId.slice(1, -1);
+  const sendId = newId().replaceAll("-", "");
+  const requestMdn = enabled && mdn;
+  const build = (options: Pick<BuildRawOptions, "htmlOverride" | "keepBcc">) =>
+    buildRaw(draft, { messageId: bracketedId, fromName, requestMdn, sendId, ...options });
+  const envelope = (to: string[]): SendEnvelope => ({ from: draft.identityEmail, to, messageId });
+
+  const sentRaw =
+    isTracked || draft.bcc.length > 0 ? await build({ htmlOverride: html, keepBcc: true }) : null;
+  if (!isTracked) {
+    const raw = await build({ htmlOverride: html });
+    const parts = audiences(draft).map((to) => ({ raw, envelope: envelope(to), token: null }));
+    return { parts, sentRaw, sendId, messageId, tracked: null };
+  }
+
+  const recipients = recipientsOf(draft).map(newTrackedRecipient);
+  const parts: SendPart[] = [];
+  for (const { email, token } of recipients) {
+    const marks = { serviceBase: trackingServiceUrl, token, pixel, links };
+    const raw = await build({ htmlOverride: injectTracking(html, marks) });
+    parts.push({ raw, envelope: envelope([email]), token });
+  }
+  const tracked: TrackedMessage = {
+    id: newId(),
+    accountId: account.id,
+    messageId,
+    subject: draft.subject,
+    sentAt: nowIso(),
+    recipients,
+    pixel,
+    links,
+    mdn: requestMdn,
+  };
+  return { parts, sentRaw, sendId, messageId, tracked };
+}
+
+/** Every address once, To before Cc before Bcc. */
+export function recipientsOf({ to, cc, bcc }: Pick<Draft, "to" | "cc" | "bcc">): string[] {
+  const addresses = [...to, ...cc, ...bcc].map(({ email }) => email.trim().toLowerCase());
+  return [...new Set(addresses)].filter(Boolean);
+}
+
+/**
+ * Who gets the same message. An encrypted one names the keys that open it, so each hidden recipient gets one of their
+ * own.
+ */
+function audiences(draft: Draft): string[][] {
+  const all = recipientsOf(draft);
+  if (!draft.secure?.encrypt || draft.secure.mode === "none") return [all];
+  const open = recipientsOf({ ...draft, bcc: [] });
+  const hidden = all.slice(open.length);
+  return [open, ...hidden.map((address) => [address])].filter((group) => group.length > 0);
+}
+
+const newTrackedRecipient = (email: string): TrackedRecipient => ({
+  token: newTrackingToken(),
+  email,
+  status: "delivered",
+  confidence: "none",
+  bestEventAt: null,
+  events: [],
+});

@@ -1,0 +1,189 @@
+import type { Draft } from "../../common/records/drafts";
+import { nowIso } from "../../core/ids";
+import { enqueueSend } from "../../providers/imap/enqueueSend";
+import type { EngineContext, EngineService } from "./context";
+import type { Drafts } from "./drafts";
+import { senderName } from "./identities";
+import { type PreparedSend, prepareSend, recipientsOf } from "./prepareSend";
+import type { SendReports } from "./sendReports";
+import type { Tracking } from "./tracking";
+
+const WRITTEN_TO_WEIGHT = 3;
+
+/** Lets others change a message as it leaves, such as plug-ins. */
+export interface SendHook {
+  wanted(): boolean;
+  change(raw: Uint8Array, draft: Draft, envelope: { from: string; to: string[] }): Promise<Uint8Array>;
+}
+
+/** Waits out the time for second thoughts, builds the message, and hands it to the outbox. */
+export class Sending implements EngineService {
+  hook: SendHook | null = null;
+  private readonly pending = new Map<string, { draft: Draft; timer: NodeJS.Timeout }>();
+
+  constructor(
+    private readonly context: EngineContext,
+    private readonly drafts: Drafts,
+    private readonly tracking: Tracking,
+    private readonly reports: SendReports,
+  ) {}
+
+  async send(input: Draft): Promise<{ undoUntil: string | null }> {
+    if (recipientsOf(input).length === 0) throw new Error("Add at least one recipient.");
+    const { store } = this.context;
+    const waiting = this.pending.get(input.id);
+    if (!waiting && this.drafts.isLeaving(input.id)) throw new Error("This message is already on its way.");
+    this.cancel(input.id);
+
+    const isScheduled = input.sendAt !== null && input.sendAt > nowIso();
+    const sendAt = isScheduled ? input.sendAt : null;
+    const draft = this.drafts.put({ ...input, sendError: null, sendAt });
+    if (isScheduled) return { undoUntil: null };
+
+    const delay = Math.max(0, store.getSettings().undoSendSeconds) * 1000;
+    if (delay === 0) {
+      await this.leaveNow(draft);
+      return { undoUntil: null };
+    }
+    const timer = setTimeout(() => this.leavePending(draft.id), delay);
+    this.pending.set(draft.id, { draft, timer });
+    this.drafts.leave(draft.id);
+    return { undoUntil: new Date(Date.now() + delay).toISOString() };
+  }
+
+  cancel(draftId: string): boolean {
+    const waiting = this.pending.get(draftId);
+    if (!waiting) return false;
+    clearTimeout(waiting.timer);
+    this.pending.delete(draftId);
+    this.drafts.comeBack(draftId);
+    return true;
+  }
+
+  get pendingCount(): number {
+    return this.pending.size;
+  }
+
+  /** Ends the time for second thoughts of all that waits: then the outbox has it, which survives a restart. */
+  async sendPendingNow(): Promise<void> {
+    for (const draftId of [...this.pending.keys()]) await this.leavePending(draftId);
+  }
+
+  /** Mail that waits goes nowhere when the program ends; it is still among the drafts. */
+  stop(): void {
+    for (const draftId of [...this.pending.keys()]) this.cancel(draftId);
+  }
+
+  async tick(): Promise<void> {
+    for (const { id } of this.context.store.dueScheduledDrafts(nowIso())) {
+      const draft = this.context.store.getDraft(id);
+      const isDue = draft?.sendAt && draft.sendAt <= nowIso();
+      if (isDue && !this.drafts.isLeaving(id)) await this.leaveOrReport(draft);
+    }
+  }
+
+  private async leavePending(draftId: string): Promise<void> {
+    const waiting = this.pending.get(draftId);
+    if (!waiting) return;
+    clearTimeout(waiting.timer);
+    this.pending.delete(draftId);
+    await this.leaveOrReport(waiting.draft);
+  }
+
+  private async leaveOrReport(draft: Draft): Promise<void> {
+    try {
+      await this.leaveNow(draft);
+    } catch (error) {
+      // With its time still set, it would be tried again and again.
+      this.drafts.put({ ...draft, sendAt: null });
+      this.reports.failed(draft, error);
+    }
+  }
+
+  private async leaveNow(draft: Draft): Promise<void> {
+    this.drafts.leave(draft.id);
+    let queued = false;
+    try {
+      queued = await this.buildAndQueue(draft);
+    } finally {
+      if (!queued) this.drafts.comeBack(draft.id);
+    }
+  }
+
+  private async buildAndQueue(unmapped: Draft): Promise<boolean> {
+    const { store, emit } = this.context;
+    const draft = this.drafts.remapped(unmapped);
+    const account = store.getAccount(draft.accountId);
+    if (!account) return false;
+    const { trackingServiceUrl } = store.getSettings();
+    const fromName = senderName(account, draft.identityEmail);
+    const built = await prepareSend(draft, account, { trackingServiceUrl, fromName });
+    const prepared = await this.passHook(draft, await this.protect(draft, built));
+    if (!prepared) return false;
+
+    const { tracked, parts, sentRaw, messageId, sendId } = prepared;
+    // All or nothing: a scheduled mail keeps its time until the outbox has it.
+    store.transaction(() => {
+      if (tracked) store.createTracked(tracked);
+      store.cancelDraftPushes(account.id, draft.id);
+      const { remoteDraftId } = this.drafts.put({ ...unmapped, sendAt: null });
+      enqueueSend(store, {
+        accountId: account.id,
+        parts,
+        sentRaw,
+        messageId,
+        sendId,
+        draftId: draft.id,
+        remoteDraftId,
+      });
+    });
+    if (tracked) {
+      this.tracking.register(tracked.recipients.map(({ token }) => ({ token, sentAt: tracked.sentAt })));
+    }
+    for (const address of [...draft.to, ...draft.cc, ...draft.bcc]) {
+      store.bumpContact(address, "sent", WRITTEN_TO_WEIGHT);
+    }
+    emit("send:left", { draftId: draft.id });
+    this.context.kick(account.id);
+    return true;
+  }
+
+  /** Signs and encrypts each part for those who get it. */
+  private async protect(draft: Draft, prepared: PreparedSend): Promise<PreparedSend> {
+    const { secure } = draft;
+    if (!secure || secure.mode === "none" || !(secure.sign || secure.encrypt)) return prepared;
+    const { security, telemetry } = this.context.deps;
+    const protectedSend = await mapMessages(prepared, (raw, to) => security.protect(raw, draft, to));
+    telemetry?.track(`${secure.mode}.${secure.encrypt ? "encrypt" : "sign"}`);
+    return protectedSend;
+  }
+
+  /** Null when a hook refuses: the draft is back, and the composer opens it again. */
+  private async passHook(draft: Draft, prepared: PreparedSend): Promise<PreparedSend | null> {
+    const { hook } = this;
+    if (!hook?.wanted()) return prepared;
+    const from = draft.identityEmail;
+    try {
+      return await mapMessages(prepared, (raw, to) => hook.change(raw, draft, { from, to }));
+    } catch (error) {
+      const { emit } = this.context;
+      const text = `${draft.subject || "(no subject)"} — ${(error as Error).message}`;
+      this.drafts.put({ ...draft, sendAt: null });
+      emit("plugins:notice", { pluginId: "", kind: "sendBlocked", text });
+      emit("draft:open", { draftId: draft.id });
+      return null;
+    }
+  }
+}
+
+/** Changes every message of a send for its recipients. A single part then stands for itself in Sent. */
+async function mapMessages(
+  prepared: PreparedSend,
+  change: (raw: Uint8Array, to: string[]) => Promise<Uint8Array>,
+): Promise<PreparedSend> {
+  const parts = [];
+  for (const part of prepared.parts) parts.push({ ...part, raw: await change(part.raw, part.envelope.to) });
+  const everybody = prepared.parts.flatMap(({ envelope }) => envelope.to);
+  const sentRaw = prepared.sentRaw && parts.length > 1 ? await change(prepared.sentRaw, everybody) : null;
+  return { ...prepared, parts, sentRaw };
+}

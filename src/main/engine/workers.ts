@@ -1,0 +1,81 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import type { Account } from "../../common/records/accounts";
+import { AccountSyncWorker, type SyncWorkerEvents } from "../../providers/imap/accountSyncWorker";
+import type { EngineContext } from "./context";
+import { providerFor } from "./credentials";
+
+const SYNC = {
+  initialWindowDays: 90,
+  prefetchBodies: 25,
+  pollIntervalMs: 60_000,
+  fallbackPollMs: 10_000,
+};
+const TEST_PUSH_ANSWER_MS = 3000;
+
+/** Starts an account's worker, in place of one that runs already. */
+export async function startWorker(context: EngineContext, account: Account): Promise<void> {
+  const { store, workers, deps } = context;
+  const running = workers.get(account.id);
+  if (running) await running.stop().catch(() => {});
+
+  const { fallbackPollMs, pushHeartbeatMs } = deps.tuning ?? {};
+  const worker = new AccountSyncWorker(store, account, providerFor(context, account), eventsOf(context), {
+    ...SYNC,
+    ...(fallbackPollMs && { fallbackPollMs }),
+    ...(pushHeartbeatMs && { pushHeartbeatMs, pushAnswerMs: TEST_PUSH_ANSWER_MS }),
+    saveAttachment: (messageId, partRef, filename, bytes) =>
+      saveAttachment(context, messageId, partRef, filename, bytes),
+    secureMail: deps.security.unwrapHook,
+  });
+  workers.set(account.id, worker);
+  worker.start().catch((error: Error) => {
+    context.setStatus(account.id, { syncing: false, error: error.message, pending: 0 });
+  });
+}
+
+function eventsOf(context: EngineContext): SyncWorkerEvents {
+  const { emit } = context;
+  return {
+    onFoldersChanged: (accountId) => emit("folders:changed", { accountId }),
+    onMessagesChanged: (accountId, folderId) => emit("messages:changed", { accountId, folderId }),
+    onInboxArrivals: async (accountId, messages) => {
+      let left = messages;
+      for (const service of context.services) {
+        left = (await service.inboxArrivals?.(accountId, left)) ?? left;
+      }
+    },
+    onNewMail: (accountId, messages) => context.tell("newMail", accountId, messages),
+    onCategoryChanged: (accountId, changes) => context.tell("tabsDecidedAgain", accountId, changes),
+    onTrackingChanged: (tracked, recipient) => context.tell("readStatusChanged", tracked, recipient),
+    onSendRejected: (accountId, rejection) => context.tell("sendRejected", accountId, rejection),
+    onSendPartial: (accountId, partial) => context.tell("sendPartial", accountId, partial),
+    onStatus: (accountId, report) => context.setStatus(accountId, report),
+    onDeleteFailed: (accountId, failure) => emit("delete:failed", { accountId, ...failure }),
+  };
+}
+
+const NAME_LENGTH = 150;
+
+/** Keeps a downloaded attachment, encrypted; the answer is where it lies. */
+function saveAttachment(
+  { paths, deps }: EngineContext,
+  messageId: string,
+  partRef: string,
+  filename: string,
+  bytes: Uint8Array,
+): string {
+  const folder = join(paths.attachmentsDir, messageId.replace(/[^A-Za-z0-9-]/g, "_"));
+  mkdirSync(folder, { recursive: true });
+  const part = partRef.replace(/[^A-Za-z0-9._-]/g, "_").slice(0, 40);
+  const path = join(folder, `${part}-${shortened(filename.replace(/[^A-Za-z0-9._ -]/g, "_"))}`);
+  deps.vault.save(path, bytes);
+  return path;
+}
+
+/** File systems take names of at most 255 bytes, senders write longer ones; the extension stays. */
+function shortened(name: string): string {
+  if (name.length <= NAME_LENGTH) return name;
+  const extension = /\.[^.]{1,16}$/.exec(name)?.[0] ?? "";
+  return name.slice(0, NAME_LENGTH - extension.length) + extension;
+}

@@ -331,7 +331,7 @@ export function htmlLines(
   const lines: HtmlLine[] = [];
   let line: HtmlLine = { text: "", start: -1, end: -1, tok: -1 };
   const endLine = () => {
-    line.text = line.text.replace(/[ \t\u00a0]+/g, " ").trim();
+    line.text = line.text.replace(/[ \t\u00a0]{2,}|[\t\u00a0]/g, " ").trim();
     if (line.text) lines.push(line);
     line = { text: "", start: -1, end: -1, tok: -1 };
   };

@@ -1,0 +1,20 @@
+import { expect, test } from "vitest";
+import { cleanName, normalizeEmail, uniqueEmails } from "./addresses";
+
+test.each([
+  ["Ann <mailto:Ann@X.org> x", "ann@x.org"],
+  ['"a@b"@x.org', '"a@b"@x.org'],
+  [`${"a".repeat(249)}@x.org`, null],
+  ["a b@x.org", null],
+  ["a@", null],
+  ["@x.org", null],
+  ["a@localhost", null],
+  [null, null],
+])("%s", (raw, expected) => expect(normalizeEmail(raw)).toBe(expected));
+
+test("lists and names are tidied", () => {
+  expect(uniqueEmails(["A@x.org", "nobody", "a@X.org", "b@x.org"])).toEqual(["a@x.org", "b@x.org"]);
+  expect(cleanName(' "Ann  Other" ')).toBe("Ann Other");
+  expect(cleanName("ANN@x.org", "ann@x.org")).toBe("");
+  expect(cleanName("a".repeat(300))).toHaveLength(200);
+});

@@ -1,0 +1,67 @@
+import { describe, expect, test } from "vitest";
+import { aMailStore, anEnvelope } from "../../../test/fixtures/mailStore";
+import { cleanAddress, normalizeSender } from "../../common/senderAddress";
+import { blockPattern, isFreeMailDomain } from "./address";
+
+test("addresses lose their dress and their plus tag", () => {
+  const texts = [" <A+b+c@X.org.> ", "+a@x.org", "a b@x.org", "@x.org", "a@", null];
+  expect(texts.map(normalizeSender)).toEqual(["a@x.org", "+a@x.org", "", "", "", ""]);
+  expect(cleanAddress("A+b@x.org")).toBe("a+b@x.org");
+});
+
+test("only a sender's own domain can be blocked whole", () => {
+  const senders = ["a@Shop.example", "a@gmail.com", "a@yahoo.com.ph", "a@localhost"];
+  expect(senders.map((email) => blockPattern(email, "domain"))).toEqual(["shop.example", null, null, null]);
+  expect(blockPattern("A+x@gmail.com", "address")).toBe("a@gmail.com");
+  expect(isFreeMailDomain("@GMX.net.")).toBe(true);
+});
+
+describe("the block list", () => {
+  const aListOf = (...patterns: string[]) => {
+    const { db, folders } = aMailStore();
+    for (const [i, pattern] of patterns.entries()) {
+      db.blocks.add(pattern, pattern.includes("@") ? "address" : "domain", "", `2024-01-0${i + 1}`);
+    }
+    return { db, folders, blocks: db.blocks };
+  };
+
+  test("tells who is blocked", () => {
+    const { blocks } = aListOf("a@x.org", "shop.example");
+    const senders = ["A+tag@X.org", "a@sub.x.org", "b@shop.example", "b@eu.shop.example", "b@myshop.example"];
+    expect(senders.map((email) => blocks.isBlocked(email))).toEqual([true, false, true, true, false]);
+    expect(blocks.isBlocked(null)).toBe(false);
+    blocks.remove("shop.example");
+    expect(blocks.isBlocked({ name: "", email: "b@shop.example" })).toBe(false);
+  });
+
+  test("keeps the first block of a pattern and puts a removed one back in its place", () => {
+    const { blocks } = aListOf("a@x.org", "b@x.org");
+    expect(blocks.add("a@x.org", "address")).toBe(false);
+    const entry = blocks.get("a@x.org");
+    blocks.remove("a@x.org");
+    if (entry) blocks.restore(entry);
+    expect(blocks.list().map((block) => block.pattern)).toEqual(["b@x.org", "a@x.org"]);
+  });
+
+  test("finds held mail outside Trash, Sent and Drafts", () => {
+    const { db, folders, blocks } = aListOf("a@x.org", "shop.example");
+    const from = (folder: typeof folders.inbox, uid: number, email: string) =>
+      anEnvelope(folder, uid, { from: { name: "", email } });
+    const found = [
+      from(folders.inbox, 1, "A+news@x.org"),
+      from(folders.spam, 1, "b@eu.shop.example"),
+      from(folders.inbox, 2, "b@shop.example"),
+    ];
+    const kept = [
+      from(folders.trash, 1, "a@x.org"),
+      from(folders.inbox, 3, "aa@x.org"),
+      from(folders.inbox, 4, "b@myshop.example"),
+      anEnvelope(folders.inbox, 5, { from: null }),
+    ];
+    db.upsertMessages([...found, ...kept]);
+    const ids = blocks.messagesFrom(blocks.list()).map((message) => message.id);
+    expect(ids.sort()).toEqual(found.map((message) => message.id).sort());
+    expect(blocks.messagesFrom(blocks.list(), "other")).toEqual([]);
+    expect(blocks.messagesFrom([])).toEqual([]);
+  });
+});

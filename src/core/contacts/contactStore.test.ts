@@ -1,0 +1,134 @@
+import { describe, expect, test } from "vitest";
+import { aMailStore } from "../../../test/fixtures/mailStore";
+import type { ContactInput } from "../../common/records/contacts";
+
+const person = (email: string, name = "") => ({ name, email });
+const contact = (sourceId: string, changes: Partial<ContactInput> = {}): ContactInput => ({
+  sourceId,
+  collection: "",
+  etag: null,
+  name: "",
+  emails: [],
+  phones: [],
+  company: "",
+  photo: null,
+  ...changes,
+});
+const aBook = () => aMailStore().db.book;
+const found = (book: ReturnType<typeof aBook>, prefix: string, exclude: string[] = []) =>
+  book.suggest(prefix, { exclude }).map((suggestion) => suggestion.email);
+
+describe("who is suggested", () => {
+  test("people the user writes to or answers, no machines unless they are in the address book", () => {
+    const book = aBook();
+    book.noteReceived(person("ann@x.org", "Ann"));
+    book.noteSent(person("noreply@x.org"), 3);
+    expect(found(book, "x")).toEqual([]);
+    book.noteReceived(person("ann@x.org"), { replied: true });
+    expect(found(book, "an")).toEqual(["ann@x.org"]);
+    book.noteReceived(person("ann@x.org"), { bulk: true });
+    expect(found(book, "an")).toEqual([]);
+    book.upsertContacts(null, "import", [contact("1", { emails: ["NoReply@x.org"], name: "Shop" })]);
+    expect(book.suggest("sho")).toMatchObject([{ email: "noreply@x.org", name: "Shop", source: "import" }]);
+    book.removeContacts({ accountId: null });
+    expect(found(book, "nor")).toEqual([]);
+  });
+
+  test("seeing a sent message again changes nothing", () => {
+    const book = aBook();
+    for (const day of ["2024-01-02", "2024-01-01", "2024-01-02"]) book.noteSentFolder(person("a@x.org"), day);
+    expect(book.suggest("a")).toMatchObject([{ weight: 1, lastUsedAt: "2024-01-02" }]);
+  });
+
+  test("all words typed must begin a word; letters fold; the best match comes first", () => {
+    const book = aBook();
+    book.noteSent(person("z@x.org", "Jørgen Strauß"));
+    book.noteSent(person("jo@x.org", "Someone"));
+    book.noteSent(person("q@jo.org", "Nobody"));
+    expect(found(book, "jo")).toEqual(["jo@x.org", "z@x.org", "q@jo.org"]);
+    expect(found(book, "strauss JØR")).toEqual(["z@x.org"]);
+    expect(found(book, "jo", ["JO@x.org"])).toEqual(["z@x.org", "q@jo.org"]);
+    expect(found(book, 'jo" NOT z')).toEqual([]);
+    expect(found(book, " .,* ")).toEqual([]);
+  });
+});
+
+describe("the address book", () => {
+  test("the same import again updates its own rows", () => {
+    const book = aBook();
+    const first = contact("k", {
+      emails: ["A@x.org", "b@x.org", "?"],
+      name: "a@x.org",
+      phones: [" 1 ", "1", ""],
+    });
+    expect(book.upsertContacts(null, "import", [first, contact("")])).toBe(1);
+    const before = book.exportVcf().text;
+    expect(before).toContain("FN:a@x.org\r\nN:;;;;\r\nEMAIL;TYPE=INTERNET,PREF:a@x.org");
+    book.upsertContacts(null, "import", [first]);
+    expect(book.exportVcf()).toEqual({ text: before, count: 1 });
+    book.upsertContacts(null, "import", [{ ...first, emails: ["b@x.org"], name: "" }]);
+    expect([found(book, "a"), found(book, "b")]).toEqual([[], ["b@x.org"]]);
+  });
+
+  test("each source loses only its own entries", () => {
+    const book = aBook();
+    book.upsertContacts(null, "import", [contact("1", { emails: ["a@x.org"] })]);
+    book.upsertContacts("me", "carddav", [
+      contact("1", { emails: ["a@x.org"], name: "Ann", collection: "c", etag: "7" }),
+      contact("2", { collection: "d" }),
+    ]);
+    expect([
+      book.count(),
+      book.count({ accountId: null, source: "import" }),
+      book.count({ source: "carddav" }),
+    ]).toEqual([3, 1, 2]);
+    expect(book.suggest("ann")).toMatchObject([{ name: "Ann", sources: ["import", "carddav"] }]);
+    expect(book.etags("me", "carddav", "c")).toEqual(new Map([["1", "7"]]));
+    expect(book.collections("me", "carddav").sort()).toEqual(["c", "d"]);
+    expect(book.removeContacts({ accountId: "me", collection: "d" })).toBe(1);
+    expect(book.deleteContacts("me", "carddav", ["1", "gone"])).toBe(1);
+    expect(book.suggest("a@")).toMatchObject([{ name: "", sources: ["import"] }]);
+  });
+
+  test("the export merges entries that share an address, also through a third", () => {
+    const book = aBook();
+    book.upsertContacts("me", "google", [
+      contact("g", { emails: ["b@x.org", "c@x.org"], company: "A, B; C" }),
+    ]);
+    book.upsertContacts(null, "import", [
+      contact("1", { emails: ["a@x.org", "b@x.org"], name: "Ann Mary Other" }),
+      contact("2", { emails: ["c@x.org"], phones: ["1"] }),
+    ]);
+    book.noteSent(person("new@x.org", "ก".repeat(40)));
+    const { text, count } = book.exportVcf({ includeMail: true });
+    expect(count).toBe(2);
+    expect(text).toContain("N:Other;Ann;Mary;;\r\n");
+    expect(text).toContain("ORG:A\\, B\\; C\r\n");
+    expect(text.match(/EMAIL.*/g)).toHaveLength(4);
+    expect(Math.max(...text.split("\r\n").map((line) => Buffer.byteLength(line)))).toBeLessThanOrEqual(75);
+    expect(text.replaceAll("\r\n ", "")).toContain(`FN:${"ก".repeat(40)}\r\n`);
+  });
+
+  test("photos too large or of another kind are left out", () => {
+    const book = aBook();
+    const photo = "data:image/png;base64,AAAA";
+    book.upsertContacts(null, "import", [
+      contact("1", { emails: ["a@x.org"], photo }),
+      contact("2", { emails: ["b@x.org"], photo: "data:image/tiff;base64,AAAA" }),
+      contact("3", { emails: ["c@x.org"], photo: photo + "A".repeat(70_000) }),
+    ]);
+    expect(book.suggest("x.org").map((suggestion) => suggestion.photo)).toEqual([photo, null, null]);
+  });
+
+  test("sync bookkeeping keeps what a change does not name", () => {
+    const book = aBook();
+    expect(book.getSync("me", "carddav")).toMatchObject({ enabled: true, state: {}, lastState: "never" });
+    book.setSync("me", "carddav", { state: { home: "h" }, lastState: "ok" });
+    book.setSync("me", "carddav", { enabled: false });
+    expect(book.getSync("me", "carddav")).toMatchObject({
+      enabled: false,
+      state: { home: "h" },
+      lastState: "ok",
+    });
+  });
+});

@@ -1,0 +1,196 @@
+import { describe, expect, test } from "vitest";
+import type { Draft } from "../../common/records/drafts";
+import { parseAuthResults } from "./authResults";
+import { buildRaw } from "./build";
+import { embedDataImages } from "./embedImages";
+import { htmlToText } from "./htmlToText";
+import { parseRfc822 } from "./parse";
+
+const lines = (...text: string[]) => Buffer.from(text.join("\r\n"));
+const parse = (...text: string[]) => parseRfc822(lines(...text), "local");
+
+describe("reading", () => {
+  test("headers, people and identifiers", async () => {
+    const mail = await parse(
+      "Received: from a by mx.x.org",
+      "Received: second",
+      "Message-ID: <1@x>",
+      "References: <a@x>",
+      " <b@x>",
+      "Subject: =?utf-8?B?4Lio4Li4?= ยู",
+      "From: Ann <Ann@x.org>",
+      'To: "B, C" <b@x.org>, Team: d@x.org, E <e@x.org>;, nobody',
+      "Date: none",
+      "",
+      "Hi",
+    );
+    expect(mail).toMatchObject({
+      messageId: "1@x",
+      inReplyTo: null,
+      references: ["a@x", "b@x"],
+      subject: "ศุ ยู",
+      from: { name: "Ann", email: "Ann@x.org" },
+      to: [
+        { name: "B, C", email: "b@x.org" },
+        { name: "", email: "d@x.org" },
+        { name: "E", email: "e@x.org" },
+      ],
+      cc: [],
+      text: "Hi",
+      html: null,
+      snippet: "Hi",
+      isMdn: false,
+    });
+    expect(mail.headers).toMatchObject({
+      received: "from a by mx.x.org\nsecond",
+      subject: "=?utf-8?B?4Lio4Li4?= ยู",
+    });
+    expect(Date.now() - Date.parse(mail.date)).toBeLessThan(60_000);
+  });
+
+  test("parts keep their names and references, whenever they are read", async () => {
+    const part = (...head: string[]) => ["--b", ...head, "", "12345"];
+    const message = [
+      "Content-Type: multipart/mixed; boundary=b",
+      "",
+      "--b",
+      "Content-Type: text/plain; charset=windows-874",
+      "Content-Transfer-Encoding: quoted-printable",
+      "",
+      "=CA=C7=D1=CA=B4=D5",
+      ...part("Content-Type: text/calendar; method=REQUEST"),
+      ...part("Content-Type: image/png", "Content-ID: <p@x>"),
+      ...part("Content-Type: image/png", "Content-ID: <q@x>", "Content-Disposition: attachment"),
+      ...part("Content-Type: message/rfc822", 'Content-Disposition: attachment; filename="a.eml"'),
+      "--b--",
+    ];
+    const [first, second] = [await parse(...message), await parse(...message)];
+    expect(first.text).toBe("สวัสดี");
+    expect(first.attachments.map((file) => [file.filename, file.partRef, file.isInline])).toEqual([
+      ["invite.ics", "att-part-5", false],
+      ["attachment.png", "p@x", true],
+      ["attachment.png", "q@x", false],
+      ["a.eml", "att-a.eml-5", false],
+    ]);
+    expect(second.attachments.map((file) => file.partRef)).toEqual(
+      first.attachments.map((file) => file.partRef),
+    );
+    expect(first.attachments[3]?.content.toString()).toBe("12345");
+  });
+
+  test("a receipt is known by its type even when the report is missing", async () => {
+    const type = "Content-Type: multipart/report; report-type=disposition-notification; boundary=b";
+    expect((await parse(type, "", "--b", "", "read", "--b--")).isMdn).toBe(true);
+  });
+
+  test("a large message leaves turns to the rest of the program", async () => {
+    const raw = Buffer.concat([lines("Content-Type: image/png", "", ""), Buffer.alloc(20_000_000, "a\n")]);
+    let turns = 0;
+    const count = () => {
+      turns++;
+      timer = setImmediate(count);
+    };
+    let timer = setImmediate(count);
+    await parseRfc822(raw, "local");
+    clearImmediate(timer);
+    expect(turns).toBeGreaterThan(100);
+  });
+});
+
+test.each([
+  ["", "", "unknown unknown unknown"],
+  ["x; spf=softfail; dkim=pass; dmarc=bestguesspass", "", "softfail pass unknown"],
+  ["mx.x.org; spf=fail\nmx.x.org; spf=pass dkim=pass", "", "fail pass unknown"],
+  ["forged.net; spf=fail; dmarc=pass", "from b by mx1.x.org (by forged.net)", "fail unknown unknown"],
+  ["mx.x.org; dmarc=pass", "by 10.0.0.1 id 1\nfrom b by mx1.x.org", "unknown unknown pass"],
+  ["spf=pass (sender ip is 1.2.3.4) dmarc=pass", "from b by x.prod.outlook.com", "pass unknown pass"],
+])("authentication results %j received %j", (fields, received, expected) => {
+  expect(Object.values(parseAuthResults(fields, received)).join(" ")).toBe(expected);
+});
+
+test.each([
+  ["a &amp;lt; b", "a &lt; b"],
+  ["x<br/>y</p>z", "x\ny\nz"],
+  ["<b class=a>bo</b>ld <section>text</section>", "bold text"],
+  ["<style>p{}</style>a<SCRIPT>b</SCRIPT><td>c</td>d<e", "a c d<e"],
+])("%s as text", (html, text) => expect(htmlToText(html)).toBe(text));
+
+test("hostile HTML becomes text at a cost that follows its length", () => {
+  const start = performance.now();
+  for (const piece of ["<", "<b ", "<style", "<br ", "</p "]) htmlToText(piece.repeat(200_000));
+  expect(performance.now() - start).toBeLessThan(1000);
+});
+
+describe("building", () => {
+  const draft = (changes: Partial<Draft>): Draft => ({
+    id: "1",
+    accountId: "me",
+    identityEmail: "me@x.org",
+    to: [],
+    cc: [],
+    bcc: [],
+    subject: "Hello",
+    html: "<p>Hi</p>",
+    text: "Hi",
+    attachments: [],
+    inReplyTo: null,
+    references: [],
+    threadId: null,
+    tracking: { pixel: false, links: false, mdn: false },
+    sendAt: null,
+    remoteDraftId: null,
+    updatedAt: "",
+    secure: null,
+    ...changes,
+  });
+  const options = { messageId: "m@x.org", fromName: 'Mr "Me"', requestMdn: false };
+
+  test("whatever people are called, their addresses survive", async () => {
+    const to = ["Bob\\", "Al, Jr", "สมชาย", "<x>", ""].map((name, i) => ({ name, email: `p${i}@x.org` }));
+    const bcc = [{ name: "", email: "secret@x.org" }];
+    const changes = { to, bcc, inReplyTo: "a@x", references: ["r@x", "a@x"] };
+    const raw = await buildRaw(draft(changes), { ...options, requestMdn: true, sendId: "s1" });
+    const read = await parseRfc822(raw, "");
+    expect(read).toMatchObject({
+      to,
+      bcc: [],
+      from: { name: "Mr Me", email: "me@x.org" },
+      messageId: "m@x.org",
+      inReplyTo: "a@x",
+      references: ["r@x", "a@x"],
+      text: "Hi",
+      html: "<p>Hi</p>",
+    });
+    expect(read.headers).toMatchObject({
+      "x-mailer": "Nuvelo Mail",
+      "x-nuvelo-send-id": "s1",
+      "disposition-notification-to": "me@x.org",
+    });
+    const plain = await parseRfc822(await buildRaw(draft({ bcc }), { ...options, keepBcc: true }), "");
+    expect(plain.bcc).toEqual(bcc);
+    expect(plain.headers).not.toHaveProperty("disposition-notification-to");
+    expect(plain.headers).not.toHaveProperty("x-nuvelo-send-id");
+  });
+
+  test("a picture pasted twice is one part", async () => {
+    const image = (data: string) => `<img alt="a>b" src="data:image/png;base64,${data}">`;
+    const html = `${image("AAAA")}${image("BBBB")}<p style="background:url('data:image/png;base64,CCCC')">${image("AA AA")}${image("AAAA")}`;
+    const { images } = embedDataImages(html);
+    expect(images.map(({ filename }) => filename)).toEqual(["image1.png", "image2.png", "image3.png"]);
+    const read = await parseRfc822(await buildRaw(draft({ html }), options), "");
+    const ids = read.attachments.map((part) => part.contentId);
+    const shown = [...(read.html ?? "").matchAll(/src="cid:([^"]+)"/g)].map((match) => match[1]);
+    expect(shown).toEqual([ids[0], ids[1], ids[2], ids[0]]);
+    expect(read.html).toContain("base64,CCCC");
+  });
+
+  test("an invitation carries its method, and addresses of files are never fetched", async () => {
+    const icalEvent = { method: "REPLY" as const, content: "BEGIN:VCALENDAR\r\nEND:VCALENDAR" };
+    const raw = (await buildRaw(draft({ icalEvent }), options)).toString();
+    expect(raw).toMatch(/Content-Type: text\/calendar;[^:]*method=REPLY/);
+    const attachments = [{ filename: "a", mimeType: "text/plain", path: "http://127.0.0.1:9/" }];
+    await expect(buildRaw(draft({ attachments }), options)).rejects.toThrow(/url access/i);
+    const missing = [{ filename: "a", mimeType: "text/plain", path: "/nowhere/at/all" }];
+    await expect(buildRaw(draft({ attachments: missing }), options)).rejects.toThrow(/ENOENT/);
+  });
+});

@@ -1,0 +1,59 @@
+import { expect, test, vi } from "vitest";
+import { aMailStore, anEnvelope } from "../../../test/fixtures/mailStore";
+
+const stranger = { from: { name: "", email: "who@stranger.net" }, subject: "Gift card" };
+const failed = { "authentication-results": "mx.example.org; dmarc=fail" };
+
+test("a verdict is made from the envelope, and again from the body", () => {
+  const { db, folders } = aMailStore();
+  const mail = anEnvelope(folders.inbox, 1, { ...stranger, categoryHints: { headers: failed } });
+  const sent = anEnvelope(folders.sent, 1, { ...stranger, categoryHints: { headers: failed } });
+  db.upsertMessages([mail, sent]);
+  const codes = (id: string) => db.getMessage(id)?.risk?.reasons.map((reason) => reason.code);
+  expect([codes(mail.id), codes(sent.id)]).toEqual([["auth-fail", "urgent-new"], []]);
+
+  db.setBody({
+    messageId: mail.id,
+    text: null,
+    html: '<a href="http://evil.net">bank.com</a>',
+    headers: {},
+    auth: { spf: "pass", dkim: "pass", dmarc: "pass" },
+  });
+  db.risk.assess(mail.id);
+  expect(codes(mail.id)).toEqual(["link-mismatch", "urgent-new"]);
+  expect(db.risk.assess("gone")).toBeNull();
+});
+
+test("whoever enters the address book is known a few seconds later; old verdicts stay", () => {
+  vi.useFakeTimers();
+  const { db, folders } = aMailStore();
+  const level = (uid: number) => {
+    const mail = anEnvelope(folders.inbox, uid, stranger);
+    db.upsertMessages([mail]);
+    return () => db.getMessage(mail.id)?.risk?.level;
+  };
+  const before = level(1);
+  const input = { collection: "", etag: null, name: "", phones: [], company: "", photo: null };
+  db.book.upsertContacts(null, "import", [{ ...input, sourceId: "1", emails: ["who@stranger.net"] }]);
+  expect(db.risk.knownSenders()).toEqual(["who@stranger.net"]);
+  vi.advanceTimersByTime(4999);
+  const soon = level(2);
+  vi.advanceTimersByTime(1);
+  const later = level(3);
+  expect([before(), soon(), later()]).toEqual(["caution", "caution", "none"]);
+  vi.useRealTimers();
+});
+
+test("the back-fill takes what was never assessed, newest first, until nothing is left", () => {
+  const { db, folders } = aMailStore();
+  const mails = [1, 2, 3].map((uid) =>
+    anEnvelope(folders.inbox, uid, { ...stranger, flags: { deleted: uid === 3 } }),
+  );
+  db.upsertMessages(mails);
+  db.db.prepare("UPDATE messages SET risk_level = ''").run();
+  const levels = () => mails.map((mail) => db.getMessage(mail.id)?.risk?.level);
+  expect(db.risk.backfill(1)).toBe(1);
+  expect(levels()).toEqual([undefined, "caution", undefined]);
+  expect([db.risk.backfill(), db.risk.backfill()]).toEqual([1, 0]);
+  expect(levels()).toEqual(["caution", "caution", undefined]);
+});

@@ -1,9 +1,10 @@
 import { createServer, type IncomingHttpHeaders, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { aMailStore } from "../../test/fixtures/mailStore";
 import type { TokenTime } from "../common/records/tracking";
 import { newId } from "../core/ids";
-import { MailDb } from "../core/store/mailDb";
+import type { MailDb } from "../core/store/mailDb";
 import { backoffMs, queueTokens, TokenRegistrar } from "./tokenRegistrar";
 import { type PollerEvents, TrackingPoller } from "./trackingPoller";
 import { TrackingService } from "./trackingService";
@@ -31,7 +32,7 @@ beforeEach(async () => {
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   service = new TrackingService(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`, "key");
-  store = new MailDb(":memory:");
+  store = aMailStore().db;
 });
 
 afterEach(() => {
@@ -66,28 +67,10 @@ describe("registering tokens", () => {
 });
 
 describe("polling", () => {
-  const accountId = newId();
-
   function sendTracked(): void {
-    store.upsertAccount({
-      id: accountId,
-      provider: "imap",
-      email: "me@example.test",
-      displayName: "Me",
-      authKind: "password",
-      secretRef: "",
-      identities: [],
-      tracking: { enabled: true, pixel: true, links: true, mdn: true, disclosure: false },
-      trustedSenders: [],
-      color: "",
-      position: 0,
-      createdAt: "",
-      lastSyncAt: null,
-      lastSyncError: null,
-    });
     store.createTracked({
       id: newId(),
-      accountId,
+      accountId: "me",
       messageId: "m@example.test",
       subject: "Hello",
       sentAt: new Date().toISOString(),

@@ -1,0 +1,287 @@
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { eventually, TestEngine } from "../../../test/fixtures/engine";
+import { type MailUser, mailServers } from "../../../test/servers/mailServers";
+import { appendMessage, readMailbox } from "../../../test/servers/readMailbox";
+import type { Account } from "../../common/records/accounts";
+import type { Draft } from "../../common/records/drafts";
+import { Partners } from "../../core/secure/testing/partners";
+
+const servers = mailServers();
+let user: MailUser;
+let program: TestEngine;
+let account: Account;
+
+beforeEach(async () => {
+  user = servers.addUser();
+  program = new TestEngine();
+  program.engine.startAll();
+  account = await program.addAccount(servers, user);
+});
+afterEach(() => program.close());
+
+const to = (email: string) => [{ name: "", email }];
+const write = (changes: Partial<Draft> = {}): Draft => ({
+  ...program.engine.compose.newDraft(account.id),
+  subject: "Plans",
+  html: "<p>See <a href='https://a.example/?x=1&amp;y=2'>this</a></p>",
+  text: "See this",
+  ...changes,
+});
+const onServer = (folder: string, who = user) => readMailbox(servers, who, folder);
+const PNG =
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+
+describe("drafts", () => {
+  it("have one copy on the server, which goes with them", async () => {
+    const { compose } = program.engine;
+    const draft = await compose.saveDraft(write(), { push: true });
+    await eventually(async () => (await onServer("Drafts")).length === 1);
+    await compose.saveDraft({ ...draft, subject: "Better plans" }, { push: true });
+    const [copy] = await eventually(async () => {
+      const copies = await onServer("Drafts");
+      return copies.length === 1 && copies[0]!.raw.includes("Better plans") && copies;
+    });
+    expect(copy!.raw).toContain(`Message-ID: <draft-${draft.id}@nuvelomail>`);
+    expect(copy!.flags).toEqual(["\\Draft", "\\Seen"]);
+
+    await eventually(() => program.list(account, "drafts").length === 1);
+    const opened = await compose.openDraft(program.list(account, "drafts")[0]!.id);
+    expect(opened).toMatchObject({ id: draft.id, remoteDraftId: String(copy!.uid) });
+
+    compose.deleteDraft(draft.id);
+    await compose.saveDraft(opened);
+    expect(compose.getDraft(draft.id)).toBeNull();
+    await eventually(async () => (await onServer("Drafts")).length === 0);
+  });
+
+  it("written elsewhere keep their pictures and files", async () => {
+    const raw = [
+      `From: ${user.email}`,
+      "Subject: From my phone",
+      "MIME-Version: 1.0",
+      "Content-Type: multipart/mixed; boundary=m",
+      "",
+      "--m",
+      "Content-Type: multipart/related; boundary=r",
+      "",
+      "--r",
+      "Content-Type: text/html",
+      "",
+      '<p>Look <img src="cid:pic@phone"></p>',
+      "--r",
+      "Content-Type: image/png",
+      "Content-Transfer-Encoding: base64",
+      "Content-ID: <pic@phone>",
+      "Content-Disposition: inline; filename=pic.png",
+      "",
+      PNG,
+      "--r--",
+      "--m",
+      "Content-Type: text/plain",
+      "Content-Disposition: attachment; filename=notes.txt",
+      "",
+      "my notes",
+      "--m--",
+      "",
+    ].join("\r\n");
+    await appendMessage(servers, user, "Drafts", raw, ["\\Draft"]);
+    const { compose, sync } = program.engine;
+    await sync.now();
+    const draft = await compose.openDraft(program.list(account, "drafts")[0]!.id);
+    expect(draft.html).toContain(`src="data:image/png;base64,${PNG}"`);
+
+    await compose.saveDraft(draft, { push: true });
+    const [copy] = await eventually(async () => {
+      const copies = await onServer("Drafts");
+      return copies.length === 1 && copies[0]!.raw.includes(draft.id) && copies;
+    });
+    expect(copy!.raw.replace(/\s+/g, "")).toContain(PNG);
+    expect(copy!.raw).toContain("notes.txt");
+  });
+
+  it("to be encrypted leave the server, and open after a restart", async () => {
+    const { compose } = program.engine;
+    const draft = await compose.saveDraft(write(), { push: true });
+    await eventually(async () => (await onServer("Drafts")).length === 1);
+    const secure = { mode: "pgp", sign: false, encrypt: true } as const;
+    await compose.saveDraft({ ...draft, secure }, { push: true });
+    await eventually(async () => (await onServer("Drafts")).length === 0);
+
+    await program.quit();
+    program = new TestEngine({ folder: program.folder });
+    const { engine } = program;
+    const [row] = program.list(account, "drafts");
+    expect(row).toMatchObject({ subject: "Plans", flags: { draft: true } });
+    expect(await engine.compose.openDraft(row!.id)).toMatchObject({ id: draft.id, secure });
+    engine.messages.trash([row!.id]);
+    expect(program.list(account, "drafts")).toEqual([]);
+    await engine.messages.undo();
+    expect(program.list(account, "drafts")).toHaveLength(1);
+  });
+});
+
+describe("sending", () => {
+  it("gives each tracked recipient a message of their own", async () => {
+    const [a, b, c] = [servers.addUser(), servers.addUser(), servers.addUser()];
+    const { compose, tracking } = program.engine;
+    await compose.send(write({ to: to(a.email), cc: to(b.email), bcc: to(c.email) }));
+    const received = await Promise.all(
+      [a, b, c].map((who) => eventually(async () => (await onServer("INBOX", who))[0])),
+    );
+    const field = (raw: string, name: string) => new RegExp(`^${name}: (.*)$`, "im").exec(raw)?.[1]?.trim();
+    const ids = new Set(received.map(({ raw }) => field(raw, "Message-ID")));
+    expect(ids.size).toBe(1);
+    const [tracked] = tracking.list();
+    const bodies = received.map(({ raw }) => raw.replace(/=\r\n/g, "").replaceAll("=3D", "="));
+    tracked!.recipients.forEach(({ token }, at) => {
+      expect(bodies[at]).toContain(`/p/${token}.gif`);
+      expect(bodies[at]).toContain(`/l/${token}?u=https%3A%2F%2Fa.example%2F%3Fx%3D1%26y%3D2`);
+      expect(field(bodies[at]!, "Bcc")).toBeUndefined();
+    });
+
+    const sent = await eventually(async () => (await onServer("Sent"))[0]);
+    expect(sent.raw).not.toContain("/p/");
+    expect(field(sent.raw, "Bcc")).toContain(c.email);
+    await eventually(() => program.store.listDrafts().length === 0);
+  });
+
+  it("waits for second thoughts, and brings refused mail back", async () => {
+    program.engine.settings.set({ undoSendSeconds: 30 });
+    const { compose } = program.engine;
+    const draft = write({
+      to: to("refused@elsewhere.test"),
+      tracking: { pixel: false, links: false, mdn: false },
+    });
+    expect((await compose.send(draft)).undoUntil).not.toBeNull();
+    expect(compose.cancelSend(draft.id)).toBe(true);
+    expect(compose.cancelSend(draft.id)).toBe(false);
+
+    program.engine.settings.set({ undoSendSeconds: 0 });
+    await compose.send(draft);
+    await eventually(() => program.payloads("send:rejected")[0]);
+    expect(compose.getDraft(draft.id)).toMatchObject({
+      sendAt: null,
+      sendError: { kind: "rejected", recipients: ["refused@elsewhere.test"] },
+    });
+    expect(program.notifications[0]).toMatchObject({ title: "Email not sent" });
+    await eventually(async () => (await onServer("Drafts")).length === 1);
+  });
+
+  it("sends scheduled mail once, though its composer is still open", async () => {
+    const you = servers.addUser();
+    const { compose, sending } = program.engine;
+    const draft = write({ to: to(you.email), sendAt: new Date(Date.now() + 300).toISOString() });
+    await compose.send(draft);
+    await sending.tick();
+    expect(program.payloads("send:left")).toEqual([]);
+    await new Promise((resolve) => setTimeout(resolve, 400));
+    await Promise.all([sending.tick(), sending.tick(), compose.saveDraft(draft)]);
+    await compose.saveDraft(draft);
+    await sending.tick();
+    await eventually(() => program.store.countOutbox() === 0);
+    expect(program.payloads("send:left")).toHaveLength(1);
+    expect(await onServer("INBOX", you)).toHaveLength(1);
+    expect(program.store.listDrafts()).toEqual([]);
+  });
+
+  it("signs so that other programs agree", async () => {
+    const partners = new Partners();
+    const you = servers.addUser();
+    const untracked = { pixel: false, links: false, mdn: false };
+    const { compose, security } = program.engine;
+    try {
+      partners.certificate("ca", { subject: "/CN=Test authority", extensions: ["basicConstraints=CA:TRUE"] });
+      partners.certificate("me", {
+        subject: "/CN=Me",
+        issuer: "ca",
+        extensions: [`subjectAltName=email:${user.email}`, "extendedKeyUsage=emailProtection"],
+      });
+      const bundle = ["-inkey", "me.key", "-in", "me.pem", "-certfile", "ca.pem", "-passout", "pass:x"];
+      partners.openssl("pkcs12", "-export", ...bundle, "-out", "me.p12");
+      await security.smimeImport(user.email, partners.path("me.p12"), "x");
+      await compose.send(
+        write({
+          to: to(you.email),
+          tracking: untracked,
+          secure: { mode: "smime", sign: true, encrypt: false },
+        }),
+      );
+      const [signed] = await eventually(async () => {
+        const all = await onServer("INBOX", you);
+        return all.length === 1 && all;
+      });
+      partners.write("signed.eml", Buffer.from(signed!.raw, "latin1"));
+      const text = partners.openssl("cms", "-verify", "-in", "signed.eml", "-CAfile", "ca.pem");
+      expect(text.toString()).toContain("See this");
+
+      const key = await security.pgpGenerate(user.email, "Me", null);
+      partners.write("key.asc", key.publicArmored);
+      partners.gpg("--import", "key.asc");
+      await compose.send(
+        write({
+          to: to(you.email),
+          tracking: untracked,
+          secure: { mode: "pgp", sign: true, encrypt: false },
+        }),
+      );
+      const raw = await eventually(async () => (await onServer("INBOX", you))[1]?.raw);
+      const boundary = /boundary="?([^";\r\n]+)/i.exec(raw)![1]!;
+      const [, content, signature] = raw.split(new RegExp(`\r\n--${escaped(boundary)}(?:--)?\r\n`));
+      partners.write("content", Buffer.from(content!, "latin1"));
+      partners.write("signature.asc", signature!.slice(signature!.indexOf("-----BEGIN")));
+      const status = partners.gpg("--status-fd", "1", "--verify", "signature.asc", "content").toString();
+      expect(status).toContain("GOODSIG");
+    } finally {
+      partners.close();
+    }
+  });
+});
+
+const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
+
+it("answers an invitation in the organizer's own words", async () => {
+  const organizer = servers.addUser();
+  const invitation = [
+    "BEGIN:VCALENDAR",
+    "METHOD:REQUEST",
+    "BEGIN:VEVENT",
+    "UID:meeting-1",
+    `ORGANIZER:mailto:${organizer.email}`,
+    `ATTENDEE;CN=Myself:mailto:${user.email}`,
+    "DTSTART;TZID=Europe/Berlin:20260330T090000",
+    "SUMMARY:Planning",
+    "SEQUENCE:2",
+    "END:VEVENT",
+    "END:VCALENDAR",
+    "",
+  ].join("\r\n");
+  await servers.deliver(
+    user,
+    `From: ${organizer.email}\r\nSubject: Planning\r\nMessage-ID: <invite@example.net>\r\nMIME-Version: 1.0\r\n` +
+      `Content-Type: text/calendar; method=REQUEST; name=invite.ics\r\n\r\n${invitation}`,
+  );
+  const { messages, calendar, sync } = program.engine;
+  await sync.now();
+  const [message] = await eventually(() => {
+    const inbox = program.list(account, "inbox");
+    return inbox.length > 0 && inbox;
+  });
+  const { attachments } = await messages.body(message!.id);
+  const answer = { messageId: message!.id, attachmentId: attachments[0]!.id, uid: "meeting-1" };
+  await calendar.respond({ ...answer, partstat: "ACCEPTED" });
+
+  const { raw } = await eventually(async () => (await onServer("INBOX", organizer))[0]);
+  const encoded = /^Content-Type: text\/calendar[\s\S]*?\r\n\r\n([\s\S]*?)\r\n--/im.exec(raw)!;
+  const reply = /base64/i.test(encoded[0]) ? Buffer.from(encoded[1]!, "base64").toString() : encoded[1]!;
+  const lines = reply.replace(/=\r\n/g, "").replaceAll("=3D", "=").replace(/\r\n /g, "").split("\r\n");
+  expect(lines).toEqual(
+    expect.arrayContaining([
+      "METHOD:REPLY",
+      "SEQUENCE:2",
+      `ATTENDEE;CN="Myself";PARTSTAT=ACCEPTED:mailto:${user.email}`,
+      "DTSTART;TZID=Europe/Berlin:20260330T090000",
+    ]),
+  );
+  expect(calendar.response(account.id, "meeting-1")).toMatchObject({ partstat: "ACCEPTED", sequence: 2 });
+  expect(program.list(account, "inbox")[0]!.flags.answered).toBe(true);
+});

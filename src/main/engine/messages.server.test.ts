@@ -1,0 +1,120 @@
+import { readFileSync } from "node:fs";
+import type { AddressInfo } from "node:net";
+import { createServer } from "node:net";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { eventually, TestEngine } from "../../../test/fixtures/engine";
+import { Line } from "../../../test/servers/line";
+import { type MailUser, mailServers } from "../../../test/servers/mailServers";
+import { readMailbox } from "../../../test/servers/readMailbox";
+
+const servers = mailServers();
+let user: MailUser;
+let program: TestEngine;
+
+beforeEach(() => {
+  user = servers.addUser();
+  program = new TestEngine();
+  program.engine.startAll();
+});
+afterEach(() => program.close());
+
+const mail = (subject: string) =>
+  `From: Ann <ann@example.net>\r\nTo: ${user.email}\r\nSubject: ${subject}\r\nMessage-ID: <${subject}@example.net>\r\n\r\nHello\r\n`;
+const subjectsOf = (messages: { subject: string }[]) => messages.map(({ subject }) => subject).sort();
+
+it("keeps one account running while another one's server is away", async () => {
+  const good = await program.addAccount(servers, user);
+  const { host, ports } = servers;
+  const bad = program.engine.accounts.add({
+    email: "gone@example.test",
+    provider: "imap",
+    password: "x",
+    imap: { host, port: 9, secure: false },
+    smtp: { host, port: ports.submission, secure: false },
+  });
+  const status = await eventually(() => {
+    const all = program.engine.sync.status();
+    return all[bad.id]?.error && all;
+  });
+  expect(status[good.id]).toMatchObject({ error: null, lastSyncAt: expect.any(String) });
+  expect([good.color, bad.color]).toEqual(["#7A5AE0", "#2F7FC1"]);
+
+  const again = { ...user, email: user.email.toUpperCase(), provider: "imap" as const };
+  expect(() => program.engine.accounts.add(again)).toThrow(
+    "[nuvelo:duplicate] That account is already added.",
+  );
+  await program.engine.accounts.remove(good.id);
+  expect(program.secrets.get(good.secretRef)).toBeNull();
+  expect(program.engine.accounts.list()).toHaveLength(1);
+});
+
+it("moves at once here, and on the server as soon as it answers", async () => {
+  await servers.deliver(user, mail("one"), mail("two"), mail("three"));
+  const line = await Line.to(servers.ports.imap);
+  const account = await program.addAccount(servers, user, { imap: line.port });
+  const { messages } = program.engine;
+  const [first, second] = program.list(account, "inbox");
+  const archived = subjectsOf([first!, second!]);
+
+  line.cut();
+  messages.archive([first!.id, second!.id]);
+  expect(program.list(account, "inbox")).toHaveLength(1);
+  expect(subjectsOf(program.list(account, "archive"))).toEqual(archived);
+  await eventually(() => program.engine.sync.status()[account.id]!.pending === 1);
+
+  line.mend();
+  program.engine.wakeAll();
+  await eventually(async () => (await readMailbox(servers, user, "Archive")).length === 2);
+  expect(await messages.undo()).toBe(true);
+  expect(program.list(account, "inbox")).toHaveLength(3);
+  await eventually(async () => (await readMailbox(servers, user, "INBOX")).length === 3);
+  expect(await messages.undo()).toBe(false);
+  line.close();
+});
+
+it("keeps attachments encrypted, whatever the sender called them", async () => {
+  const name = `${"a".repeat(230)}.txt`;
+  await servers.deliver(
+    user,
+    `From: ann@example.net\r\nSubject: file\r\nMIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n` +
+      `--b\r\nContent-Type: text/plain\r\n\r\nSee file\r\n` +
+      `--b\r\nContent-Type: text/plain\r\nContent-Disposition: attachment; filename="${name}"\r\n\r\nsecret words\r\n--b--\r\n`,
+  );
+  const account = await program.addAccount(servers, user);
+  const { messages, attachments } = program.engine;
+  const { attachments: files } = await messages.body(program.list(account, "inbox")[0]!.id);
+  expect(files).toMatchObject([{ filename: name }]);
+  const stored = readFileSync(files[0]!.localPath!);
+  expect(stored.subarray(0, 8).toString()).toBe("ZM47ATT1");
+  expect(stored.includes("secret words")).toBe(false);
+  expect((await attachments.readBytes(files[0]!.id))?.bytes.toString().trim()).toBe("secret words");
+});
+
+it("tells at which server a new account fails", async () => {
+  const refusing = createServer((socket) => {
+    socket.write("220 mail ready\r\n");
+    socket.on("error", () => {});
+    socket.on("data", (data) => {
+      const isHello = /^EHLO/i.test(data.toString());
+      socket.write(isHello ? "250-mail\r\n250 AUTH PLAIN LOGIN\r\n" : "535 5.7.8 Wrong password\r\n");
+    });
+  });
+  await new Promise<void>((resolve) => refusing.listen(0, "127.0.0.1", resolve));
+  const { host, ports } = servers;
+  const input = {
+    ...user,
+    provider: "imap" as const,
+    imap: { host, port: ports.imap, secure: false },
+    smtp: { host, port: (refusing.address() as AddressInfo).port, secure: false },
+  };
+  const { accounts } = program.engine;
+  expect(await accounts.test(input)).toMatchObject({ ok: false, stage: "smtp", code: "auth" });
+  refusing.close();
+  const smtp = { host, port: ports.submission, secure: false };
+  expect(await accounts.test({ ...input, smtp })).toEqual({ ok: true, error: null, code: null, stage: null });
+  expect(await accounts.test({ ...input, password: "no" })).toMatchObject({
+    ok: false,
+    stage: "imap",
+    code: "auth",
+  });
+});

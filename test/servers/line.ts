@@ -1,0 +1,55 @@
+import { type AddressInfo, connect, createServer, type Server, type Socket } from "node:net";
+
+/** The way to a server, which a test can cut and mend. */
+export class Line {
+  private readonly open = new Set<Socket>();
+  private isCut = false;
+
+  private constructor(private readonly server: Server) {}
+
+  static async to(port: number): Promise<Line> {
+    const server = createServer();
+    const line = new Line(server);
+    server.on("connection", (client) => line.join(client, port));
+    await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+    return line;
+  }
+
+  get port(): number {
+    return (this.server.address() as AddressInfo).port;
+  }
+
+  cut(): void {
+    this.isCut = true;
+    for (const socket of this.open) socket.destroy();
+  }
+
+  mend(): void {
+    this.isCut = false;
+  }
+
+  close(): void {
+    this.cut();
+    this.server.close();
+  }
+
+  private join(client: Socket, port: number): void {
+    if (this.isCut) {
+      client.destroy();
+      return;
+    }
+    const remote = connect(port, "127.0.0.1");
+    for (const [socket, other] of [
+      [client, remote],
+      [remote, client],
+    ] as const) {
+      this.open.add(socket);
+      socket.on("error", () => other.destroy());
+      socket.on("close", () => {
+        this.open.delete(socket);
+        other.destroy();
+      });
+      socket.pipe(other);
+    }
+  }
+}

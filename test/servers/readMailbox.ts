@@ -1,0 +1,58 @@
+import { ImapFlow } from "imapflow";
+import type { MailServers, MailUser } from "./mailServers";
+
+export interface ServerMessage {
+  uid: number;
+  raw: string;
+  flags: string[];
+}
+
+/** What really lies in a folder on the server, looked at by another mail program. */
+export async function readMailbox(
+  servers: MailServers,
+  user: MailUser,
+  folder: string,
+): Promise<ServerMessage[]> {
+  return withClient(servers, user, async (client) => {
+    await client.mailboxOpen(folder, { readOnly: true });
+    if (client.mailbox && client.mailbox.exists === 0) return [];
+    const messages = await client.fetchAll("1:*", { uid: true, flags: true, source: true });
+    return messages.map(({ uid, flags, source }) => ({
+      uid,
+      raw: source?.toString("latin1") ?? "",
+      flags: [...(flags ?? [])].filter((flag) => flag !== "\\Recent").sort(),
+    }));
+  });
+}
+
+/** Puts a message into a folder, as another mail program would. */
+export async function appendMessage(
+  servers: MailServers,
+  user: MailUser,
+  folder: string,
+  raw: string | Buffer,
+  flags: string[] = [],
+): Promise<void> {
+  await withClient(servers, user, (client) => client.append(folder, Buffer.from(raw), flags));
+}
+
+async function withClient<T>(
+  { host, ports }: MailServers,
+  { email, password }: MailUser,
+  work: (client: ImapFlow) => Promise<T>,
+): Promise<T> {
+  const client = new ImapFlow({
+    host,
+    port: ports.imap,
+    secure: false,
+    doSTARTTLS: false,
+    auth: { user: email, pass: password },
+    logger: false,
+  });
+  await client.connect();
+  try {
+    return await work(client);
+  } finally {
+    await client.logout();
+  }
+}

@@ -1,0 +1,58 @@
+import { type ReactNode, useCallback, useEffect, useRef, useState } from "react";
+import type { LockState } from "../../common/records/security";
+import { UnlockForm } from "./UnlockForm";
+
+/** Covers the whole window while the app is locked, and lets nothing behind it be seen, clicked or typed into. */
+export function LockScreen() {
+  const [state, setState] = useState<LockState | null>(null);
+  const [changes, setChanges] = useState(0);
+  const refresh = useCallback(async () => setState(await mail.security.lockState()), []);
+
+  useEffect(() => {
+    void refresh();
+    return mail.on("lock:changed", async () => {
+      await refresh();
+      setChanges((count) => count + 1);
+    });
+  }, [refresh]);
+
+  if (!state?.locked) return null;
+  return (
+    <Cover>
+      {/* A fresh form for every lock: no typed PIN outlives it. */}
+      <UnlockForm key={changes} state={state} refresh={refresh} />
+    </Cover>
+  );
+}
+
+function Cover({ children }: { children: ReactNode }) {
+  const dialog = useRef<HTMLDialogElement>(null);
+  useEffect(() => {
+    const element = dialog.current!;
+    // With no control left to focus, keys would go to the page and its shortcuts.
+    const keepKeys = (event: KeyboardEvent) => {
+      if (element.contains(event.target as Node)) return;
+      event.stopPropagation();
+      element.focus();
+    };
+    element.showModal();
+    window.addEventListener("keydown", keepKeys, true);
+    return () => {
+      window.removeEventListener("keydown", keepKeys, true);
+      element.close();
+    };
+  }, []);
+  return (
+    <dialog
+      ref={dialog}
+      tabIndex={-1}
+      aria-labelledby="lock-title"
+      // Escape must not lift the cover.
+      {...{ closedby: "none" }}
+      onKeyDown={(event) => event.stopPropagation()}
+      className="fixed inset-0 m-0 grid size-full max-h-none max-w-none place-items-center overflow-y-auto bg-canvas p-6 text-ink focus-visible:outline-none"
+    >
+      {children}
+    </dialog>
+  );
+}

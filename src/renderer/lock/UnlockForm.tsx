@@ -1,0 +1,91 @@
+import { Fingerprint, LockKeyhole } from "lucide-react";
+import { type FormEvent, useEffect, useRef, useState } from "react";
+import type { MessageKey } from "../../common/i18n/english";
+import type { LockState } from "../../common/records/security";
+import { useT } from "../i18n/useT";
+import { Button } from "../ui/Button";
+import { TextField } from "../ui/TextField";
+
+const FOCUS_AFTER_MS = 50;
+
+export function UnlockForm({ state, refresh }: { state: LockState; refresh: () => Promise<void> }) {
+  const t = useT();
+  const [pin, setPin] = useState("");
+  const [failure, setFailure] = useState<MessageKey | null>(null);
+  const [busy, setBusy] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
+  const { helloAvailable, retryAfter } = state;
+  const lockedOut = retryAfter > 0;
+
+  /** The core lifts the lock itself; here a refusal is all there is to show. */
+  const attempt = async (unlock: () => Promise<boolean>, refusal: MessageKey) => {
+    setBusy(true);
+    try {
+      if (await unlock()) return;
+      setFailure(refusal);
+      setPin("");
+      await refresh();
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  const tryPin = (event: FormEvent) => {
+    event.preventDefault();
+    if (pin === "" || busy || lockedOut) return;
+    setFailure(null);
+    void attempt(() => mail.security.unlockPin(pin), "lock.wrongPin");
+  };
+  const tryHello = () => void attempt(() => mail.security.unlockHello(), "lock.helloFailed");
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: asked once, when the lock engages
+  useEffect(() => {
+    if (helloAvailable) tryHello();
+  }, []);
+
+  useEffect(() => {
+    if (busy) return;
+    const timer = setTimeout(() => field.current?.focus(), FOCUS_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [busy]);
+
+  useEffect(() => {
+    if (!lockedOut) return;
+    const timer = setInterval(() => void refresh(), 1000);
+    return () => clearInterval(timer);
+  }, [lockedOut, refresh]);
+
+  return (
+    <form onSubmit={tryPin} className="animate-rise flex w-full max-w-72 flex-col items-center text-center">
+      <span className="grid size-16 place-items-center rounded-full bg-accent-soft text-accent">
+        <LockKeyhole aria-hidden className="size-7" />
+      </span>
+      <h1 id="lock-title" className="mt-5 text-xl font-semibold">
+        {t("lock.title")}
+      </h1>
+      <p className="mt-1 text-sm text-pretty text-muted">{t("lock.subtitle")}</p>
+      <div className="mt-6 flex w-full flex-col gap-3">
+        <TextField
+          ref={field}
+          type="password"
+          inputMode="numeric"
+          autoComplete="off"
+          placeholder={t("lock.pinPlaceholder")}
+          aria-label={t("lock.pinPlaceholder")}
+          value={pin}
+          disabled={busy || lockedOut}
+          error={lockedOut ? t("lock.lockedOut", { n: retryAfter }) : failure && t(failure)}
+          onChange={(event) => setPin(event.target.value)}
+        />
+        <Button type="submit" look="primary" size="lg" disabled={busy || lockedOut || pin === ""}>
+          {t("lock.unlock")}
+        </Button>
+        {helloAvailable && (
+          <Button size="lg" icon={Fingerprint} disabled={busy} onClick={tryHello}>
+            {t("lock.useHello")}
+          </Button>
+        )}
+      </div>
+    </form>
+  );
+}

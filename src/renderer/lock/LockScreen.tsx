@@ -11,7 +11,8 @@ export function LockScreen() {
   useEffect(() => {
     void refresh();
     return mail.on("lock:changed", async () => {
-      await refresh();
+      const next = await mail.security.lockState();
+      setState(next);
       setChanges((count) => count + 1);
     });
   }, [refresh]);
@@ -50,7 +51,7 @@ function Cover({ children }: { children: ReactNode }) {
       // Escape must not lift the cover.
       {...{ closedby: "none" }}
       onKeyDown={(event) => event.stopPropagation()}
-      className="fixed inset-0 m-0 grid size-full max-h-none max-w-none place-items-center overflow-y-auto bg-canvas p-6 text-ink focus-visible:outline-none"
+      className="fixed inset-0 m-0 grid size-full max-h-none max-w-none place-items-center overflow-y-auto bg-[var(--canvas-solid,var(--canvas))] p-6 text-ink focus-visible:outline-none"
     >
       {children}
     </dialog>

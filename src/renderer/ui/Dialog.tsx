@@ -15,6 +15,10 @@ export interface DialogProps {
   footer?: ReactNode;
   /** Above the sheets of the page, or among them. */
   level?: "sheet" | "dialog";
+  /** A warning to be answered; its contents are read out with the title. */
+  alert?: boolean;
+  /** False leaves the page's keys and focus as they are. */
+  modal?: boolean;
   /** Tailwind width class. */
   width?: string;
   children?: ReactNode;
@@ -29,14 +33,18 @@ export function Dialog({
   onClose,
   footer,
   level = "sheet",
+  alert = false,
+  modal = true,
   width = "max-w-md",
   children,
 }: DialogProps) {
   const t = useT();
   const titleId = useId();
+  const textId = useId();
   const panel = useRef<HTMLDivElement>(null);
 
   useEffect(() => {
+    if (!modal) return;
     const before = document.activeElement;
     const element = panel.current!;
     const first = element.querySelector<HTMLElement>("[data-autofocus]") ?? element;
@@ -44,14 +52,14 @@ export function Dialog({
     return () => {
       if (before instanceof HTMLElement) before.focus({ preventScroll: true });
     };
-  }, []);
+  }, [modal]);
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === "Escape") {
       event.stopPropagation();
       onClose?.();
     }
-    if (event.key === "Tab") keepFocusInside(panel.current!, event);
+    if (event.key === "Tab" && modal) keepFocusInside(panel.current!, event);
   };
 
   return (
@@ -63,11 +71,13 @@ export function Dialog({
       )}
       onMouseDown={(event) => event.target === event.currentTarget && onClose?.()}
     >
+      {/* biome-ignore-start lint/a11y: both roles are dialogs */}
       <div
         ref={panel}
-        role="dialog"
-        aria-modal="true"
+        role={alert ? "alertdialog" : "dialog"}
+        aria-modal={modal || undefined}
         aria-labelledby={titleId}
+        aria-describedby={alert ? textId : undefined}
         tabIndex={-1}
         onKeyDown={onKeyDown}
         className={classes(
@@ -83,9 +93,14 @@ export function Dialog({
             <IconButton icon={X} label={t("common.closeEsc")} onClick={onClose} className="-mr-2" />
           )}
         </header>
-        {children && <div className="min-h-0 flex-1 overflow-y-auto px-5 pt-1 pb-4 text-sm">{children}</div>}
+        {children && (
+          <div id={textId} className="min-h-0 flex-1 overflow-y-auto px-5 pt-1 pb-4 text-sm">
+            {children}
+          </div>
+        )}
         {footer && <footer className="flex flex-wrap justify-end gap-2 px-5 pt-1 pb-4">{footer}</footer>}
       </div>
+      {/* biome-ignore-end lint/a11y: both roles are dialogs */}
     </div>
   );
 }

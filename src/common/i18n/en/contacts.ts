@@ -19,14 +19,19 @@ export const contacts = {
   "contacts.source.carddav": "CardDAV address book",
   "contacts.source.import": "Imported",
   "contacts.source.mail": "From your mail",
-  "contacts.err.auth": "Auth",
-  "contacts.err.scope": "Scope",
-  "contacts.err.not-found": "Not-found",
-  "contacts.err.unsupported-google": "Unsupported-google",
-  "contacts.err.unsupported-microsoft": "Unsupported-microsoft",
-  "contacts.err.oauth-unavailable": "Oauth-unavailable",
-  "contacts.err.network": "Network",
-  "contacts.err.server": "Server",
+  "contacts.err.auth": "The account did not accept the sign-in. Check its password.",
+  "contacts.err.scope":
+    "Contacts are not part of what you allowed for this account. Sign in again and allow contacts.",
+  "contacts.err.not-found":
+    "No address book was found for this account. You can enter its server address below.",
+  "contacts.err.unsupported-google":
+    "Google contacts need browser sign-in. Add this account with Google to sync them.",
+  "contacts.err.unsupported-microsoft":
+    "Microsoft contacts need browser sign-in. Add this account with Microsoft to sync them.",
+  "contacts.err.oauth-unavailable":
+    "Browser sign-in is not available yet, so these contacts cannot be synced.",
+  "contacts.err.network": "The contacts server could not be reached. Nuvelo Mail will try again later.",
+  "contacts.err.server": "The contacts server answered with an error. Nuvelo Mail will try again later.",
   "contacts.serverUrl.placeholder": "Found automatically",
   "contacts.serverUrl.hint":
     "Leave empty to find it automatically (iCloud, Fastmail, Yahoo and most providers that offer CardDAV).",

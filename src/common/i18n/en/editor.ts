@@ -37,7 +37,7 @@ export const editor = {
   "editor.picture": "Picture",
   "editor.tableBar": "Table",
   "editor.attached": "{n} file(s) attached",
-  "editor.pasteTooBig": "Paste too big {name}",
+  "editor.pasteTooBig": '"{name}" is too big to paste. Use Attach files instead.',
   "editor.cut": "Cut",
   "editor.copy": "Copy",
   "editor.paste": "Paste",

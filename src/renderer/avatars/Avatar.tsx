@@ -1,0 +1,100 @@
+import { type CSSProperties, memo, useMemo } from "react";
+import type { AvatarStyle } from "../../common/records/settings";
+import { avatarColor, initials } from "../format/addresses";
+import { useStore } from "../store/store";
+import { classes } from "../ui/classes";
+import { avatarBadgeSvg, avatarSvg } from "./pictures";
+
+export type TrustRing = "danger" | "caution" | "known";
+
+export const RING_COLOR: Record<TrustRing, string> = {
+  danger: "var(--risk-danger)",
+  caution: "var(--risk-caution)",
+  known: "var(--risk-known)",
+};
+
+export interface AvatarProps {
+  address?: { name?: string | null; email: string } | null;
+  /** Chooses the colour where there is no address. */
+  seed?: string;
+  size: number;
+  className?: string;
+  /** In place of the style chosen in the settings. */
+  style?: AvatarStyle;
+  ring?: TrustRing | null;
+}
+
+/** The picture of a person, made from the address alone: one address always looks the same. */
+export const Avatar = memo(function Avatar({
+  address,
+  seed,
+  size,
+  className,
+  style,
+  ring = null,
+}: AvatarProps) {
+  const chosen = useStore((state) => style ?? state.settings?.avatarStyle ?? "classic");
+  const theme = useStore((state) => state.settings?.theme);
+  const email = address?.email ?? "";
+  const letters = initials(address);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the theme decides the root's class
+  const dark = useMemo(() => document.documentElement.classList.contains("dark"), [theme]);
+  const picture = useMemo(
+    () => (email ? avatarSvg(chosen, { email, initials: letters, dark }) : null),
+    [chosen, email, letters, dark],
+  );
+  const badge = useMemo(() => (chosen === "badge" && email ? avatarBadgeSvg(email) : null), [chosen, email]);
+
+  return (
+    <span
+      aria-hidden
+      data-avatar={picture ? chosen : badge ? "badge" : "classic"}
+      data-ring={ring ?? undefined}
+      className={classes(
+        "relative inline-block shrink-0",
+        picture && chosen === "monogram" ? ring && "rounded-md" : "rounded-full",
+        className,
+      )}
+      style={{
+        width: size,
+        height: size,
+        ...(ring && { outline: `${size >= 34 ? 2.5 : 2}px solid ${RING_COLOR[ring]}`, outlineOffset: 1.5 }),
+      }}
+    >
+      {picture ? (
+        <Drawing
+          svg={picture}
+          className={classes("block size-full overflow-hidden", chosen !== "monogram" && "rounded-full")}
+        />
+      ) : (
+        <span
+          className="grid size-full place-items-center rounded-full leading-none font-semibold text-white"
+          style={{
+            background: avatarColor(email || seed || ""),
+            fontSize: Math.max(9, Math.round(size * 0.34)),
+          }}
+        >
+          {letters}
+        </span>
+      )}
+      {badge && <Badge svg={badge} size={size} />}
+    </span>
+  );
+});
+
+function Drawing({ svg, ...rest }: { svg: string; className?: string; style?: CSSProperties }) {
+  // biome-ignore lint/security/noDangerouslySetInnerHtml: our own drawing, whose only foreign text is escaped
+  return <span dangerouslySetInnerHTML={{ __html: svg }} {...rest} />;
+}
+
+function Badge({ svg, size }: { svg: string; size: number }) {
+  const width = Math.round(size * 0.46);
+  const beyond = -Math.round(size * 0.08);
+  return (
+    <Drawing
+      svg={svg}
+      className="absolute overflow-hidden rounded-[4px] border-2 border-surface"
+      style={{ width, height: width, right: beyond, bottom: beyond }}
+    />
+  );
+}

@@ -1,0 +1,148 @@
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { composeNew } from "../app/drafts";
+import { useT } from "../i18n/useT";
+import { UNIFIED_INBOX } from "../store/state";
+import { useStore } from "../store/store";
+import { classes } from "../ui/classes";
+import { usePalette } from "./paletteOpen";
+
+interface PaletteEntry {
+  key: string;
+  title: string;
+  shortcut?: string;
+  run: () => void;
+}
+
+const store = () => useStore.getState();
+
+function useEntries(): PaletteEntry[] {
+  const t = useT();
+  return [
+    {
+      key: "builtin:compose",
+      title: t("palette.compose"),
+      shortcut: "c",
+      run: () => {
+        if (store().accounts.length > 0) void composeNew();
+      },
+    },
+    { key: "builtin:inbox", title: t("palette.inbox"), run: () => store().setView(UNIFIED_INBOX) },
+    { key: "builtin:tracking", title: t("palette.tracking"), run: () => store().setRoute("tracking") },
+    { key: "builtin:settings", title: t("palette.settings"), run: () => store().setRoute("settings") },
+  ];
+}
+
+function toggleOnKey(event: globalThis.KeyboardEvent): void {
+  const isToggle = (event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase() === "k";
+  // In a message that is being written the same keys edit a link.
+  const inEditor = event.target instanceof HTMLElement && event.target.isContentEditable;
+  if (!isToggle || inEditor || store().locked) return;
+  event.preventDefault();
+  usePalette.setState(({ open }) => ({ open: !open }));
+}
+
+/** Every command by its name, opened with Ctrl+K from anywhere. */
+export function CommandPalette() {
+  const open = usePalette((state) => state.open);
+  const locked = useStore((state) => state.locked);
+  useEffect(() => {
+    window.addEventListener("keydown", toggleOnKey, true);
+    return () => window.removeEventListener("keydown", toggleOnKey, true);
+  }, []);
+  return open && !locked ? <Palette /> : null;
+}
+
+function Palette() {
+  const t = useT();
+  const [query, setQuery] = useState("");
+  const [at, setAt] = useState(0);
+  const field = useRef<HTMLInputElement>(null);
+  const wanted = query.trim().toLowerCase();
+  const entries = useEntries().filter((entry) => entry.title.toLowerCase().includes(wanted));
+  const close = () => usePalette.setState({ open: false });
+  const run = (entry: PaletteEntry | undefined) => {
+    if (!entry) return;
+    close();
+    entry.run();
+  };
+
+  useEffect(() => {
+    const before = document.activeElement;
+    field.current?.focus();
+    return () => {
+      if (before instanceof HTMLElement) before.focus({ preventScroll: true });
+    };
+  }, []);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const actions: Record<string, () => void> = {
+      ArrowDown: () => setAt(Math.min(at + 1, entries.length - 1)),
+      ArrowUp: () => setAt(Math.max(at - 1, 0)),
+      Enter: () => run(entries[at]),
+      Escape: close,
+    };
+    const action = actions[event.key];
+    if (!action) return;
+    event.preventDefault();
+    event.stopPropagation();
+    action();
+  };
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the backdrop only adds to Escape
+    <div
+      className="animate-appear fixed inset-0 z-40 flex justify-center bg-backdrop px-6 pt-[12vh]"
+      onMouseDown={(event) => event.target === event.currentTarget && close()}
+    >
+      <div
+        role="dialog"
+        aria-label={t("palette.placeholder")}
+        className="animate-rise h-fit w-[560px] max-w-full overflow-hidden rounded-xl border bg-raised shadow-float"
+      >
+        <div className="flex items-center gap-3 border-b px-4">
+          <input
+            ref={field}
+            value={query}
+            placeholder={t("palette.placeholder")}
+            aria-label={t("palette.placeholder")}
+            role="combobox"
+            aria-expanded="true"
+            aria-controls="palette-entries"
+            aria-activedescendant={entries[at] && `palette-${entries[at].key}`}
+            onChange={(event) => {
+              setQuery(event.target.value);
+              setAt(0);
+            }}
+            onKeyDown={onKeyDown}
+            className="h-12 min-w-0 flex-1 bg-transparent text-lg focus-visible:outline-none"
+          />
+          <kbd className="font-sans text-xs text-muted">{t("palette.hint")}</kbd>
+        </div>
+        <div id="palette-entries" role="listbox" className="max-h-80 overflow-y-auto p-1.5">
+          {entries.length === 0 && (
+            <p className="px-3 py-6 text-center text-sm text-muted">{t("palette.noResults")}</p>
+          )}
+          {entries.map((entry, index) => (
+            <button
+              key={entry.key}
+              id={`palette-${entry.key}`}
+              type="button"
+              role="option"
+              aria-selected={index === at}
+              tabIndex={-1}
+              onPointerMove={() => setAt(index)}
+              onClick={() => run(entry)}
+              className={classes(
+                "flex h-10 w-full items-center gap-3 rounded-md px-3 text-left text-base",
+                index === at && "bg-hover",
+              )}
+            >
+              <span className="min-w-0 flex-1 truncate">{entry.title}</span>
+              {entry.shortcut && <kbd className="font-sans text-xs text-muted">{entry.shortcut}</kbd>}
+            </button>
+          ))}
+        </div>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,66 @@
+import { ChevronDown, ChevronRight, CircleAlert, RefreshCw } from "lucide-react";
+import { useState } from "react";
+import type { Account } from "../../common/records/accounts";
+import type { SyncStatus } from "../../common/records/sync";
+import { useT } from "../i18n/useT";
+import { useStore } from "../store/store";
+import { classes } from "../ui/classes";
+import { Spinner } from "../ui/Spinner";
+import { FolderRow } from "./FolderRow";
+import { folderTree } from "./folderTree";
+import { NAV_ROW } from "./NavRow";
+
+export function AccountBlock({ account, name, single }: { account: Account; name: string; single: boolean }) {
+  const t = useT();
+  const [chosen, setOpen] = useState<boolean | null>(null);
+  const folders = useStore((state) => state.folders[account.id]);
+  const status = useStore((state) => state.syncStatus[account.id]);
+  const open = chosen ?? single;
+  const Chevron = open ? ChevronDown : ChevronRight;
+  const error = status?.syncing ? null : status?.error;
+  const hasFolders = folders !== undefined && folders.length > 0;
+
+  return (
+    <section className="mt-3">
+      <button
+        type="button"
+        aria-expanded={open}
+        data-tip={account.email}
+        onClick={() => setOpen(!open)}
+        className={classes(NAV_ROW, "gap-2 px-1.5 font-medium hover:bg-hover")}
+      >
+        <Chevron aria-hidden className="size-3.5 shrink-0 text-muted" />
+        <span className="size-2 shrink-0 rounded-full" style={{ background: account.color }} />
+        <span className="min-w-0 flex-1 truncate">{name}</span>
+        <SyncMark status={status} />
+      </button>
+      {open && (
+        <>
+          {(error || !hasFolders) && (
+            <p
+              className={classes(
+                "selectable px-2.5 py-1 text-xs wrap-anywhere",
+                error ? "text-danger" : "text-muted",
+              )}
+            >
+              {error ?? t("sidebar.syncingFolders")}
+            </p>
+          )}
+          {hasFolders &&
+            folderTree(folders, single).map((node) => (
+              <FolderRow key={node.folder.id} node={node} depth={0} accountId={account.id} />
+            ))}
+        </>
+      )}
+    </section>
+  );
+}
+
+function SyncMark({ status }: { status: SyncStatus | undefined }) {
+  if (status?.syncing) return <Spinner className="size-3.5" />;
+  if (status?.error) return <CircleAlert aria-hidden className="size-4 shrink-0 text-danger" />;
+  if (status && status.pending > 0) {
+    return <RefreshCw aria-hidden className="size-3.5 shrink-0 text-caution" />;
+  }
+  return null;
+}

@@ -1,0 +1,70 @@
+import type { LucideIcon } from "lucide-react";
+import { fmt } from "../format/numbers";
+import { useStore } from "../store/store";
+import { classes } from "../ui/classes";
+import { useMailDrop } from "./mailDrop";
+
+export interface NavRowProps {
+  active: boolean;
+  onClick: () => void;
+  label: string;
+  icon?: LucideIcon;
+  /** A coloured dot in place of an icon. */
+  dot?: string;
+  badge?: number;
+  tip?: string;
+  onDropMail?: (ids: string[]) => void;
+  /** The folder that dropped messages move to. */
+  dropFolderId?: string;
+}
+
+export const NAV_ROW =
+  "flex h-(--nav-row) w-full min-w-0 items-center gap-2.5 rounded-md text-left text-sm transition-colors";
+
+export function navRowLook(active: boolean, dropHere: boolean): string {
+  return classes(
+    active ? "bg-selected font-medium text-ink" : "text-ink hover:bg-hover",
+    dropHere && "ring-2 ring-accent ring-inset",
+  );
+}
+
+export function NavRow({
+  active,
+  onClick,
+  label,
+  icon: Icon,
+  dot,
+  badge = 0,
+  tip,
+  onDropMail,
+  dropFolderId,
+}: NavRowProps) {
+  const moveTo = useStore((state) => state.moveTo);
+  const onDrop = onDropMail ?? (dropFolderId ? (ids: string[]) => void moveTo(dropFolderId, ids) : null);
+  const { over, handlers } = useMailDrop(onDrop);
+  return (
+    <button
+      type="button"
+      aria-current={active ? "page" : undefined}
+      data-tip={tip}
+      onClick={onClick}
+      className={classes(NAV_ROW, "px-2.5", navRowLook(active, over))}
+      {...handlers}
+    >
+      {Icon && (
+        <Icon aria-hidden className={classes("size-4 shrink-0", active ? "text-accent" : "text-muted")} />
+      )}
+      {dot && (
+        <span className="grid size-4 shrink-0 place-items-center">
+          <span className="size-2.5 rounded-full" style={{ background: dot }} />
+        </span>
+      )}
+      <span className={classes("min-w-0 flex-1 truncate", badge > 0 && "font-semibold")}>{label}</span>
+      <UnreadCount n={badge} />
+    </button>
+  );
+}
+
+export function UnreadCount({ n }: { n: number }) {
+  return n > 0 ? <span className="text-xs font-medium text-muted tabular-nums">{fmt(n)}</span> : null;
+}

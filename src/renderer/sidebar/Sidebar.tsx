@@ -1,0 +1,111 @@
+import { AlarmClock, ChartNoAxesColumn, PenLine, Plus, Settings } from "lucide-react";
+import { composeNew } from "../app/drafts";
+import { useT } from "../i18n/useT";
+import { useAccountLabels } from "../people/usePeople";
+import { SortingBar } from "../status/SortingBar";
+import { UpdateNotice } from "../status/UpdateNotice";
+import { useStore } from "../store/store";
+import { Button } from "../ui/Button";
+import { AccountBlock } from "./AccountBlock";
+import { folderIcon } from "./folderIcons";
+import { UNIFIED_ROLES, type UnifiedRole } from "./folderTree";
+import { LabelsNav } from "./LabelsNav";
+import { NavRow } from "./NavRow";
+
+export function Sidebar() {
+  const t = useT();
+  const accounts = useStore((state) => state.accounts);
+  const route = useStore((state) => state.route);
+  const snoozed = useStore((state) => state.route === "mail" && state.view.kind === "snoozed");
+  const labels = useAccountLabels();
+  const { setView, setRoute, setShowWizard } = useStore.getState();
+  const single = accounts.length === 1;
+
+  return (
+    <nav className="flex h-full w-60 shrink-0 flex-col">
+      <div className="flex flex-col gap-2 px-3 pt-3 pb-2">
+        <Button look="primary" size="lg" icon={PenLine} onClick={() => void composeNew()}>
+          {t("sidebar.compose")}
+        </Button>
+        <SortingBar />
+      </div>
+
+      <div className="min-h-0 flex-1 overflow-y-auto px-2 pb-3">
+        <h2 className="flex h-7 items-center px-2.5 text-xs font-medium text-muted">
+          {t("sidebar.allAccounts")}
+        </h2>
+        {UNIFIED_ROLES.map((role) => (
+          <UnifiedRow key={role} role={role} />
+        ))}
+        <NavRow
+          active={snoozed}
+          icon={AlarmClock}
+          label={t("folder.snoozed")}
+          onClick={() => setView({ kind: "snoozed" })}
+        />
+        <NavRow
+          active={route === "tracking"}
+          icon={ChartNoAxesColumn}
+          label={t("tracking.title")}
+          onClick={() => setRoute("tracking")}
+        />
+        <LabelsNav />
+        {accounts.map((account) => (
+          <AccountBlock
+            key={account.id}
+            account={account}
+            single={single}
+            name={(single ? null : labels.get(account.id)) ?? account.displayName}
+          />
+        ))}
+        <div className="mt-3">
+          <NavRow
+            active={false}
+            icon={Plus}
+            label={t("sidebar.addAccount")}
+            onClick={() => setShowWizard(true)}
+          />
+        </div>
+      </div>
+
+      <div className="flex flex-col border-t px-2 py-2">
+        <UpdateNotice />
+        <NavRow
+          active={route === "settings"}
+          icon={Settings}
+          label={t("sidebar.settings")}
+          onClick={() => setRoute("settings")}
+        />
+      </div>
+    </nav>
+  );
+}
+
+function UnifiedRow({ role }: { role: UnifiedRole }) {
+  const t = useT();
+  const active = useStore(
+    ({ route, view }) => route === "mail" && view.kind === "role" && view.role === role,
+  );
+  const unread = useStore(({ folders }) =>
+    role === "inbox"
+      ? Object.values(folders)
+          .flat()
+          .reduce((sum, folder) => sum + (folder.role === "inbox" ? folder.unreadCount : 0), 0)
+      : 0,
+  );
+  // With several accounts nobody could tell which one's folder a drop means.
+  const dropFolderId = useStore(({ accounts, folders }) =>
+    accounts.length === 1 ? folders[accounts[0]!.id]?.find((folder) => folder.role === role)?.id : undefined,
+  );
+  const setView = useStore((state) => state.setView);
+  return (
+    <NavRow
+      active={active}
+      icon={folderIcon(role)}
+      label={t(`folder.${role}`)}
+      badge={unread}
+      dropFolderId={dropFolderId}
+      onClick={() => setView({ kind: "role", role })}
+    />
+  );
+}

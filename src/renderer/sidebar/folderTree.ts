@@ -1,0 +1,36 @@
+import type { Folder, FolderRole } from "../../common/records/accounts";
+
+/** The roles that the sidebar shows once for all accounts. */
+export const UNIFIED_ROLES = ["inbox", "starred", "sent", "drafts", "archive", "spam", "trash"] as const;
+export type UnifiedRole = (typeof UNIFIED_ROLES)[number];
+
+export interface FolderNode {
+  folder: Folder;
+  children: FolderNode[];
+}
+
+export function isUnifiedRole(role: FolderRole): role is UnifiedRole {
+  return (UNIFIED_ROLES as readonly string[]).includes(role);
+}
+
+function inOrder(a: FolderNode, b: FolderNode): number {
+  return a.folder.position - b.folder.position || a.folder.name.localeCompare(b.folder.name);
+}
+
+export function buildTree(folders: readonly Folder[]): FolderNode[] {
+  const nodes = new Map(folders.map((folder) => [folder.id, { folder, children: [] } as FolderNode]));
+  const roots: FolderNode[] = [];
+  for (const node of nodes.values()) {
+    const parent = node.folder.parentId === null ? undefined : nodes.get(node.folder.parentId);
+    (parent?.children ?? roots).push(node);
+  }
+  for (const { children } of nodes.values()) children.sort(inOrder);
+  return roots.sort(inOrder);
+}
+
+/** The tree of an account. A single account's plain folders are left out: the rows for all accounts stand for them. */
+export function folderTree(folders: readonly Folder[], single: boolean): FolderNode[] {
+  return buildTree(folders).filter(
+    ({ folder, children }) => !single || children.length > 0 || !isUnifiedRole(folder.role),
+  );
+}

@@ -1,0 +1,18 @@
+import { useT } from "../i18n/useT";
+import { useStore } from "../store/store";
+import { ProgressBar } from "../ui/ProgressBar";
+import { sortingPercent } from "./sortingPercent";
+
+/** The first sorting of an account's mail while it goes on in the background. */
+export function SortingBar() {
+  const t = useT();
+  const sorting = useStore((state) => state.sorting);
+  if (!sorting || sorting.screen || (sorting.phase !== "sorting" && sorting.phase !== "waiting")) return null;
+  const pct = sorting.phase === "sorting" && sorting.total > 0 ? sortingPercent(sorting) : null;
+  return (
+    <div className="flex flex-col gap-1.5 px-1 py-1 text-xs text-muted">
+      {pct === null ? t("sorting.sidebarWaiting") : t("sorting.sidebar", { pct })}
+      <ProgressBar value={pct} label={t("sorting.title")} />
+    </div>
+  );
+}

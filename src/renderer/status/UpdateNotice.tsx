@@ -1,0 +1,102 @@
+import { Download, RefreshCw, X } from "lucide-react";
+import { useEffect, useState } from "react";
+import type { UpdateStatus } from "../../common/records/updates";
+import { useT } from "../i18n/useT";
+import { useStore } from "../store/store";
+import { Button } from "../ui/Button";
+import { IconButton } from "../ui/IconButton";
+import { ProgressBar } from "../ui/ProgressBar";
+import { requestRestart } from "./restart";
+import { type Notice, readDismissed, updateNoticeFor, writeDismissed } from "./updateNoticeFor";
+
+function useUpdateStatus() {
+  const [status, setStatus] = useState<UpdateStatus | null>(null);
+  const [offered, setOffered] = useState<string | null>(null);
+  useEffect(() => {
+    let mounted = true;
+    const take = (next: UpdateStatus) => {
+      if (!mounted) return;
+      setStatus(next);
+      if (next.state === "available" && next.version) setOffered(next.version);
+    };
+    const stop = mail.on("update:status", take);
+    mail.security.updateStatus().then(take, () => {});
+    return () => {
+      mounted = false;
+      stop();
+    };
+  }, []);
+  return { status, offered };
+}
+
+async function download(kind: Notice["kind"]): Promise<void> {
+  if (kind === "failed" && (await mail.security.updateCheck()).state !== "available") return;
+  await mail.security.updateDownload();
+}
+
+export function UpdateNotice() {
+  const t = useT();
+  const { status, offered } = useUpdateStatus();
+  const [dismissed, setDismissed] = useState(readDismissed);
+  const openSettings = useStore((state) => state.openSettings);
+  const notice = updateNoticeFor(status, dismissed, offered);
+  if (!notice) return null;
+
+  const { kind, version } = notice;
+  if (kind === "downloaded") {
+    return (
+      <Button
+        look="primary"
+        icon={RefreshCw}
+        className="mb-2 rounded-full"
+        data-tip={t("updateNotice.readyHint", { version })}
+        onClick={() => void requestRestart()}
+      >
+        {t("updateNotice.restart")}
+      </Button>
+    );
+  }
+
+  const dismiss = () => {
+    const record = { ...dismissed, available: version };
+    setDismissed(record);
+    writeDismissed(record);
+  };
+  const text = {
+    available: () => t("updateNotice.available", { version }),
+    downloading: () => t("updateNotice.downloading", { n: "progress" in notice ? notice.progress : 0 }),
+    failed: () => t("updateNotice.failed"),
+  }[kind]();
+
+  return (
+    <div
+      role="status"
+      className="mb-2 flex flex-col gap-2 rounded-lg border bg-raised p-2.5 text-xs shadow-raised"
+    >
+      <div className="flex items-start gap-2">
+        <Download aria-hidden className="mt-px size-4 shrink-0 text-accent" />
+        <span className="min-w-0 flex-1 font-medium">{text}</span>
+        {kind !== "downloading" && (
+          <IconButton
+            icon={X}
+            size="sm"
+            label={t("updateNotice.dismiss")}
+            onClick={dismiss}
+            className="-mt-1 -mr-1"
+          />
+        )}
+      </div>
+      {"progress" in notice && <ProgressBar value={notice.progress} label={text} />}
+      <div className="flex flex-wrap items-center gap-2">
+        {kind !== "downloading" && (
+          <Button look="primary" size="sm" onClick={() => void download(kind)}>
+            {t(kind === "failed" ? "updateNotice.retry" : "updateNotice.download")}
+          </Button>
+        )}
+        <Button look="quiet" size="sm" onClick={() => openSettings("updates", "updates")}>
+          {t("updateNotice.details")}
+        </Button>
+      </div>
+    </div>
+  );
+}

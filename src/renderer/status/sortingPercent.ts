@@ -1,0 +1,10 @@
+import type { SortingState } from "../../common/records/categories";
+
+export function isSortingFinished({ phase, summary }: SortingState): boolean {
+  return phase === "done" && summary !== null;
+}
+
+export function sortingPercent(sorting: SortingState): number {
+  if (sorting.total > 0) return Math.min(100, Math.round((sorting.done / sorting.total) * 100));
+  return isSortingFinished(sorting) ? 100 : 0;
+}

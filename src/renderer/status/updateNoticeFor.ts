@@ -1,0 +1,60 @@
+import type { UpdateStatus } from "../../common/records/updates";
+
+export interface DismissedNotice {
+  /** The version whose notice was sent away. */
+  available?: string;
+}
+
+export type Notice =
+  | { kind: "available" | "downloaded" | "failed"; version: string }
+  | { kind: "downloading"; version: string; progress: number };
+
+type Status = Pick<UpdateStatus, "state" | "version" | "progress" | "auto">;
+
+export function updateNoticeFor(
+  status: Status | null,
+  dismissed: DismissedNotice,
+  offeredVersion: string | null,
+): Notice | null {
+  if (!status) return null;
+  const version = status.version ?? offeredVersion ?? "";
+  switch (status.state) {
+    case "available":
+      return dismissed.available === version ? null : { kind: "available", version };
+    case "downloading":
+      if (status.auto) return null;
+      return {
+        kind: "downloading",
+        version,
+        progress: Math.round(Math.min(100, Math.max(0, status.progress ?? 0))),
+      };
+    case "downloaded":
+      return { kind: "downloaded", version };
+    case "error":
+      if (status.auto || !offeredVersion || dismissed.available === offeredVersion) return null;
+      return { kind: "failed", version: offeredVersion };
+    default:
+      return null;
+  }
+}
+
+const KEY = "nuvelo.updateNotice.dismissed";
+const FORMER_KEY = "zm47.updateNotice.dismissed";
+
+export function readDismissed(): DismissedNotice {
+  try {
+    const stored = localStorage.getItem(KEY) ?? localStorage.getItem(FORMER_KEY);
+    const record: unknown = JSON.parse(stored ?? "{}");
+    return typeof record === "object" && record !== null ? record : {};
+  } catch {
+    return {};
+  }
+}
+
+export function writeDismissed(record: DismissedNotice): void {
+  try {
+    localStorage.setItem(KEY, JSON.stringify(record));
+  } catch {
+    // It then stays away only until the page loads again.
+  }
+}

@@ -1,0 +1,94 @@
+import { useEffect, useState } from "react";
+import type { EditingAction, EditingMenuInfo } from "../../common/records/shell";
+import { useT } from "../i18n/useT";
+import type { Anchor } from "../ui/floating";
+import { Menu, MenuItem, MenuSeparator } from "../ui/Menu";
+
+interface OpenMenu {
+  info: EditingMenuInfo;
+  anchor: Anchor;
+  field: Element | null;
+}
+
+/** Room that the menu keeps to the right and lower edges of the window. */
+const ROOM = { x: 230, y: 260 };
+
+function openMenu(info: EditingMenuInfo): OpenMenu {
+  const x = Math.min(info.x, window.innerWidth - ROOM.x);
+  const y = Math.min(info.y, window.innerHeight - ROOM.y);
+  return { info, anchor: { x, y }, field: document.activeElement };
+}
+
+/** The menu of every editable field; the core knows what can be done at the spot, and does it. */
+export function EditingMenu() {
+  const t = useT();
+  const [menu, setMenu] = useState<OpenMenu | null>(null);
+
+  useEffect(
+    () => mail.on("editing:menu", (info) => setMenu((open) => ({ ...openMenu(info), ...keptField(open) }))),
+    [],
+  );
+  useEffect(() => {
+    const close = () => setMenu(null);
+    window.addEventListener("blur", close);
+    return () => window.removeEventListener("blur", close);
+  }, []);
+
+  if (!menu) return null;
+  const { info, field } = menu;
+  const choose = (request: () => Promise<void>) => () => {
+    setMenu(null);
+    if (field instanceof HTMLElement) field.focus({ preventScroll: true });
+    request().catch(() => {});
+  };
+  const run = (action: EditingAction) => choose(() => mail.editing.run(action));
+  const { misspelledWord: word, suggestions } = info;
+
+  return (
+    <Menu
+      key={`${info.x} ${info.y}`}
+      anchor={menu.anchor}
+      gap={0}
+      onClose={() => setMenu(null)}
+      className="z-60 w-56"
+    >
+      {word && (
+        <>
+          {suggestions.length === 0 && (
+            <p className="px-2.5 py-1.5 text-sm text-muted">{t("editor.spell.none")}</p>
+          )}
+          {suggestions.map((suggestion) => (
+            <MenuItem key={suggestion} onSelect={choose(() => mail.editing.replaceMisspelling(suggestion))}>
+              <strong>{suggestion}</strong>
+            </MenuItem>
+          ))}
+          <MenuItem onSelect={choose(() => mail.editing.addToDictionary(word))}>
+            {t("editor.spell.add")}
+          </MenuItem>
+          <MenuSeparator />
+        </>
+      )}
+      <MenuItem disabled={!info.canCut} onSelect={run("cut")}>
+        {t("editor.cut")}
+      </MenuItem>
+      <MenuItem disabled={!info.canCopy} onSelect={run("copy")}>
+        {t("editor.copy")}
+      </MenuItem>
+      <MenuItem disabled={!info.canPaste} onSelect={run("paste")}>
+        {t("editor.paste")}
+      </MenuItem>
+      <MenuItem disabled={!info.canPaste} onSelect={run("pasteAndMatchStyle")}>
+        {t("editor.pastePlain")}
+      </MenuItem>
+      <MenuItem disabled={!info.canSelectAll} onSelect={run("selectAll")}>
+        {t("editor.selectAll")}
+      </MenuItem>
+    </Menu>
+  );
+}
+
+/** A second right click can come while an item of the open menu still has the focus. */
+function keptField(open: OpenMenu | null): Pick<OpenMenu, "field"> | null {
+  const inMenu = document.activeElement?.closest("[data-floating]");
+  return open && inMenu ? { field: open.field } : null;
+}

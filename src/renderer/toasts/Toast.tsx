@@ -1,0 +1,103 @@
+import { Undo2, X } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import { useT } from "../i18n/useT";
+import type { NoticeAction, UndoNotice } from "../store/state";
+import { useStore } from "../store/store";
+import { IconButton } from "../ui/IconButton";
+
+const TICK_MS = 250;
+
+/** The seconds until an undo notice goes; it takes the notice away at zero. */
+function useSecondsLeft(undo: UndoNotice | null): number {
+  const [, redraw] = useState(0);
+  useEffect(() => {
+    if (!undo) return;
+    const tick = () => {
+      redraw((n) => n + 1);
+      if (Date.now() >= undo.until && useStore.getState().undo === undo) useStore.setState({ undo: null });
+    };
+    tick();
+    const timer = setInterval(tick, TICK_MS);
+    return () => clearInterval(timer);
+  }, [undo]);
+  return undo ? Math.max(0, Math.ceil((undo.until - Date.now()) / 1000)) : 0;
+}
+
+const clearToast = () => useStore.setState({ toast: null, toastAction: null, toastReport: null });
+const clearUndo = () => useStore.setState({ undo: null });
+
+/** The short notice and, below it, the way back from the last change. */
+export function Toast() {
+  const t = useT();
+  const toast = useStore((state) => state.toast);
+  const toastAction = useStore((state) => state.toastAction);
+  const undo = useStore((state) => state.undo);
+  const undoLast = useStore((state) => state.undoLast);
+  const seconds = useSecondsLeft(undo);
+  if (!toast && !undo) return null;
+
+  return (
+    <div className="pointer-events-none fixed inset-x-0 bottom-5 z-50 flex flex-col items-center gap-2">
+      {toast && (
+        <Bar>
+          <span className="min-w-0 py-1 wrap-anywhere">{toast}</span>
+          {toastAction && <BarButton action={toastAction} after={clearToast} />}
+        </Bar>
+      )}
+      {undo && (
+        <Bar>
+          <span className="min-w-0 py-1 wrap-anywhere">{undo.label}</span>
+          <BarButton action={{ label: t("undo.undo"), run: () => void undoLast() }}>
+            <Undo2 aria-hidden className="size-4" />
+            {t("undo.undo")}
+            <span className="font-normal tabular-nums opacity-80">{t("undo.seconds", { n: seconds })}</span>
+          </BarButton>
+          {[...(undo.extra ? [undo.extra] : []), ...(undo.extras ?? [])].map((action) => (
+            <BarButton key={action.label} action={action} after={clearUndo} />
+          ))}
+          <IconButton
+            icon={X}
+            size="sm"
+            label={t("wizard.close")}
+            onClick={clearUndo}
+            className="text-surface/75 hover:bg-surface/15 hover:text-surface"
+          />
+        </Bar>
+      )}
+    </div>
+  );
+}
+
+function Bar({ children }: { children: ReactNode }) {
+  return (
+    <div
+      role="status"
+      className="animate-rise pointer-events-auto flex max-w-[calc(100vw-2rem)] flex-wrap items-center gap-x-2 gap-y-1 rounded-lg bg-ink py-1 pr-2 pl-4 text-sm text-surface shadow-float"
+    >
+      {children}
+    </div>
+  );
+}
+
+function BarButton({
+  action,
+  after,
+  children,
+}: {
+  action: NoticeAction;
+  after?: () => void;
+  children?: ReactNode;
+}) {
+  return (
+    <button
+      type="button"
+      onClick={() => {
+        action.run();
+        after?.();
+      }}
+      className="inline-flex items-center gap-1.5 rounded-md px-2 py-1 font-semibold text-notice-link hover:bg-surface/15"
+    >
+      {children ?? action.label}
+    </button>
+  );
+}

@@ -1,3 +1,6 @@
+import { listDate } from "../format/dates";
+import type { Translate } from "../i18n/useT";
+
 export interface SnoozePreset {
   id: "laterToday" | "tomorrow" | "nextWeek";
   until: Date;
@@ -41,4 +44,18 @@ export function toInputValue(date: Date): string {
     `${String(date.getFullYear()).padStart(4, "0")}-${two(date.getMonth() + 1)}-${two(date.getDate())}` +
     `T${two(date.getHours())}:${two(date.getMinutes())}`
   );
+}
+
+const DAY_MS = 86_400_000;
+
+/** When a snoozed message comes back, as short as a row needs it. */
+export function snoozeLabel(iso: string, t: Translate, now = new Date()): string {
+  const until = new Date(iso);
+  const time = until.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
+  const midnight = (date: Date) => new Date(date).setHours(0, 0, 0, 0);
+  const days = Math.round((midnight(until) - midnight(now)) / DAY_MS);
+  if (days === 0) return t("snooze.today", { time });
+  if (days === 1) return t("snooze.tomorrow", { time });
+  if (days > 1 && days < 7) return `${until.toLocaleDateString(undefined, { weekday: "short" })} ${time}`;
+  return `${listDate(iso)} ${time}`;
 }

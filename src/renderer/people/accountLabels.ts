@@ -42,5 +42,5 @@ export function accountLabels(accounts: readonly Named[]): ReadonlyMap<string, s
 
 /** An account's colour as a text colour that stays readable on light and dark themes. */
 export function accountInk(color: string): string {
-  return `color-mix(in srgb, ${color} 62%, var(--fg))`;
+  return `color-mix(in srgb, ${color} 62%, var(--ink))`;
 }

@@ -2,13 +2,12 @@ import type { Account } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
 import type { RiskAssessment, RiskReason } from "../../common/records/risk";
 import type { AppSettings } from "../../common/records/settings";
+import type { TrustRing } from "../avatars/Avatar";
 import type { Translate } from "../i18n/useT";
 
 type Assessed = Pick<MessageSummary, "risk" | "from">;
 type Owner = Pick<Account, "trustedSenders"> | undefined;
 type Settings = Pick<AppSettings, "riskWarnings"> | null | undefined;
-
-export type TrustRing = "danger" | "caution" | "known";
 
 const NONE: RiskAssessment = { level: "none", reasons: [] };
 

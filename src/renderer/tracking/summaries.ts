@@ -1,3 +1,4 @@
+import type { EmailAddress } from "../../common/records/messages";
 import type {
   ReadStatus,
   TrackedMessage,
@@ -10,6 +11,10 @@ import type { Translate } from "../i18n/useT";
 /** Display names by lower-case address. */
 export type Names = ReadonlyMap<string, string>;
 
+export function namesOf(people: readonly EmailAddress[]): Names {
+  return new Map(people.filter(({ name }) => name).map(({ name, email }) => [email.toLowerCase(), name]));
+}
+
 export interface TimeWords {
   short(time: string): string;
   relative(time: string): string;
@@ -21,7 +26,7 @@ export const RANK: Record<ReadStatus, number> = { delivered: 0, possibly_auto: 1
 
 /** Text is never drawn in the pale colour of the automatic tick. */
 export const TICK_COLOR: Record<ReadStatus, string> = {
-  delivered: "var(--muted-fg)",
+  delivered: "var(--muted)",
   possibly_auto: "var(--track-auto)",
   opened: "var(--track-opened)",
   read: "var(--track-read)",

@@ -1,0 +1,132 @@
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import type { BlockPreview, BlockSender } from "../../common/records/blocking";
+import { type Translate, useT } from "../i18n/useT";
+import { HelpLink } from "../settings/HelpLink";
+import { bridgeMessage } from "../store/bridgeError";
+import { useStore } from "../store/store";
+import { LONG_UNDO_MS, newestUndo } from "../store/undo";
+import { Button } from "../ui/Button";
+import { Dialog } from "../ui/Dialog";
+import { SheetSwitch } from "./SheetSwitch";
+
+/** Blocks the senders of the chosen messages, or the whole domain of a single one. */
+export function BlockSheet() {
+  const senders = useStore((state) => state.blockFor);
+  return senders && <OpenSheet key={senders.map(({ email }) => email).join()} senders={senders} />;
+}
+
+function nameOf(senders: readonly BlockSender[], t: Translate): string {
+  const [one] = senders;
+  return senders.length === 1 ? one!.name || one!.email : t("block.senders", { n: senders.length });
+}
+
+function explanation(senders: readonly BlockSender[], domain: string | undefined, t: Translate): string {
+  if (domain) return t("block.explainDomain", { domain: `@${domain}` });
+  return senders.length === 1 ? t("block.explain", { email: senders[0]!.email }) : t("block.explainMany");
+}
+
+function OpenSheet({ senders }: { senders: BlockSender[] }) {
+  const t = useT();
+  const { closeBlock } = useStore.getState();
+  const [preview, setPreview] = useState<BlockPreview | null>(null);
+  const [deleteExisting, setDeleteExisting] = useState(true);
+  const [wholeDomain, setWholeDomain] = useState(false);
+  const [busy, setBusy] = useState(false);
+  const blockButton = useRef<HTMLButtonElement>(null);
+
+  useEffect(() => {
+    let current = true;
+    mail.blocking.preview(senders).then(
+      (answer) => current && setPreview(answer),
+      // Without a preview there is nothing to confirm; the sheet can still be closed.
+      () => {},
+    );
+    return () => {
+      current = false;
+    };
+  }, [senders]);
+  useEffect(() => {
+    if (preview) blockButton.current?.focus();
+  }, [preview]);
+
+  const known = preview?.senders ?? [];
+  const offered = preview?.domain ?? null;
+  const domain = wholeDomain ? offered : null;
+  const existing = domain?.existing ?? preview?.existing ?? 0;
+  const ready = known.length > 0 && !busy;
+
+  const block = async () => {
+    if (!ready) return;
+    setBusy(true);
+    try {
+      const request = {
+        senders: known,
+        domain: domain !== null,
+        deleteExisting: deleteExisting && existing > 0,
+      };
+      const { blocked, names } = await mail.blocking.block(request);
+      closeBlock();
+      reportBlocked(
+        blocked.length > 0,
+        names.length === 1 ? names[0]! : t("block.senders", { n: names.length }),
+        t,
+      );
+    } catch (error) {
+      setBusy(false);
+      useStore.getState().showToast(bridgeMessage(error));
+    }
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== "Enter" || (event.target as Element).closest("button")) return;
+    event.preventDefault();
+    block();
+  };
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: Enter anywhere in the sheet stands for its main button
+    <div onKeyDown={onKeyDown} className="contents">
+      <Dialog
+        title={t("block.title", { name: nameOf(known, t) })}
+        onClose={closeBlock}
+        footer={
+          <>
+            <span className="mr-auto self-center">
+              <HelpLink slug="block-sender" />
+            </span>
+            <Button onClick={closeBlock}>{t("common.cancel")}</Button>
+            <Button ref={blockButton} look="danger" disabled={!ready} onClick={block}>
+              {t("block.block")}
+            </Button>
+          </>
+        }
+      >
+        <p className="text-pretty text-muted">{explanation(known, domain?.domain, t)}</p>
+        {(existing > 0 || offered) && (
+          <div className="mt-3 divide-y rounded-lg border">
+            {existing > 0 && (
+              <SheetSwitch on={deleteExisting} onChange={setDeleteExisting}>
+                {existing === 1
+                  ? t("block.deleteOne")
+                  : t("block.deleteExisting", { n: existing.toLocaleString() })}
+              </SheetSwitch>
+            )}
+            {offered && (
+              <SheetSwitch on={wholeDomain} onChange={setWholeDomain}>
+                {t("block.domain", { domain: `@${offered.domain}` })}
+              </SheetSwitch>
+            )}
+          </div>
+        )}
+      </Dialog>
+    </div>
+  );
+}
+
+function reportBlocked(added: boolean, name: string, t: Translate): void {
+  const { showToast, loadMessages } = useStore.getState();
+  if (!added) {
+    showToast(t("block.already", { name }));
+    return;
+  }
+  useStore.setState({ undo: newestUndo(useStore.getState, t("block.done", { name }), LONG_UNDO_MS) });
+  loadMessages();
+}

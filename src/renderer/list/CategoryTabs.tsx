@@ -1,0 +1,181 @@
+import { Inbox, Layers, type LucideIcon, Megaphone, MessagesSquare, Tag, Users } from "lucide-react";
+import { type DragEvent, type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
+import { useLocale, useT } from "../i18n/useT";
+import type { InboxTab } from "../store/state";
+import { useStore } from "../store/store";
+import { allCount, tabKey, tabStrip } from "../store/tabs";
+import { classes } from "../ui/classes";
+import { DRAG_TYPE } from "./MessageRow";
+
+const ICONS: Record<InboxTab, LucideIcon> = {
+  all: Layers,
+  primary: Inbox,
+  promotions: Tag,
+  social: Users,
+  updates: Megaphone,
+  forums: MessagesSquare,
+};
+
+/** Ever less of each tab, until the strip fits. */
+const FITS = ["full", "label", "tight", "selected", "icon"] as const;
+type Fit = (typeof FITS)[number];
+
+const showsIcon = (fit: Fit, shown: boolean) =>
+  fit === "full" || fit === "icon" || (fit === "selected" && !shown);
+const showsName = (fit: Fit, shown: boolean) => fit !== "icon" && (fit !== "selected" || shown);
+
+const KEY_TARGET: Record<string, (at: number, count: number) => number> = {
+  ArrowRight: (at, count) => (at + 1) % count,
+  ArrowLeft: (at, count) => (at - 1 + count) % count,
+  Home: () => 0,
+  End: (_, count) => count - 1,
+};
+
+/** The inbox's tabs. `wide` where the list has more than the narrow column beside the reading pane. */
+export function CategoryTabs({ wide = false }: { wide?: boolean }) {
+  const settings = useStore((state) => state.settings);
+  const shown = useStore((state) => state.inboxTab);
+  const counts = useStore((state) => state.tabCounts);
+  const tabs = tabStrip(settings);
+  const strip = useRef<HTMLDivElement>(null);
+  const countOf = (tab: InboxTab) => (tab === "all" ? allCount(counts) : (counts?.[tab] ?? 0));
+  const contents = [shown, useLocale(), ...tabs.map((tab) => `${tab}${countOf(tab)}`)].join();
+  const fit = useFit(strip, wide ? "full" : "label", contents);
+  if (tabs.length < 2) return null;
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const target = KEY_TARGET[event.key];
+    if (!target) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const next = tabs[target(tabs.indexOf(shown), tabs.length)]!;
+    useStore.getState().setInboxTab(next);
+    const element = event.currentTarget;
+    requestAnimationFrame(() => element.querySelector<HTMLElement>(`[data-tab="${next}"]`)?.focus());
+  };
+  return (
+    <div
+      ref={strip}
+      role="tablist"
+      tabIndex={-1}
+      onKeyDown={onKeyDown}
+      className="flex h-9 shrink-0 overflow-hidden border-b px-1.5"
+    >
+      {tabs.map((tab) => (
+        <Tab key={tab} tab={tab} shown={tab === shown} count={countOf(tab)} fit={fit} wide={wide} />
+      ))}
+    </div>
+  );
+}
+
+/** Starts at the roomiest level whenever the contents or the width change, and steps down until everything fits. */
+function useFit(strip: React.RefObject<HTMLElement | null>, start: Fit, contents: string): Fit {
+  const [width, setWidth] = useState(0);
+  const key = `${start} ${width} ${contents}`;
+  const [level, setLevel] = useState({ key, fit: start });
+  const fit = level.key === key ? level.fit : start;
+
+  useLayoutEffect(() => {
+    const element = strip.current;
+    if (!element) return;
+    const observer = new ResizeObserver(([entry]) => setWidth(Math.round(entry!.contentRect.width)));
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [strip]);
+
+  useLayoutEffect(() => {
+    const element = strip.current;
+    const next = FITS[FITS.indexOf(fit) + 1];
+    if (element && next && element.scrollWidth > element.clientWidth + 1) setLevel({ key, fit: next });
+  });
+  return fit;
+}
+
+function Tab({
+  tab,
+  shown,
+  count,
+  fit,
+  wide,
+}: {
+  tab: InboxTab;
+  shown: boolean;
+  count: number;
+  fit: Fit;
+  wide: boolean;
+}) {
+  const t = useT();
+  const [dropping, setDropping] = useState(false);
+  const flashed = useStore((state) => (state.flashTab?.tab === tab && !shown ? state.flashTab.n : 0));
+  const { setInboxTab, moveToTab, selectedIds, activeId } = useStore.getState();
+  const name = t(tabKey(tab));
+  const unread = t("tabs.unread", { n: count });
+  const Icon = ICONS[tab];
+
+  const takesDrops = tab !== "all";
+  const onDrop = (event: DragEvent) => {
+    setDropping(false);
+    if (!takesDrops || !event.dataTransfer.types.includes(DRAG_TYPE)) return;
+    event.preventDefault();
+    const dragged = event.dataTransfer.getData(DRAG_TYPE).split(",").filter(Boolean);
+    const ids = [dragged, selectedIds, activeId ? [activeId] : []].find((list) => list.length > 0);
+    if (ids) moveToTab(tab, ids);
+  };
+  const hint = tab === "all" ? t("tabs.allHint") : name;
+  return (
+    <button
+      type="button"
+      role="tab"
+      aria-selected={shown}
+      tabIndex={shown ? 0 : -1}
+      data-tab={tab}
+      data-tip={dropping ? t("tabs.dropHint", { tab: name }) : count > 0 ? `${hint} · ${unread}` : hint}
+      onClick={() => setInboxTab(tab)}
+      onDragOver={(event) => {
+        if (!takesDrops || !event.dataTransfer.types.includes(DRAG_TYPE)) return;
+        event.preventDefault();
+        setDropping(true);
+      }}
+      onDragLeave={() => setDropping(false)}
+      onDrop={onDrop}
+      className={classes(
+        "relative flex min-w-0 shrink-0 items-center justify-center gap-1.5 rounded-t-md text-sm whitespace-nowrap transition-colors",
+        fit === "full" || fit === "label" ? (wide ? "px-3" : "px-2") : "px-1",
+        !wide && "grow",
+        shown
+          ? "font-medium text-ink after:absolute after:inset-x-1.5 after:bottom-0 after:h-0.5 after:rounded-full after:bg-accent"
+          : "text-muted hover:text-ink",
+        dropping && "ring-2 ring-accent ring-inset",
+        flashed > 0 && "animate-pulse bg-accent/15 text-accent",
+      )}
+    >
+      {showsIcon(fit, shown) && <Icon aria-hidden className="size-4 shrink-0" />}
+      <span className={showsName(fit, shown) ? "" : "sr-only"}>{name}</span>
+      {flashed > 0 && (
+        <Count label={t("tabs.movedMany", { n: flashed, tab: name })} strong>
+          +{flashed}
+        </Count>
+      )}
+      {count > 0 && (
+        <Count label={unread} strong={shown}>
+          {count > 999 ? "999+" : count}
+        </Count>
+      )}
+    </button>
+  );
+}
+
+function Count({ label, strong, children }: { label: string; strong: boolean; children: React.ReactNode }) {
+  return (
+    <span
+      role="img"
+      aria-label={label}
+      className={classes(
+        "rounded-full px-1.5 text-2xs leading-4 font-medium tabular-nums",
+        strong ? "bg-accent text-on-accent" : "bg-sunken text-muted",
+      )}
+    >
+      {children}
+    </span>
+  );
+}

@@ -1,0 +1,35 @@
+import { Search, Sparkles, Tag } from "lucide-react";
+import type { ReactNode } from "react";
+import { useT } from "../i18n/useT";
+import { Peek } from "../mascot/Peek";
+import { useStore } from "../store/store";
+import { tabKey } from "../store/tabs";
+import { EmptyIcon } from "./EmptyIcon";
+import { useTabbed } from "./MessageList";
+
+export function EmptyList() {
+  const t = useT();
+  const view = useStore((state) => state.view);
+  const tab = useStore((state) => state.inboxTab);
+  const tabbed = useTabbed();
+
+  const reading = <Peek pose="reading" size={96} />;
+  const states: Record<string, [ReactNode, string]> = {
+    search: [<EmptyIcon key="" icon={Search} />, t("list.noMatches")],
+    aisearch: [<EmptyIcon key="" icon={Search} />, t("list.noMatches")],
+    snoozed: [<Peek key="" pose="sleeping" size={96} />, t("list.noSnoozed")],
+    priority: [<EmptyIcon key="" icon={Sparkles} />, t("ai.priorityEmpty")],
+    label: [<EmptyIcon key="" icon={Tag} />, t("labels.empty")],
+  };
+  const inTab = tabbed && tab !== "primary" && tab !== "all";
+  const [picture, line] = states[view.kind] ?? [
+    reading,
+    inTab ? t("tabs.empty", { tab: t(tabKey(tab)) }) : t("list.empty"),
+  ];
+  return (
+    <div className="flex min-h-80 flex-col items-center justify-center gap-4 px-8 text-center text-sm text-pretty text-muted">
+      {picture}
+      <p className="max-w-72">{line}</p>
+    </div>
+  );
+}

@@ -1,0 +1,44 @@
+import { useState } from "react";
+import { useT } from "../i18n/useT";
+import type { ForeverRequest } from "../store/state";
+import { useStore } from "../store/store";
+import { Button } from "../ui/Button";
+import { Dialog } from "../ui/Dialog";
+
+/** Confirms what can't be undone. */
+export function ForeverSheet() {
+  const request = useStore((state) => state.foreverFor);
+  return request && <OpenSheet request={request} />;
+}
+
+function OpenSheet({ request }: { request: ForeverRequest }) {
+  const t = useT();
+  const { closeForever, confirmForever } = useStore.getState();
+  const [busy, setBusy] = useState(false);
+  const title =
+    request.mode === "selectAll"
+      ? t("forever.titleMany", { n: request.count.toLocaleString() })
+      : t(request.role === "spam" ? "forever.emptySpam" : "forever.emptyTrash");
+  const confirm = () => {
+    setBusy(true);
+    confirmForever();
+  };
+  return (
+    <Dialog
+      alert
+      width="max-w-sm"
+      title={title}
+      onClose={closeForever}
+      footer={
+        <>
+          <Button onClick={closeForever}>{t("common.cancel")}</Button>
+          <Button look="danger" data-autofocus disabled={busy} onClick={confirm}>
+            {t("forever.delete")}
+          </Button>
+        </>
+      }
+    >
+      <p className="text-muted">{t("forever.explain")}</p>
+    </Dialog>
+  );
+}

@@ -1,0 +1,112 @@
+import type { ReactNode } from "react";
+import { fmt } from "../format/numbers";
+import { useT } from "../i18n/useT";
+import { BULK_PROGRESS_MIN, offerAll, percent } from "../store/bulk";
+import { triState } from "../store/selection";
+import { useStore } from "../store/store";
+import { tabKey } from "../store/tabs";
+import { viewRole } from "../store/views";
+import { ProgressBar } from "../ui/ProgressBar";
+import { listTitle } from "./listName";
+import { useTabbed } from "./MessageList";
+
+function Banner({ children }: { children: ReactNode }) {
+  return (
+    <div role="status" className="shrink-0 bg-sunken px-4 py-2 text-center text-xs text-pretty">
+      {children}
+    </div>
+  );
+}
+
+function Link({ onClick, children }: { onClick: () => void; children: ReactNode }) {
+  return (
+    <button type="button" onClick={onClick} className="font-medium text-accent hover:underline">
+      {children}
+    </button>
+  );
+}
+
+/** One remark under the header at most: a running job, what more could be selected, how the folder is emptied. */
+export function ListBanner() {
+  const job = useStore((state) => state.bulkJob);
+  const all = useStore((state) => state.scopeAll !== null);
+  const offer = useStore(({ selectedIds, messages, scopeCount }) =>
+    offerAll(triState(selectedIds, messages), messages.length, scopeCount?.total),
+  );
+  const cleanRole = useStore(({ view, folders }) => viewRole(view, folders));
+  const idle = useStore((state) => state.messages.length > 0 && state.selectedIds.length === 0);
+  if (job && job.total >= BULK_PROGRESS_MIN) return <JobProgress />;
+  if (all) return <AllSelected />;
+  if (offer) return <OfferAll />;
+  if (idle && (cleanRole === "trash" || cleanRole === "spam")) return <CleanUp role={cleanRole} />;
+  return null;
+}
+
+function JobProgress() {
+  const t = useT();
+  const { phase, done, total } = useStore((state) => state.bulkJob)!;
+  const label = t(phase === "undoing" ? "bulk.undoing" : "bulk.working", { n: fmt(total) });
+  return (
+    <Banner>
+      <div className="mb-1.5 flex justify-between gap-3">
+        <span>{label}</span>
+        <span className="text-muted tabular-nums">
+          {t("bulk.of", { done: fmt(Math.min(done, total)), total: fmt(total) })}
+        </span>
+      </div>
+      <ProgressBar value={percent(done, total)} label={label} />
+    </Banner>
+  );
+}
+
+/** How the offers call the list: by its tab where it has tabs. */
+function useListName(): { search: boolean; name: string } {
+  const t = useT();
+  const { view, labels, inboxTab } = useStore.getState();
+  const tabbed = useTabbed();
+  return { search: view.kind === "search", name: tabbed ? t(tabKey(inboxTab)) : listTitle(view, labels, t) };
+}
+
+function AllSelected() {
+  const t = useT();
+  const { search, name } = useListName();
+  const n = fmt(useStore((state) => state.scopeAll?.total ?? 0));
+  return (
+    <Banner>
+      {search ? t("bulk.allSelectedSearch", { n }) : t("bulk.allSelected", { n, list: name })}{" "}
+      <Link onClick={useStore.getState().clearSelection}>{t("bulk.clear")}</Link>
+    </Banner>
+  );
+}
+
+function OfferAll() {
+  const t = useT();
+  const { search, name } = useListName();
+  const loaded = useStore((state) => state.messages.length);
+  const n = fmt(useStore((state) => state.scopeCount?.total ?? 0));
+  return (
+    <Banner>
+      {t("bulk.pageSelected", { n: fmt(loaded) })}{" "}
+      <Link onClick={useStore.getState().selectScope}>
+        {search ? t("bulk.selectAllSearch", { n }) : t("bulk.selectAll", { n, list: name })}
+      </Link>
+    </Banner>
+  );
+}
+
+function CleanUp({ role }: { role: "trash" | "spam" }) {
+  const t = useT();
+  const automatic = useStore(({ view, accounts, autoDelete }) => {
+    const ids = view.kind === "folder" ? [view.accountId] : accounts.map((account) => account.id);
+    return ids.length > 0 && ids.every((id) => autoDelete[id] === "server" || autoDelete[id] === "on");
+  });
+  const trash = role === "trash";
+  return (
+    <Banner>
+      {automatic && <>{t(trash ? "cleanup.trashAuto" : "cleanup.spamAuto")} </>}
+      <Link onClick={() => useStore.getState().askEmpty(role)}>
+        {t(trash ? "cleanup.emptyTrash" : "cleanup.emptySpam")}
+      </Link>
+    </Banner>
+  );
+}

@@ -1,0 +1,93 @@
+import { PanelBottom, PanelRight, RefreshCw, Rows3, Search, X } from "lucide-react";
+import { type KeyboardEvent, useEffect, useRef } from "react";
+import type { AppSettings } from "../../common/records/settings";
+import { useT } from "../i18n/useT";
+import { useStore } from "../store/store";
+import { IconButton } from "../ui/IconButton";
+import { TextField } from "../ui/TextField";
+
+/** Sent by the shortcut that starts a search. */
+export const FOCUS_SEARCH_EVENT = "nuvelo:focus-search";
+
+const LAYOUTS = [
+  { mode: "right", icon: PanelRight },
+  { mode: "bottom", icon: PanelBottom },
+  { mode: "off", icon: Rows3 },
+] as const satisfies { mode: AppSettings["readingPane"]; icon: unknown }[];
+
+export function ListTopBar() {
+  const t = useT();
+  const syncing = useStore((state) => Object.values(state.syncStatus).some((status) => status.syncing));
+  return (
+    <div className="flex items-center gap-1 px-3 pt-3 pb-2">
+      <SearchBox />
+      <IconButton
+        icon={RefreshCw}
+        label={t("list.syncNow")}
+        iconClass={syncing ? "animate-spin" : ""}
+        onClick={() => mail.sync.now()}
+        className="ml-1"
+      />
+      <LayoutSwitch />
+    </div>
+  );
+}
+
+function SearchBox() {
+  const t = useT();
+  const query = useStore((state) => state.searchQuery);
+  const { setSearch, runSearch } = useStore.getState();
+  const field = useRef<HTMLInputElement>(null);
+
+  useEffect(() => {
+    const focus = () => field.current?.focus();
+    window.addEventListener(FOCUS_SEARCH_EVENT, focus);
+    return () => window.removeEventListener(FOCUS_SEARCH_EVENT, focus);
+  }, []);
+
+  const clear = () => {
+    setSearch("");
+    runSearch();
+  };
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (event.key === "Enter") runSearch();
+    if (event.key === "Escape") {
+      clear();
+      event.currentTarget.blur();
+    }
+  };
+  return (
+    <div className="min-w-0 flex-1">
+      <TextField
+        ref={field}
+        icon={Search}
+        value={query}
+        placeholder={t("list.searchPlaceholder")}
+        aria-label={t("list.searchPlaceholder")}
+        onChange={(event) => setSearch(event.target.value)}
+        onKeyDown={onKeyDown}
+        trailing={query && <IconButton icon={X} size="sm" label={t("list.clear")} onClick={clear} />}
+      />
+    </div>
+  );
+}
+
+function LayoutSwitch() {
+  const t = useT();
+  const current = useStore((state) => state.settings?.readingPane ?? "right");
+  const { setSettings } = useStore.getState();
+  return (
+    <fieldset className="flex" aria-label={t("layout.group")}>
+      {LAYOUTS.map(({ mode, icon }) => (
+        <IconButton
+          key={mode}
+          icon={icon}
+          label={t(`layout.${mode}`)}
+          active={mode === current}
+          aria-pressed={mode === current}
+          onClick={() => setSettings({ readingPane: mode })}
+        />
+      ))}
+    </fieldset>
+  );
+}

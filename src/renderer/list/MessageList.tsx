@@ -1,0 +1,38 @@
+import { useStore } from "../store/store";
+import { tabScope } from "../store/tabs";
+import { classes } from "../ui/classes";
+import { CategoryTabs } from "./CategoryTabs";
+import { ListBanner } from "./ListBanner";
+import { ListBody } from "./ListBody";
+import { ListHeader } from "./ListHeader";
+import { ListTopBar } from "./ListTopBar";
+import { PriorityFilters } from "./PriorityFilters";
+
+const SHAPES = {
+  right: "h-full w-[25rem] shrink-0 border-r",
+  bottom: "h-[45%] min-h-45 w-full shrink-0 border-b",
+  off: "size-full",
+};
+
+export function useTabbed(): boolean {
+  return useStore(
+    ({ settings, view, folders }) => !!settings?.inbox.tabs && tabScope(view, folders) !== null,
+  );
+}
+
+/** The rows of the current view with everything that works on them. */
+export function MessageList() {
+  const pane = useStore((state) => state.settings?.readingPane ?? "right");
+  const priority = useStore((state) => state.view.kind === "priority");
+  const tabbed = useTabbed();
+  return (
+    <section className={classes("flex min-w-0 flex-col bg-surface", SHAPES[pane])}>
+      <ListTopBar />
+      {priority && <PriorityFilters />}
+      {tabbed && <CategoryTabs wide={pane !== "right"} />}
+      <ListHeader />
+      <ListBanner />
+      <ListBody />
+    </section>
+  );
+}

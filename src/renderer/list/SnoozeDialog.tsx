@@ -1,0 +1,86 @@
+import { AlarmClock } from "lucide-react";
+import { useEffect, useState } from "react";
+import { useT } from "../i18n/useT";
+import { useStore } from "../store/store";
+import { Button } from "../ui/Button";
+import { Dialog } from "../ui/Dialog";
+import { TextField } from "../ui/TextField";
+import { snoozePresets, toInputValue, tomorrowMorning } from "./snoozeTimes";
+
+export function presetLabel(date: Date): string {
+  return date.toLocaleString(undefined, {
+    weekday: "short",
+    month: "short",
+    day: "numeric",
+    hour: "numeric",
+    minute: "2-digit",
+  });
+}
+
+/** Asks until when the chosen messages are to be hidden. */
+export function SnoozeDialog() {
+  const t = useT();
+  const ids = useStore((state) => state.snoozeFor);
+  const { closeSnooze, snooze } = useStore.getState();
+  const [custom, setCustom] = useState("");
+  const [error, setError] = useState("");
+
+  useEffect(() => {
+    if (!ids) return;
+    setCustom(toInputValue(tomorrowMorning(new Date())));
+    setError("");
+  }, [ids]);
+  if (!ids) return null;
+
+  const pick = (until: Date) => {
+    if (until.getTime() > Date.now()) snooze(until.toISOString(), ids);
+    else setError(t("snooze.futureOnly"));
+  };
+  const title = ids.length > 1 ? t("snooze.titleCount", { n: ids.length }) : t("snooze.title");
+  return (
+    <Dialog
+      modal={false}
+      width="max-w-sm"
+      onClose={closeSnooze}
+      title={
+        <span className="flex items-center gap-2">
+          <AlarmClock aria-hidden className="size-5 text-muted" />
+          {title}
+        </span>
+      }
+    >
+      <div className="-mx-2 flex flex-col">
+        {snoozePresets(new Date()).map(({ id, until }) => (
+          <button
+            key={id}
+            type="button"
+            onClick={() => pick(until)}
+            className="flex items-center justify-between gap-4 rounded-md px-2 py-2 text-left hover:bg-hover"
+          >
+            <span className="font-medium">{t(`snooze.preset.${id}`)}</span>
+            <span className="text-muted">{presetLabel(until)}</span>
+          </button>
+        ))}
+      </div>
+      <div className="mt-3 flex items-end gap-2 border-t pt-3">
+        <div className="min-w-0 flex-1">
+          <TextField
+            type="datetime-local"
+            label={t("snooze.pickDateTime")}
+            value={custom}
+            onChange={(event) => setCustom(event.target.value)}
+          />
+        </div>
+        <Button look="primary" className="h-9" onClick={() => custom && pick(new Date(custom))}>
+          {t("snooze.title")}
+        </Button>
+      </div>
+      {error && (
+        <p role="alert" className="mt-2 text-xs text-danger">
+          {error}
+        </p>
+      )}
+      <p className="mt-3 text-xs text-pretty text-muted">{t("snooze.note")}</p>
+    </Dialog>
+  );
+}

@@ -1,0 +1,40 @@
+import { type RefObject, useLayoutEffect, useState } from "react";
+
+/** Rows drawn beyond each edge, so that quick scrolling meets finished ones. */
+const SPARE = 10;
+/** The window moves in steps of this many rows: fewer drawings for the same scrolling. */
+const STEP = 5;
+
+export interface RowWindow {
+  first: number;
+  end: number;
+}
+
+/** Which rows of a long list are near enough to be seen. All rows have the same height. */
+export function useRowWindow(
+  scroller: RefObject<HTMLElement | null>,
+  rowHeight: number,
+  count: number,
+): RowWindow {
+  const [{ first, end }, setWindow] = useState<RowWindow>({ first: 0, end: 30 });
+
+  useLayoutEffect(() => {
+    const element = scroller.current!;
+    const update = () => {
+      const top = Math.floor(element.scrollTop / rowHeight) - SPARE;
+      const bottom = Math.ceil((element.scrollTop + element.clientHeight) / rowHeight) + SPARE;
+      const next = { first: Math.max(0, top - (top % STEP)), end: bottom + STEP - (bottom % STEP) };
+      setWindow((now) => (now.first === next.first && now.end === next.end ? now : next));
+    };
+    update();
+    const size = new ResizeObserver(update);
+    size.observe(element);
+    element.addEventListener("scroll", update, { passive: true });
+    return () => {
+      size.disconnect();
+      element.removeEventListener("scroll", update);
+    };
+  }, [scroller, rowHeight]);
+
+  return { first: Math.min(first, Math.max(0, count - 1)), end: Math.min(end, count) };
+}

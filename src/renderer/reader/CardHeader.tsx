@@ -1,0 +1,143 @@
+import { ChevronDown, ChevronRight, ShieldAlert, ShieldCheck } from "lucide-react";
+import type { AuthResults, EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
+import { Avatar } from "../avatars/Avatar";
+import { displayAddress, displayName } from "../format/addresses";
+import { fullDate } from "../format/dates";
+import { useT } from "../i18n/useT";
+import { accountInk } from "../people/accountLabels";
+import { isOwnAddress, peopleText, receivedAt } from "../people/rowPeople";
+import { useAccountLabels, useAccountTag, useOwnAddresses, useRowPeople } from "../people/usePeople";
+import { useStore } from "../store/store";
+import { classes } from "../ui/classes";
+import { IconButton } from "../ui/IconButton";
+import { trustRing } from "./risk";
+
+export function authPassed({ dmarc, spf, dkim }: AuthResults): boolean {
+  return dmarc === "pass" || (spf === "pass" && dkim === "pass");
+}
+
+export function authFailed({ dmarc, spf, dkim }: AuthResults): boolean {
+  return [dmarc, spf, dkim].includes("fail");
+}
+
+const list = (people: EmailAddress[]) => people.map(displayAddress).join(", ");
+
+/** Who wrote, to whom and when; a click opens or closes the card. */
+export function CardHeader({
+  m,
+  expanded,
+  body,
+  onToggle,
+}: {
+  m: MessageSummary;
+  expanded: boolean;
+  body: MessageBody | null;
+  onToggle: () => void;
+}) {
+  const t = useT();
+  const account = useStore(({ accounts }) => accounts.find(({ id }) => id === m.accountId));
+  const settings = useStore((state) => state.settings);
+  const known = useStore((state) => state.knownSenders);
+  const unread = !m.flags.seen;
+  const toggle = () => {
+    // A click that ends the selection of an address is none on the header.
+    if (getSelection()?.isCollapsed !== false) onToggle();
+  };
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the arrow at its end does the same by keyboard
+    // biome-ignore lint/a11y/useKeyWithClickEvents: see above
+    <header
+      onClick={toggle}
+      className={classes("flex items-start gap-3 px-4 py-3", unread ? "bg-accent-soft" : "hover:bg-hover")}
+    >
+      <Avatar
+        address={m.from}
+        seed={m.subject}
+        size={36}
+        ring={trustRing(m, account, settings, known)}
+        className="mt-0.5"
+      />
+      <div className="min-w-0 flex-1">
+        <div className="flex items-center gap-1.5">
+          {unread && (
+            <span
+              role="img"
+              aria-label={t("list.markUnread")}
+              className="size-2 shrink-0 rounded-full bg-accent"
+            />
+          )}
+          <span className={classes("selectable truncate", unread ? "font-semibold" : "font-medium")}>
+            {displayName(m.from) || t("list.noSender")}
+          </span>
+          {m.from?.name && (
+            <span className="selectable min-w-0 truncate text-xs text-muted">&lt;{m.from.email}&gt;</span>
+          )}
+          {body && authPassed(body.auth) && (
+            <ShieldCheck aria-hidden className="size-4 shrink-0 text-success" />
+          )}
+          {body && authFailed(body.auth) && (
+            <ShieldAlert aria-hidden className="size-4 shrink-0 text-danger" />
+          )}
+        </div>
+        {expanded ? <Addresses m={m} body={body} /> : <ClosedLine m={m} />}
+      </div>
+      <time dateTime={m.date} className="mt-0.5 shrink-0 text-xs text-muted tabular-nums">
+        {fullDate(m.date)}
+      </time>
+      <IconButton
+        icon={expanded ? ChevronDown : ChevronRight}
+        size="sm"
+        label={m.subject || t("common.noSubject")}
+        data-tip={undefined}
+        aria-expanded={expanded}
+        onClick={(event) => {
+          event.stopPropagation();
+          onToggle();
+        }}
+      />
+    </header>
+  );
+}
+
+function ClosedLine({ m }: { m: MessageSummary }) {
+  const t = useT();
+  const people = useRowPeople(m);
+  const line = people.outgoing ? [peopleText(people, t), m.snippet].filter(Boolean).join(" · ") : m.snippet;
+  return <div className="truncate text-sm text-muted">{line}</div>;
+}
+
+function Addresses({ m, body }: { m: MessageSummary; body: MessageBody | null }) {
+  const t = useT();
+  return (
+    <>
+      <div className="selectable text-xs break-words text-muted">
+        {t("reading.to", { list: list(m.to) })}
+        {m.cc.length > 0 && ` · ${t("reading.cc", { list: list(m.cc) })}`}
+      </div>
+      <AccountLine m={m} body={body} />
+    </>
+  );
+}
+
+/** Which of the user's addresses a message came to or left from, where there are several. */
+function AccountLine({ m, body }: { m: MessageSummary; body: MessageBody | null }) {
+  const t = useT();
+  const own = useOwnAddresses();
+  const labels = useAccountLabels();
+  const account = useStore(({ accounts }) => accounts.find(({ id }) => id === m.accountId));
+  const ownSent = isOwnAddress(m.from?.email, own);
+  const tag = useAccountTag(m.accountId);
+  if (!account || !(tag || (ownSent && own.size > 1))) return null;
+
+  const label = tag?.label ?? labels.get(account.id) ?? account.email;
+  const email = ownSent ? m.from!.email : receivedAt(account, m, body?.headers);
+  return (
+    <div className="flex items-center gap-1.5 text-xs" style={{ color: accountInk(account.color) }}>
+      <span aria-hidden className="size-1.5 shrink-0 rounded-full" style={{ background: account.color }} />
+      <span className="truncate">
+        {t(ownSent ? "reading.sentFrom" : "reading.receivedAt", { email })}
+        {!email.toLowerCase().includes(label.toLowerCase()) && ` · ${label}`}
+      </span>
+    </div>
+  );
+}

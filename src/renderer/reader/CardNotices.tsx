@@ -1,0 +1,182 @@
+import { Images, KeyRound, ShieldAlert } from "lucide-react";
+import { useEffect, useState } from "react";
+import type { MessageBody, MessageSummary } from "../../common/records/messages";
+import type { TrackedMessage } from "../../common/records/tracking";
+import { findSignInCode } from "../../common/signInCode";
+import { useT } from "../i18n/useT";
+import { HelpLink } from "../settings/HelpLink";
+import { useStore } from "../store/store";
+import { RecipientTickLine } from "../tracking/RecipientTickLine";
+import { type Names, namesOf } from "../tracking/summaries";
+import { Banner } from "../ui/Banner";
+import { Button } from "../ui/Button";
+import { authFailed } from "./CardHeader";
+import { calendarAttachments, InviteCard } from "./InviteCard";
+import { effectiveRisk, reasonText } from "./risk";
+import { SecurityBanner } from "./SecurityBanner";
+import type { MessageContent } from "./useMessageContent";
+
+interface NoticesProps {
+  m: MessageSummary;
+  content: MessageContent & { reload: () => void };
+  /** Pictures held back. */
+  blocked: number;
+  onShowImages: () => void;
+}
+
+/** What a reader should know before the message itself. */
+export function CardNotices(props: NoticesProps) {
+  const { m, content } = props;
+  const { body, tracked } = content;
+  const invitations = calendarAttachments(content.attachments);
+  const names = namesOf([...m.to, ...m.cc, ...m.bcc]);
+  return (
+    <div className="space-y-2 px-4 pt-3 empty:hidden">
+      {tracked && <TrackingBadge tracked={tracked} names={names} />}
+      {body?.security && (
+        <SecurityBanner security={body.security} messageId={m.id} onReprocessed={content.reload} />
+      )}
+      <RiskBanner {...props} />
+      <BlockedPictures {...props} />
+      {body && <SignInCode subject={m.subject} body={body} />}
+      {invitations.length > 0 && <InviteCard message={m} attachments={invitations} />}
+    </div>
+  );
+}
+
+export function TrackingBadge({ tracked, names }: { tracked: TrackedMessage; names: Names }) {
+  const t = useT();
+  return (
+    <div className="rounded-lg bg-sunken px-3 py-2 text-sm">
+      <div className="mb-0.5 text-xs font-medium text-muted">{t("tracking.title")}</div>
+      {tracked.recipients.map((recipient) => (
+        <RecipientTickLine key={recipient.token} r={recipient} names={names} tracked={tracked} />
+      ))}
+    </div>
+  );
+}
+
+/** Remembers the sender as safe: no more warnings, and their pictures load. */
+async function trust(accountId: string, email: string, then: () => void): Promise<void> {
+  await mail.shell.trustSender(accountId, email);
+  then();
+}
+
+function RiskBanner({ m, content: { body }, blocked, onShowImages }: NoticesProps) {
+  const t = useT();
+  const account = useStore(({ accounts }) => accounts.find(({ id }) => id === m.accountId));
+  const settings = useStore((state) => state.settings);
+  const { level, reasons } = effectiveRisk(m, account, settings);
+  if (level === "none") {
+    if (!body || !authFailed(body.auth)) return null;
+    return (
+      <Banner tone="caution" icon={ShieldAlert}>
+        {t("reading.authFailed", { ...body.auth })}
+      </Banner>
+    );
+  }
+  const email = m.from?.email;
+  const markSafe = () =>
+    trust(account!.id, email!, () => {
+      onShowImages();
+      useStore.getState().showToast(t("risk.safeDone", { email }));
+    });
+  return (
+    <Banner
+      tone={level}
+      icon={ShieldAlert}
+      title={t(`risk.banner.${level}`)}
+      actions={
+        email &&
+        account && (
+          <Button size="sm" data-tip={t("risk.safeHint", { email })} onClick={markSafe}>
+            {t("risk.safe")}
+          </Button>
+        )
+      }
+    >
+      <ul className="my-1 list-disc space-y-0.5 pl-4">
+        {reasons.map((reason) => (
+          <li key={reason.code + reason.detail} data-reason={reason.code} className="break-words">
+            {reasonText(t, reason)}
+          </li>
+        ))}
+      </ul>
+      <p className="text-xs text-pretty">
+        {t("risk.banner.hint")}
+        {level === "danger" && blocked > 0 && ` ${t("risk.banner.images")}`}
+      </p>
+    </Banner>
+  );
+}
+
+function BlockedPictures({ m, blocked, onShowImages }: NoticesProps) {
+  const t = useT();
+  const known = useStore(({ accounts }) => accounts.some(({ id }) => id === m.accountId));
+  if (blocked === 0) return null;
+  const email = m.from?.email;
+  return (
+    <Banner
+      icon={Images}
+      className="items-center py-1.5"
+      actions={
+        <>
+          <Button size="sm" onClick={onShowImages}>
+            {t("reading.loadImages")}
+          </Button>
+          {email && known && (
+            <Button
+              look="quiet"
+              size="sm"
+              className="max-w-72"
+              onClick={() => trust(m.accountId, email, onShowImages)}
+            >
+              <span className="truncate">{t("reading.alwaysLoadFrom", { email })}</span>
+            </Button>
+          )}
+        </>
+      }
+    >
+      {t(blocked === 1 ? "reading.imagesBlocked" : "reading.imagesBlockedPlural", { n: blocked })}
+    </Banner>
+  );
+}
+
+const withoutTags = (html: string) =>
+  html
+    .replace(/<(style|script)\b[\s\S]*?<\/\1\s*>/gi, " ")
+    .replace(/<[^>]*>/g, " ")
+    .replace(/&nbsp;/g, " ");
+
+function SignInCode({ subject, body }: { subject: string; body: MessageBody }) {
+  const t = useT();
+  const wanted = useStore((state) => state.settings?.notifications.showCodes !== false);
+  const [copies, setCopies] = useState(0);
+  const [copied, setCopied] = useState(false);
+  useEffect(() => {
+    if (copies === 0) return;
+    setCopied(true);
+    const timer = setTimeout(() => setCopied(false), 2000);
+    return () => clearTimeout(timer);
+  }, [copies]);
+
+  const code = wanted && findSignInCode({ subject, text: body.text || withoutTags(body.html ?? "") })?.code;
+  if (!code) return null;
+  const copy = async () => {
+    await mail.shell.copyCode(code);
+    setCopies((count) => count + 1);
+  };
+  return (
+    <div className="flex flex-wrap items-center gap-3">
+      <div className="inline-flex items-center gap-2 rounded-full bg-accent-soft py-1 pr-1.5 pl-3 text-sm">
+        <KeyRound aria-hidden className="size-4 text-accent" />
+        <span className="text-muted">{t("notify.codeLabel")}</span>
+        <span className="selectable font-mono text-base font-semibold tracking-wider">{code}</span>
+        <Button look="quiet" size="sm" onClick={copy}>
+          {t(copied ? "notify.codeCopied" : "reading.copyCode")}
+        </Button>
+      </div>
+      <HelpLink slug="sign-in-codes" />
+    </div>
+  );
+}

@@ -1,0 +1,33 @@
+import { useT } from "../i18n/useT";
+import { Button } from "../ui/Button";
+import { Dialog } from "../ui/Dialog";
+import type { SuspiciousLink } from "./MailFrame";
+
+/** Asks before a link opens that shows another site than it leads to. */
+export function LinkWarning({ link, onClose }: { link: SuspiciousLink; onClose: () => void }) {
+  const t = useT();
+  const open = () => {
+    onClose();
+    void mail.shell.openExternal(link.href);
+  };
+  return (
+    <Dialog
+      alert
+      level="dialog"
+      title={t("risk.banner.caution")}
+      onClose={onClose}
+      footer={
+        <>
+          <Button data-autofocus onClick={onClose}>
+            {t("common.cancel")}
+          </Button>
+          <Button look="danger" onClick={open}>
+            {t("common.open")}
+          </Button>
+        </>
+      }
+    >
+      <p className="break-words whitespace-pre-line">{t("frame.mismatchedLink", { ...link })}</p>
+    </Dialog>
+  );
+}

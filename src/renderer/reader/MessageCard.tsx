@@ -1,0 +1,161 @@
+import { Moon, Sun } from "lucide-react";
+import { useMemo, useState } from "react";
+import { isDraftCopy } from "../../common/draftCopies";
+import type { MessageSummary } from "../../common/records/messages";
+import { stripTracking } from "../../common/tracking/marks";
+import { useT } from "../i18n/useT";
+import { useStore } from "../store/store";
+import { useAppDark } from "../theme/useAppDark";
+import { Button } from "../ui/Button";
+import { classes } from "../ui/classes";
+import { Spinner } from "../ui/Spinner";
+import { Attachments } from "./Attachments";
+import { CardHeader } from "./CardHeader";
+import { CardNotices } from "./CardNotices";
+import { DraftStrip } from "./DraftStrip";
+import { mapParts, splitBody, threadContext } from "./html/foldQuotes";
+import { type CleanBody, prepareBody } from "./html/prepareBody";
+import { LinkWarning } from "./LinkWarning";
+import { MailFrame, type SuspiciousLink } from "./MailFrame";
+import { effectiveRisk, isTrustedSender } from "./risk";
+import { type MessageContent, useMessageContent } from "./useMessageContent";
+
+export interface MessageCardProps {
+  m: MessageSummary;
+  thread: MessageSummary[];
+  expanded: boolean;
+  focused: boolean;
+  onToggle: () => void;
+  onFocus: () => void;
+  onDiscarded: () => void;
+}
+
+/** One message of the open conversation; its body is loaded while the card is open. */
+export function MessageCard({
+  m,
+  thread,
+  expanded,
+  focused,
+  onToggle,
+  onFocus,
+  onDiscarded,
+}: MessageCardProps) {
+  const [showImages, setShowImages] = useState(false);
+  const content = useMessageContent(m, expanded);
+  const clean = useCleanBody(m, thread, content, showImages);
+  const isDraft = useStore(
+    ({ folders }) =>
+      isDraftCopy(m) && folders[m.accountId]?.find(({ id }) => id === m.folderId)?.role === "drafts",
+  );
+  return (
+    <article
+      data-id={m.id}
+      data-unread={m.flags.seen ? "0" : "1"}
+      data-folded={clean?.quoted ? "1" : "0"}
+      onPointerDownCapture={onFocus}
+      className={classes(
+        "overflow-clip rounded-xl border shadow-raised",
+        m.flags.seen ? "" : "border-l-3 border-l-accent",
+      )}
+    >
+      <CardHeader m={m} expanded={expanded} body={content.body} onToggle={onToggle} />
+      {isDraft && <DraftStrip message={m} onDiscarded={onDiscarded} />}
+      {expanded && (
+        <div className="border-t">
+          <CardNotices
+            m={m}
+            content={content}
+            blocked={clean?.blocked ?? 0}
+            onShowImages={() => setShowImages(true)}
+          />
+          <CardBody content={content} clean={clean} focused={focused} onFocus={onFocus} />
+          <Attachments attachments={content.attachments} />
+        </div>
+      )}
+    </article>
+  );
+}
+
+/** The body as its frame shows it; made anew only when something in it changes. */
+function useCleanBody(
+  m: MessageSummary,
+  thread: MessageSummary[],
+  { body, pictures, tracked }: MessageContent,
+  showImages: boolean,
+): CleanBody | null {
+  const account = useStore(({ accounts }) => accounts.find(({ id }) => id === m.accountId));
+  const settings = useStore((state) => state.settings);
+  const trustsRemote = settings?.images === "allow" && effectiveRisk(m, account, settings).level !== "danger";
+  const remotePictures = trustsRemote || showImages || isTrustedSender(m, account);
+  const serviceBase = settings?.trackingServiceUrl ?? "";
+  const isTracked = tracked !== null;
+
+  // The thread's records are renewed with every change of the account's mail, its texts hardly ever.
+  const context = JSON.stringify(threadContext(thread, m.id));
+  const parts = useMemo(
+    () => body && splitBody(body, { subject: m.subject, thread: JSON.parse(context) }),
+    [body, m.subject, context],
+  );
+  return useMemo(() => {
+    if (!parts) return null;
+    const shown = isTracked ? mapParts(parts, (html) => stripTracking(html, serviceBase)) : parts;
+    return prepareBody(shown, { remotePictures, resolveCid: (contentId) => pictures.get(contentId) });
+  }, [parts, pictures, isTracked, serviceBase, remotePictures]);
+}
+
+function CardBody({
+  content: { loading, error, body },
+  clean,
+  focused,
+  onFocus,
+}: {
+  content: MessageContent;
+  clean: CleanBody | null;
+  focused: boolean;
+  onFocus: () => void;
+}) {
+  const t = useT();
+  const appDark = useAppDark();
+  const lightMail = useStore((state) => state.settings?.darkMail === "light");
+  const [lightView, setLightView] = useState<boolean | null>(null);
+  const [suspicious, setSuspicious] = useState<SuspiciousLink | null>(null);
+  const onLight = lightView ?? lightMail;
+  if (loading) {
+    return (
+      <div className="flex items-center gap-2 px-5 py-6 text-sm text-muted">
+        <Spinner />
+        {t("reading.loadingMessage")}
+      </div>
+    );
+  }
+  return (
+    <>
+      {error && <p className="px-5 py-4 text-sm text-danger">{error}</p>}
+      {body && clean && (
+        <>
+          {appDark && (
+            <div className="flex justify-end px-3 py-1.5">
+              <Button
+                look="quiet"
+                size="sm"
+                icon={onLight ? Moon : Sun}
+                aria-pressed={onLight}
+                onClick={() => setLightView(!onLight)}
+              >
+                {t(onLight ? "reading.darkView" : "reading.lightView")}
+              </Button>
+            </div>
+          )}
+          <MailFrame
+            body={clean}
+            dark={appDark && !onLight}
+            focused={focused}
+            onInteract={onFocus}
+            onSuspiciousLink={setSuspicious}
+          />
+        </>
+      )}
+      {suspicious && <LinkWarning link={suspicious} onClose={() => setSuspicious(null)} />}
+    </>
+  );
+}

@@ -1,0 +1,46 @@
+import { ArrowRightLeft } from "lucide-react";
+import { useT } from "../i18n/useT";
+import { useStore } from "../store/store";
+import { tabKey } from "../store/tabs";
+import { folderLabel } from "../store/views";
+import { Button } from "../ui/Button";
+
+/** Says where the open message went when it has left the list, and brings it back. */
+export function MovedNote({ id, accountId }: { id: string; accountId: string }) {
+  const t = useT();
+  const move = useStore(({ kept }) => (kept?.id === id ? kept.move : null));
+  const folders = useStore((state) => state.folders[accountId]);
+  if (!move || move.kind === "other") return null;
+
+  const { moveToTab, dropNewestUndo, loadMessages } = useStore.getState();
+  const moveBack = async (folderId: string) => {
+    useStore.setState({ kept: null });
+    dropNewestUndo();
+    await mail.messages.move([id], folderId);
+    await loadMessages();
+  };
+  const [place, button, onClick] =
+    move.kind === "tab"
+      ? [
+          t("moved.inTab", { tab: t(tabKey(move.to)) }),
+          t("moved.moveTo", { tab: t(tabKey(move.from)) }),
+          () => moveToTab(move.from, [id]),
+        ]
+      : [
+          t("moved.inFolder", {
+            folder: folderLabel(folders?.find((folder) => folder.id === move.folderId)),
+          }),
+          t("moved.moveBack"),
+          () => moveBack(move.from),
+        ];
+  return (
+    <div className="flex shrink-0 items-center gap-2 border-b bg-accent-soft px-5 py-1 text-sm">
+      <ArrowRightLeft aria-hidden className="size-4 text-accent" />
+      <span>{place}</span>
+      <span aria-hidden>·</span>
+      <Button look="quiet" size="sm" onClick={onClick}>
+        {button}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,186 @@
+import { ChevronLeft, ChevronRight, Download, ExternalLink, type LucideIcon, X } from "lucide-react";
+import { useEffect, useRef } from "react";
+import { createPortal } from "react-dom";
+import type { Attachment } from "../../common/records/messages";
+import { bytes } from "../format/numbers";
+import { useT } from "../i18n/useT";
+import { classes } from "../ui/classes";
+import { Spinner } from "../ui/Spinner";
+import { useDataUrl } from "./dataUrls";
+
+export const MAX_PREVIEW_IMAGE_BYTES = 10 * 1024 * 1024;
+
+const PREVIEWED = new Set(
+  ["png", "jpeg", "jpg", "gif", "webp", "bmp", "avif", "svg+xml"].map((type) => `image/${type}`),
+);
+
+export function isPreviewableImage({ mimeType, size }: Pick<Attachment, "mimeType" | "size">): boolean {
+  return PREVIEWED.has(mimeType.split(";")[0]!.trim().toLowerCase()) && size <= MAX_PREVIEW_IMAGE_BYTES;
+}
+
+export function ImageThumbs({ images, onOpen }: { images: Attachment[]; onOpen: (index: number) => void }) {
+  return (
+    <div className="flex flex-wrap gap-2">
+      {images.map((image, index) => (
+        <PictureThumb key={image.id} attachment={image} onClick={() => onOpen(index)} />
+      ))}
+    </div>
+  );
+}
+
+function PictureThumb({ attachment, onClick }: { attachment: Attachment; onClick: () => void }) {
+  const t = useT();
+  const { url, loading } = useDataUrl(attachment.id);
+  return (
+    <button
+      type="button"
+      onClick={onClick}
+      data-tip={`${attachment.filename} · ${bytes(attachment.size)}`}
+      className="group relative grid h-24 w-32 place-items-center overflow-hidden rounded-lg border bg-sunken text-xs text-muted"
+    >
+      {url && (
+        <img src={url} alt={attachment.filename} draggable={false} className="size-full object-cover" />
+      )}
+      {loading && <Spinner />}
+      {!url && !loading && t("attach.previewUnavailable")}
+      <span className="absolute inset-x-0 bottom-0 truncate bg-black/65 px-2 py-1 text-left text-2xs text-white opacity-0 group-hover:opacity-100">
+        {attachment.filename}
+      </span>
+    </button>
+  );
+}
+
+interface LightboxProps {
+  images: Attachment[];
+  index: number;
+  onClose: () => void;
+  onIndex: (index: number) => void;
+}
+
+/** Shows a message's pictures one by one over the whole window. */
+export function Lightbox({ images, index, onClose, onIndex }: LightboxProps) {
+  const t = useT();
+  const image = images[index];
+  const { url, loading } = useDataUrl(image?.id);
+  const panel = useRef<HTMLDivElement>(null);
+  const latest = useRef<LightboxProps>(undefined);
+  latest.current = { images, index, onClose, onIndex };
+
+  useEffect(() => {
+    const before = document.activeElement;
+    panel.current?.focus();
+    const onKey = (event: KeyboardEvent) => {
+      event.stopImmediatePropagation();
+      const now = latest.current!;
+      if (event.key === "Escape") now.onClose();
+      if (event.key === "ArrowLeft" && now.index > 0) now.onIndex(now.index - 1);
+      if (event.key === "ArrowRight" && now.index < now.images.length - 1) now.onIndex(now.index + 1);
+    };
+    window.addEventListener("keydown", onKey, true);
+    return () => {
+      window.removeEventListener("keydown", onKey, true);
+      if (before instanceof HTMLElement) before.focus({ preventScroll: true });
+    };
+  }, []);
+  if (!image) return null;
+
+  const position = images.length > 1 ? ` · ${index + 1} / ${images.length}` : "";
+  const open = () => void mail.attachments.open(image.id);
+  return createPortal(
+    // biome-ignore lint/a11y/useKeyWithClickEvents: Escape closes it too
+    <div
+      ref={panel}
+      role="dialog"
+      aria-modal="true"
+      aria-label={image.filename}
+      tabIndex={-1}
+      onClick={(event) => {
+        event.stopPropagation();
+        if (!(event.target as Element).closest("[data-keeps-open]")) onClose();
+      }}
+      className="animate-appear fixed inset-0 z-40 flex flex-col bg-black/85 text-white focus-visible:outline-none"
+    >
+      <header data-keeps-open className="flex items-center gap-1 bg-black/40 py-2 pr-3 pl-4">
+        <span className="truncate text-sm font-medium" data-tip={image.filename}>
+          {image.filename}
+        </span>
+        <span className="mr-auto ml-3 shrink-0 text-xs text-white/75 tabular-nums">
+          {bytes(image.size)}
+          {position}
+        </span>
+        <Tool
+          icon={Download}
+          label={t("common.saveAs")}
+          onClick={() => void mail.attachments.saveAs(image.id)}
+        />
+        <Tool icon={ExternalLink} label={t("attach.openDefault")} onClick={open} />
+        <Tool icon={X} label={t("common.closeEsc")} onClick={onClose} />
+      </header>
+      <div className="relative grid min-h-0 flex-1 place-items-center p-6">
+        {index > 0 && (
+          <Tool
+            icon={ChevronLeft}
+            label={t("attach.prev")}
+            onClick={() => onIndex(index - 1)}
+            className="absolute left-4 bg-black/40"
+          />
+        )}
+        {loading && <Spinner className="size-8 text-white" />}
+        {url && (
+          <img
+            data-keeps-open
+            src={url}
+            alt={image.filename}
+            draggable={false}
+            className="max-h-full max-w-full object-contain"
+          />
+        )}
+        {!url && !loading && (
+          <p className="text-sm">
+            {t("attach.cannotPreview")}{" "}
+            <button type="button" data-keeps-open onClick={open} className="font-medium underline">
+              {t("attach.openItDefault")}
+            </button>
+          </p>
+        )}
+        {index < images.length - 1 && (
+          <Tool
+            icon={ChevronRight}
+            label={t("attach.next")}
+            onClick={() => onIndex(index + 1)}
+            className="absolute right-4 bg-black/40"
+          />
+        )}
+      </div>
+    </div>,
+    document.body,
+  );
+}
+
+function Tool({
+  icon: Icon,
+  label,
+  onClick,
+  className,
+}: {
+  icon: LucideIcon;
+  label: string;
+  onClick: () => void;
+  className?: string;
+}) {
+  return (
+    <button
+      type="button"
+      data-keeps-open
+      aria-label={label}
+      data-tip={label}
+      onClick={onClick}
+      className={classes(
+        "z-10 grid size-9 shrink-0 place-items-center rounded-full text-white hover:bg-white/20",
+        className,
+      )}
+    >
+      <Icon aria-hidden className="size-5" />
+    </button>
+  );
+}

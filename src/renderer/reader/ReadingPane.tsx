@@ -1,0 +1,190 @@
+import { AlarmClock, Mail, Zap } from "lucide-react";
+import { useEffect, useState } from "react";
+import type { MessageSummary } from "../../common/records/messages";
+import type { Template } from "../../common/records/templates";
+import { useT } from "../i18n/useT";
+import { useStore } from "../store/store";
+import { Button } from "../ui/Button";
+import { MessageCard } from "./MessageCard";
+import { MovedNote } from "./MovedNote";
+import { ReaderToolbar } from "./ReaderToolbar";
+
+const LONG_MESSAGE_BYTES = 12_000;
+
+/** Whether a conversation is worth a summary before anyone asks. */
+export function isLongThread(thread: readonly Pick<MessageSummary, "size">[]): boolean {
+  return thread.length >= 3 || (thread.length === 1 && thread[0]!.size > LONG_MESSAGE_BYTES);
+}
+
+/** The open message with the rest of its conversation. */
+export function ReadingPane() {
+  const active = useStore(({ messages, activeId }) => messages.find((message) => message.id === activeId));
+  return (
+    <section className="flex min-h-0 min-w-0 flex-1 flex-col bg-surface">
+      {active ? <OpenMessage active={active} /> : <NothingOpen />}
+    </section>
+  );
+}
+
+function NothingOpen() {
+  const t = useT();
+  return (
+    <div className="grid flex-1 place-content-center justify-items-center gap-2 px-8 text-center text-muted">
+      <Mail aria-hidden className="mb-2 size-10 text-faint" strokeWidth={1.25} />
+      <p>{t("reading.selectPrompt")}</p>
+      <p className="text-xs">{t("reading.keysHint")}</p>
+    </div>
+  );
+}
+
+function OpenMessage({ active }: { active: MessageSummary }) {
+  const t = useT();
+  const { id, accountId } = active;
+  return (
+    <>
+      <ReaderToolbar active={active} />
+      {active.snoozedUntil && <SnoozeStrip id={id} until={active.snoozedUntil} />}
+      <MovedNote id={id} accountId={accountId} />
+      <div className="min-h-0 flex-1 overflow-y-auto px-5 pt-4 pb-8">
+        <h1 className="selectable mb-3 text-xl font-semibold break-words text-pretty">
+          {active.subject || t("common.noSubject")}
+        </h1>
+        <QuickReplies id={id} accountId={accountId} />
+        <Conversation active={active} />
+      </div>
+    </>
+  );
+}
+
+function SnoozeStrip({ id, until }: { id: string; until: string }) {
+  const t = useT();
+  const when = new Date(until).toLocaleString(undefined, {
+    weekday: "short",
+    month: "short",
+    day: "numeric",
+    hour: "numeric",
+    minute: "2-digit",
+  });
+  return (
+    <div className="flex shrink-0 items-center gap-2 border-b bg-caution-soft px-5 py-1 text-sm">
+      <AlarmClock aria-hidden className="size-4 text-caution" />
+      <span className="flex-1">{t("reading.snoozedUntil", { when })}</span>
+      <Button look="quiet" size="sm" onClick={() => useStore.getState().unsnooze([id])}>
+        {t("tool.unsnooze")}
+      </Button>
+    </div>
+  );
+}
+
+function QuickReplies({ id, accountId }: { id: string; accountId: string }) {
+  const [templates, setTemplates] = useState<Template[]>([]);
+  useEffect(() => {
+    let current = true;
+    const show = (list: Template[]) => {
+      if (current) setTemplates(list.filter((template) => template.quick).slice(0, 3));
+    };
+    mail.templates.list(accountId).then(show, () => show([]));
+    return () => {
+      current = false;
+    };
+  }, [accountId]);
+
+  const reply = async ({ html, text }: Template) => {
+    const draft = await mail.compose.quoteFor(id, "reply");
+    useStore.getState().openCompose({
+      ...draft,
+      html: html + draft.html.replace(/^<p><\/p>/, ""),
+      text: `${text}\n\n${draft.text}`.trim(),
+    });
+  };
+  if (templates.length === 0) return null;
+  return (
+    <div className="mb-3 flex flex-wrap items-center gap-1.5">
+      <Zap aria-hidden className="size-4 text-faint" />
+      {templates.map((template) => (
+        <Button
+          key={template.id}
+          size="sm"
+          data-tip={template.text.slice(0, 120)}
+          onClick={() => reply(template)}
+          className="max-w-48"
+        >
+          <span className="truncate">{template.name}</span>
+        </Button>
+      ))}
+    </div>
+  );
+}
+
+/** The conversation of the open message, read again whenever its account's mail changes. */
+function useThread(active: MessageSummary) {
+  const { id, threadId, accountId } = active;
+  const [thread, setThread] = useState({ openedId: id, messages: [active] });
+  const [tick, setTick] = useState(0);
+  useEffect(
+    () =>
+      mail.on("messages:changed", (event) => {
+        if (event.accountId === accountId) setTick((count) => count + 1);
+      }),
+    [accountId],
+  );
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the tick asks for a fresh reading
+  useEffect(() => {
+    let current = true;
+    const show = (messages: MessageSummary[]) => {
+      if (current) setThread({ openedId: id, messages });
+    };
+    mail.messages.thread(threadId, accountId, id).then(
+      (answer) => show(answer.messages),
+      () => show([]),
+    );
+    return () => {
+      current = false;
+    };
+  }, [id, threadId, accountId, tick]);
+
+  const drop = (messageId: string) =>
+    setThread(({ openedId, messages }) => ({
+      openedId,
+      messages: messages.filter((message) => message.id !== messageId),
+    }));
+  const known = thread.openedId === id && thread.messages.length > 0;
+  return { thread: known ? thread.messages : [active], drop };
+}
+
+function Conversation({ active }: { active: MessageSummary }) {
+  const { thread, drop } = useThread(active);
+  const [state, setState] = useState({ openedId: active.id, expanded: [active.id], focusId: active.id });
+  const opened =
+    state.openedId === active.id ? state : { openedId: active.id, expanded: [active.id], focusId: active.id };
+
+  const toggle = (id: string) => {
+    const isOpen = opened.expanded.includes(id);
+    setState({
+      ...opened,
+      focusId: isOpen ? opened.focusId : id,
+      expanded: isOpen ? opened.expanded.filter((other) => other !== id) : [...opened.expanded, id],
+    });
+  };
+  const onDiscarded = (id: string) => {
+    if (id === active.id) useStore.getState().setActive(null);
+    else drop(id);
+  };
+  return (
+    <div className="space-y-2.5">
+      {thread.map((message) => (
+        <MessageCard
+          key={message.id}
+          m={message}
+          thread={thread}
+          expanded={opened.expanded.includes(message.id)}
+          focused={message.id === opened.focusId}
+          onFocus={() => opened.focusId !== message.id && setState({ ...opened, focusId: message.id })}
+          onToggle={() => toggle(message.id)}
+          onDiscarded={() => onDiscarded(message.id)}
+        />
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,136 @@
+import { KeyRound, Lock, LockOpen, ShieldAlert, ShieldCheck, ShieldQuestionMark } from "lucide-react";
+import { useState } from "react";
+import type { SecurityOutcome } from "../../common/records/security";
+import { fullDate } from "../format/dates";
+import { type Translate, useT } from "../i18n/useT";
+import { Button } from "../ui/Button";
+import { classes } from "../ui/classes";
+
+const TONES = {
+  danger: "bg-danger-soft text-danger",
+  caution: "bg-caution-soft text-caution",
+  success: "bg-success-soft text-success",
+};
+
+const isUnreadable = ({ encrypted, decrypted }: SecurityOutcome) => encrypted && !decrypted;
+
+function toneOf(security: SecurityOutcome): keyof typeof TONES {
+  if (security.signature === "invalid" || isUnreadable(security)) return "danger";
+  return security.signature === "unknown-signer" ? "caution" : "success";
+}
+
+function iconOf({ signature, decrypted }: SecurityOutcome) {
+  if (signature === "none") return decrypted ? LockOpen : Lock;
+  return { invalid: ShieldAlert, "unknown-signer": ShieldQuestionMark, valid: ShieldCheck }[signature];
+}
+
+const SIGNATURE_TEXT = {
+  valid: "security.banner.signedVerified",
+  "unknown-signer": "security.banner.signedUnknown",
+  invalid: "security.banner.signedInvalid",
+} as const;
+
+export function securitySummary(security: SecurityOutcome, t: Translate): string {
+  const parts: string[] = [];
+  if (security.encrypted) {
+    parts.push(t(security.decrypted ? "security.banner.decrypted" : "security.banner.locked"));
+  }
+  if (security.signature !== "none") parts.push(t(SIGNATURE_TEXT[security.signature]));
+  if (security.inline) parts.push(t("security.banner.inline"));
+  return parts.join(" · ");
+}
+
+/** What was found out about a signed or encrypted message. */
+export function SecurityBanner({
+  security,
+  messageId,
+  onReprocessed,
+}: {
+  security: SecurityOutcome;
+  messageId: string;
+  onReprocessed?: () => void;
+}) {
+  const t = useT();
+  const [open, setOpen] = useState(false);
+  const { signer } = security;
+  const Icon = iconOf(security);
+  return (
+    <div
+      data-signature={security.signature}
+      data-encrypted={security.encrypted}
+      data-decrypted={security.decrypted}
+      className={classes("rounded-lg text-sm", TONES[toneOf(security)])}
+    >
+      <button
+        type="button"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+        className="flex w-full items-center gap-2 rounded-lg px-3 py-2 text-left"
+      >
+        <Icon aria-hidden className="size-4 shrink-0" />
+        <span className="shrink-0 font-semibold">{security.kind === "smime" ? "S/MIME" : "OpenPGP"}</span>
+        <span className="min-w-0 flex-1 truncate">
+          · {securitySummary(security, t)}
+          {signer?.email && (
+            <span className="text-ink/75">
+              {" · "}
+              {signer.name ? `${signer.name} <${signer.email}>` : signer.email}
+            </span>
+          )}
+        </span>
+        <span className="shrink-0 text-xs underline-offset-2 hover:underline">
+          {t(open ? "security.banner.hide" : "security.banner.details")}
+        </span>
+      </button>
+      {open && <Details security={security} messageId={messageId} onReprocessed={onReprocessed} />}
+    </div>
+  );
+}
+
+function Details({
+  security,
+  messageId,
+  onReprocessed,
+}: {
+  security: SecurityOutcome;
+  messageId: string;
+  onReprocessed?: () => void;
+}) {
+  const t = useT();
+  const [busy, setBusy] = useState(false);
+  const { kind, signature, signer, signedAt, reason } = security;
+  const retry = async () => {
+    setBusy(true);
+    try {
+      await mail.security.reprocess(messageId);
+      onReprocessed?.();
+    } catch {
+      // The verdict shown still holds, and the button can be pressed again.
+    } finally {
+      setBusy(false);
+    }
+  };
+  return (
+    <div className="selectable space-y-1.5 px-3 pb-3 pl-9 text-xs text-ink">
+      {signer?.fingerprint && (
+        <p className="flex items-start gap-1.5">
+          <KeyRound aria-hidden className="mt-0.5 size-3.5 shrink-0 text-muted" />
+          <span className="font-mono break-all">{signer.fingerprint}</span>
+        </p>
+      )}
+      {signedAt && <p>{t("security.banner.signedAt", { when: fullDate(signedAt) })}</p>}
+      {reason && <p>{t("security.banner.reason", { reason })}</p>}
+      {signature === "unknown-signer" && (
+        <p>{t(kind === "pgp" ? "security.banner.hintPgpUnknown" : "security.banner.hintSmimeUnknown")}</p>
+      )}
+      {isUnreadable(security) && (
+        <div className="flex items-center gap-3">
+          <span>{t("security.banner.hintLocked")}</span>
+          <Button size="sm" disabled={busy} onClick={retry}>
+            {t("security.banner.retry")}
+          </Button>
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,40 @@
+import { useEffect, useState } from "react";
+
+/** Pictures of up to 13 MB as text each: enough for going back and forth, not for a day in the tray. */
+const KEPT = 24;
+
+const requests = new Map<string, Promise<string | null>>();
+
+/** An attachment as a data address; null when it cannot be had. One request serves everybody who asks. */
+export function attachmentDataUrl(id: string): Promise<string | null> {
+  const known = requests.get(id);
+  requests.delete(id);
+  const request = known ?? mail.attachments.dataUrl(id);
+  requests.set(id, request);
+  if (!known) {
+    // What failed once may work later, when the network is back.
+    const forget = (url: string | null) => url ?? (requests.get(id) === request && requests.delete(id));
+    request.then(forget, () => forget(null));
+    for (const oldest of requests.keys()) {
+      if (requests.size <= KEPT) break;
+      requests.delete(oldest);
+    }
+  }
+  return request.catch(() => null);
+}
+
+export function useDataUrl(id: string | undefined): { url: string | null; loading: boolean } {
+  const [answer, setAnswer] = useState<{ id: string; url: string | null }>();
+  useEffect(() => {
+    if (!id) return;
+    let current = true;
+    attachmentDataUrl(id).then((url) => {
+      if (current) setAnswer({ id, url });
+    });
+    return () => {
+      current = false;
+    };
+  }, [id]);
+  const mine = id !== undefined && answer?.id === id;
+  return { url: mine ? answer.url : null, loading: id !== undefined && !mine };
+}

@@ -1,0 +1,62 @@
+import type { Folder, FolderRole } from "../../common/records/accounts";
+import type { BlockSender } from "../../common/records/blocking";
+import type { InboxCategory } from "../../common/records/categories";
+import { wholeSelection } from "../store/bulk";
+import type { Store } from "../store/store";
+import { findFolder } from "../store/views";
+
+export interface MenuTargets {
+  /** Where all of the messages can be moved; none when they lie in several accounts. */
+  folders: Folder[];
+  offerUnread: boolean;
+  inSpam: boolean;
+  /** Who can be blocked. */
+  senders: BlockSender[];
+  /** The tab that all of them are in. */
+  tab: InboxCategory | null;
+  hasLabel: (labelId: string) => boolean;
+}
+
+const NO_PLACE_FOR_MAIL = new Set<FolderRole>(["all", "starred", "important", "drafts", "sent"]);
+const MOST_SENDERS = 50;
+
+/** What a menu over some messages can offer, judged by those that are loaded. */
+export function menuTargets(ids: readonly string[], state: Store): MenuTargets {
+  const chosen = new Set(ids);
+  const rows = state.messages.filter((message) => chosen.has(message.id));
+  const every = (test: (row: (typeof rows)[number]) => boolean) => rows.length > 0 && rows.every(test);
+  const whole = wholeSelection(state, ids);
+
+  const accountIds = new Set(rows.map((row) => row.accountId));
+  const [accountId] = accountIds;
+  const used = new Set(rows.map((row) => row.folderId));
+  const folders = accountIds.size === 1 ? (state.folders[accountId!] ?? []) : [];
+
+  const senders = whole ? [] : sendersOf(rows, state.accounts);
+  const tabs = new Set(rows.map((row) => row.category));
+  const [tab] = tabs;
+  return {
+    folders: folders.filter(({ id, role }) => !used.has(id) && !NO_PLACE_FOR_MAIL.has(role)),
+    offerUnread: whole || every((row) => row.flags.seen),
+    inSpam: every((row) => findFolder(state.folders, row.folderId)?.role === "spam"),
+    senders: senders.length <= MOST_SENDERS ? senders : [],
+    tab: tabs.size === 1 ? tab! : null,
+    hasLabel: (labelId) => every((row) => row.labels.includes(labelId)),
+  };
+}
+
+function sendersOf(rows: Store["messages"], accounts: Store["accounts"]): BlockSender[] {
+  const own = accounts.flatMap(({ email, identities }) => [
+    email,
+    ...identities.map((identity) => identity.email),
+  ]);
+  const taken = new Set(own.map((email) => email.toLowerCase()));
+  const senders: BlockSender[] = [];
+  for (const { from } of rows) {
+    const key = from?.email.trim().toLowerCase();
+    if (!from || !key || taken.has(key)) continue;
+    taken.add(key);
+    senders.push(from);
+  }
+  return senders;
+}

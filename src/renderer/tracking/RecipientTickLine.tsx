@@ -1,0 +1,42 @@
+import type { TrackedMessage, TrackedRecipient } from "../../common/records/tracking";
+import { useT } from "../i18n/useT";
+import { type Names, recipientName, recipientStats, recipientWords, TIME } from "./summaries";
+import { Tick } from "./Tick";
+import { TrackingDetailsTrigger } from "./TrackingDetailsTrigger";
+
+/** What is known of one recipient; with the tracked message at hand it also opens the details. */
+export function RecipientTickLine({
+  r: recipient,
+  names,
+  tracked,
+}: {
+  r: TrackedRecipient;
+  names?: Names;
+  tracked?: TrackedMessage;
+}) {
+  const t = useT();
+  const name = recipientName(recipient.email, names);
+  const words = recipientWords(recipient, t, TIME);
+  const { opens } = recipientStats(recipient);
+  const details = opens > 1 ? t("opens.seeAll", { n: opens }) : t("opens.seeDetails");
+  const tick = <Tick status={recipient.status} />;
+  const trigger = { tracked: tracked!, names, focusToken: recipient.token };
+  return (
+    <div className="flex min-w-0 items-center gap-1.5" title={recipient.email}>
+      <span className="max-w-[45%] shrink-0 truncate">{name}:</span>
+      {tracked ? (
+        <TrackingDetailsTrigger {...trigger} label={`${name}: ${words}`}>
+          {tick}
+        </TrackingDetailsTrigger>
+      ) : (
+        tick
+      )}
+      <span className="min-w-0 truncate text-muted">{words}</span>
+      {tracked && recipient.events.length > 0 && (
+        <TrackingDetailsTrigger {...trigger} label={details} hover={false}>
+          <span className="whitespace-nowrap text-accent hover:underline">{details}</span>
+        </TrackingDetailsTrigger>
+      )}
+    </div>
+  );
+}

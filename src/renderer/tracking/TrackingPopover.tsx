@@ -1,0 +1,116 @@
+import { type SyntheticEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { createPortal } from "react-dom";
+import type { TrackedMessage } from "../../common/records/tracking";
+import { useT } from "../i18n/useT";
+import { HelpLink } from "../settings/HelpLink";
+import { type Placement, placePanel } from "./placement";
+import type { Names } from "./summaries";
+import { TrackingTimelineView } from "./TrackingTimelineView";
+
+const stop = (event: SyntheticEvent) => event.stopPropagation();
+const KEEP_INSIDE = {
+  onClick: stop,
+  onDoubleClick: stop,
+  onContextMenu: stop,
+  onKeyDown: stop,
+};
+
+export function TrackingPopover({
+  anchor,
+  tracked,
+  names,
+  focusToken,
+  pinned,
+  close,
+  onPointerIn,
+  onPointerOut,
+  pin,
+}: {
+  anchor: HTMLElement;
+  tracked: TrackedMessage;
+  names?: Names;
+  focusToken?: string;
+  pinned: boolean;
+  close: (refocus?: boolean) => void;
+  onPointerIn: () => void;
+  onPointerOut: () => void;
+  pin: () => void;
+}) {
+  const t = useT();
+  const panel = useRef<HTMLDivElement>(null);
+  const [place, setPlace] = useState<Placement>();
+  const latest = useRef({ close, pinned });
+  latest.current = { close, pinned };
+
+  useLayoutEffect(() => {
+    const put = () => {
+      const element = panel.current!;
+      const size = { width: element.offsetWidth, height: element.scrollHeight };
+      const view = { width: window.innerWidth, height: window.innerHeight };
+      setPlace(placePanel(anchor.getBoundingClientRect(), size, view));
+    };
+    put();
+    window.addEventListener("resize", put);
+    return () => window.removeEventListener("resize", put);
+  }, [anchor]);
+
+  useEffect(() => {
+    const ended = new AbortController();
+    const { signal } = ended;
+    const inPanel = (target: EventTarget | null) =>
+      target instanceof Node && !!panel.current?.contains(target);
+    const outside = (target: EventTarget | null) =>
+      !inPanel(target) && !(target instanceof Node && anchor.contains(target));
+
+    const onKey = (event: KeyboardEvent) => {
+      if (event.key !== "Escape") return;
+      event.preventDefault();
+      event.stopPropagation();
+      latest.current.close(latest.current.pinned || inPanel(document.activeElement));
+    };
+    const onPress = (event: MouseEvent) => {
+      if (outside(event.target)) latest.current.close();
+    };
+    const onScroll = (event: Event) => {
+      if (!inPanel(event.target)) latest.current.close();
+    };
+    const onFocus = (event: FocusEvent) => {
+      if (latest.current.pinned && outside(event.target)) latest.current.close();
+    };
+    window.addEventListener("keydown", onKey, { capture: true, signal });
+    window.addEventListener("mousedown", onPress, { capture: true, signal });
+    window.addEventListener("scroll", onScroll, { capture: true, signal });
+    document.addEventListener("focusin", onFocus, { signal });
+    return () => ended.abort();
+  }, [anchor]);
+
+  useEffect(() => {
+    if (!pinned) return;
+    const frame = requestAnimationFrame(() => panel.current?.focus({ preventScroll: true }));
+    return () => cancelAnimationFrame(frame);
+  }, [pinned]);
+
+  return createPortal(
+    <div
+      {...KEEP_INSIDE}
+      ref={panel}
+      role="dialog"
+      aria-label={t("opens.dialog")}
+      tabIndex={-1}
+      className="floating fixed z-[60] w-80 overflow-y-auto rounded-xl p-3 text-[13px] outline-none"
+      style={place ?? { left: -10_000, top: 0 }}
+      onMouseDown={(event) => {
+        event.stopPropagation();
+        if (!pinned) pin();
+      }}
+      onPointerEnter={onPointerIn}
+      onPointerLeave={onPointerOut}
+    >
+      <TrackingTimelineView tracked={tracked} names={names} focusToken={focusToken} />
+      <div className="mt-2 border-t border-line pt-2">
+        <HelpLink slug="read-tracking" />
+      </div>
+    </div>,
+    document.body,
+  );
+}

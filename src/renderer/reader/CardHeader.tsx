@@ -45,7 +45,6 @@ export function CardHeader({
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the arrow at its end does the same by keyboard
-    // biome-ignore lint/a11y/useKeyWithClickEvents: see above
     <header
       onClick={toggle}
       className={classes("flex items-start gap-3 px-4 py-3", unread ? "bg-accent-soft" : "hover:bg-hover")}

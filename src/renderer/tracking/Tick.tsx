@@ -60,7 +60,7 @@ export function TrackingIcon({
       <span
         role="img"
         aria-label={label}
-        title={tickTooltip(tracked, t, TIME, names)}
+        data-tip={tickTooltip(tracked, t, TIME, names)}
         className="inline-flex shrink-0"
       >
         {mark}
@@ -79,7 +79,7 @@ export function DeliveredTrackingIcon({ size = 13 }: { size?: number }) {
   const t = useT();
   const label = t("tick.delivered");
   return (
-    <span role="img" aria-label={label} title={label} className="inline-flex shrink-0">
+    <span role="img" aria-label={label} data-tip={label} className="inline-flex shrink-0">
       <Tick status="delivered" size={size} />
     </span>
   );

@@ -1,11 +1,11 @@
 import { Inbox, Layers, type LucideIcon, Megaphone, MessagesSquare, Tag, Users } from "lucide-react";
-import { type DragEvent, type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import { useLocale, useT } from "../i18n/useT";
+import { useMailDrop } from "../sidebar/mailDrop";
 import type { InboxTab } from "../store/state";
 import { useStore } from "../store/store";
 import { allCount, tabKey, tabStrip } from "../store/tabs";
 import { classes } from "../ui/classes";
-import { DRAG_TYPE } from "./MessageRow";
 
 const ICONS: Record<InboxTab, LucideIcon> = {
   all: Layers,
@@ -105,22 +105,15 @@ function Tab({
   wide: boolean;
 }) {
   const t = useT();
-  const [dropping, setDropping] = useState(false);
+  const { over: dropping, handlers } = useMailDrop(
+    tab === "all" ? null : (ids) => useStore.getState().moveToTab(tab, ids),
+  );
   const flashed = useStore((state) => (state.flashTab?.tab === tab && !shown ? state.flashTab.n : 0));
-  const { setInboxTab, moveToTab, selectedIds, activeId } = useStore.getState();
+  const { setInboxTab } = useStore.getState();
   const name = t(tabKey(tab));
   const unread = t("tabs.unread", { n: count });
   const Icon = ICONS[tab];
 
-  const takesDrops = tab !== "all";
-  const onDrop = (event: DragEvent) => {
-    setDropping(false);
-    if (!takesDrops || !event.dataTransfer.types.includes(DRAG_TYPE)) return;
-    event.preventDefault();
-    const dragged = event.dataTransfer.getData(DRAG_TYPE).split(",").filter(Boolean);
-    const ids = [dragged, selectedIds, activeId ? [activeId] : []].find((list) => list.length > 0);
-    if (ids) moveToTab(tab, ids);
-  };
   const hint = tab === "all" ? t("tabs.allHint") : name;
   return (
     <button
@@ -131,13 +124,7 @@ function Tab({
       data-tab={tab}
       data-tip={dropping ? t("tabs.dropHint", { tab: name }) : count > 0 ? `${hint} · ${unread}` : hint}
       onClick={() => setInboxTab(tab)}
-      onDragOver={(event) => {
-        if (!takesDrops || !event.dataTransfer.types.includes(DRAG_TYPE)) return;
-        event.preventDefault();
-        setDropping(true);
-      }}
-      onDragLeave={() => setDropping(false)}
-      onDrop={onDrop}
+      {...handlers}
       className={classes(
         "relative flex min-w-0 shrink-0 items-center justify-center gap-1.5 rounded-t-md text-sm whitespace-nowrap transition-colors",
         fit === "full" || fit === "label" ? (wide ? "px-3" : "px-2") : "px-1",

@@ -9,6 +9,7 @@ import { useT } from "../i18n/useT";
 import { peopleText } from "../people/rowPeople";
 import { useRowPeople } from "../people/usePeople";
 import { effectiveRisk, trustRing } from "../reader/risk";
+import { MAIL_DRAG } from "../sidebar/mailDrop";
 import { useStore } from "../store/store";
 import { LABEL_STYLE, tabKey } from "../store/tabs";
 import { namesOf } from "../tracking/summaries";
@@ -17,9 +18,6 @@ import { Checkbox } from "../ui/Checkbox";
 import { Chip } from "../ui/Chip";
 import { classes } from "../ui/classes";
 import { snoozeLabel } from "./snoozeTimes";
-
-/** What a dragged row carries: message ids joined by commas. */
-export const DRAG_TYPE = "text/nuvelo-ids";
 
 /** What a row does; the same object for every row, so that rows need not draw again. */
 export interface RowActions {
@@ -84,7 +82,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   };
   const onDragStart = (event: DragEvent) => {
     const ids = selected ? useStore.getState().selectedIds : [message.id];
-    event.dataTransfer.setData(DRAG_TYPE, ids.join(","));
+    event.dataTransfer.setData(MAIL_DRAG, ids.join(","));
     event.dataTransfer.effectAllowed = "move";
   };
   return (

@@ -22,7 +22,7 @@ export function RecipientTickLine({
   const tick = <Tick status={recipient.status} />;
   const trigger = { tracked: tracked!, names, focusToken: recipient.token };
   return (
-    <div className="flex min-w-0 items-center gap-1.5" title={recipient.email}>
+    <div className="flex min-w-0 items-center gap-1.5" data-tip={recipient.email}>
       <span className="max-w-[45%] shrink-0 truncate">{name}:</span>
       {tracked ? (
         <TrackingDetailsTrigger {...trigger} label={`${name}: ${words}`}>

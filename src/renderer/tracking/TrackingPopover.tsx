@@ -97,7 +97,7 @@ export function TrackingPopover({
       role="dialog"
       aria-label={t("opens.dialog")}
       tabIndex={-1}
-      className="floating fixed z-[60] w-80 overflow-y-auto rounded-xl p-3 text-[13px] outline-none"
+      className="animate-appear fixed z-50 w-80 overflow-y-auto rounded-lg border bg-raised p-3 text-sm text-ink shadow-float focus-visible:outline-none"
       style={place ?? { left: -10_000, top: 0 }}
       onMouseDown={(event) => {
         event.stopPropagation();

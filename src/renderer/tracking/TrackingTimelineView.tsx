@@ -142,7 +142,7 @@ function EntryRow({ entry }: { entry: TimelineEntry }) {
       <span className={`min-w-0 flex-1 truncate ${quiet ? "text-muted" : ""}`}>
         {entryText(entry, t)}
         {entry.link && (
-          <span className="text-muted" title={entry.link}>
+          <span className="text-muted" data-tip={entry.link}>
             {" · "}
             {shortLink(entry.link)}
           </span>
@@ -156,7 +156,7 @@ function EntryRow({ entry }: { entry: TimelineEntry }) {
       </span>
       <time
         dateTime={entry.at}
-        title={fullDate(entry.at)}
+        data-tip={fullDate(entry.at)}
         className="shrink-0 text-xs text-muted tabular-nums"
       >
         {dayTime(entry.at)}

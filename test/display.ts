@@ -20,13 +20,28 @@ export async function startDisplay(size = "1600x1000"): Promise<TestDisplay> {
   return {
     display,
     async stop() {
-      await end(manager);
-      await end(server);
+      await endProcess(manager);
+      await endProcess(server);
     },
   };
 }
 
-async function end(child: ChildProcess): Promise<void> {
+export interface TestBus {
+  /** For the environment variable DBUS_SESSION_BUS_ADDRESS. */
+  address: string;
+  stop(): Promise<void>;
+}
+
+/** A session's message bus of its own. */
+export async function startBus(): Promise<TestBus> {
+  const daemon = spawn("dbus-daemon", ["--session", "--nofork", "--print-address"], {
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  const [address] = (await once(daemon.stdout!, "data")) as [Buffer];
+  return { address: String(address).trim(), stop: () => endProcess(daemon) };
+}
+
+export async function endProcess(child: ChildProcess): Promise<void> {
   if (child.exitCode !== null || child.signalCode !== null) return;
   const gone = once(child, "exit");
   child.kill();

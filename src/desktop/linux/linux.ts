@@ -46,7 +46,10 @@ export async function openLinuxDesktop(options: DesktopOptions): Promise<Desktop
     icon: windowIcon(icon),
     automated,
     browser: { program, windowClass: id, offScreen: automated },
-    openAddress: (address) => desktop.openAddress(address),
+    // Pages may send the person to the web, and nowhere else.
+    openAddress: (address) => {
+      if (/^https?:/i.test(address)) desktop.openAddress(address);
+    },
   };
   const partition = (partition: string) => join(userData, "partitions", partition.replace(/[^\w.-]/g, "_"));
 

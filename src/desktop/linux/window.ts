@@ -52,6 +52,7 @@ export class BrowserWindow implements MainWindow {
   private background: string;
   private wantsShown = false;
   private closing = false;
+  private navigatingTo: string | null = null;
   private holdClose: () => boolean = () => false;
 
   constructor(
@@ -176,6 +177,14 @@ export class BrowserWindow implements MainWindow {
     const { session, targetId } = await attachPage(tools);
     refuseNewWindows(tools, targetId, this.host.openAddress);
     this.session = session;
+    const noteNavigation = ({ frameId, url }: { frameId: string; url: string }) => {
+      if (frameId === targetId) this.navigatingTo = url;
+    };
+    session.on("Page.frameRequestedNavigation", noteNavigation);
+    session.on("Page.frameStartedNavigating", noteNavigation);
+    session.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.id === targetId) this.navigatingTo = null;
+    });
     session.on("Page.javascriptDialogOpening", ({ type }) => void this.answerDialog(session, type));
     session.on("Page.loadEventFired", () => this.loaded(session).catch(() => {}));
     session.on("Inspector.targetCrashed", () => void session.send("Page.reload").catch(() => {}));
@@ -201,10 +210,17 @@ export class BrowserWindow implements MainWindow {
     this.signals.emit("ready");
   }
 
+  /** The page asks before it is left, whether for another address or because its window closes. */
   private async answerDialog(session: DevToolsSession, type: string): Promise<void> {
-    const leave = type === "beforeunload" && (this.closing || !this.holdClose());
-    if (leave) this.closing = true;
-    await session.send("Page.handleJavaScriptDialog", { accept: leave }).catch(() => {});
+    const accept = type === "beforeunload" && this.mayLeave();
+    this.navigatingTo = null;
+    await session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
+  }
+
+  private mayLeave(): boolean {
+    if (this.navigatingTo !== null) return this.navigatingTo.startsWith(`${PAGE_ORIGIN}/`);
+    this.closing ||= !this.holdClose();
+    return this.closing;
   }
 
   private async hear(event: { open: string } | (EditableClick & { word: string })): Promise<void> {

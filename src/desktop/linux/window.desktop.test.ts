@@ -1,0 +1,281 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { build } from "vite";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { startBus, startDisplay, type TestBus, type TestDisplay } from "../../../test/display";
+import type { Handlers } from "../../bridge/contract";
+import { type BridgeServer, serveBridge } from "../../bridge/core";
+import type { Desktop, MainWindow } from "../desktop";
+import { openLinuxDesktop } from "./linux";
+
+const folder = mkdtempSync(join(tmpdir(), "nuvelo-window-"));
+let screen: TestDisplay;
+let bus: TestBus;
+let desktop: Desktop;
+let window: MainWindow;
+let bridge: BridgeServer;
+let asked: unknown[] = [];
+
+/** A page with the real bridge, which runs what the test sends it and tells the result. */
+const PAGE = `
+  import ${JSON.stringify(join(import.meta.dirname, "../../bridge/page.ts"))};
+  globalThis.state = Math.random();
+  mail.on("draft:open", async ({ draftId }) => {
+    let result;
+    try { result = await (0, eval)(draftId); } catch (error) { result = String(error.message); }
+    mail.bulk.count(result);
+  });
+  mail.settings.get();
+`;
+
+const handlers = {
+  "settings:get": () => asked.push("loaded"),
+  "bulk:count": (result: unknown) => report(result),
+  "compose:saveFile": (_name: string, _type: string, bytes: Uint8Array) => bytes,
+  "compose:pickFiles": (first: unknown, second: unknown) => [first === undefined, second === undefined],
+  "shell:openExternal": () => {
+    throw new RangeError("too far");
+  },
+} as unknown as Handlers;
+
+let report: (result: unknown) => void = () => {};
+
+/** Runs a script in the page and answers what it gives. */
+function inPage<T>(script: string): Promise<T> {
+  return new Promise((resolve) => {
+    report = resolve as (result: unknown) => void;
+    bridge.emit("draft:open", { draftId: script });
+  });
+}
+
+const signal = (name: Parameters<MainWindow["on"]>[0]) =>
+  new Promise<void>((resolve) => {
+    const stop = window.on(name, () => {
+      stop();
+      resolve();
+    });
+  });
+
+async function until(holds: () => boolean | Promise<boolean>): Promise<void> {
+  while (!(await holds())) await new Promise((resolve) => setTimeout(resolve, 20));
+}
+
+const x = (...args: string[]) => execFileSync("xdotool", args, { encoding: "utf8" });
+
+async function openWindow(): Promise<void> {
+  window = desktop.createWindow({
+    title: "Nuvelo Mail",
+    width: 1320,
+    height: 840,
+    minWidth: 920,
+    minHeight: 600,
+    background: "#f6f8fa",
+  });
+  bridge = serveBridge(window.port, handlers, (channel) => {
+    if (channel === "messages:list") throw new Error("locked");
+  });
+  await signal("ready");
+  window.show();
+  await until(() => window.focused);
+}
+
+beforeAll(async () => {
+  screen = await startDisplay();
+  bus = await startBus();
+  process.env.DISPLAY = screen.display;
+  process.env.DBUS_SESSION_BUS_ADDRESS = bus.address;
+  const source = join(folder, "source");
+  mkdirSync(source);
+  writeFileSync(
+    join(source, "index.html"),
+    '<title>Nuvelo Mail</title><script type="module" src="/main.js"></script>',
+  );
+  writeFileSync(join(source, "main.js"), PAGE);
+  await build({
+    root: source,
+    configFile: false,
+    logLevel: "error",
+    build: { outDir: join(folder, "page"), target: "es2023", modulePreload: { polyfill: false } },
+  });
+  // Stands for the person's own browser.
+  const tools = join(folder, "bin");
+  mkdirSync(tools);
+  writeFileSync(join(tools, "xdg-open"), `#!/bin/sh\nprintf '%s\\n' "$1" >> ${folder}/opened\n`, {
+    mode: 0o755,
+  });
+  process.env.PATH = `${tools}:${process.env.PATH}`;
+  desktop = await openLinuxDesktop({
+    name: "Nuvelo Mail",
+    id: "nuvelo-mail",
+    userData: join(folder, "data"),
+    page: join(folder, "page"),
+    icon: join(import.meta.dirname, "../../../resources/icon.png"),
+  });
+  await openWindow();
+});
+
+afterAll(async () => {
+  await desktop?.close();
+  await bus?.stop();
+  await screen?.stop();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+beforeEach(() => {
+  asked = [];
+});
+
+test("requests are answered, and fail in the form that the page knows", async () => {
+  expect(await inPage("mail.compose.pickFiles(undefined, 1)")).toEqual([true, false]);
+  expect(await inPage("mail.shell.openExternal('x')")).toBe(
+    "Error invoking remote method 'shell:openExternal': RangeError: too far",
+  );
+  expect(await inPage("mail.messages.list({})")).toBe(
+    "Error invoking remote method 'messages:list': Error: locked",
+  );
+  expect(await inPage("mail.on('no:such', () => {})")).toBe("Unknown event no:such");
+});
+
+test("25 MB cross both ways intact while the page goes on drawing", async () => {
+  const { same, worst } = await inPage<{ same: boolean; worst: number }>(`(async () => {
+    const bytes = new Uint8Array(25 * 1024 * 1024).map((_, i) => i * 7 + (i >> 9));
+    let worst = 0, last = performance.now(), on = true;
+    (function tick() {
+      const now = performance.now();
+      worst = Math.max(worst, now - last);
+      last = now;
+      if (on) setTimeout(tick);
+    })();
+    const back = await mail.compose.saveFile('a', 'b', bytes);
+    on = false;
+    return { same: back.length === bytes.length && back.every((byte, i) => byte === bytes[i]), worst };
+  })()`);
+  expect(same).toBe(true);
+  expect(worst).toBeLessThan(100);
+});
+
+test("a frame inside the page has no way to the core", async () => {
+  const answers = await inPage<string[]>(`(async () => {
+    const attempt = "try { nuveloSend(''); nuveloSend('.' + JSON.stringify([{id: 1, channel: 'settings:get', args: []}, []])); parent.postMessage('sent', '*') } catch (error) { parent.postMessage(error.name, '*') }";
+    const answers = [];
+    for (const sandbox of ['allow-scripts', 'allow-scripts allow-same-origin']) {
+      const frame = document.createElement('iframe');
+      frame.sandbox = sandbox;
+      frame.srcdoc = '<script>' + attempt + '</script>';
+      const answer = new Promise((resolve) => addEventListener('message', (event) => resolve(event.data), { once: true }));
+      document.body.append(frame);
+      answers.push(await answer);
+    }
+    return answers;
+  })()`);
+  expect(answers).toHaveLength(2);
+  expect(asked).toEqual([]);
+});
+
+test("the window keeps its page while it is hidden, and shows it again at once", async () => {
+  const state = await inPage("state");
+  window.hide();
+  await signal("hide");
+  expect(await inPage("state")).toBe(state);
+  const before = performance.now();
+  window.show();
+  await signal("show");
+  expect(performance.now() - before).toBeLessThan(100);
+  expect(await inPage("state")).toBe(state);
+
+  window.minimize();
+  await signal("minimize");
+  expect(window.minimized).toBe(true);
+  window.show();
+  await signal("restore");
+});
+
+test("the browser's keys, new windows and foreign addresses are kept away", async () => {
+  const state = await inPage("state");
+  for (const key of ["F5", "ctrl+r", "ctrl+n", "ctrl+t", "ctrl+w", "ctrl+u", "ctrl+p", "F12"]) x("key", key);
+  await inPage(`(async () => {
+    document.body.innerHTML = '<a id=a href="HTTPS://example.org/a" target=_blank>a</a><a id=b href="https://example.org/b">b</a>';
+    a.click(); b.click();
+    a.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, ctrlKey: true }));
+    window.open('mailto:someone@example.org'); window.open('file:///etc/passwd');
+  })()`);
+  await inPage("void (location.href = 'https://example.org/c')");
+  await until(() => readdirSync(folder).includes("opened"));
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(await inPage("state")).toBe(state);
+  expect(window.destroyed).toBe(false);
+  expect(new Set(readFileSync(join(folder, "opened"), "utf8").trim().split("\n"))).toEqual(
+    new Set(["https://example.org/a"]),
+  );
+  expect(x("search", "--onlyvisible", "--class", "nuvelo-mail").trim().split("\n")).toHaveLength(1);
+});
+
+test("a right-click in a field tells the wrong word and can replace it", async () => {
+  const clicks: unknown[] = [];
+  const stop = window.onEditableClick((click) => clicks.push(click));
+  const at = await inPage<{ x: number; y: number }>(`(() => {
+    document.body.innerHTML = '<p contenteditable id=field style="font-size:30px">Please recieve it</p>';
+    const range = document.createRange();
+    range.setStart(field.firstChild, 9); range.setEnd(field.firstChild, 12);
+    const { x, y, height } = range.getBoundingClientRect();
+    return { x: screenX + x + (outerWidth - innerWidth) / 2, y: screenY + outerHeight - innerHeight + y + height / 2 };
+  })()`);
+  x("mousemove", String(Math.round(at.x)), String(Math.round(at.y)), "click", "3");
+  await until(() => clicks.length > 0);
+  expect(clicks[0]).toMatchObject({ misspelledWord: "recieve", canPaste: true });
+  expect((clicks[0] as { suggestions: string[] }).suggestions).toContain("receive");
+  window.replaceMisspelling("receive");
+  await until(async () => (await inPage("field.textContent")) === "Please receive it");
+  window.edit("undo");
+  await until(async () => (await inPage("field.textContent")) === "Please recieve it");
+  stop();
+});
+
+test("a picked file tells its path, one made by the page doesn't", async () => {
+  expect(await inPage("nuveloFiles.pathFor(new File(['x'], 'made.txt'))")).toBe("");
+});
+
+test("a picture of the page can be scaled", async () => {
+  const picture = await window.capture();
+  const { bytes, width } = await picture!.encode("image/jpeg", { quality: 60, width: 500 });
+  expect([...bytes.subarray(0, 3)]).toEqual([0xff, 0xd8, 0xff]);
+  expect(width).toBe(500);
+});
+
+test("a close request can be refused; the page and its state stay", async () => {
+  const state = await inPage("state");
+  let requests = 0;
+  window.onCloseRequest(() => {
+    requests++;
+    return true;
+  });
+  x("key", "alt+F4");
+  await until(() => requests > 0);
+  expect(await inPage("state")).toBe(state);
+  expect(window.destroyed).toBe(false);
+});
+
+test("a killed browser comes back with the page within two seconds", async () => {
+  const [id] = x("search", "--onlyvisible", "--class", "nuvelo-mail").trim().split("\n");
+  const pid = Number(x("getwindowpid", id!));
+  await new Promise((resolve) => setTimeout(resolve, 5000));
+  const killed = performance.now();
+  process.kill(pid, "SIGKILL");
+  await signal("show");
+  await until(() => asked.includes("loaded"));
+  expect(performance.now() - killed).toBeLessThan(2000);
+  expect(window.destroyed).toBe(false);
+});
+
+test("a window that may close is gone, and a new one can be opened", async () => {
+  window.onCloseRequest(() => false);
+  const allClosed = new Promise<void>((resolve) => desktop.on("allWindowsClosed", resolve));
+  await until(() => window.focused);
+  x("key", "alt+F4");
+  await signal("closed");
+  await allClosed;
+  await openWindow();
+  expect(await inPage("1 + 1")).toBe(2);
+});

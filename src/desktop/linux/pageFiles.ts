@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { extname, join } from "node:path";
 import type { PageAnswer, PageRequest } from "../desktop";
-import type { DevToolsSession } from "./devtools";
+import type { DevTools, DevToolsSession } from "./devtools";
 
 export const PAGE_ORIGIN = "https://nuvelo.localhost";
 
@@ -42,8 +42,18 @@ export function readPage(folder: string): Map<string, PageAnswer> {
 
 export type Answerer = (request: PageRequest) => Promise<PageAnswer | null>;
 
-/** Answers every request that the session's page makes; what nobody answers is refused. */
-export async function answerRequests(session: DevToolsSession, answer: Answerer): Promise<void> {
+/** Answers every request that the session's page and its frames make; what nobody answers is refused. */
+export async function answerRequests(
+  tools: DevTools,
+  session: DevToolsSession,
+  answer: Answerer,
+): Promise<void> {
+  // A frame of another origin lives in a process of its own, which waits until its requests are answered too.
+  session.on("Target.attachedToTarget", async ({ sessionId }) => {
+    const frame = tools.session(sessionId);
+    await answerRequests(tools, frame, answer).catch(() => {});
+    await frame.send("Runtime.runIfWaitingForDebugger").catch(() => {});
+  });
   session.on("Fetch.requestPaused", async ({ requestId, request, resourceType }) => {
     const found = await answer({ url: request.url, method: request.method, kind: resourceType }).catch(
       () => null,
@@ -60,6 +70,11 @@ export async function answerRequests(session: DevToolsSession, answer: Answerer)
     await reply.catch(() => {});
   });
   await session.send("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
+  await session.send("Target.setAutoAttach", {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+  });
 }
 
 export function pageAnswerer(files: Map<string, PageAnswer>, others: Answerer | undefined): Answerer {

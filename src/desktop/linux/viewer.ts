@@ -60,7 +60,7 @@ export class ViewerWindow implements SecondaryWindow {
     refuseNewWindows(this.browser.tools, targetId, this.host.openAddress);
     session.on("Page.loadEventFired", () => this.frame.show());
     await session.send("Page.enable");
-    await answerRequests(session, async ({ url, kind }) => {
+    await answerRequests(this.browser.tools, session, async ({ url, kind }) => {
       if (url === `${ORIGIN}/`) return this.shell();
       if (url === `${ORIGIN}/file.pdf`) return answer("application/pdf", readFileSync(this.options.path));
       if (kind === "Document") this.host.openAddress(url);

@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { chromium } from "playwright-core";
 import { build } from "vite";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { startBus, startDisplay, type TestBus, type TestDisplay } from "../../../test/display";
@@ -112,6 +113,22 @@ beforeAll(async () => {
     userData: join(folder, "data"),
     page: join(folder, "page"),
     icon: join(import.meta.dirname, "../../../resources/icon.png"),
+    debuggingPort: 0,
+    answer: async ({ url, kind }) => {
+      const { host, pathname } = new URL(url);
+      if (host !== "demo.plugin.localhost") return null;
+      const isPicture = kind === "Image";
+      const script = "const picture = new Image(); picture.onload = () => parent.postMessage('drawn', '*');";
+      return {
+        status: 200,
+        headers: { "content-type": isPicture ? "image/svg+xml" : "text/html", "x-path": pathname },
+        body: Buffer.from(
+          isPicture
+            ? '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'
+            : `<script>${script} picture.src = "/picture.svg";</script>`,
+        ),
+      };
+    },
   });
   await openWindow();
 });
@@ -174,6 +191,18 @@ test("a frame inside the page has no way to the core", async () => {
   expect(asked).toEqual([]);
 });
 
+test("the core answers frames of other origins too, and what they load", async () => {
+  const answer = await inPage(`new Promise((resolve) => {
+    const frame = document.createElement('iframe');
+    frame.sandbox = 'allow-scripts';
+    frame.src = 'https://demo.plugin.localhost/panel.html';
+    addEventListener('message', (event) => resolve(event.data), { once: true });
+    document.body.append(frame);
+    setTimeout(resolve, 3000, 'nothing');
+  })`);
+  expect(answer).toBe("drawn");
+});
+
 test("the window keeps its page while it is hidden, and shows it again at once", async () => {
   const state = await inPage("state");
   window.hide();
@@ -234,6 +263,17 @@ test("a right-click in a field tells the wrong word and can replace it", async (
 });
 
 test("a picked file tells its path, one made by the page doesn't", async () => {
+  const [port] = readFileSync(join(folder, "data/window/DevToolsActivePort"), "utf8").split("\n");
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const page = browser.contexts()[0]!.pages()[0]!;
+  await inPage("void (document.body.innerHTML = '<input type=file id=file>')");
+  const file = join(folder, "ไฟล์ % one.txt");
+  writeFileSync(file, "x");
+  const tools = await page.context().newCDPSession(page);
+  const { result } = await tools.send("Runtime.evaluate", { expression: "file" });
+  await tools.send("DOM.setFileInputFiles", { objectId: result.objectId, files: [file] });
+  expect(await inPage("nuveloFiles.pathFor(file.files[0])")).toBe(file);
+  await browser.close();
   expect(await inPage("nuveloFiles.pathFor(new File(['x'], 'made.txt'))")).toBe("");
 });
 
@@ -260,7 +300,6 @@ test("a close request can be refused; the page and its state stay", async () => 
 test("a killed browser comes back with the page within two seconds", async () => {
   const [id] = x("search", "--onlyvisible", "--class", "nuvelo-mail").trim().split("\n");
   const pid = Number(x("getwindowpid", id!));
-  await new Promise((resolve) => setTimeout(resolve, 5000));
   const killed = performance.now();
   process.kill(pid, "SIGKILL");
   await signal("show");

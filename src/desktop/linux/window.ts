@@ -38,7 +38,7 @@ const COMMANDS: Record<EditAction, string> = {
   redo: "Redo",
 };
 
-/** A browser that crashes again so soon after its start would do so for ever. */
+/** A browser that ends again so soon after it was brought back would do so for ever. */
 const CRASH_LOOP_MS = 5000;
 
 /** The program's window: a browser of its own that shows the page and nothing else. */
@@ -52,6 +52,7 @@ export class BrowserWindow implements MainWindow {
   private background: string;
   private wantsShown = false;
   private closing = false;
+  private broughtBackAt = 0;
   private navigatingTo: string | null = null;
   private holdClose: () => boolean = () => false;
 
@@ -142,7 +143,6 @@ export class BrowserWindow implements MainWindow {
   }
 
   private start(): void {
-    const started = Date.now();
     const { title, width, height, minWidth, minHeight } = this.options;
     const frame = new WindowFrame(this.host.display, {
       pid: () => this.browser?.process.pid,
@@ -167,7 +167,7 @@ export class BrowserWindow implements MainWindow {
     browser.process.on("error", (error) =>
       console.error("[desktop] the browser does not start:", error.message),
     );
-    browser.process.on("exit", (code) => this.ended(code, Date.now() - started));
+    browser.process.on("exit", (code) => this.ended(code));
     this.loadPage(browser).catch((error) => {
       if (!this.destroyed) console.error("[desktop] the page does not load:", error);
     });
@@ -191,7 +191,7 @@ export class BrowserWindow implements MainWindow {
     await Promise.all([
       session.send("Page.enable"),
       session.send("Page.addScriptToEvaluateOnNewDocument", { source: PAGE_SCRIPT }),
-      answerRequests(session, this.host.answer),
+      answerRequests(tools, session, this.host.answer),
       this.pagePort.open(session, targetId),
       this.paintBackground(),
       this.applyColourScheme(),
@@ -250,14 +250,15 @@ export class BrowserWindow implements MainWindow {
   }
 
   /** The browser is gone: closed as asked, or it crashed and the page comes back in a new one. */
-  private ended(code: number | null, lived: number): void {
+  private ended(code: number | null): void {
     this.frame?.release();
     this.browser = this.session = null;
-    if (this.closing || code === 0 || lived < CRASH_LOOP_MS) {
+    if (this.closing || code === 0 || Date.now() - this.broughtBackAt < CRASH_LOOP_MS) {
       this.finish();
       return;
     }
     console.error("[desktop] the window ended unexpectedly and is opened again");
+    this.broughtBackAt = Date.now();
     this.start();
   }
 

@@ -21,7 +21,7 @@ export function AccountBlock({ account, name, single }: { account: Account; name
   const hasFolders = folders !== undefined && folders.length > 0;
 
   return (
-    <section className="mt-3">
+    <section>
       <button
         type="button"
         aria-expanded={open}

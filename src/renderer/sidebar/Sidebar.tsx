@@ -50,15 +50,15 @@ export function Sidebar() {
           onClick={() => setRoute("tracking")}
         />
         <LabelsNav />
-        {accounts.map((account) => (
-          <AccountBlock
-            key={account.id}
-            account={account}
-            single={single}
-            name={(single ? null : labels.get(account.id)) ?? account.displayName}
-          />
-        ))}
-        <div className="mt-3">
+        <div className="mt-4 flex flex-col gap-0.5">
+          {accounts.map((account) => (
+            <AccountBlock
+              key={account.id}
+              account={account}
+              single={single}
+              name={(single ? null : labels.get(account.id)) ?? account.displayName}
+            />
+          ))}
           <NavRow
             active={false}
             icon={Plus}

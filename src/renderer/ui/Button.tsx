@@ -3,7 +3,7 @@ import type { ComponentProps } from "react";
 import { classes } from "./classes";
 
 const LOOKS = {
-  primary: "bg-accent text-on-accent hover:bg-accent-hover shadow-raised",
+  primary: "bg-fill text-on-fill hover:bg-fill-hover shadow-raised",
   plain: "border border-line-strong bg-raised text-ink hover:bg-hover",
   quiet: "text-accent hover:bg-hover",
   danger: "bg-danger text-on-danger hover:brightness-110 shadow-raised",

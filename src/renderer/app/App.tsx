@@ -1,0 +1,87 @@
+import { useEffect } from "react";
+import { useT } from "../i18n/useT";
+import { BlockSheet } from "../list/BlockSheet";
+import { ForeverSheet } from "../list/ForeverSheet";
+import { SnoozeDialog } from "../list/SnoozeDialog";
+import { LockScreen } from "../lock/LockScreen";
+import { CommandPalette } from "../palette/CommandPalette";
+import { MessageMenu } from "../reader/MessageMenu";
+import { Settings } from "../settings/Settings";
+import { Sidebar } from "../sidebar/Sidebar";
+import { SendFirstDialog } from "../status/SendFirstDialog";
+import { SortingScreen } from "../status/SortingScreen";
+import { useStore } from "../store/store";
+import { EditingMenu } from "../toasts/EditingMenu";
+import { Toast } from "../toasts/Toast";
+import { TrackingPanel } from "../tracking/TrackingPanel";
+import { TooltipLayer } from "../ui/TooltipLayer";
+import { EmptyState } from "./EmptyState";
+import { MailArea } from "./MailArea";
+import { ShortcutHelp } from "./ShortcutHelp";
+import { useShortcuts } from "./useShortcuts";
+
+export function App() {
+  const t = useT();
+  const booted = useStore((state) => state.booted);
+  useShortcuts();
+  useEffect(() => void useStore.getState().boot(), []);
+
+  return (
+    <>
+      {booted ? (
+        <Shell />
+      ) : (
+        <p className="grid h-full place-items-center text-sm text-muted">{t("app.starting")}</p>
+      )}
+      {/* The program can start locked, long before it has anything else to show. */}
+      <LockScreen />
+    </>
+  );
+}
+
+/** Within one stacking level, what stands later here lies above. */
+function Shell() {
+  const wizard = useStore((state) => state.showWizard);
+  return (
+    <>
+      <div className="flex h-full" inert={wizard}>
+        <Sidebar />
+        <main className="my-2 mr-2 flex min-w-0 flex-1 overflow-hidden rounded-xl border bg-surface shadow-raised">
+          <Screen />
+        </main>
+      </div>
+      <SnoozeDialog />
+      <BlockSheet />
+      <ForeverSheet />
+      {!wizard && <SortingScreen />}
+      <SendFirstDialog />
+      <ShortcutHelp />
+      <Toast />
+      <EditingMenu />
+      <CommandPalette />
+      <TooltipLayer />
+    </>
+  );
+}
+
+function Screen() {
+  const route = useStore((state) => state.route);
+  const hasAccount = useStore((state) => state.accounts.length > 0);
+  const setShowWizard = useStore((state) => state.setShowWizard);
+  switch (route) {
+    case "mail":
+      if (!hasAccount) return <EmptyState onAdd={() => setShowWizard(true)} />;
+      return (
+        <>
+          <MailArea />
+          <MessageMenu />
+        </>
+      );
+    case "tracking":
+      return <TrackingPanel />;
+    case "settings":
+      return <Settings />;
+    default:
+      return null;
+  }
+}

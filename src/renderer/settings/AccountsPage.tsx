@@ -1,0 +1,172 @@
+import { Plus, Trash2 } from "lucide-react";
+import { useId, useState } from "react";
+import { ACCOUNT_COLORS, ACCOUNT_SHORT_NAME_MAX } from "../../common/accountLook";
+import type { Account } from "../../common/records/accounts";
+import type { AccountPatch } from "../../common/records/requests";
+import { useT } from "../i18n/useT";
+import { accountLabels } from "../people/accountLabels";
+import { bridgeMessage } from "../store/bridgeError";
+import { useStore } from "../store/store";
+import { Button } from "../ui/Button";
+import { ConfirmDialog } from "../ui/ConfirmDialog";
+import { IconButton } from "../ui/IconButton";
+import { ColorSwatches } from "./ColorSwatches";
+import { SettingRow, SettingSelect, SettingSwitch } from "./SettingRow";
+import { useSettings } from "./useSettings";
+
+const tell = (error: unknown) => useStore.getState().showToast(bridgeMessage(error));
+
+export function AccountsPage() {
+  const t = useT();
+  const accounts = useStore((state) => state.accounts);
+  const setShowWizard = useStore((state) => state.setShowWizard);
+  const { settings, save } = useSettings();
+  const sender = accounts.find(({ id }) => id === settings.defaultSendAccountId) ?? accounts[0];
+  return (
+    <>
+      {accounts.length > 1 && (
+        <SettingSelect
+          anchor="defaultSendAccount"
+          label={t("settings.defaultSendAccount")}
+          hint={t("settings.defaultSendAccountHint")}
+          value={sender!.id}
+          options={accounts.map(({ id, displayName, email }) => ({
+            value: id,
+            label: `${displayName} <${email}>`,
+          }))}
+          onChange={(defaultSendAccountId) => save({ defaultSendAccountId })}
+        />
+      )}
+      <div data-setting="accounts" className="flex flex-col gap-4 pb-4">
+        {accounts.length === 0 && <p className="text-sm text-muted">{t("settings.sig.noAccounts")}</p>}
+        {accounts.map((account) => (
+          <AccountCard key={account.id} account={account} />
+        ))}
+      </div>
+      <Button icon={Plus} onClick={() => setShowWizard(true)}>
+        {t("sidebar.addAccount")}
+      </Button>
+    </>
+  );
+}
+
+function AccountCard({ account }: { account: Account }) {
+  const t = useT();
+  const [removing, setRemoving] = useState(false);
+  const autoDelete = useStore((state) => state.autoDelete[account.id]);
+  const { refreshAccounts, refreshAutoDelete, showToast } = useStore.getState();
+  const update = (patch: AccountPatch) => {
+    mail.accounts.update(account.id, patch).then(refreshAccounts).catch(tell);
+  };
+  const remove = async () => {
+    await mail.accounts.remove(account.id);
+    await refreshAccounts();
+    showToast(t("settings.accountRemoved"));
+  };
+  const colors = ACCOUNT_COLORS.some((color) => color.toLowerCase() === account.color.toLowerCase())
+    ? ACCOUNT_COLORS
+    : [account.color, ...ACCOUNT_COLORS];
+
+  return (
+    <section className="rounded-lg border">
+      <header className="flex items-center gap-3 border-b px-4 py-2.5">
+        <span className="size-3 shrink-0 rounded-full" style={{ background: account.color }} />
+        <h3 className="min-w-0 flex-1 truncate text-sm font-semibold">
+          {account.displayName}
+          {account.displayName !== account.email && (
+            <span className="ml-2 font-normal text-muted">{account.email}</span>
+          )}
+        </h3>
+        <IconButton icon={Trash2} label={t("settings.removeAccount")} onClick={() => setRemoving(true)} />
+      </header>
+      <div className="divide-y px-4">
+        <SavedText
+          anchor="displayName"
+          label={t("settings.displayName")}
+          value={account.displayName}
+          onSave={(displayName) => update({ displayName })}
+        />
+        <SettingRow
+          anchor="accountColor"
+          label={t("settings.accountColor")}
+          hint={t("settings.accountColorHint")}
+        >
+          <ColorSwatches
+            colors={colors}
+            value={account.color}
+            label={t("settings.accountColor")}
+            nameOf={(n) => t("settings.accountColorN", { n })}
+            onChange={(color) => update({ color })}
+          />
+        </SettingRow>
+        <SavedText
+          anchor="accountShortName"
+          label={t("settings.shortName")}
+          hint={t("settings.shortNameHint")}
+          value={account.shortName ?? ""}
+          maxLength={ACCOUNT_SHORT_NAME_MAX}
+          placeholder={accountLabels([{ ...account, shortName: "" }]).get(account.id)}
+          onSave={(shortName) => update({ shortName })}
+        />
+        {autoDelete === "server" && (
+          <p className="py-3 text-xs text-muted">{t("settings.autoDeleteServer")}</p>
+        )}
+        {(autoDelete === "on" || autoDelete === "off") && (
+          <SettingSwitch
+            anchor="autoDelete"
+            label={t("settings.autoDelete")}
+            hint={t("settings.autoDeleteHint")}
+            checked={autoDelete === "on"}
+            onChange={(on) => {
+              mail.cleanup.set(account.id, on).then(refreshAutoDelete).catch(tell);
+            }}
+          />
+        )}
+      </div>
+      {removing && (
+        <ConfirmDialog
+          title={t("settings.confirmRemove", { email: account.email })}
+          action={t("settings.removeAccount")}
+          onClose={() => setRemoving(false)}
+          onConfirm={() => void remove().catch(tell)}
+        />
+      )}
+    </section>
+  );
+}
+
+/** A text that is saved when its field is left. */
+function SavedText({
+  anchor,
+  label,
+  hint,
+  value,
+  onSave,
+  ...input
+}: {
+  anchor: string;
+  label: string;
+  hint?: string;
+  value: string;
+  onSave: (text: string) => void;
+  maxLength?: number;
+  placeholder?: string;
+}) {
+  const id = useId();
+  return (
+    <SettingRow anchor={anchor} label={label} hint={hint} labelFor={id}>
+      <input
+        key={value}
+        id={id}
+        defaultValue={value}
+        onBlur={(event) => {
+          const text = event.target.value.trim();
+          if (text !== value) onSave(text);
+        }}
+        onKeyDown={(event) => event.key === "Enter" && event.currentTarget.blur()}
+        className="h-8 w-52 rounded-md border border-line-strong bg-raised px-2.5 text-sm"
+        {...input}
+      />
+    </SettingRow>
+  );
+}

@@ -1,0 +1,47 @@
+import { useT } from "../i18n/useT";
+import { AvatarStylePicker } from "./AvatarStylePicker";
+import { SettingGroup, SettingRow, SettingSelect, SettingSwitch } from "./SettingRow";
+import { ThemePicker } from "./ThemePicker";
+import { useSettings } from "./useSettings";
+
+export function AppearancePage() {
+  const t = useT();
+  const { settings, save } = useSettings();
+  return (
+    <>
+      <SettingGroup>
+        <SettingRow anchor="theme" label={t("settings.theme")}>
+          <ThemePicker value={settings.theme} glass={settings.glass} onChange={(theme) => save({ theme })} />
+        </SettingRow>
+        <SettingSwitch
+          anchor="glass"
+          label={t("glass.toggle")}
+          hint={t("glass.hint")}
+          checked={settings.glass}
+          onChange={(glass) => save({ glass })}
+        />
+        <SettingSelect
+          anchor="density"
+          label={t("settings.density")}
+          value={settings.density}
+          options={(["comfortable", "compact"] as const).map((value) => ({
+            value,
+            label: t(`settings.density.${value}`),
+          }))}
+          onChange={(density) => save({ density })}
+        />
+        <SettingSelect
+          anchor="readingPane"
+          label={t("settings.readingPane")}
+          value={settings.readingPane}
+          options={(["right", "bottom", "off"] as const).map((value) => ({
+            value,
+            label: t(`settings.readingPane.${value}`),
+          }))}
+          onChange={(readingPane) => save({ readingPane })}
+        />
+      </SettingGroup>
+      <AvatarStylePicker value={settings.avatarStyle} onChange={(avatarStyle) => save({ avatarStyle })} />
+    </>
+  );
+}

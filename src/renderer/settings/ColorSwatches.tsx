@@ -1,0 +1,36 @@
+import { Check } from "lucide-react";
+
+export interface ColorSwatchesProps {
+  colors: readonly string[];
+  value: string;
+  label: string;
+  /** The name read for the nth colour, counted from 1. */
+  nameOf: (n: number) => string;
+  onChange: (color: string) => void;
+}
+
+export function ColorSwatches({ colors, value, label, nameOf, onChange }: ColorSwatchesProps) {
+  return (
+    <div role="radiogroup" aria-label={label} className="flex flex-wrap gap-2 p-1">
+      {colors.map((color, index) => {
+        const chosen = color.toLowerCase() === value.toLowerCase();
+        return (
+          // biome-ignore lint/a11y/useSemanticElements: the choice is a colour
+          <button
+            key={color}
+            type="button"
+            role="radio"
+            aria-checked={chosen}
+            aria-label={nameOf(index + 1)}
+            data-tip={nameOf(index + 1)}
+            onClick={() => chosen || onChange(color)}
+            className="grid size-6 place-items-center rounded-full text-white"
+            style={{ background: color }}
+          >
+            {chosen && <Check aria-hidden className="size-3.5" strokeWidth={3} />}
+          </button>
+        );
+      })}
+    </div>
+  );
+}

@@ -1,0 +1,140 @@
+import { Plus, Trash2 } from "lucide-react";
+import { type FormEvent, useState } from "react";
+import { LABEL_COLORS, LABEL_NAME_MAX } from "../../common/labels";
+import type { Label, LabelPatch } from "../../common/records/labels";
+import { fmt } from "../format/numbers";
+import { useT } from "../i18n/useT";
+import { bridgeMessage } from "../store/bridgeError";
+import { useStore } from "../store/store";
+import { Button } from "../ui/Button";
+import { ConfirmDialog } from "../ui/ConfirmDialog";
+import { IconButton } from "../ui/IconButton";
+import { MenuButton } from "../ui/Menu";
+import { TextField } from "../ui/TextField";
+import { ColorSwatches } from "./ColorSwatches";
+
+const ERRORS = { "label-exists": "inbox.labelExists", "label-name-empty": "inbox.labelEmpty" } as const;
+
+function useLabelError() {
+  const t = useT();
+  return (error: unknown) => {
+    const code = bridgeMessage(error);
+    return code in ERRORS ? t(ERRORS[code as keyof typeof ERRORS]) : code;
+  };
+}
+
+export function LabelsEditor() {
+  const t = useT();
+  const labels = useStore((state) => state.labels);
+  const [deleting, setDeleting] = useState<Label | null>(null);
+  return (
+    <section data-setting="labels" className="pb-6">
+      <h3 className="text-sm font-semibold">{t("inbox.labels")}</h3>
+      <p className="pb-3 text-xs text-muted">{t("inbox.labelsHint")}</p>
+      <div className="divide-y rounded-lg border px-4">
+        {labels.length === 0 && <p className="py-3 text-sm text-muted">{t("inbox.noLabels")}</p>}
+        {labels.map((label) => (
+          <LabelRow key={label.id} label={label} onDelete={() => setDeleting(label)} />
+        ))}
+        <NewLabel />
+      </div>
+      {deleting && (
+        <ConfirmDialog
+          title={t("inbox.deleteLabelConfirm", { name: deleting.name })}
+          action={t("common.delete")}
+          onClose={() => setDeleting(null)}
+          onConfirm={() => void mail.labels.delete(deleting.id)}
+        />
+      )}
+    </section>
+  );
+}
+
+function LabelRow({ label, onDelete }: { label: Label; onDelete: () => void }) {
+  const t = useT();
+  const describe = useLabelError();
+  const [name, setName] = useState(label.name);
+  const count = label.count ?? 0;
+  const update = (patch: LabelPatch) =>
+    mail.labels.update(label.id, patch).catch((error: unknown) => {
+      setName(label.name);
+      useStore.getState().showToast(describe(error));
+    });
+  return (
+    <div className="flex items-center gap-3 py-2">
+      <MenuButton
+        label={t("inbox.color")}
+        className="min-w-0"
+        button={(props) => (
+          <button
+            type="button"
+            aria-label={t("inbox.color")}
+            className="size-5 rounded-full"
+            style={{ background: label.color }}
+            {...props}
+          />
+        )}
+      >
+        {(close) => (
+          <ColorSwatches
+            colors={LABEL_COLORS}
+            value={label.color}
+            label={t("inbox.color")}
+            nameOf={(n) => t("inbox.colorChoice", { n })}
+            onChange={(color) => {
+              close();
+              void update({ color });
+            }}
+          />
+        )}
+      </MenuButton>
+      <input
+        value={name}
+        maxLength={LABEL_NAME_MAX}
+        aria-label={t("inbox.labelName")}
+        onChange={(event) => setName(event.target.value)}
+        onBlur={() => name.trim() !== label.name && void update({ name })}
+        onKeyDown={(event) => event.key === "Enter" && event.currentTarget.blur()}
+        className="h-8 min-w-0 flex-1 rounded-md bg-transparent px-2 text-sm hover:bg-hover focus:bg-hover"
+      />
+      <span className="text-xs text-muted tabular-nums">
+        {count === 1 ? t("inbox.labelCountOne") : t("inbox.labelCount", { n: fmt(count) })}
+      </span>
+      <IconButton icon={Trash2} label={t("inbox.deleteLabel", { name: label.name })} onClick={onDelete} />
+    </div>
+  );
+}
+
+function NewLabel() {
+  const t = useT();
+  const describe = useLabelError();
+  const [name, setName] = useState("");
+  const [error, setError] = useState<string | null>(null);
+  const create = (event: FormEvent) => {
+    event.preventDefault();
+    mail.labels.create(name).then(
+      () => setName(""),
+      (reason: unknown) => setError(describe(reason)),
+    );
+  };
+  return (
+    <form onSubmit={create} className="flex items-start gap-2 py-3">
+      <div className="flex-1">
+        <TextField
+          value={name}
+          maxLength={LABEL_NAME_MAX}
+          placeholder={t("inbox.labelName")}
+          aria-label={t("inbox.labelName")}
+          error={error}
+          onChange={(event) => {
+            setName(event.target.value);
+            setError(null);
+          }}
+        />
+      </div>
+      <Button type="submit" icon={Plus} className="h-9">
+        {t("inbox.createLabel")}
+      </Button>
+    </form>
+  );
+}

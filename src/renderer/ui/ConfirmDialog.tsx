@@ -1,0 +1,43 @@
+import type { ReactNode } from "react";
+import { useT } from "../i18n/useT";
+import { Button } from "./Button";
+import { Dialog } from "./Dialog";
+
+export interface ConfirmDialogProps {
+  title: ReactNode;
+  /** The word on the button that goes ahead. */
+  action: string;
+  onConfirm: () => void;
+  onClose: () => void;
+  /** Nothing is lost: the button need not warn. */
+  harmless?: boolean;
+  children?: ReactNode;
+}
+
+export function ConfirmDialog({ title, action, onConfirm, onClose, harmless, children }: ConfirmDialogProps) {
+  const t = useT();
+  return (
+    <Dialog
+      title={title}
+      level="dialog"
+      onClose={onClose}
+      footer={
+        <>
+          <Button onClick={onClose}>{t("common.cancel")}</Button>
+          <Button
+            look={harmless ? "primary" : "danger"}
+            data-autofocus
+            onClick={() => {
+              onClose();
+              onConfirm();
+            }}
+          >
+            {action}
+          </Button>
+        </>
+      }
+    >
+      {children}
+    </Dialog>
+  );
+}

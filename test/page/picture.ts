@@ -1,0 +1,87 @@
+/**
+ * Takes pictures of the page over a made-up mailbox:
+ *   npx vite-node test/page/picture.ts OUT-FOLDER [name ...]
+ */
+import { mkdir } from "node:fs/promises";
+import path from "node:path";
+import { chromium, type Page } from "playwright-core";
+import type { FakeOptions } from "./fakeCore";
+import { servePage } from "./servePage";
+
+interface Shot {
+  size?: [width: number, height: number];
+  dark?: boolean;
+  options?: FakeOptions;
+  /** Brings the page to what the picture is to show. */
+  act?: (page: Page) => Promise<void>;
+}
+
+const SMALL: [number, number] = [920, 600];
+const LARGE: [number, number] = [1320, 840];
+const thai = { settings: { locale: "th" } } satisfies FakeOptions;
+
+const openRow = (n: number) => async (page: Page) => {
+  await page.locator("[data-id]").nth(n).click();
+  await page.waitForTimeout(700);
+};
+const goTo = (name: string) => (page: Page) =>
+  page.getByRole("button", { name, exact: true }).first().click();
+
+const SHOTS: Record<string, Shot> = {
+  mail: { act: openRow(0) },
+  "mail-dark": { dark: true, act: openRow(0) },
+  "mail-small": { size: SMALL, act: openRow(1) },
+  "mail-small-dark-th": { size: SMALL, dark: true, options: thai, act: openRow(1) },
+  "mail-th": { options: thai, act: openRow(1) },
+  "mail-glass": { options: { settings: { glass: true } }, act: openRow(3) },
+  "mail-glass-dark": { dark: true, options: { settings: { glass: true } }, act: openRow(3) },
+  "mail-compact-one": { options: { accounts: 1, settings: { density: "compact" } } },
+  "mail-bottom": { options: { settings: { readingPane: "bottom" } }, act: openRow(2) },
+  "no-account": { options: { accounts: 0 } },
+  settings: { act: goTo("Settings") },
+  "settings-dark": { dark: true, act: goTo("Settings") },
+  locked: { options: { locked: true } },
+  palette: { act: (page) => page.keyboard.press("Control+k") },
+  help: { act: (page) => page.keyboard.press("?") },
+  undo: {
+    act: async (page) => {
+      await openRow(0)(page);
+      await page.keyboard.press("e");
+    },
+  },
+};
+
+const [folder = "pictures", ...wanted] = process.argv.slice(2);
+await mkdir(folder, { recursive: true });
+const server = await servePage();
+const browser = await chromium.launch({
+  executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
+  args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
+});
+try {
+  for (const [name, shot] of Object.entries(SHOTS)) {
+    if (wanted.length > 0 && !wanted.includes(name)) continue;
+    const [width, height] = shot.size ?? LARGE;
+    const page = await browser.newPage({
+      viewport: { width, height },
+      colorScheme: shot.dark ? "dark" : "light",
+    });
+    page.on("console", (message) => {
+      if (message.type() === "error") console.error(`${name}: ${message.text()}`);
+    });
+    page.on("pageerror", (error) => console.error(`${name}: ${error.message}`));
+    await page.addInitScript(
+      (options) => Object.assign(globalThis, { fakeOptions: options }),
+      shot.options ?? {},
+    );
+    await page.goto(server.url);
+    await page.waitForTimeout(600);
+    await shot.act?.(page);
+    await page.waitForTimeout(400);
+    await page.screenshot({ path: path.join(folder, `${name}.png`) });
+    await page.close();
+  }
+} finally {
+  await browser.close();
+  await server.close();
+}

@@ -1,5 +1,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import type { Readable } from "node:stream";
 
 export interface TestDisplay {
@@ -32,13 +35,30 @@ export interface TestBus {
   stop(): Promise<void>;
 }
 
-/** A session's message bus of its own. */
+/** A session's message bus that starts no services by itself: a test has exactly those that it starts. */
 export async function startBus(): Promise<TestBus> {
-  const daemon = spawn("dbus-daemon", ["--session", "--nofork", "--print-address"], {
+  const folder = mkdtempSync(join(tmpdir(), "nuvelo-bus-"));
+  const config = join(folder, "bus.conf");
+  writeFileSync(
+    config,
+    `<busconfig>
+      <type>session</type><listen>unix:dir=${folder}</listen><auth>EXTERNAL</auth>
+      <policy context="default">
+        <allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/><allow own="*"/>
+      </policy>
+    </busconfig>`,
+  );
+  const daemon = spawn("dbus-daemon", [`--config-file=${config}`, "--nofork", "--print-address"], {
     stdio: ["ignore", "pipe", "ignore"],
   });
   const [address] = (await once(daemon.stdout!, "data")) as [Buffer];
-  return { address: String(address).trim(), stop: () => endProcess(daemon) };
+  return {
+    address: String(address).trim(),
+    async stop() {
+      await endProcess(daemon);
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
 }
 
 export async function endProcess(child: ChildProcess): Promise<void> {

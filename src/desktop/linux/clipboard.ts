@@ -65,6 +65,13 @@ export class XClipboard implements Clipboard {
     if (target === TARGETS) x.ChangeProperty(0, requestor, property, ATOM, 32, [TARGETS, UTF8_STRING]);
     if (target === UTF8_STRING)
       x.ChangeProperty(0, requestor, property, UTF8_STRING, 8, Buffer.from(this.text));
-    x.SendEvent(requestor, 0, 0, { ...request, name: "SelectionNotify", property: known ? property : 0 });
+    x.SendEvent(requestor, 0, 0, {
+      name: "SelectionNotify",
+      requestor,
+      target,
+      selection: request.selection,
+      time: request.time,
+      property: known ? property : 0,
+    });
   }
 }

@@ -1,0 +1,278 @@
+import { execFileSync, spawn } from "node:child_process";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { endProcess, startBus, startDisplay, type TestBus, type TestDisplay } from "../../../test/display";
+import type { DesktopSignals } from "../desktop";
+import { Signals } from "../signals";
+import { Bus, variantValue } from "./bus";
+import { XClipboard } from "./clipboard";
+import { SystemDialogs } from "./dialogs";
+import { Display } from "./display";
+import { readIcon } from "./icon";
+import { claimInstance } from "./instance";
+import { BusNotifications } from "./notifications";
+import { setLoginItem } from "./openOutside";
+import { KeptSecrets } from "./secrets";
+import { watchSession } from "./session";
+import { SystemTheme } from "./theme";
+import { BusTray } from "./tray";
+
+const folder = mkdtempSync(join(tmpdir(), "nuvelo-services-"));
+const iconFile = join(import.meta.dirname, "../../../resources/icon.png");
+const program = { name: "Nuvelo Mail", id: "nuvelo-mail" };
+let screen: TestDisplay;
+let testBus: TestBus;
+let display: Display;
+let bus: Bus;
+
+const run = (command: string, ...args: string[]) => execFileSync(command, args, { encoding: "utf8" });
+
+async function until(holds: () => boolean): Promise<void> {
+  while (!holds()) await new Promise((resolve) => setTimeout(resolve, 20));
+}
+
+/** Waits for a service on the bus. */
+async function hasName(name: string): Promise<void> {
+  const list = ["--print-reply", "--dest=org.freedesktop.DBus", "/", "org.freedesktop.DBus.ListNames"];
+  await until(() => run("dbus-send", ...list).includes(`"${name}"`));
+}
+
+beforeAll(async () => {
+  screen = await startDisplay();
+  testBus = await startBus();
+  process.env.DISPLAY = screen.display;
+  process.env.DBUS_SESSION_BUS_ADDRESS = testBus.address;
+  process.env.HOME = folder;
+  process.env.XDG_CONFIG_HOME = join(folder, "config");
+  process.env.XDG_DATA_HOME = join(folder, "share");
+  display = await Display.open(screen.display);
+  bus = Bus.session();
+});
+
+afterAll(async () => {
+  bus?.close();
+  display?.close();
+  await testBus?.stop();
+  await screen?.stop();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+test("texts are protected by a key file where no secret service answers, later by the service", async () => {
+  const warning = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const keyFile = join(folder, "keys", "protection.key");
+  const alone = new KeptSecrets({ name: "Nuvelo Mail test", keyFile });
+  const byFile = alone.encrypt("รหัสผ่าน");
+  expect(alone.decrypt(byFile)).toBe("รหัสผ่าน");
+  expect(Buffer.from(byFile).includes("รหัสผ่าน")).toBe(false);
+  expect(statSync(keyFile).mode & 0o777).toBe(0o600);
+  expect(warning).toHaveBeenCalledTimes(1);
+
+  const keyring = spawn("gnome-keyring-daemon", ["--foreground", "--unlock", "--components=secrets"], {
+    stdio: ["pipe", "ignore", "ignore"],
+  });
+  keyring.stdin.end("test");
+  await hasName("org.freedesktop.secrets");
+  const kept = new KeptSecrets({ name: "Nuvelo Mail test", keyFile });
+  const byService = kept.encrypt("secret");
+  const later = new KeptSecrets({ name: "Nuvelo Mail test", keyFile });
+  expect(later.decrypt(byService)).toBe("secret");
+  expect(later.decrypt(byFile)).toBe("รหัสผ่าน");
+  expect(() => later.decrypt(byService.with(byService.length - 1, byService.at(-1)! ^ 1))).toThrow();
+
+  await endProcess(keyring);
+  const without = new KeptSecrets({ name: "Nuvelo Mail test", keyFile });
+  expect(() => without.decrypt(byService)).toThrow();
+  expect(without.decrypt(without.encrypt("new"))).toBe("new");
+  warning.mockRestore();
+});
+
+test("a notification shows its text as it is, and a click reaches its sender", async () => {
+  const log = join(folder, "notified");
+  mkdirSync(join(folder, "config/dunst"), { recursive: true });
+  const script = join(folder, "notified.sh");
+  writeFileSync(script, `#!/bin/sh\nprintf '%s|%s\\n' "$DUNST_SUMMARY" "$DUNST_BODY" >> ${log}\n`, {
+    mode: 0o755,
+  });
+  writeFileSync(
+    join(folder, "config/dunst/dunstrc"),
+    `[global]\nmouse_left_click = do_action\norigin = top-right\n[all]\nsummary = "*"\nscript = ${script}\n`,
+  );
+  const daemon = spawn("dunst", [], { stdio: "ignore" });
+  await hasName("org.freedesktop.Notifications");
+  const notifications = new BusNotifications(bus, { ...program, icon: iconFile });
+  const clicked = new Promise<void>((onClick) =>
+    notifications.show({ title: "A <b> & co", body: "1 < 2 & <hello>", onClick }),
+  );
+  await until(() => run("dunstctl", "count", "displayed").trim() === "1");
+  run("dunstctl", "action", "0");
+  await clicked;
+  expect(readFileSync(log, "utf8")).toContain("A <b> & co|1 < 2 & <hello>");
+  const closed = new Promise<void>((onClose) => {
+    notifications.show({ title: "Second", body: "", silent: true, onClose }).close();
+  });
+  await closed;
+  await endProcess(daemon);
+});
+
+test("the tray icon joins a panel that starts later; clicks and the menu work", async () => {
+  const clicks: string[] = [];
+  const tray = new BusTray(
+    Bus.session(),
+    { ...program, icon: readIcon(iconFile) },
+    {
+      tooltip: "Nuvelo Mail",
+      onClick: () => clicks.push("icon"),
+    },
+  );
+  tray.setMenu([
+    { label: "Open", click: () => clicks.push("open") },
+    "separator",
+    { label: "Quit", click: () => clicks.push("quit") },
+  ]);
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(tray.shown).toBe(false);
+  const settings = spawn(run("sh", "-c", "ls /usr/lib/*/xfce4/xfconf/xfconfd").trim(), { stdio: "ignore" });
+  await hasName("org.xfce.Xfconf");
+  const panel = spawn("xfce4-panel", ["--disable-wm-check"], { stdio: "ignore" });
+  await until(() => tray.shown);
+
+  // What the panel does when the person clicks.
+  const watcher = { destination: "org.kde.StatusNotifierWatcher", path: "/StatusNotifierWatcher" };
+  const [items] = await bus.call({
+    ...watcher,
+    interface: "org.freedesktop.DBus.Properties",
+    member: "Get",
+    signature: "ss",
+    body: [watcher.destination, "RegisteredStatusNotifierItems"],
+  });
+  const [destination, path] = (variantValue(items) as string[])[0]!.split(/(?=\/)/) as [string, string];
+  const menu = { destination, path: "/Menu", interface: "com.canonical.dbusmenu" };
+  await bus.call({
+    destination,
+    path,
+    interface: "org.kde.StatusNotifierItem",
+    member: "Activate",
+    signature: "ii",
+    body: [0, 0],
+  });
+  const [, layout] = await bus.call({ ...menu, member: "GetLayout", signature: "iias", body: [0, -1, []] });
+  expect(JSON.stringify(layout)).toMatch(/Open.*separator.*Quit/);
+  const quit = [3, "clicked", ["s", ""], 0];
+  await bus.call({ ...menu, member: "EventGroup", signature: "a(isvu)", body: [[quit]] });
+  expect(clicks).toEqual(["icon", "quit"]);
+
+  tray.destroy();
+  expect(tray.shown).toBe(false);
+  await endProcess(panel);
+  await endProcess(settings);
+});
+
+test("the clipboard is shared with other programs", async () => {
+  const clipboard = new XClipboard(display);
+  clipboard.write("รหัส 482913");
+  const read = () =>
+    new Promise<string>((resolve) => {
+      const reader = spawn("xclip", ["-selection", "clipboard", "-o"]);
+      let text = "";
+      reader.stdout.on("data", (chunk) => {
+        text += chunk;
+      });
+      reader.on("close", () => resolve(text));
+    });
+  expect(await read()).toBe("รหัส 482913");
+  clipboard.clear();
+  expect(await read()).toBe("");
+  const other = spawn("xclip", ["-selection", "clipboard", "-quiet"], {
+    stdio: ["pipe", "ignore", "ignore"],
+  });
+  other.stdin.end("from elsewhere");
+  while ((await clipboard.read()) !== "from elsewhere")
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  await endProcess(other);
+});
+
+test("file dialogs answer what was chosen, and nothing when cancelled", async () => {
+  const dialogs = new SystemDialogs(bus, () => null);
+  const press = async (...keys: string[]) => {
+    await until(() => {
+      try {
+        return run("xdotool", "search", "--onlyvisible", "--class", "zenity").trim() !== "";
+      } catch {
+        return false;
+      }
+    });
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    for (const key of keys) run("xdotool", ...key.split(" "));
+  };
+  const saved = dialogs.saveFile({
+    name: "key.asc",
+    filters: [{ name: "OpenPGP key", extensions: ["asc"] }],
+  });
+  await press("key Return");
+  expect(await saved).toMatch(/key\.asc$/);
+  const cancelled = dialogs.openFiles({ multiple: true });
+  await press("key Escape");
+  expect(await cancelled).toEqual([]);
+  const box = dialogs.error("Nuvelo Mail", "It doesn't open <now>");
+  await press("key Return");
+  await box;
+});
+
+test("a second start on the same folder tells the first one", async () => {
+  let starts = 0;
+  expect(await claimInstance(folder, () => starts++)).toBe(true);
+  expect(await claimInstance(folder, () => {})).toBe(false);
+  await until(() => starts === 1);
+  expect(await claimInstance(`${folder}-other`, () => {})).toBe(true);
+});
+
+test("the start at login runs its command as it stands", async () => {
+  const program = join(folder, 'a "b" $c d.sh');
+  const mark = join(folder, "started");
+  writeFileSync(program, `#!/bin/sh\nprintf "%s|" "$@" > ${mark}\n`, { mode: 0o755 });
+  const entry = join(folder, "config/autostart/nuvelo-mail.desktop");
+  setLoginItem({ name: "Nuvelo Mail", enabled: true, command: [program, "--background", "100% `x` \\"] });
+  run("gio", "launch", entry);
+  await until(() => {
+    try {
+      return readFileSync(mark, "utf8") === "--background|100% `x` \\|";
+    } catch {
+      return false;
+    }
+  });
+  setLoginItem({ name: "Nuvelo Mail", enabled: false, command: [program] });
+  expect(() => statSync(entry)).toThrow();
+});
+
+test("sleep, screen lock and preferred colours are told", async () => {
+  const heard: string[] = [];
+  const signals = new Signals<DesktopSignals>();
+  for (const name of ["suspend", "resume", "lock", "unlock", "sessionEnd"] as const)
+    signals.on(name, () => heard.push(name));
+  const theme = new SystemTheme(() => heard.push(theme.scheme));
+  await theme.follow(bus);
+  watchSession(bus, bus, signals);
+  const peer = Bus.session();
+  await bus.call({
+    destination: "org.freedesktop.DBus",
+    path: "/",
+    interface: "org.freedesktop.DBus.Peer",
+    member: "Ping",
+  });
+  const manager = ["/org/freedesktop/login1", "org.freedesktop.login1.Manager"] as const;
+  peer.emit(...manager, "PrepareForSleep", "b", [true]);
+  peer.emit(...manager, "PrepareForSleep", "b", [false]);
+  peer.emit("/org/freedesktop/ScreenSaver", "org.freedesktop.ScreenSaver", "ActiveChanged", "b", [true]);
+  peer.emit("/org/gnome/ScreenSaver", "org.gnome.ScreenSaver", "ActiveChanged", "b", [true]);
+  peer.emit("/org/freedesktop/ScreenSaver", "org.freedesktop.ScreenSaver", "ActiveChanged", "b", [false]);
+  peer.emit("/org/freedesktop/portal/desktop", "org.freedesktop.portal.Settings", "SettingChanged", "ssv", [
+    "org.freedesktop.appearance",
+    "color-scheme",
+    ["u", 1],
+  ]);
+  await until(() => heard.length >= 5);
+  expect(heard).toEqual(["suspend", "resume", "lock", "unlock", "dark"]);
+  peer.close();
+});

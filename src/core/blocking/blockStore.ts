@@ -82,7 +82,8 @@ export class BlockStore {
       const rows = this.sql.all(
         `SELECT m.id, m.account_id, m.folder_id, m.from_json
            FROM messages m JOIN folders f ON f.id = m.folder_id
-          WHERE (${SENDER} LIKE ? ESCAPE '!' OR ${SENDER} LIKE ? ESCAPE '!')
+          WHERE m.rowid IN (SELECT rowid FROM messages
+                             WHERE ${SENDER} LIKE ? ESCAPE '!' OR ${SENDER} LIKE ? ESCAPE '!')
             AND m.deleted = 0 AND f.role NOT IN ('trash', 'sent', 'drafts')
             AND (? IS NULL OR m.account_id = ?)`,
         `%@${ending}`,

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { aMailStore, anEnvelope } from "../../../test/fixtures/mailStore";
+import { CategoryStore } from "./categoryStore";
 import { senderKey } from "./senderKey";
 
 const news = { categoryHints: { headers: { precedence: "bulk" } } };
@@ -47,6 +48,19 @@ test("writing to someone brings their mail back to primary, except what the user
   db.upsertMessages([anEnvelope(folders.sent, 1, { to: [{ name: "", email: "A@x.org" }] })]);
   expect([0, 1, 2].map(tab)).toEqual(["primary auto", "forums user", "promotions auto"]);
   expect(db.cats.isCorrespondent("a@x.org")).toBe(true);
+});
+
+test("whom the user writes to is read from sent mail, all at once or in steps", async () => {
+  const { db, folders } = aMailStore();
+  const to = (uid: number) => [{ name: "", email: `P${uid}@x.org` }];
+  db.upsertMessages(Array.from({ length: 1001 }, (_, uid) => anEnvelope(folders.sent, uid, { cc: to(uid) })));
+  db.upsertMessages([anEnvelope(folders.inbox, 1, { to: to(5000) })]);
+  const [warmed, cold] = [new CategoryStore(db.db), new CategoryStore(db.db)];
+  await warmed.warmUp();
+  for (const cats of [warmed, cold]) {
+    const known = [0, 1000, 5000].map((uid) => cats.isCorrespondent(`p${uid}@x.org`));
+    expect(known).toEqual([true, true, false]);
+  }
 });
 
 test("a move can be undone exactly, and headers refine only a guess", () => {

@@ -1,3 +1,4 @@
+import { setImmediate as turnOfTheLoop } from "node:timers/promises";
 import { normalizeEmail } from "../../common/addresses";
 import type { FolderRole, Identity } from "../../common/records/accounts";
 import {
@@ -18,7 +19,7 @@ import type { Connection } from "../store/connection";
 import { bool, num, parse, type Row, str } from "../store/rows";
 import { SENDER } from "../store/sender";
 import { categorize } from "./categorize";
-import { senderKey, senderMatch, senderParam } from "./senderKey";
+import { fromSender, senderKey, senderParam } from "./senderKey";
 
 /** What deciding tabs needs beside the messages; built once for a batch of them. */
 export interface CategoryBatchContext {
@@ -44,6 +45,8 @@ export interface CountOptions {
   shown?: readonly InboxCategory[];
 }
 
+const WARM_UP_ROWS = 500;
+
 const DECIDABLE = `m.id, m.folder_id, m.thread_id, m.from_json, m.subject, m.flagged, m.answered`;
 
 function toDecidable(row: Row): Decidable {
@@ -60,7 +63,7 @@ function toDecidable(row: Row): Decidable {
 /** The stored side of the inbox tabs. */
 export class CategoryStore {
   private readonly sql: Statements;
-  private sentTo?: Set<string>;
+  private readonly sentTo = { emails: new Set<string>(), readUpTo: 0, complete: false };
 
   constructor(private readonly db: Connection) {
     this.sql = new Statements(db);
@@ -99,26 +102,39 @@ export class CategoryStore {
     return this.correspondents().has(email);
   }
 
+  /** Reads in small steps whom the user writes to; otherwise the first new mail waits for all of it. */
+  async warmUp(): Promise<void> {
+    while (!this.sentTo.complete) {
+      this.readSentTo(WARM_UP_ROWS);
+      await turnOfTheLoop();
+    }
+  }
+
   private correspondents(): Set<string> {
-    this.sentTo ??= new Set(
-      this.sql
-        .all(
-          `SELECT lower(json_extract(one.value, '$.email')) AS email
-             FROM folders f JOIN messages m ON m.folder_id = f.id,
-                  json_each(CASE WHEN json_valid(m.to_json) THEN m.to_json ELSE '[]' END) one
-            WHERE f.role = 'sent'
-           UNION
-           SELECT lower(json_extract(one.value, '$.email'))
-             FROM folders f JOIN messages m ON m.folder_id = f.id,
-                  json_each(CASE WHEN json_valid(m.cc_json) THEN m.cc_json ELSE '[]' END) one
-            WHERE f.role = 'sent'
-           UNION
-           SELECT email FROM people WHERE sent_weight > 0 OR replied = 1`,
-        )
-        .map((row) => str(row.email))
-        .filter((email) => email),
+    if (!this.sentTo.complete) this.readSentTo(-1);
+    return this.sentTo.emails;
+  }
+
+  private readSentTo(limit: number): void {
+    const { emails } = this.sentTo;
+    const rows = this.sql.all(
+      `SELECT rowid, to_json, cc_json FROM messages NOT INDEXED
+        WHERE rowid > ? AND folder_id IN (SELECT id FROM folders WHERE role = 'sent') ORDER BY rowid LIMIT ?`,
+      this.sentTo.readUpTo,
+      limit,
     );
-    return this.sentTo;
+    for (const row of rows) {
+      this.sentTo.readUpTo = num(row.rowid);
+      for (const address of [row.to_json, row.cc_json].flatMap((column) =>
+        parse<EmailAddress[]>(column, []),
+      )) {
+        if (address?.email) emails.add(address.email.toLowerCase());
+      }
+    }
+    if (rows.length === limit) return;
+    const people = this.sql.all("SELECT email FROM people WHERE sent_weight > 0 OR replied = 1");
+    for (const row of people) emails.add(str(row.email));
+    this.sentTo.complete = true;
   }
 
   /** Moves mail that was sorted automatically back to primary for people the user now writes to. */
@@ -243,7 +259,7 @@ export class CategoryStore {
         nowIso(),
       );
       return this.sql.run(
-        `UPDATE messages SET category = ?, category_src = 'sender' WHERE ${senderMatch(key)}`,
+        `UPDATE messages SET category = ?, category_src = 'sender' WHERE ${fromSender(key)}`,
         category,
         senderParam(key),
       );
@@ -259,7 +275,7 @@ export class CategoryStore {
       const rows = this.sql.all(
         `SELECT ${DECIDABLE}, b.headers_json
            FROM messages m LEFT JOIN message_bodies b ON b.message_id = m.id
-          WHERE m.category_src = 'sender' AND ${senderMatch(key)}`,
+          WHERE m.category_src = 'sender' AND m.${fromSender(key)}`,
         senderParam(key),
       );
       const context = this.batchContext();
@@ -273,22 +289,18 @@ export class CategoryStore {
     })();
   }
 
-  /** Unread messages per tab, of one folder or of the inboxes. */
+  /** Unread messages per tab, of one folder or of the inboxes; sleeping ones are taken off again. */
   counts(options: CountOptions = {}): CategoryCounts {
     const { folderId, accountId, shown } = options;
-    const folder = folderId
-      ? { where: "m.folder_id = ?", params: [folderId] }
-      : {
-          where: `m.folder_id IN (SELECT id FROM folders WHERE role = 'inbox'${accountId ? " AND account_id = ?" : ""})`,
-          params: accountId ? [accountId] : [],
-        };
+    const unread = `m.seen = 0 AND m.deleted = 0 AND m.folder_id IN (
+      SELECT id FROM folders WHERE CASE WHEN @folder IS NULL
+        THEN role = 'inbox' AND account_id = COALESCE(@account, account_id) ELSE id = @folder END)`;
     const rows = this.sql.all(
-      `SELECT m.category, COUNT(*) AS unread
-         FROM messages m LEFT JOIN snoozes s ON s.message_id = m.id
-        WHERE ${folder.where} AND m.seen = 0 AND m.deleted = 0
-          AND (s.message_id IS NULL OR s.woke_at IS NOT NULL)
-        GROUP BY m.category`,
-      ...folder.params,
+      `SELECT m.category, COUNT(*) AS unread FROM messages m WHERE ${unread} GROUP BY m.folder_id, m.category
+       UNION ALL
+       SELECT m.category, -COUNT(*) FROM snoozes s CROSS JOIN messages m ON m.id = s.message_id
+        WHERE s.woke_at IS NULL AND ${unread} GROUP BY m.category`,
+      { folder: folderId ?? null, account: accountId ?? null },
     );
     const counts = Object.fromEntries(INBOX_CATEGORIES.map((tab) => [tab, 0])) as CategoryCounts;
     for (const row of rows) {

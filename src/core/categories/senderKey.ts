@@ -10,9 +10,10 @@ export function senderKey(text: string): string | null {
   return normalizeEmail(key);
 }
 
-/** The SQL condition that a message's sender matches a key; it takes `senderParam(key)`. */
-export function senderMatch(key: string): string {
-  return key.startsWith("@") ? `${SENDER} LIKE ? ESCAPE '\\'` : `${SENDER} = ?`;
+/** The SQL condition that a message comes from a sender; it takes `senderParam(key)`. */
+export function fromSender(key: string): string {
+  const match = key.startsWith("@") ? "LIKE ? ESCAPE '\\'" : "= ?";
+  return `rowid IN (SELECT rowid FROM messages WHERE ${SENDER} ${match})`;
 }
 
 export function senderParam(key: string): string {

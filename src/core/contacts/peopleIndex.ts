@@ -7,6 +7,7 @@ import type { Connection } from "../store/connection";
 import { nullableStr, num, type Row, str } from "../store/rows";
 import { isBulkAddress } from "./bulk";
 import { foldText } from "./fold";
+import { KNOWN, noteKnownPeopleChanged } from "./knownPeople";
 import { matchScore, searchWords, usageScore } from "./suggest";
 
 /** Whose word counts first when several entries name the same person. */
@@ -110,9 +111,22 @@ export class PeopleIndex {
   private note(address: EmailAddress, count: (email: string) => void): void {
     const email = normalizeEmail(address.email);
     if (!email) return;
-    this.ensurePerson(email, cleanName(address.name, email));
-    count(email);
+    this.change(email, () => {
+      this.ensurePerson(email, cleanName(address.name, email));
+      count(email);
+    });
+  }
+
+  private change(email: string, work: () => void): void {
+    const before = this.knownAs(email);
+    work();
     this.reindex(email);
+    if (this.knownAs(email) !== before) noteKnownPeopleChanged(this.db);
+  }
+
+  private knownAs(email: string): unknown {
+    const sql = `SELECT name || char(10) || book_name AS names FROM people WHERE email = ? AND ${KNOWN}`;
+    return this.sql.one(sql, email)?.names;
   }
 
   /** Decides anew whether an address may be suggested. */
@@ -149,16 +163,17 @@ export class PeopleIndex {
         )
         .sort((a, b) => priorityOf(a) - priorityOf(b));
       const best = (column: string) => entries.map((row) => str(row[column])).find((value) => value) ?? "";
-      if (entries.length > 0) this.ensurePerson(email, "");
-      this.sql.run(
-        "UPDATE people SET book_name = ?, book_sources = ?, photo = ?, company = ? WHERE email = ?",
-        best("name"),
-        [...new Set(entries.map((row) => row.source))].join(","),
-        best("photo") || null,
-        best("company"),
-        email,
-      );
-      this.reindex(email);
+      this.change(email, () => {
+        if (entries.length > 0) this.ensurePerson(email, "");
+        this.sql.run(
+          "UPDATE people SET book_name = ?, book_sources = ?, photo = ?, company = ? WHERE email = ?",
+          best("name"),
+          [...new Set(entries.map((row) => row.source))].join(","),
+          best("photo") || null,
+          best("company"),
+          email,
+        );
+      });
     }
   }
 

@@ -2,6 +2,7 @@ import type { FolderRole, Identity } from "../../common/records/accounts";
 import type { HeaderMap } from "../../common/records/categories";
 import type { AuthResults, EmailAddress, MessageEnvelope } from "../../common/records/messages";
 import type { RiskAssessment, RiskLevel, RiskReason } from "../../common/records/risk";
+import { KNOWN, knownPeopleRevision } from "../contacts/knownPeople";
 import { Statements } from "../statements";
 import type { Connection } from "../store/connection";
 import { json, nullableStr, parse, type Row, str } from "../store/rows";
@@ -14,8 +15,6 @@ const KNOWN_NAME_MIN = 5;
 const BACKFILL_ROWS = 300;
 const LEVELS: readonly RiskLevel[] = ["none", "caution", "danger"];
 const HARMLESS: RiskAssessment = { level: "none", reasons: [] };
-
-const KNOWN = "sent_weight > 0 OR replied > 0 OR book_sources <> ''";
 
 const ROWS = `SELECT m.id, m.from_json, m.reply_to_json, m.subject, m.snippet, f.role,
                      b.text, b.html, b.headers_json, b.auth_json
@@ -37,7 +36,7 @@ function nonEmpty(headers: HeaderMap | null | undefined): HeaderMap | null {
 /** Assesses messages as more of them becomes known, and keeps the verdicts. */
 export class RiskStore {
   private readonly sql: Statements;
-  private held?: { context: RiskContext; at: number };
+  private held?: { context: RiskContext; at: number; basis: string };
   private backfilled = false;
 
   constructor(private readonly db: Connection) {
@@ -49,14 +48,18 @@ export class RiskStore {
     return this.sql.all(`SELECT email FROM people WHERE ${KNOWN}`).map((row) => str(row.email));
   }
 
-  /** The people the user knows; up to five seconds old, so that a batch of messages builds it once. */
+  /** The people the user knows, as of at most five seconds ago. */
   context(): RiskContext {
     const now = Date.now();
-    if (!this.held || now - this.held.at >= CONTEXT_MS) this.held = { context: this.buildContext(), at: now };
-    return this.held.context;
+    if (this.held && now - this.held.at < CONTEXT_MS) return this.held.context;
+    const accounts = this.sql.all("SELECT email, identities_json FROM accounts");
+    const basis = `${knownPeopleRevision(this.db)} ${json(accounts)}`;
+    const context = this.held?.basis === basis ? this.held.context : this.buildContext(accounts);
+    this.held = { context, at: now, basis };
+    return context;
   }
 
-  private buildContext(): RiskContext {
+  private buildContext(accounts: Row[]): RiskContext {
     const knownEmails = new Set<string>();
     const knownDomains = new Set<string>();
     const knownNames = new Map<string, Set<string>>();
@@ -78,7 +81,7 @@ export class RiskStore {
         else knownNames.set(name, new Set([email]));
       }
     }
-    for (const row of this.sql.all("SELECT email, identities_json FROM accounts")) {
+    for (const row of accounts) {
       const identities = parse<Identity[]>(row.identities_json, []);
       for (const email of [str(row.email), ...identities.map((identity) => identity.email)]) {
         if (email) own.add(email.toLowerCase());

@@ -487,7 +487,10 @@ export const TUNING_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_tune_sender ON messages(${SENDER});
   CREATE INDEX IF NOT EXISTS idx_tune_deleted ON messages(folder_id) WHERE deleted = 1;
   CREATE INDEX IF NOT EXISTS idx_tune_unread ON messages(folder_id, sort_date DESC) WHERE seen = 0;
+  CREATE INDEX IF NOT EXISTS idx_tune_unread_tab ON messages(folder_id, category) WHERE seen = 0 AND deleted = 0;
   CREATE INDEX IF NOT EXISTS idx_tune_flagged ON messages(folder_id, sort_date DESC) WHERE flagged = 1;
+  CREATE INDEX IF NOT EXISTS idx_tune_date ON messages(date DESC) WHERE deleted = 0;
+  CREATE INDEX IF NOT EXISTS idx_tune_remote ON messages(folder_id, remote_id, id, seen, flagged);
   CREATE INDEX IF NOT EXISTS idx_tune_no_snippet ON messages(id) WHERE snippet = '' AND body_cached = 1;
   CREATE INDEX IF NOT EXISTS idx_tune_no_risk ON messages(sort_date DESC) WHERE risk_level = '';
   CREATE INDEX IF NOT EXISTS idx_tune_no_tab ON messages(id) WHERE category_src = '';

@@ -17,7 +17,7 @@ export function SettingRow({
   children,
 }: RowText & { labelFor?: string; children: ReactNode }) {
   return (
-    <div data-setting={anchor} className="flex flex-wrap items-center gap-x-6 gap-y-2 rounded-lg py-3">
+    <div data-setting={anchor} className="flex flex-wrap items-center gap-x-6 gap-y-2 py-3">
       <div className="min-w-56 flex-1">
         <label htmlFor={labelFor} className="text-sm font-medium">
           {label}

@@ -1,0 +1,37 @@
+import { expect, test } from "vitest";
+import { avatarFill, avatarGrid, avatarHash, pair } from "./hash";
+import { avatarBadgeSvg, avatarSvg } from "./pictures";
+
+test("an address always gets the same numbers", () => {
+  expect(avatarHash("abc")).toBe(2633718225);
+  expect(avatarFill(" ABC ")).toBe("#3C9D63");
+  expect(avatarGrid("abc", 5, 5, 23).map((row) => row.map((on) => (on ? "#" : ".")).join(""))).toEqual([
+    "##.##",
+    "#...#",
+    ".###.",
+    ".#.#.",
+    ".....",
+  ]);
+});
+
+test("two colours are never the same", () => {
+  const keys = Array.from({ length: 500 }, (_, n) => `person${n}@example.com`);
+  expect(keys.some((key) => new Set(pair(key, 31)).size < 2)).toBe(false);
+});
+
+test("a monogram is drawn as its address decides", () => {
+  const svg = avatarSvg("monogram", { email: "abc", initials: "<&", dark: true })!;
+  expect(svg).toContain("L93.3 25");
+  expect(svg).toContain("Segoe UI Rounded");
+  expect(svg).toContain("#B4532A");
+  expect(svg).toContain(">&lt;&amp;</text>");
+  expect(svg).toContain("#1C1928");
+});
+
+test("pictures hold no number that is none", () => {
+  for (let n = 0; n < 300; n++) {
+    const input = { email: `person${n}@example.com`, initials: "P", dark: n % 2 === 0 };
+    const drawn = [avatarSvg("creature", input), avatarSvg("pattern", input), avatarBadgeSvg(input.email)];
+    expect(drawn.join("")).not.toMatch(/NaN|undefined|null/);
+  }
+});

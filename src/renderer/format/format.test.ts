@@ -1,0 +1,85 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { avatarColor, initials, isValidEmail, parseAddresses } from "./addresses";
+import { dayTime, listDate, relative } from "./dates";
+import { bytes } from "./numbers";
+
+const NOW = new Date(2026, 2, 12, 15, 7);
+
+beforeEach(() => void vi.useFakeTimers({ now: NOW }));
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const ago = (minutes: number) => new Date(NOW.getTime() - minutes * 60_000).toISOString();
+/** Formatters put a narrow space before AM and PM. */
+const plain = (text: string) => text.replace(/\s/g, " ");
+
+test.each([
+  [1023, "1023 B"],
+  [1536, "2 KB"],
+  [1_048_575, "1024 KB"],
+  [1_048_576, "1.0 MB"],
+  [1_073_741_823, "1024.0 MB"],
+  [5 * 1024 ** 3, "5.0 GB"],
+])("%d bytes are %s", (n, text) => expect(bytes(n)).toBe(text));
+
+test.each([
+  [0.4, "now"],
+  [-30, "now"],
+  [0.5, "1 minute ago"],
+  [59.5, "1 hour ago"],
+  [23.5 * 60, "yesterday"],
+  [36 * 60, "2 days ago"],
+  [7 * 24 * 60, "Mar 5"],
+])("%d minutes ago is %s", (minutes, text) => expect(relative(ago(minutes))).toBe(text));
+
+test("a row shows a time today, a day this year and a short date before", () => {
+  expect(plain(listDate(ago(0)))).toBe("3:07 PM");
+  expect(listDate(ago(15 * 60 + 8))).toBe("Mar 11");
+  expect(listDate(new Date(2024, 2, 5).toISOString())).toBe("3/5/24");
+});
+
+test("events name the day; a clock that runs ahead still says today", () => {
+  expect(plain(dayTime(ago(24 * 60)))).toBe("Yesterday 3:07 PM");
+  expect(plain(dayTime(new Date(2026, 2, 13, 0, 5).toISOString()))).toBe("Today 12:05 AM");
+  expect(plain(dayTime(ago(3 * 24 * 60)))).toBe("Mon 3:07 PM");
+});
+
+test("dates follow the page's language", () => {
+  vi.stubGlobal("document", { documentElement: { lang: "th" } });
+  expect(listDate(ago(24 * 60))).toBe("11 มี.ค.");
+});
+
+test.each([
+  [null, "?"],
+  [{ name: "Anna-Lena Meyer", email: "" }, "AL"],
+  [{ name: "", email: "mali.srisuk@example.com" }, "MS"],
+  [{ name: "สมชาย", email: "" }, "ส"],
+  [{ name: "---", email: "" }, "?"],
+])("initials of %j", (address, letters) => expect(initials(address)).toBe(letters));
+
+test.each([
+  ["", "#6C4BD8"],
+  ["a", "#3C9D63"],
+  ["b", "#E0892F"],
+])("the colour of '%s'", (seed, color) => expect(avatarColor(seed)).toBe(color));
+
+test.each([
+  ['"Doe, Jane" <jane@example.com>', [{ name: "Doe, Jane", email: "jane@example.com" }]],
+  ["mailto:A@b.co; a@B.co", [{ name: "", email: "A@b.co" }]],
+  [
+    "a@b.co c@d.co\nnobody",
+    [
+      { name: "", email: "a@b.co" },
+      { name: "", email: "c@d.co" },
+    ],
+  ],
+  ["Jane Doe jane@example.com", [{ name: "Jane Doe", email: "jane@example.com" }]],
+  ["jane @ example.com", [{ name: "", email: "jane@example.com" }]],
+])("reads addresses from %j", (text, addresses) => expect(parseAddresses(text)).toEqual(addresses));
+
+test("an address needs one @ and a dot with text around it behind", () => {
+  expect(["a@b.c", "a.b@c.d.e."].every(isValidEmail)).toBe(true);
+  expect(["a@b", "a@.b", "a@b.", "a b@c.d", "a@b@c.d", ""].some(isValidEmail)).toBe(false);
+});

@@ -1,0 +1,40 @@
+import { expect, it } from "vitest";
+import { classifyAccountError, errorDetail, isConnectionError } from "./accountErrors";
+
+const failure = (message: string, fields = {}) => Object.assign(new Error(message), fields);
+const overBridge = "Error invoking remote method 'accounts:add': Error: ";
+
+it.each([
+  ["[nuvelo:duplicate] That account is already added.", {}, "duplicate"],
+  [`${overBridge}[nuvelo:duplicate] That account is already added.`, {}, "duplicate"],
+  ["[zm47:oauth-cancelled] x", {}, "oauth-cancelled"],
+  ["[nuvelo:brand-new-code] x", {}, "brand-new-code"],
+  ["Command failed", { authenticationFailed: true }, "auth"],
+  ["Command failed", { responseText: "[AUTHENTICATIONFAILED] Invalid" }, "auth"],
+  ["x", { code: "EAUTH" }, "auth"],
+  ["getaddrinfo ENOTFOUND mail.example.test", {}, "host"],
+  ["getaddrinfo EAI_AGAIN mail.example.test", {}, "offline"],
+  ["connect", { code: "ECONNREFUSED" }, "refused"],
+  ["Connection timed out", {}, "timeout"],
+  ["Sign-in timed out.", {}, "oauth-cancelled"],
+  ["self signed certificate in certificate chain", {}, "tls"],
+  ["Mailbox is made of cheese", {}, "unknown"],
+])("classifies %s %o as %s", (message, fields, code) => {
+  expect(classifyAccountError(failure(message, fields))).toBe(code);
+});
+
+it("words an error in one line for the person", () => {
+  expect(errorDetail(failure(`${overBridge}[nuvelo:duplicate] That account is already added.`))).toBe(
+    "That account is already added.",
+  );
+  expect(errorDetail("140:error:0A00010B:SSL routines::wrong version number:../deps/ssl.c:350:\nmore")).toBe(
+    "SSL routines::wrong version number",
+  );
+  expect(errorDetail("x".repeat(400))).toHaveLength(300);
+});
+
+it("tells a dead line from a refusal", () => {
+  expect(isConnectionError(failure("Connection not available", { code: "NoConnection" }))).toBe(true);
+  expect(isConnectionError(failure("read", { code: "ECONNRESET" }))).toBe(true);
+  expect(isConnectionError(failure("The server kept 1 of 1 message(s) in Trash"))).toBe(false);
+});

@@ -1,0 +1,123 @@
+import type { AccountErrorCode } from "./records/sync";
+
+/** Marks an error's message with a code that survives the way to the window. */
+export const errorTag = (code: AccountErrorCode): string => `[nuvelo:${code}]`;
+export const TAG_RE = /\[(?:nuvelo|zm47):([a-z-]+)\]/;
+
+const BRIDGE_PREFIX = /^Error invoking remote method '[^']*':\s*(?:\w*Error:\s*)?/;
+const DETAIL_LENGTH = 300;
+
+export interface ErrorFields {
+  code: string;
+  response: string;
+  responseText: string;
+  responseCode?: number;
+  authenticationFailed?: boolean;
+}
+
+/** What mail clients and the network layer tell about a failure beside its message. */
+export function errorFields(error: unknown): ErrorFields {
+  const fields = (typeof error === "object" && error !== null ? error : {}) as Record<string, unknown>;
+  const text = (name: string) => (typeof fields[name] === "string" ? fields[name] : "");
+  return {
+    code: text("code"),
+    response: text("response"),
+    responseText: text("responseText"),
+    ...(typeof fields.responseCode === "number" && { responseCode: fields.responseCode }),
+    ...(fields.authenticationFailed === true && { authenticationFailed: true }),
+  };
+}
+
+/** The message of an error of any kind, without what the way through the bridge put before it. */
+export function errorText(error: unknown): string {
+  const message = (error as { message?: unknown } | null | undefined)?.message;
+  const text = typeof message === "string" ? message : String(error);
+  return text.replace(BRIDGE_PREFIX, "").trim();
+}
+
+/** Everything that the error says, for a search by words. */
+export function allErrorText(error: unknown): string {
+  const { response, responseText } = errorFields(error);
+  return `${errorText(error)} ${responseText} ${response}`;
+}
+
+type Test = (error: ErrorFields, text: string, all: string) => boolean;
+
+/** In this order: the first that holds decides. */
+const TESTS: readonly [code: AccountErrorCode, test: Test][] = [
+  [
+    "auth",
+    ({ authenticationFailed, code, responseCode }, _, all) =>
+      authenticationFailed === true ||
+      code === "EAUTH" ||
+      responseCode === 535 ||
+      responseCode === 534 ||
+      /AUTHENTICATIONFAILED|authentication failed|invalid credentials|username and password not accepted|LOGIN failed|\b535\b|Application-specific password required|web login required|Invalid login/i.test(
+        all,
+      ),
+  ],
+  ["duplicate", (_, text) => /already added/i.test(text)],
+  [
+    "oauth-unavailable",
+    (_, text) => /sign-in needs an OAuth client id|not configured on this build/i.test(text),
+  ],
+  [
+    "oauth-cancelled",
+    (_, text) => /Sign-in timed out|access_denied|Invalid OAuth response|cancel/i.test(text),
+  ],
+  [
+    "host",
+    ({ code }, text) =>
+      ["ENOTFOUND", "EAI_NONAME"].includes(code) || /getaddrinfo (ENOTFOUND|EAI_NONAME)/.test(text),
+  ],
+  [
+    "offline",
+    ({ code }, _, all) =>
+      ["EAI_AGAIN", "ENETUNREACH", "ENETDOWN"].includes(code) ||
+      /getaddrinfo EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH/.test(all),
+  ],
+  ["refused", ({ code }, text) => code === "ECONNREFUSED" || text.includes("ECONNREFUSED")],
+  [
+    "timeout",
+    ({ code }, text) =>
+      ["ETIMEDOUT", "ETIMEOUT", "ECONNRESET"].includes(code) ||
+      /ETIMEDOUT|time ?out|timed ?out|ECONNRESET|socket hang up|Connection closed unexpectedly/i.test(text),
+  ],
+  [
+    "tls",
+    ({ code }, text) =>
+      /^ERR_(SSL|TLS)|CERT|SELF_SIGNED|UNABLE_TO_VERIFY/.test(code) ||
+      /SSL routines|WRONG_VERSION_NUMBER|wrong version number|certificate|self[- ]signed|TLS|handshake/i.test(
+        text,
+      ),
+  ],
+];
+
+export function classifyAccountError(error: unknown): AccountErrorCode {
+  const text = errorText(error);
+  const tagged = TAG_RE.exec(text)?.[1];
+  if (tagged) return tagged;
+  const fields = errorFields(error);
+  const all = allErrorText(error);
+  return TESTS.find(([, test]) => test(fields, text, all))?.[0] ?? "unknown";
+}
+
+/** One line for the person: no tag, no traces of the TLS library. */
+export function errorDetail(error: unknown): string {
+  return firstLine(errorText(error).replace(TAG_RE, "").trim())
+    .replace(/^\d+:error:[\da-f]+:/i, "")
+    .replace(/:\.\.[/\\].*$/, "")
+    .slice(0, DETAIL_LENGTH);
+}
+
+export function firstLine(text: string, length = DETAIL_LENGTH): string {
+  return (text.split(/\r?\n/, 1)[0] ?? "").slice(0, length);
+}
+
+/** Whether the line failed, and not the server's will. */
+export function isConnectionError(error: unknown): boolean {
+  const message = (error as { message?: unknown } | null | undefined)?.message ?? error;
+  return /ECONN|ETIMEDOUT|ENOTFOUND|EAI_AGAIN|EPIPE|ENETUNREACH|EHOSTUNREACH|socket|connection|timed ?out|time ?out/i.test(
+    `${errorFields(error).code} ${message}`,
+  );
+}

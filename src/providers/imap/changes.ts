@@ -1,0 +1,199 @@
+import type { ImapFlow, SearchObject } from "imapflow";
+import type { Folder } from "../../common/records/accounts";
+import type { MessageEnvelope, MessageFlags } from "../../common/records/messages";
+import type { UidFilter, UidListing } from "../../common/records/sync";
+import { fetchEnvelopes, uidSet } from "./envelopes";
+import { toUids } from "./folderSync";
+import { assertDone, type ImapConnection, signOut } from "./imapConnection";
+
+const FLAG_MAP: Record<keyof MessageFlags, string> = {
+  seen: "\\Seen",
+  flagged: "\\Flagged",
+  answered: "\\Answered",
+  forwarded: "$Forwarded",
+  draft: "\\Draft",
+  deleted: "\\Deleted",
+};
+
+/** Larger messages go up on a connection of their own, where a slow upload holds up nobody. */
+const BIG_APPEND_BYTES = 1_048_576;
+const HEAD_BYTES = 65_536;
+
+export async function setFlags(
+  connection: ImapConnection,
+  folder: Folder,
+  remoteIds: readonly string[],
+  patch: Partial<MessageFlags>,
+): Promise<void> {
+  const uids = toUids(remoteIds);
+  if (uids.length === 0) return;
+  await connection.withMailbox(
+    folder.remoteId,
+    async (client, { permanentFlags }) => {
+      const keepsOwnFlags = !permanentFlags || permanentFlags.has("\\*");
+      const flagsWith = (value: boolean) =>
+        (Object.keys(FLAG_MAP) as (keyof MessageFlags)[])
+          .filter((name) => patch[name] === value)
+          .map((name) => FLAG_MAP[name])
+          .filter((flag) => flag.startsWith("\\") || keepsOwnFlags || permanentFlags?.has(flag));
+      const refusal = `The server refused to change flags in ${folder.name}`;
+      const [added, removed] = [flagsWith(true), flagsWith(false)];
+      const range = uidSet(uids);
+      if (added.length > 0) {
+        assertDone(client, await client.messageFlagsAdd(range, added, { uid: true }), refusal);
+      }
+      if (removed.length > 0) {
+        assertDone(client, await client.messageFlagsRemove(range, removed, { uid: true }), refusal);
+      }
+    },
+    { uidValidity: folder.uidValidity },
+  );
+}
+
+export async function move(
+  connection: ImapConnection,
+  folder: Folder,
+  remoteIds: readonly string[],
+  destination: Folder,
+): Promise<Map<string, string>> {
+  const uids = toUids(remoteIds);
+  if (uids.length === 0) return new Map();
+  return connection.withMailbox(
+    folder.remoteId,
+    async (client) => {
+      const moved = await client.messageMove(uidSet(uids), destination.remoteId, { uid: true });
+      assertDone(client, moved, `The server refused to move mail to ${destination.name}`);
+      const named = moved ? moved.uidMap : undefined;
+      return new Map([...(named ?? [])].map(([before, after]) => [String(before), String(after)]));
+    },
+    { uidValidity: folder.uidValidity },
+  );
+}
+
+/** Deletes for good, and makes sure that the mail is gone. */
+export async function deleteForGood(
+  connection: ImapConnection,
+  folder: Folder,
+  remoteIds: readonly string[],
+): Promise<void> {
+  const uids = toUids(remoteIds);
+  if (uids.length === 0) return;
+  await connection.withMailbox(
+    folder.remoteId,
+    async (client) => {
+      const range = uidSet(uids);
+      const isAccepted = await client.messageDelete(range, { uid: true });
+      const left = await client.search({ uid: range }, { uid: true });
+      assertDone(client, left, `The server does not tell whether mail in ${folder.name} was deleted`);
+      if (!left || left.length === 0) return;
+      throw new Error(
+        `The server kept ${left.length} of ${uids.length} message(s) in ${folder.name}` +
+          (isAccepted ? "" : " (it refused the delete)"),
+      );
+    },
+    { uidValidity: folder.uidValidity },
+  );
+}
+
+/** Stores a message and answers its UID, or "appended:" and a time when nobody can tell it. */
+export async function append(
+  connection: ImapConnection,
+  folder: Folder,
+  raw: Uint8Array,
+  flags: { seen?: boolean; draft?: boolean },
+): Promise<string> {
+  const names = (["seen", "draft"] as const).filter((name) => flags[name]).map((name) => FLAG_MAP[name]);
+  const message = Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength);
+  const store = (client: ImapFlow) => client.append(folder.remoteId, message, names);
+  const stored = await (message.length > BIG_APPEND_BYTES
+    ? onOwnConnection(connection, message.length, store)
+    : connection.run(store));
+  if (!stored) throw new Error(`The server did not store a message in ${folder.name}`);
+  if (stored.uid) return String(stored.uid);
+
+  const messageId = messageIdOf(message);
+  const found = messageId
+    ? await searchHeader(connection, folder, "Message-ID", messageId).catch(() => [])
+    : [];
+  return found.at(-1) ?? `appended:${Date.now()}`;
+}
+
+async function onOwnConnection<T>(
+  connection: ImapConnection,
+  bytes: number,
+  work: (client: ImapFlow) => Promise<T>,
+): Promise<T> {
+  const client = await connection.newClient({ socketTimeout: 60_000 + 1000 * Math.ceil(bytes / 16_384) });
+  try {
+    await client.connect();
+    return await work(client);
+  } finally {
+    await signOut(client);
+  }
+}
+
+/** The Message-ID in a message's header, with its angle brackets. */
+export function messageIdOf(message: Buffer): string | null {
+  const head = message.toString("latin1", 0, HEAD_BYTES).split(/\r?\n\r?\n/, 1)[0] ?? "";
+  return /^Message-ID:[ \t]*(<[^>\r\n]+>)/im.exec(head)?.[1] ?? null;
+}
+
+export function listUids(
+  connection: ImapConnection,
+  folder: Folder,
+  { seen, flagged, before }: UidFilter = {},
+): Promise<UidListing> {
+  const criteria: SearchObject = {
+    ...(seen !== undefined && { seen }),
+    ...(flagged !== undefined && { flagged }),
+    ...(before && { before }),
+  };
+  return connection.withMailbox(folder.remoteId, async (client, mailbox) => {
+    await client.noop();
+    const all = Object.keys(criteria).length === 0;
+    const uids = await client.search(all ? { all } : criteria, { uid: true });
+    if (!uids) throw new Error(`The server refused to list ${folder.name}`);
+    return {
+      uids,
+      uidValidity: Number(mailbox.uidValidity) || null,
+      uidNext: mailbox.uidNext || null,
+    };
+  });
+}
+
+/** The newest messages whose subject, sender or body holds the text. */
+export async function searchServer(
+  connection: ImapConnection,
+  query: string,
+  folder: Folder | null,
+  limit: number,
+): Promise<MessageEnvelope[]> {
+  if (!folder) return [];
+  return connection.withMailbox(
+    folder.remoteId,
+    async (client) => {
+      const wanted = { or: [{ subject: query }, { from: query }, { body: query }] };
+      const found = (await client.search(wanted, { uid: true })) || [];
+      return fetchEnvelopes(client, folder, found.sort((a, b) => b - a).slice(0, limit));
+    },
+    { fresh: true },
+  );
+}
+
+/** Rising UIDs. A refused search fails, so that an empty answer always means "not there". */
+export function searchHeader(
+  connection: ImapConnection,
+  folder: Folder,
+  name: string,
+  value: string,
+): Promise<string[]> {
+  return connection.withMailbox(
+    folder.remoteId,
+    async (client) => {
+      const found = await client.search({ header: { [name]: value } }, { uid: true });
+      if (!found) throw new Error(`The server refused to search ${folder.name}`);
+      return found.map(String);
+    },
+    { fresh: true },
+  );
+}

@@ -1,0 +1,87 @@
+import { Resolver } from "node:dns/promises";
+import { addressDomain, MAIL_PRESETS } from "../../common/mailPresets";
+import type { ServerSettings } from "../../common/records/accounts";
+import type { DiscoveryResult } from "../../common/records/sync";
+
+const MX_LIMIT_MS = 4000;
+
+const server = (host: string, port: number, secure = true): ServerSettings => ({ host, port, secure });
+type Found = Omit<DiscoveryResult, "confident">;
+
+const [, , YAHOO, ICLOUD] = MAIL_PRESETS;
+const GMAIL: Found = { provider: "gmail" };
+const MICROSOFT: Found = { provider: "microsoft" };
+const ZOHO: Found = {
+  provider: "imap",
+  imap: server("imap.zoho.com", 993),
+  smtp: server("smtp.zoho.com", 465),
+};
+const FASTMAIL: Found = {
+  provider: "imap",
+  imap: server("imap.fastmail.com", 993),
+  smtp: server("smtp.fastmail.com", 465),
+};
+/** Proton's mail is read through a program of theirs on the person's own computer. */
+const PROTON: Found = {
+  provider: "imap",
+  imap: server("127.0.0.1", 1143, false),
+  smtp: server("127.0.0.1", 1025, false),
+};
+const serversOf = ({ imap, smtp }: typeof YAHOO | typeof ICLOUD): Found => ({ provider: "imap", imap, smtp });
+
+const KNOWN = new Map<string, Found>([
+  ["gmail.com", GMAIL],
+  ["googlemail.com", GMAIL],
+  ["outlook.com", MICROSOFT],
+  ["hotmail.com", MICROSOFT],
+  ["live.com", MICROSOFT],
+  ["msn.com", MICROSOFT],
+  ["yahoo.com", serversOf(YAHOO)],
+  ["icloud.com", serversOf(ICLOUD)],
+  ["me.com", serversOf(ICLOUD)],
+  ["zoho.com", ZOHO],
+  ["fastmail.com", FASTMAIL],
+  ["proton.me", PROTON],
+]);
+
+/** Which provider receives the mail of a domain, by the end of its mail host's name. */
+const MX_HINTS: readonly [ending: string, found: Found][] = [
+  ["google.com", GMAIL],
+  ["googlemail.com", GMAIL],
+  ["outlook.com", MICROSOFT],
+  ["office365.com", MICROSOFT],
+  ["mail.protection.outlook.com", MICROSOFT],
+  ["zoho.com", ZOHO],
+  ["messagingengine.com", FASTMAIL],
+];
+
+/** Suggests the servers of an address; never fails. */
+export async function discover(email: string, resolveMx = mailHostsOf): Promise<DiscoveryResult> {
+  const domain = addressDomain(email);
+  const known = KNOWN.get(domain);
+  if (known) return { ...known, confident: true };
+  for (const host of domain ? await resolveMx(domain) : []) {
+    const hint = MX_HINTS.find(([ending]) => host.endsWith(ending));
+    if (hint) return { ...hint[1], confident: true };
+  }
+  return {
+    provider: "imap",
+    imap: server(`imap.${domain}`, 993),
+    smtp: server(`smtp.${domain}`, 587, false),
+    confident: false,
+  };
+}
+
+/** The most preferred first; none when the look-up fails or takes too long. */
+async function mailHostsOf(domain: string): Promise<string[]> {
+  const resolver = new Resolver();
+  const limit = setTimeout(() => resolver.cancel(), MX_LIMIT_MS);
+  try {
+    const records = await resolver.resolveMx(domain);
+    return records.sort((a, b) => a.priority - b.priority).map(({ exchange }) => exchange.toLowerCase());
+  } catch {
+    return [];
+  } finally {
+    clearTimeout(limit);
+  }
+}

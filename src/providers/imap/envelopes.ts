@@ -1,0 +1,174 @@
+import type {
+  FetchMessageObject,
+  FetchQueryObject,
+  ImapFlow,
+  MessageAddressObject,
+  MessageStructureObject,
+} from "imapflow";
+import type { Folder } from "../../common/records/accounts";
+import type { CategoryHints, InboxCategory } from "../../common/records/categories";
+import type { EmailAddress, MessageEnvelope } from "../../common/records/messages";
+import { CATEGORY_HEADER_FIELDS, parseHeaderFields } from "../../core/categories/headers";
+import { newId } from "../../core/ids";
+import { RISK_HEADER_FIELDS } from "../../core/risk/assessRisk";
+
+const NAMES_MAX = 50;
+
+/** The header fields that sort and assess a message before its body is here. */
+export const HINT_FIELDS: string[] = [...CATEGORY_HEADER_FIELDS, ...RISK_HEADER_FIELDS];
+
+const ENVELOPE_QUERY: FetchQueryObject = {
+  uid: true,
+  envelope: true,
+  flags: true,
+  size: true,
+  bodyStructure: true,
+  internalDate: true,
+  headers: [...CATEGORY_HEADER_FIELDS, "in-reply-to", "references", ...RISK_HEADER_FIELDS],
+};
+
+/** Reads the envelopes of messages of the selected mailbox, in the server's order. */
+export async function fetchEnvelopes(
+  client: ImapFlow,
+  folder: Folder,
+  uids: readonly number[],
+): Promise<MessageEnvelope[]> {
+  const envelopes: MessageEnvelope[] = [];
+  if (uids.length === 0) return envelopes;
+  for await (const message of inTurns(client.fetch(uidSet(uids), ENVELOPE_QUERY, { uid: true }))) {
+    // Servers also announce flag changes in between, which carry no envelope.
+    if (message.uid && message.envelope) envelopes.push(toSummary(folder, message));
+  }
+  if (folder.role === "inbox") await addGmailCategories(client, envelopes);
+  return envelopes;
+}
+
+const TURN_MS = 8;
+
+/** Lets the rest of the program work in between when much comes in at once. */
+export async function* inTurns<T>(items: AsyncIterable<T>): AsyncGenerator<T> {
+  let since = performance.now();
+  for await (const item of items) {
+    yield item;
+    if (performance.now() - since > TURN_MS) {
+      await new Promise((resolve) => setImmediate(resolve));
+      since = performance.now();
+    }
+  }
+}
+
+/** UIDs as the ranges that a command takes, such as "1:4,7". */
+export function uidSet(uids: readonly number[]): string {
+  const sorted = [...uids].sort((a, b) => a - b);
+  const ranges: [first: number, last: number][] = [];
+  for (const uid of sorted) {
+    const range = ranges.at(-1);
+    if (range && uid <= range[1] + 1) range[1] = uid;
+    else ranges.push([uid, uid]);
+  }
+  return ranges.map(([first, last]) => (first === last ? first : `${first}:${last}`)).join(",");
+}
+
+export function toSummary(folder: Folder, message: FetchMessageObject): MessageEnvelope {
+  const { uid, envelope = {}, flags = new Set(), bodyStructure, headers } = message;
+  const fields = headers ? parseHeaderFields(headers) : null;
+  const messageId = withoutBrackets(envelope.messageId);
+  const inReplyTo = withoutBrackets(envelope.inReplyTo) ?? firstId(fields?.["in-reply-to"]);
+  const from = addresses(envelope.from)[0] ?? null;
+  const attachmentNames = namesOfAttachments(bodyStructure);
+  const hints: CategoryHints = {
+    ...(fields && { headers: fields }),
+    ...(attachmentNames.length > 0 && { attachmentNames }),
+  };
+  return {
+    id: newId(),
+    accountId: folder.accountId,
+    folderId: folder.id,
+    remoteId: String(uid),
+    messageId,
+    threadId: firstId(fields?.references) ?? inReplyTo ?? messageId ?? `uid:${folder.id}:${uid}`,
+    subject: envelope.subject ?? "",
+    from,
+    to: addresses(envelope.to),
+    cc: addresses(envelope.cc),
+    bcc: addresses(envelope.bcc),
+    replyTo: addresses(envelope.replyTo),
+    date: isoDate(envelope.date) ?? isoDate(message.internalDate) ?? new Date().toISOString(),
+    snippet: "",
+    flags: {
+      seen: flags.has("\\Seen"),
+      flagged: flags.has("\\Flagged"),
+      answered: flags.has("\\Answered"),
+      forwarded: flags.has("$Forwarded"),
+      draft: flags.has("\\Draft"),
+      deleted: flags.has("\\Deleted"),
+    },
+    hasAttachments: hasAttachmentParts(bodyStructure),
+    size: message.size ?? 0,
+    bodyCached: false,
+    trackingId: null,
+    snoozedUntil: null,
+    aiLabel: null,
+    category: "primary",
+    labels: [],
+    risk: null,
+    ...((hints.headers || hints.attachmentNames) && { categoryHints: hints }),
+  };
+}
+
+export const withoutBrackets = (id: string | null | undefined): string | null =>
+  id?.trim().replace(/^</, "").replace(/>$/, "") || null;
+
+const firstId = (field: string | undefined): string | null => /<([^>]+)>/.exec(field ?? "")?.[1] ?? null;
+
+function addresses(list: MessageAddressObject[] | undefined): EmailAddress[] {
+  return (list ?? []).flatMap(({ name, address }) => (address ? [{ name: name ?? "", email: address }] : []));
+}
+
+function isoDate(date: Date | string | undefined): string | null {
+  const time = new Date(date ?? Number.NaN);
+  return Number.isNaN(time.getTime()) ? null : time.toISOString();
+}
+
+/** In the order of the parts. */
+export function namesOfAttachments(structure: MessageStructureObject | undefined): string[] {
+  const names: string[] = [];
+  const visit = (node: MessageStructureObject) => {
+    if (names.length === NAMES_MAX) return;
+    const name = node.dispositionParameters?.filename ?? node.parameters?.name;
+    const isText = node.type?.toLowerCase().startsWith("text/");
+    if (name && (node.disposition?.toLowerCase() === "attachment" || !isText)) names.push(name);
+    node.childNodes?.forEach(visit);
+  };
+  if (structure) visit(structure);
+  return names;
+}
+
+/** Pictures within the text and attached messages count too. */
+export function hasAttachmentParts(structure: MessageStructureObject | undefined): boolean {
+  if (!structure) return false;
+  const type = structure.type?.toLowerCase() ?? "";
+  if (structure.disposition?.toLowerCase() === "attachment") return true;
+  if (type && !/^(multipart|text)\//.test(type)) return true;
+  return structure.childNodes?.some(hasAttachmentParts) ?? false;
+}
+
+const GMAIL_TABS = ["social", "promotions", "updates", "forums"] as const;
+
+/** Gmail sorts mail into the same tabs. Without its word the header fields decide. */
+async function addGmailCategories(client: ImapFlow, envelopes: MessageEnvelope[]): Promise<void> {
+  if (envelopes.length === 0 || !client.capabilities.has("X-GM-EXT-1")) return;
+  const uid = uidSet(envelopes.map(({ remoteId }) => Number(remoteId)));
+  const tabs = new Map<string, InboxCategory>();
+  for (const tab of GMAIL_TABS) {
+    const found = await client
+      .search({ uid, gmraw: `category:${tab}` }, { uid: true })
+      .catch(() => false as const);
+    if (!found) return;
+    for (const each of found) if (!tabs.has(String(each))) tabs.set(String(each), tab);
+  }
+  for (const envelope of envelopes) {
+    const gmailCategory = tabs.get(envelope.remoteId) ?? "primary";
+    envelope.categoryHints = { ...envelope.categoryHints, gmailCategory };
+  }
+}

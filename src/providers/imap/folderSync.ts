@@ -1,0 +1,164 @@
+import type { ImapFlow, MailboxObject } from "imapflow";
+import type { Folder } from "../../common/records/accounts";
+import type { HeaderMap } from "../../common/records/categories";
+import type { MessageEnvelope } from "../../common/records/messages";
+import type { FlagUpdate } from "../../common/records/sync";
+import { parseHeaderFields } from "../../core/categories/headers";
+import type { KnownMessage, SyncFolderResult } from "../mailProvider";
+import { fetchEnvelopes, HINT_FIELDS, inTurns, uidSet } from "./envelopes";
+import type { ImapConnection } from "./imapConnection";
+
+const DAY_MS = 86_400_000;
+const HEADER_BATCH = 500;
+const DATE_MARGIN_DAYS = 2;
+
+export interface SyncOptions {
+  known: ReadonlyMap<string, KnownMessage>;
+  initialWindowDays: number;
+}
+
+/** What changed in a folder since its last pass. */
+export function syncFolder(
+  connection: ImapConnection,
+  folder: Folder,
+  { known: held, initialWindowDays }: SyncOptions,
+): Promise<SyncFolderResult> {
+  return connection.withMailbox(
+    folder.remoteId,
+    async (client, mailbox) => {
+      const uidValidity = Number(mailbox.uidValidity) || null;
+      const isRebuilt = folder.uidValidity !== null && folder.uidValidity !== uidValidity;
+      const isFirst = isRebuilt || (folder.uidValidity === null && folder.syncCursor === null);
+      const known: SyncOptions["known"] = isRebuilt ? new Map() : held;
+      // Taken before anything is fetched: a change made meanwhile must come again with the next pass.
+      const cursor = cursorOf(mailbox);
+
+      const uids = await search(client, { all: true });
+      if (!uids) throw new Error(`The server refused to list ${folder.name}`);
+      const onServer = new Set(uids.map(String));
+
+      const newest = newestKnown(known);
+      const candidates =
+        isFirst || newest === null
+          ? ((await search(client, { since: new Date(Date.now() - initialWindowDays * DAY_MS) })) ?? [])
+          : uids.filter((uid) => uid > newest);
+      const newUids = candidates.filter((uid) => !known.has(String(uid)));
+      return {
+        upserts: await fetchEnvelopes(client, folder, newUids),
+        removed: [...known.keys()].filter((id) => !onServer.has(id)),
+        flagUpdates: await changedFlags(client, mailbox, folder, known, onServer),
+        cursor,
+        uidValidity,
+        full: isFirst,
+      };
+    },
+    { fresh: true },
+  );
+}
+
+function cursorOf({ highestModseq, uidNext }: MailboxObject): string {
+  return highestModseq ? String(highestModseq) : `uidnext:${uidNext || 0}`;
+}
+
+/** Null when the server refuses the search. */
+async function search(client: ImapFlow, query: Parameters<ImapFlow["search"]>[0]): Promise<number[] | null> {
+  return (await client.search(query, { uid: true })) || null;
+}
+
+/** Null when no UID of the folder is known: then only recent mail is news, not all its history. */
+function newestKnown(known: SyncOptions["known"]): number | null {
+  let newest: number | null = null;
+  for (const id of known.keys()) {
+    const uid = Number(id);
+    if (uid > (newest ?? 0)) newest = uid;
+  }
+  return newest;
+}
+
+async function changedFlags(
+  client: ImapFlow,
+  { highestModseq }: MailboxObject,
+  { syncCursor }: Folder,
+  known: SyncOptions["known"],
+  onServer: ReadonlySet<string>,
+): Promise<FlagUpdate[]> {
+  const held = [...known.keys()].filter((id) => onServer.has(id)).map(Number);
+  if (held.length === 0) return [];
+  const since = highestModseq && /^\d+$/.test(syncCursor ?? "") ? BigInt(syncCursor ?? 0) : null;
+
+  const updates: FlagUpdate[] = [];
+  const options = { uid: true, ...(since !== null && { changedSince: since }) };
+  for await (const { uid, flags } of inTurns(
+    client.fetch(uidSet(held), { uid: true, flags: true }, options),
+  )) {
+    const before = known.get(String(uid));
+    if (!before || !flags) continue;
+    const seen = flags.has("\\Seen");
+    const flagged = flags.has("\\Flagged");
+    if (before.seen === seen && before.flagged === flagged) continue;
+    const [answered, deleted] = [flags.has("\\Answered"), flags.has("\\Deleted")];
+    updates.push({ remoteId: String(uid), flags: { seen, flagged, answered, deleted } });
+  }
+  return updates;
+}
+
+/** Mail that is not here yet, from before `beforeDate` first. */
+export function backfill(
+  connection: ImapConnection,
+  folder: Folder,
+  options: { beforeDate: string; limit: number; known?: ReadonlySet<string> },
+): Promise<MessageEnvelope[]> {
+  const { known, limit } = options;
+  const newestFirst = (a: number, b: number) => b - a;
+  return connection.withMailbox(
+    folder.remoteId,
+    async (client) => {
+      const before = new Date(options.beforeDate);
+      if (!known) {
+        const older = (await search(client, { before })) ?? [];
+        return fetchEnvelopes(client, folder, older.sort(newestFirst).slice(0, limit));
+      }
+      const missing = ((await search(client, { all: true })) ?? []).filter((uid) => !known.has(String(uid)));
+      if (missing.length === 0) return [];
+      // The server compares its own dates, which differ from those in the messages.
+      before.setUTCDate(before.getUTCDate() + DATE_MARGIN_DAYS);
+      const older = new Set(await search(client, { before }));
+      const wanted = [
+        ...missing.filter((uid) => older.has(uid)).sort(newestFirst),
+        ...missing.filter((uid) => !older.has(uid)).sort(newestFirst),
+      ];
+      return fetchEnvelopes(client, folder, wanted.slice(0, limit));
+    },
+    { fresh: true },
+  );
+}
+
+/** Only the header fields that sort and assess a message, by UID. */
+export async function fetchHeaders(
+  connection: ImapConnection,
+  folder: Folder,
+  remoteIds: readonly string[],
+): Promise<Map<string, HeaderMap>> {
+  const headers = new Map<string, HeaderMap>();
+  const uids = toUids(remoteIds);
+  if (uids.length === 0) return headers;
+  await connection.withMailbox(
+    folder.remoteId,
+    async (client) => {
+      for (let at = 0; at < uids.length; at += HEADER_BATCH) {
+        const range = uidSet(uids.slice(at, at + HEADER_BATCH));
+        const fetched = client.fetch(range, { uid: true, headers: HINT_FIELDS }, { uid: true });
+        for await (const message of inTurns(fetched)) {
+          headers.set(String(message.uid), parseHeaderFields(message.headers));
+        }
+      }
+    },
+    { uidValidity: folder.uidValidity },
+  );
+  return headers;
+}
+
+/** The real UIDs among remote ids, each once. Placeholders never reach the server. */
+export function toUids(remoteIds: readonly string[]): number[] {
+  return [...new Set(remoteIds.filter((id) => /^\d+$/.test(id)).map(Number))].filter((uid) => uid > 0);
+}

@@ -1,0 +1,81 @@
+import type { ListResponse } from "imapflow";
+import type { FolderRole } from "../../common/records/accounts";
+import type { RemoteFolder } from "../mailProvider";
+
+const RANKS: Record<FolderRole, number> = {
+  inbox: 0,
+  starred: 1,
+  drafts: 2,
+  sent: 3,
+  archive: 4,
+  spam: 5,
+  trash: 6,
+  all: 7,
+  important: 8,
+  custom: 9,
+};
+
+const BY_ATTRIBUTE: readonly [fragment: string, role: FolderRole][] = [
+  ["inbox", "inbox"],
+  ["sent", "sent"],
+  ["drafts", "drafts"],
+  ["trash", "trash"],
+  ["junk", "spam"],
+  ["spam", "spam"],
+  ["archive", "archive"],
+  ["flagged", "starred"],
+  ["starred", "starred"],
+  ["important", "important"],
+  ["all", "all"],
+];
+
+const BY_NAME: Record<string, FolderRole> = {
+  inbox: "inbox",
+  sent: "sent",
+  "sent items": "sent",
+  "sent mail": "sent",
+  drafts: "drafts",
+  trash: "trash",
+  "deleted items": "trash",
+  bin: "trash",
+  junk: "spam",
+  spam: "spam",
+  "junk email": "spam",
+  archive: "archive",
+};
+
+export function roleFromName(name: string, specialUse: string | null): FolderRole {
+  const attribute = specialUse?.toLowerCase();
+  const marked = attribute && BY_ATTRIBUTE.find(([fragment]) => attribute.includes(fragment));
+  return marked ? marked[1] : (BY_NAME[name.toLowerCase()] ?? "custom");
+}
+
+type Listed = Pick<ListResponse, "path" | "delimiter" | "flags">;
+const SPECIAL_USE = /^\\(inbox|sent|drafts|trash|junk|spam|archive|flagged|starred|important|all|allmail)$/i;
+
+export function toRemoteFolders(listing: readonly Listed[]): RemoteFolder[] {
+  return listing
+    .filter(({ flags }) => !hasFlag(flags, "\\noselect") && !hasFlag(flags, "\\nonexistent"))
+    .map(toRemoteFolder)
+    .sort((a, b) => RANKS[a.role] - RANKS[b.role] || a.path.localeCompare(b.path))
+    .map((folder, position) => ({ ...folder, position }));
+}
+
+function toRemoteFolder({ path, delimiter, flags }: Listed): RemoteFolder {
+  const separator = delimiter || "/";
+  const segments = path.split(separator);
+  const name = segments.at(-1) ?? path;
+  const attribute = [...flags].find((flag) => SPECIAL_USE.test(flag)) ?? null;
+  return {
+    remoteId: path,
+    name,
+    path: segments.join("/"),
+    role: roleFromName(name, attribute),
+    parentRemoteId: segments.length > 1 ? segments.slice(0, -1).join(separator) : null,
+    position: 0,
+  };
+}
+
+function hasFlag(flags: ReadonlySet<string>, wanted: string): boolean {
+  return [...flags].some((flag) => flag.toLowerCase() === wanted);
+}

@@ -1,0 +1,184 @@
+import { ImapFlow, type MailboxObject } from "imapflow";
+import type { ServerSettings } from "../../common/records/accounts";
+import type { CapabilityFlags } from "../../common/records/sync";
+import { type CredentialsSource, MailboxRebuiltError } from "../mailProvider";
+import { isLoopbackHost, tlsOptions } from "./loopback";
+
+const CONNECT_MS = 20_000;
+const GREETING_MS = 15_000;
+const SILENCE_MS = 60_000;
+/** A connection that is busy and heard from this lately is alive. */
+const QUIET_AFTER_MS = 4000;
+const LISTEN_MS = 1000;
+
+export interface ClientOptions {
+  socketTimeout?: number;
+  autoIdleDelay?: number;
+}
+
+interface MailboxOptions {
+  /** Ask for news first: some servers search the mailbox as it was when it was selected. */
+  fresh?: boolean;
+  /** What the UIDs at hand were counted under. */
+  uidValidity?: number | null;
+}
+
+export type MailboxWork<T> = (client: ImapFlow, mailbox: MailboxObject) => Promise<T>;
+
+/**
+ * An account's one shared IMAP connection. It opens when somebody needs it and is replaced when it
+ * died; operations on mailboxes take turns.
+ */
+export class ImapConnection {
+  private client: ImapFlow | null = null;
+  private connecting: Promise<void> | null = null;
+  private running = 0;
+  private lastData = 0;
+  capabilities: CapabilityFlags | null = null;
+
+  constructor(
+    private readonly server: ServerSettings,
+    private readonly credentials: CredentialsSource,
+  ) {}
+
+  /** A client that is not connected yet. Credentials are asked for anew, since tokens run out. */
+  async newClient(options: ClientOptions = {}): Promise<ImapFlow> {
+    const { host, port, secure } = this.server;
+    const credentials = typeof this.credentials === "function" ? await this.credentials() : this.credentials;
+    const { user } = credentials;
+    const client = new ImapFlow({
+      host,
+      port,
+      secure,
+      ...(!secure && !isLoopbackHost(host) && { doSTARTTLS: true }),
+      tls: tlsOptions(host),
+      auth:
+        credentials.kind === "password"
+          ? { user, pass: credentials.password }
+          : { user, accessToken: credentials.accessToken },
+      connectionTimeout: CONNECT_MS,
+      greetingTimeout: GREETING_MS,
+      socketTimeout: SILENCE_MS,
+      logger: false,
+      ...options,
+    });
+    // The command that waits for an answer fails with the same error.
+    client.on("error", () => {});
+    return client;
+  }
+
+  async connect(): Promise<void> {
+    if (this.client?.usable) return;
+    this.connecting ??= this.open().finally(() => {
+      this.connecting = null;
+    });
+    await this.connecting;
+  }
+
+  async ensure(): Promise<ImapFlow> {
+    if (!this.client?.usable) await this.connect();
+    if (!this.client) throw new Error("IMAP not connected");
+    return this.client;
+  }
+
+  /** Drops the connection; the next caller opens another. */
+  reset({ onlyIfQuiet = false } = {}): void {
+    const { client } = this;
+    if (!client) return;
+    const heardLately = Date.now() - this.lastData < QUIET_AFTER_MS;
+    if (onlyIfQuiet && this.running > 0 && !client.idling && heardLately) return;
+    this.client = null;
+    client.close();
+  }
+
+  async disconnect(): Promise<void> {
+    const { client } = this;
+    this.client = null;
+    if (client) await signOut(client);
+  }
+
+  /** Runs a command that needs no selected mailbox. */
+  async run<T>(work: (client: ImapFlow) => Promise<T>): Promise<T> {
+    const client = await this.ensure();
+    this.running++;
+    try {
+      return await work(client);
+    } finally {
+      this.running--;
+    }
+  }
+
+  /** Runs `work` with the mailbox selected and nobody else using it. */
+  withMailbox<T>(path: string, work: MailboxWork<T>, options: MailboxOptions = {}): Promise<T> {
+    return this.run(async (client) => {
+      const wasSelected = client.mailbox !== false && client.mailbox.path === path;
+      const lock = await client.getMailboxLock(path);
+      try {
+        if (options.fresh && wasSelected) await client.noop();
+        const { mailbox } = client;
+        if (!mailbox) throw new Error(`Cannot open ${path}`);
+        const uidValidity = Number(mailbox.uidValidity);
+        if (options.uidValidity && uidValidity && options.uidValidity !== uidValidity) {
+          throw new MailboxRebuiltError(uidValidity);
+        }
+        return await work(client, mailbox);
+      } finally {
+        lock.release();
+      }
+    });
+  }
+
+  private async open(): Promise<void> {
+    const client = await this.newClient();
+    await client.connect();
+    this.client = client;
+    this.capabilities = readCapabilities(client);
+    this.listen(client);
+  }
+
+  /** Notes when the server was last heard. */
+  private listen(client: ImapFlow): void {
+    let received = -1;
+    const sample = () => {
+      const now = client.stats().received;
+      if (now !== received) this.lastData = Date.now();
+      received = now;
+    };
+    sample();
+    const timer = setInterval(sample, LISTEN_MS).unref();
+    client.once("close", () => clearInterval(timer));
+  }
+}
+
+/** Says goodbye if the server still listens. */
+export async function signOut(client: ImapFlow): Promise<void> {
+  try {
+    await client.logout();
+  } catch {
+    client.close();
+  }
+}
+
+/**
+ * The client library answers "false" both for a refused command and for a line that broke under
+ * it; only the first is the server's will.
+ */
+export function assertDone(client: ImapFlow, result: unknown, refusal: string): void {
+  if (result) return;
+  if (!client.usable) throw Object.assign(new Error("Connection lost"), { code: "NoConnection" });
+  throw new Error(refusal);
+}
+
+export function readCapabilities({ capabilities }: Pick<ImapFlow, "capabilities">): CapabilityFlags | null {
+  if (!capabilities) return null;
+  const has = (...names: string[]) => names.some((name) => capabilities.has(name));
+  return {
+    uidplus: has("UIDPLUS"),
+    idle: has("IDLE"),
+    specialUse: has("SPECIAL-USE", "XLIST"),
+    move: has("MOVE"),
+    condstore: has("CONDSTORE"),
+    qresync: has("QRESYNC"),
+    gmailExt: has("X-GM-EXT-1"),
+  };
+}

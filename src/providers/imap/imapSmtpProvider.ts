@@ -1,0 +1,144 @@
+import type { Folder, ServerSettings } from "../../common/records/accounts";
+import type { HeaderMap } from "../../common/records/categories";
+import type { MessageFlags } from "../../common/records/messages";
+import type { CapabilityFlags, SmtpSendResult, UidFilter } from "../../common/records/sync";
+import { parseRfc822, toMessageBody } from "../../core/mime/parse";
+import type {
+  CredentialsSource,
+  FetchedBody,
+  FolderPeek,
+  MailProvider,
+  RemoteFolder,
+  WatchOptions,
+} from "../mailProvider";
+import * as changes from "./changes";
+import * as folderSync from "./folderSync";
+import { toRemoteFolders } from "./folders";
+import { type ClientOptions, ImapConnection } from "./imapConnection";
+import { MailboxWatcher } from "./mailboxWatcher";
+import { sendViaSmtp } from "./smtp";
+
+const PUSH_CLIENT: ClientOptions = { socketTimeout: 300_000, autoIdleDelay: 50 };
+
+/** An account's mail servers, spoken to over IMAP and SMTP. */
+export class ImapSmtpProvider implements MailProvider {
+  private readonly connection: ImapConnection;
+
+  constructor(
+    imap: ServerSettings,
+    private readonly smtp: ServerSettings,
+    private readonly credentials: CredentialsSource,
+  ) {
+    this.connection = new ImapConnection(imap, credentials);
+  }
+
+  connect(): Promise<void> {
+    return this.connection.connect();
+  }
+
+  disconnect(): Promise<void> {
+    return this.connection.disconnect();
+  }
+
+  resetConnection(options?: { onlyIfQuiet?: boolean }): void {
+    this.connection.reset(options);
+  }
+
+  capabilityFlags(): CapabilityFlags | null {
+    return this.connection.capabilities;
+  }
+
+  async listFolders(): Promise<RemoteFolder[]> {
+    return toRemoteFolders(await this.connection.run((client) => client.list()));
+  }
+
+  async createFolder(name: string): Promise<void> {
+    await this.connection.run((client) => client.mailboxCreate(name));
+  }
+
+  /** A cheap look that selects nothing. */
+  async peekFolder({ remoteId }: Folder): Promise<FolderPeek> {
+    const status = await this.connection.run((client) =>
+      client.status(remoteId, { uidNext: true, messages: true }),
+    );
+    return {
+      uidNext: status ? (status.uidNext ?? null) : null,
+      messages: status ? (status.messages ?? null) : null,
+    };
+  }
+
+  syncFolder(folder: Folder, options: folderSync.SyncOptions) {
+    return folderSync.syncFolder(this.connection, folder, options);
+  }
+
+  backfill(folder: Folder, options: Parameters<MailProvider["backfill"]>[1]) {
+    return folderSync.backfill(this.connection, folder, options);
+  }
+
+  fetchHeaders(folder: Folder, remoteIds: string[]): Promise<Map<string, HeaderMap>> {
+    return folderSync.fetchHeaders(this.connection, folder, remoteIds);
+  }
+
+  async fetchBody(folder: Folder, remoteId: string): Promise<FetchedBody> {
+    const raw = await this.downloadRaw(folder, remoteId);
+    const localId = `tmp:${remoteId}`;
+    const parsed = await parseRfc822(raw, localId);
+    const { attachments, inReplyTo, references, isMdn } = parsed;
+    return { raw, body: toMessageBody(parsed, localId), attachments, inReplyTo, references, isMdn };
+  }
+
+  downloadRaw(folder: Folder, remoteId: string): Promise<Buffer> {
+    const [uid] = folderSync.toUids([remoteId]);
+    if (!uid) throw new Error("The server has not told where this message is yet");
+    return this.connection.withMailbox(
+      folder.remoteId,
+      async (client) => {
+        const message = await client.fetchOne(String(uid), { source: true }, { uid: true });
+        const source = message ? message.source : undefined;
+        if (!source) throw new Error(`The message is no longer in ${folder.name}`);
+        return source;
+      },
+      { uidValidity: folder.uidValidity },
+    );
+  }
+
+  setFlags(folder: Folder, remoteIds: string[], patch: Partial<MessageFlags>): Promise<void> {
+    return changes.setFlags(this.connection, folder, remoteIds, patch);
+  }
+
+  move(folder: Folder, remoteIds: string[], destination: Folder): Promise<Map<string, string>> {
+    return changes.move(this.connection, folder, remoteIds, destination);
+  }
+
+  delete(folder: Folder, remoteIds: string[]): Promise<void> {
+    return changes.deleteForGood(this.connection, folder, remoteIds);
+  }
+
+  append(folder: Folder, raw: Uint8Array, flags: { seen?: boolean; draft?: boolean }): Promise<string> {
+    return changes.append(this.connection, folder, raw, flags);
+  }
+
+  listUids(folder: Folder, filter?: UidFilter) {
+    return changes.listUids(this.connection, folder, filter);
+  }
+
+  searchServer(query: string, folder: Folder | null, limit: number) {
+    return changes.searchServer(this.connection, query, folder, limit);
+  }
+
+  searchHeader(folder: Folder, name: string, value: string): Promise<string[]> {
+    return changes.searchHeader(this.connection, folder, name, value);
+  }
+
+  async send(raw: Uint8Array, envelope: { from: string; to: string[] }): Promise<SmtpSendResult> {
+    const credentials = typeof this.credentials === "function" ? await this.credentials() : this.credentials;
+    return sendViaSmtp(this.smtp, credentials, raw, envelope);
+  }
+
+  async watch(folder: Folder, onChange: () => void, options?: WatchOptions): Promise<() => void> {
+    const makeClient = () => this.connection.newClient(PUSH_CLIENT);
+    const watcher = new MailboxWatcher(makeClient, folder.remoteId, onChange, options);
+    await watcher.start();
+    return () => watcher.stop();
+  }
+}

@@ -1,0 +1,136 @@
+import type { ImapFlow } from "imapflow";
+import type { WatchOptions, WatchState } from "../mailProvider";
+import { signOut } from "./imapConnection";
+
+const BACKOFF_MS = [1000, 2000, 5000, 10_000, 30_000];
+const HEARTBEAT_MS = 10_000;
+const ANSWER_MS = 4000;
+const NEWS = ["exists", "expunge", "flags"] as const;
+
+/**
+ * Keeps a connection of its own waiting on one mailbox and tells whenever something changes there.
+ * It comes back after every break until it is stopped.
+ */
+export class MailboxWatcher {
+  private client: ImapFlow | null = null;
+  private isStopped = false;
+  private isConnecting = false;
+  private attempt = 0;
+  private reconnects = 0;
+  private wasConnected = false;
+  private isAlive = false;
+  private retryTimer: NodeJS.Timeout | undefined;
+  private beatTimer: NodeJS.Timeout | undefined;
+
+  constructor(
+    private readonly makeClient: () => Promise<ImapFlow>,
+    private readonly path: string,
+    private readonly onChange: () => void,
+    private readonly options: WatchOptions = {},
+  ) {}
+
+  get state(): WatchState {
+    return { alive: this.isAlive, reconnects: this.reconnects };
+  }
+
+  /** Resolves after the first attempt, whether it succeeded or will be repeated. */
+  async start(): Promise<void> {
+    this.isStopped = false;
+    await this.open();
+  }
+
+  stop(): void {
+    this.isStopped = true;
+    clearTimeout(this.retryTimer);
+    this.retryTimer = undefined;
+    const client = this.letGo();
+    if (client?.usable) void signOut(client);
+    else client?.close();
+  }
+
+  private async open(): Promise<void> {
+    if (this.isStopped || this.isConnecting) return;
+    this.isConnecting = true;
+    let client: ImapFlow | undefined;
+    try {
+      client = await this.makeClient();
+      await client.connect();
+      if (!this.isStopped) await client.mailboxOpen(this.path);
+      if (this.isStopped) {
+        void signOut(client);
+        return;
+      }
+      this.adopt(client);
+    } catch {
+      client?.close();
+      this.schedule();
+    } finally {
+      this.isConnecting = false;
+    }
+  }
+
+  private adopt(client: ImapFlow): void {
+    for (const event of NEWS) client.on(event, this.onChange);
+    client.once("close", () => {
+      if (client !== this.client) return;
+      this.letGo();
+      this.schedule();
+    });
+    this.client = client;
+    this.attempt = 0;
+    const beat = () => void this.beat(client);
+    this.beatTimer = setInterval(beat, this.options.heartbeatMs ?? HEARTBEAT_MS);
+    this.setAlive(true);
+    if (this.wasConnected) {
+      this.reconnects++;
+      this.options.onState?.(this.state);
+      // What arrived in the meantime was announced to nobody.
+      this.onChange();
+    }
+    this.wasConnected = true;
+  }
+
+  /** A connection can die without a word; one that answers is alive. */
+  private async beat(client: ImapFlow): Promise<void> {
+    let limit: NodeJS.Timeout | undefined;
+    const silence = new Promise<false>((resolve) => {
+      limit = setTimeout(() => resolve(false), this.options.answerMs ?? ANSWER_MS);
+    });
+    const answer = client.noop().then(
+      () => client.usable,
+      () => false,
+    );
+    const isAnswered = await Promise.race([answer, silence]);
+    clearTimeout(limit);
+    if (isAnswered || client !== this.client) return;
+    this.letGo();
+    client.close();
+    this.options.onDead?.();
+    this.schedule(0);
+  }
+
+  private schedule(delay?: number): void {
+    if (this.isStopped || this.retryTimer) return;
+    const backoff = BACKOFF_MS[Math.min(this.attempt, BACKOFF_MS.length - 1)];
+    this.attempt++;
+    this.retryTimer = setTimeout(() => {
+      this.retryTimer = undefined;
+      void this.open();
+    }, delay ?? backoff);
+  }
+
+  private letGo(): ImapFlow | null {
+    const { client } = this;
+    this.client = null;
+    clearInterval(this.beatTimer);
+    for (const event of NEWS) client?.off(event, this.onChange);
+    this.setAlive(false);
+    return client;
+  }
+
+  private setAlive(alive: boolean): void {
+    if (alive === this.isAlive) return;
+    this.isAlive = alive;
+    this.options.onState?.(this.state);
+  }
+}

@@ -1,0 +1,142 @@
+import { createHash, randomBytes } from "node:crypto";
+import type { OAuthProvider } from "../../common/records/sync";
+import { listenForCode } from "./oauthListener";
+import { OAUTH_PROVIDERS, type OAuthConfig } from "./oauthProviders";
+
+export interface OAuthTokens {
+  accessToken: string;
+  refreshToken: string;
+  /** Milliseconds since the epoch. */
+  expiresAt: number;
+  email: string;
+}
+
+interface TokenAnswer {
+  access_token: string;
+  refresh_token?: string;
+  expires_in?: number;
+  id_token?: string;
+}
+
+const DEFAULT_LIFE_S = 3600;
+
+const clientId = ({ clientIdVariable }: OAuthConfig) => process.env[clientIdVariable] ?? "";
+
+/** Whether this copy of the program may offer the provider's sign-in. */
+export function isConfigured(provider: OAuthProvider): boolean {
+  return clientId(OAUTH_PROVIDERS[provider]) !== "";
+}
+
+/** Lets the person sign in with the provider in a browser, which `openAddress` opens. */
+export async function runOAuth(
+  provider: OAuthProvider,
+  openAddress: (address: string) => void,
+  config = OAUTH_PROVIDERS[provider],
+): Promise<OAuthTokens> {
+  if (!clientId(config)) {
+    throw new Error(
+      `${provider} sign-in is not configured on this build (missing ${config.clientIdVariable}). ` +
+        "Use IMAP with an app password for now.",
+    );
+  }
+  const verifier = randomBytes(48).toString("base64url");
+  const state = randomBytes(16).toString("base64url");
+  const listener = await listenForCode(state);
+  try {
+    const redirectUri = `http://127.0.0.1:${listener.port}/callback`;
+    const address = new URL(config.authUrl);
+    address.search = new URLSearchParams({
+      client_id: clientId(config),
+      redirect_uri: redirectUri,
+      response_type: "code",
+      scope: config.scopes.join(" "),
+      code_challenge: createHash("sha256").update(verifier).digest("base64url"),
+      code_challenge_method: "S256",
+      state,
+      ...config.signInParameters,
+    }).toString();
+    openAddress(address.href);
+
+    const answer = await exchange(config, {
+      grant_type: "authorization_code",
+      code: await listener.code,
+      redirect_uri: redirectUri,
+      code_verifier: verifier,
+    });
+    const email = await resolveEmail(config, answer.access_token, answer.id_token ?? null);
+    if (!answer.refresh_token) throw new Error("Provider did not return a refresh token.");
+    return {
+      accessToken: answer.access_token,
+      refreshToken: answer.refresh_token,
+      expiresAt: expiryOf(answer),
+      email,
+    };
+  } finally {
+    listener.close();
+  }
+}
+
+export async function refreshAccessToken(
+  provider: OAuthProvider,
+  refreshToken: string,
+  purpose: "mail" | "contacts" = "mail",
+  config = OAUTH_PROVIDERS[provider],
+): Promise<Omit<OAuthTokens, "email">> {
+  if (!clientId(config)) throw new Error(`${provider} OAuth not configured`);
+  const scope = config.renewalScopes?.[purpose].join(" ");
+  const answer = await exchange(config, {
+    grant_type: "refresh_token",
+    refresh_token: refreshToken,
+    ...(scope && { scope }),
+  });
+  return {
+    accessToken: answer.access_token,
+    expiresAt: expiryOf(answer),
+    refreshToken: answer.refresh_token ?? refreshToken,
+  };
+}
+
+const expiryOf = ({ expires_in = DEFAULT_LIFE_S }: TokenAnswer) => Date.now() + expires_in * 1000;
+
+async function exchange(config: OAuthConfig, parameters: Record<string, string>): Promise<TokenAnswer> {
+  const secret = config.clientSecretVariable && process.env[config.clientSecretVariable];
+  const response = await fetch(config.tokenUrl, {
+    method: "POST",
+    headers: { "content-type": "application/x-www-form-urlencoded" },
+    body: new URLSearchParams({
+      client_id: clientId(config),
+      ...parameters,
+      ...(secret && { client_secret: secret }),
+    }),
+  });
+  if (!response.ok) {
+    const body = await response.text().catch(() => "");
+    throw new Error(`Token request failed (${response.status}): ${body.slice(0, 200)}`);
+  }
+  return (await response.json()) as TokenAnswer;
+}
+
+/** The ID token came straight from the provider, so its signature needs no check. */
+async function resolveEmail(
+  { userinfoUrl }: OAuthConfig,
+  accessToken: string,
+  idToken: string | null,
+): Promise<string> {
+  const claims = claimsOf(idToken);
+  const claimed = claims.email ?? claims.preferred_username ?? claims.upn;
+  if (claimed) return claimed;
+  if (userinfoUrl) {
+    const response = await fetch(userinfoUrl, { headers: { authorization: `Bearer ${accessToken}` } });
+    const { email } = response.ok ? ((await response.json()) as { email?: string }) : {};
+    if (email) return email;
+  }
+  throw new Error("Could not determine the signed-in email address.");
+}
+
+function claimsOf(idToken: string | null): Record<string, string | undefined> {
+  try {
+    return JSON.parse(Buffer.from(idToken?.split(".")[1] ?? "", "base64url").toString());
+  } catch {
+    return {};
+  }
+}

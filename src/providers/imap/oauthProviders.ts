@@ -1,0 +1,55 @@
+import type { OAuthProvider } from "../../common/records/sync";
+
+export interface OAuthConfig {
+  authUrl: string;
+  tokenUrl: string;
+  userinfoUrl?: string;
+  /** Asked at sign-in. */
+  scopes: readonly string[];
+  /** Sent when a token is renewed; none for a provider whose tokens keep all their scopes. */
+  renewalScopes?: { mail: readonly string[]; contacts: readonly string[] };
+  signInParameters?: Record<string, string>;
+  clientIdVariable: string;
+  clientSecretVariable?: string;
+}
+
+const GOOGLE = "https://www.googleapis.com/auth";
+const MICROSOFT = "https://login.microsoftonline.com/common/oauth2/v2.0";
+const MICROSOFT_MAIL = [
+  "https://outlook.office.com/IMAP.AccessAsUser.All",
+  "https://outlook.office.com/SMTP.Send",
+];
+const MICROSOFT_CONTACTS = [
+  "https://graph.microsoft.com/Contacts.Read",
+  "https://graph.microsoft.com/People.Read",
+];
+
+export const OAUTH_PROVIDERS: Record<OAuthProvider, OAuthConfig> = {
+  gmail: {
+    authUrl: "https://accounts.google.com/o/oauth2/v2/auth",
+    tokenUrl: "https://oauth2.googleapis.com/token",
+    userinfoUrl: "https://openidconnect.googleapis.com/v1/userinfo",
+    scopes: [
+      "https://mail.google.com/",
+      "openid",
+      "email",
+      "profile",
+      `${GOOGLE}/contacts.readonly`,
+      `${GOOGLE}/contacts.other.readonly`,
+    ],
+    signInParameters: { access_type: "offline", prompt: "consent" },
+    clientIdVariable: "GOOGLE_CLIENT_ID",
+    clientSecretVariable: "GOOGLE_CLIENT_SECRET",
+  },
+  microsoft: {
+    authUrl: `${MICROSOFT}/authorize`,
+    tokenUrl: `${MICROSOFT}/token`,
+    // The first access token is for the resource named first, which must be the mail servers.
+    scopes: [...MICROSOFT_MAIL, "offline_access", "openid", "email", "profile", ...MICROSOFT_CONTACTS],
+    renewalScopes: {
+      mail: [...MICROSOFT_MAIL, "offline_access"],
+      contacts: [...MICROSOFT_CONTACTS, "offline_access"],
+    },
+    clientIdVariable: "MS_CLIENT_ID",
+  },
+};

@@ -1,0 +1,51 @@
+import {
+  allErrorText,
+  classifyAccountError,
+  type ErrorFields,
+  errorFields,
+  errorText,
+} from "../../common/accountErrors";
+import type { AccountErrorCode } from "../../common/records/sync";
+
+const MAILBOX_FULL = /\b5\.2\.2\b|mailbox (is )?full|over quota|quota exceeded|insufficient storage/i;
+const SIZE_TEXT = new RegExp(
+  [
+    String.raw`\b5\.3\.4\b|\b5\.2\.3\b`,
+    "message (size )?(exceeds|exceeded|is too big|is too large)",
+    "exceeded.{0,30}message size",
+    "message too (big|large)",
+    "size limit",
+    "larger than allowed",
+    "exceeds? (the )?(fixed )?(maximum )?(message )?size",
+    "ErrorMessageSizeExceeded|Request Entity Too Large|payload too large",
+  ].join("|"),
+  "i",
+);
+const LIMIT = /(?:allowed|limit(?: of| is)?|max(?:imum)?(?: size)?(?: of| is)?)\s*:?\s*(\d{6,})/i;
+const SIGN_IN_REPLIES = [530, 534, 535, 538];
+
+/** What a failed send means: "too-big" and "rejected" are final, all else is worth another try. */
+export function classifySendError(error: unknown): AccountErrorCode {
+  const fields = errorFields(error);
+  const all = allErrorText(error);
+  if (/\[(nuvelo|zm47):too-big\]/.test(all) || isSizeRejection(fields, all)) return "too-big";
+  return isPermanentRefusal(fields, all) ? "rejected" : classifyAccountError(error);
+}
+
+export function isSizeRejection({ responseCode }: Pick<ErrorFields, "responseCode">, all: string): boolean {
+  if (MAILBOX_FULL.test(all)) return false;
+  return SIZE_TEXT.test(all) || responseCode === 552 || responseCode === 413 || /^552[ -]/m.test(all);
+}
+
+export function isPermanentRefusal({ responseCode, code }: ErrorFields, all: string): boolean {
+  if (code === "EAUTH" || (responseCode && SIGN_IN_REPLIES.includes(responseCode))) return false;
+  if (responseCode && responseCode >= 550 && responseCode <= 559) return true;
+  return code === "EENVELOPE" && /(^|\s)5\d\d[ -]/m.test(all);
+}
+
+/** For a message refused for its size: the limit, when the server names it. */
+export function sizeRejection(error: unknown): { limitBytes: number | null } | null {
+  if (classifySendError(error) !== "too-big") return null;
+  const named = LIMIT.exec(`${errorText(error)} ${errorFields(error).response}`)?.[1];
+  return { limitBytes: Number(named) || null };
+}

@@ -1,0 +1,92 @@
+import SMTPConnection from "nodemailer/lib/smtp-connection";
+import XOAuth2 from "nodemailer/lib/xoauth2";
+import { firstLine } from "../../common/accountErrors";
+import type { ServerSettings } from "../../common/records/accounts";
+import type { SmtpSendResult } from "../../common/records/sync";
+import type { Credentials } from "../mailProvider";
+import { isLoopbackHost, tlsOptions } from "./loopback";
+
+const SENDING = { connectionTimeout: 20_000, greetingTimeout: 20_000, socketTimeout: 60_000 };
+const PROBE_MS = 10_000;
+
+/** Submits a message as it is; the envelope alone decides who gets it. */
+export function sendViaSmtp(
+  server: ServerSettings,
+  credentials: Credentials,
+  raw: Uint8Array,
+  { from, to }: { from: string; to: string[] },
+): Promise<SmtpSendResult> {
+  return withConnection(server, SENDING, async (connection) => {
+    await signIn(connection, credentials);
+    const message = Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength);
+    const info = await new Promise<SMTPConnection.SentMessageInfo>((resolve, reject) => {
+      connection.send({ from, to, size: message.length }, message, (error, sent) =>
+        error ? reject(error) : resolve(sent),
+      );
+    });
+    const refusal = info.rejectedErrors?.[0];
+    return {
+      rejected: info.rejected.filter((address) => address !== ""),
+      detail: firstLine(refusal?.response || refusal?.message || ""),
+    };
+  });
+}
+
+/** Resolves when the server accepts the connection and the sign-in. */
+export function verifySmtp(server: ServerSettings, credentials: Credentials): Promise<void> {
+  return withConnection(server, SENDING, (connection) => signIn(connection, credentials));
+}
+
+/** The largest message that the server takes, or null when it does not say. */
+export function probeSmtpSize(server: ServerSettings, limitMs = PROBE_MS): Promise<number | null> {
+  const limits = { connectionTimeout: limitMs, greetingTimeout: limitMs, socketTimeout: limitMs };
+  return withConnection(server, limits, async (connection) => {
+    const greeting = connection.lastServerResponse || "";
+    return Number(/^250[ -]SIZE (\d+)/im.exec(greeting)?.[1]) || null;
+  });
+}
+
+async function withConnection<T>(
+  { host, port, secure }: ServerSettings,
+  limits: typeof SENDING,
+  work: (connection: SMTPConnection) => Promise<T>,
+): Promise<T> {
+  const connection = new SMTPConnection({
+    host,
+    port,
+    secure,
+    requireTLS: !secure && !isLoopbackHost(host),
+    tls: tlsOptions(host),
+    ...limits,
+  });
+  const failure = new Promise<never>((_, reject) => {
+    connection.on("error", reject);
+    connection.once("end", () => reject(new Error("Connection closed unexpectedly")));
+  });
+  const run = async () => {
+    await new Promise<void>((resolve, reject) => {
+      connection.connect((error) => (error ? reject(error) : resolve()));
+    });
+    const result = await work(connection);
+    connection.quit();
+    return result;
+  };
+  try {
+    return await Promise.race([run(), failure]);
+  } finally {
+    connection.close();
+  }
+}
+
+function signIn(connection: SMTPConnection, credentials: Credentials): Promise<void> {
+  const { user } = credentials;
+  const auth =
+    credentials.kind === "password"
+      ? { credentials: { user, pass: credentials.password } }
+      : { type: "OAUTH2", user, oauth2: new XOAuth2({ user, accessToken: credentials.accessToken }) };
+  return new Promise((resolve, reject) => {
+    connection.login(auth as SMTPConnection.AuthenticationCredentials, (error) =>
+      error ? reject(error) : resolve(),
+    );
+  });
+}

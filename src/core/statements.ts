@@ -1,11 +1,20 @@
 import type { Connection } from "./store/connection";
 import type { Row } from "./store/rows";
 
+/** Answers the first column alone. */
+export interface ColumnStatement<T> {
+  all(...params: unknown[]): T[];
+  iterate(...params: unknown[]): IterableIterator<T>;
+}
+
 export interface Statement {
   get(...params: unknown[]): Row | undefined;
   all(...params: unknown[]): Row[];
+  /** The first column alone. */
+  pluck(): { all(...params: unknown[]): unknown[] };
   iterate(...params: unknown[]): IterableIterator<Row>;
   run(...params: unknown[]): { changes: number; lastInsertRowid: number | bigint };
+  pluck(): ColumnStatement<unknown>;
 }
 
 /** Runs SQL on the store's connection; each text is prepared once. */

@@ -10,6 +10,7 @@ import type { Store } from "./store";
 
 const UNKNOWN_AUTH: AuthResults = { spf: "unknown", dkim: "unknown", dmarc: "unknown" };
 const SNIPPETS_A_START = 2000;
+const CHUNK_MS = 25;
 const SNIPPET_PROGRESS = "snippets.quoteFree";
 
 export function getBody(store: Store, messageId: string): MessageBody | null {
@@ -71,27 +72,36 @@ export function backfillSnippets(store: Store): void {
   });
 }
 
-/** Rewrites, chunk by chunk, preview lines from the time when they still showed quoted history. */
+/**
+ * Rewrites, chunk by chunk, preview lines from the time when they still showed quoted history.
+ * A chunk ends early when long bodies take their time, so that nobody waits for it.
+ */
 export function refreshQuoteFreeSnippets(store: Store, limit = 300): { done: boolean; changed: string[] } {
   const progress = getKv(store, SNIPPET_PROGRESS, { rowid: 0, done: false });
   if (progress.done) return { done: true, changed: [] };
   const rows = store
     .stmt(
-      `SELECT m.rowid, m.id, m.account_id, m.snippet, b.text, b.html
-       FROM messages m JOIN message_bodies b ON b.message_id = m.id
-       WHERE m.rowid > ? ORDER BY m.rowid LIMIT ?`,
+      `SELECT rowid, id, account_id, snippet FROM messages
+       WHERE rowid > ? AND body_cached = 1 ORDER BY rowid LIMIT ?`,
     )
     .all(progress.rowid, limit);
   const changed = new Set<string>();
-  const done = rows.length < limit;
-  store.transaction(() => {
+  const end = performance.now() + CHUNK_MS;
+  let read = 0;
+  const done = store.transaction(() => {
     for (const row of rows) {
-      const snippet = snippetOrNone(nullableStr(row.text), nullableStr(row.html));
+      if (read > 0 && performance.now() > end) break;
+      read++;
+      const body = store.stmt("SELECT text, html FROM message_bodies WHERE message_id = ?").get(row.id);
+      const snippet = snippetOrNone(nullableStr(body?.text), nullableStr(body?.html));
       if (snippet === "" || snippet === row.snippet) continue;
       setSnippet(store, str(row.id), snippet);
       changed.add(str(row.account_id));
     }
-    setKv(store, SNIPPET_PROGRESS, { rowid: num(rows.at(-1)?.rowid ?? progress.rowid), done });
+    const rowid = num(rows[read - 1]?.rowid ?? progress.rowid);
+    const ended = read === rows.length && read < limit;
+    setKv(store, SNIPPET_PROGRESS, { rowid, done: ended });
+    return ended;
   });
   return { done, changed: [...changed] };
 }

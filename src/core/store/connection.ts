@@ -26,14 +26,13 @@ export function isPlaintextSqlite(path: string): boolean {
   }
 }
 
-function chooseCipher(connection: Connection): void {
-  connection.pragma("cipher = 'sqlcipher'");
-  connection.pragma("legacy = 4");
-}
+const CIPHER = ["cipher = 'sqlcipher'", "legacy = 4"];
+
+/** What a connection must be told, in this order, before it can read an encrypted file. */
+export const keyPragmas = (key: string): string[] => [...CIPHER, `key = "x'${key}'"`];
 
 export function applyKey(connection: Connection, key: string): void {
-  chooseCipher(connection);
-  connection.pragma(`key = "x'${key}'"`);
+  for (const pragma of keyPragmas(key)) connection.pragma(pragma);
 }
 
 /**
@@ -56,7 +55,7 @@ export function encryptInPlace(path: string, key: string): boolean {
   copyFileSync(path, encrypted);
   const copy = new Database(encrypted);
   try {
-    chooseCipher(copy);
+    for (const pragma of CIPHER) copy.pragma(pragma);
     copy.pragma(`rekey = "x'${key}'"`);
   } finally {
     copy.close();
@@ -100,6 +99,8 @@ export function openConnection(path: string, options: StoreOptions = {}): Connec
     connection.pragma("user_version");
     connection.pragma("journal_mode = WAL");
     connection.pragma("synchronous = NORMAL");
+    // Only for the case that the thread for it fails.
+    connection.pragma("wal_autocheckpoint = 16384");
     connection.pragma("foreign_keys = ON");
     connection.pragma("temp_store = MEMORY");
     // Every page read is decrypted, so a small cache makes searches several times slower.

@@ -109,3 +109,11 @@ export function clearFolderMessages(store: Store, id: string): void {
     store.stmt("DELETE FROM messages WHERE folder_id = ?").run(id);
   });
 }
+
+/** For a folder that is gone from the server. */
+export function deleteFolder(store: Store, id: string): void {
+  store.transaction(() => {
+    clearFolderMessages(store, id);
+    store.stmt("DELETE FROM folders WHERE id = ?").run(id);
+  });
+}

@@ -158,22 +158,25 @@ function partsOf(store: Store, query: MessageQuery): Filter[] {
   );
 }
 
-function scopesOf(store: Store, { accountId, folderId, role }: MessageQuery): Filter[] {
+function scopesOf(store: Store, query: MessageQuery): Filter[] {
+  const { accountId, folderId, role } = query;
+  // A view of chosen messages is read from that choice; the plus sign keeps SQLite from walking the folder.
+  const walk = query.snoozedOnly || query.label || query.labelId ? "+m." : "m.";
   if (folderId !== undefined) {
     return accountId === undefined
-      ? [{ where: ["m.folder_id = ?"], values: [folderId] }]
-      : [{ where: ["m.folder_id = ?", "+m.account_id = ?"], values: [folderId, accountId] }];
+      ? [{ where: [`${walk}folder_id = ?`], values: [folderId] }]
+      : [{ where: [`${walk}folder_id = ?`, "+m.account_id = ?"], values: [folderId, accountId] }];
   }
   if (role !== undefined) {
     return store
       .stmt("SELECT id, account_id FROM folders WHERE role = ?")
       .all(role)
       .filter((folder) => accountId === undefined || folder.account_id === accountId)
-      .map((folder) => ({ where: ["m.folder_id = ?"], values: [folder.id] }));
+      .map((folder) => ({ where: [`${walk}folder_id = ?`], values: [folder.id] }));
   }
   const accounts =
     accountId === undefined ? store.stmt("SELECT id FROM accounts").all() : [{ id: accountId }];
-  return accounts.map((account) => ({ where: ["m.account_id = ?"], values: [account.id] }));
+  return accounts.map((account) => ({ where: [`${walk}account_id = ?`], values: [account.id] }));
 }
 
 function messagesAt(store: Store, rowids: number[]): MessageSummary[] {

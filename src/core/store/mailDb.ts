@@ -41,6 +41,7 @@ export class MailDb extends Store {
   setFolderCursor = this.on(folders.setFolderCursor);
   recountFolder = this.on(folders.recountFolder);
   clearFolderMessages = this.on(folders.clearFolderMessages);
+  deleteFolder = this.on(folders.deleteFolder);
 
   upsertMessages = this.on(messages.upsertMessages);
   setFlags = this.on(messages.setFlags);

@@ -1,6 +1,7 @@
 import type { OutboxEntry, OutboxItem, OutboxKind, OutboxPayload } from "../../common/records/outbox";
 import { newId, nowIso } from "../ids";
 import { outboxColumns, outlineOf } from "./outboxIndex";
+import { withMarks } from "./outboxMarks";
 import { json, parse } from "./rows";
 import type { Store } from "./store";
 
@@ -13,8 +14,9 @@ export function enqueue(
   store: Store,
   accountId: string,
   kind: OutboxKind,
-  payload: OutboxPayload,
+  unmarked: OutboxPayload,
 ): OutboxItem {
+  const payload = withMarks(store, accountId, unmarked);
   const now = nowIso();
   const item: OutboxItem = {
     id: newId(),

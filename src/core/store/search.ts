@@ -2,12 +2,14 @@ import type { ContactSuggestion } from "../../common/records/contacts";
 import type { MessageSummary, SearchOptions, StructuredQuery } from "../../common/records/messages";
 import { parseSearchQuery } from "../../common/searchQuery";
 import { htmlToText } from "../mime/htmlToText";
+import type { ColumnStatement } from "../statements";
 import { listAccounts } from "./accounts";
 import { LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
 import { json, str } from "./rows";
 import type { Store } from "./store";
 
 const EVERYTHING = 1_000_000;
+const QUICKLY_SORTED = 5000;
 /** Sent texts shorter than this say nothing about how somebody writes. */
 const TELLING_LENGTH = 40;
 
@@ -19,10 +21,6 @@ export function search(store: Store, query: string, options: SearchOptions = {})
 
   const where = ["m.deleted = 0"];
   const values: unknown[] = [];
-  if (terms.length > 0) {
-    where.push("messages_fts MATCH ?");
-    values.push(terms.join(" AND "));
-  }
   for (const name of labels) {
     const label = store.labels.findByName(name);
     if (!label) return [];
@@ -38,12 +36,45 @@ export function search(store: Store, query: string, options: SearchOptions = {})
     values.push(options.accountId);
   }
   const limit = options.all ? EVERYTHING : Math.min(options.limit ?? 100, 500);
-  const from =
-    terms.length > 0 ? "messages_fts JOIN messages m ON m.rowid = messages_fts.rowid" : "messages m";
+  const rowids = newestMatches(store, terms, { where: where.join(" AND "), values }, limit);
   return store
-    .stmt(`SELECT m.*, ${LABEL_IDS} FROM ${from} WHERE ${where.join(" AND ")} ORDER BY m.date DESC LIMIT ?`)
-    .all(...values, limit)
+    .stmt(
+      `SELECT m.*, ${LABEL_IDS} FROM json_each(?) k CROSS JOIN messages m ON m.rowid = k.value
+       ORDER BY k.key`,
+    )
+    .all(json(rowids))
     .map(rowToMessage);
+}
+
+/** Row numbers, newest first, of the mail that has all terms and passes the filter. */
+function newestMatches(
+  store: Store,
+  terms: string[],
+  filter: { where: string; values: unknown[] },
+  limit: number,
+): number[] {
+  const numbers = (sql: string) => store.stmt(sql).pluck() as ColumnStatement<number>;
+  const newestFirst = `SELECT m.rowid FROM messages m WHERE ${filter.where} ORDER BY m.date DESC`;
+  if (terms.length === 0) return numbers(`${newestFirst} LIMIT ?`).all(...filter.values, limit);
+
+  const matches = numbers("SELECT rowid FROM messages_fts WHERE messages_fts MATCH ?").all(
+    terms.join(" AND "),
+  );
+  if (matches.length <= QUICKLY_SORTED) {
+    return numbers(
+      `SELECT m.rowid FROM json_each(?) k CROSS JOIN messages m ON m.rowid = k.value
+       WHERE ${filter.where} ORDER BY m.date DESC LIMIT ?`,
+    ).all(json(matches), ...filter.values, limit);
+  }
+  // The first letters of a common word match most mail. The newest matches are then soon met on a walk
+  // from the newest mail back, while sorting them all takes many times longer.
+  const matching = new Uint8Array((matches.at(-1) ?? 0) + 1);
+  for (const rowid of matches) matching[rowid] = 1;
+  const found: number[] = [];
+  for (const rowid of numbers(newestFirst).iterate(...filter.values)) {
+    if (matching[rowid] && found.push(rowid) === limit) break;
+  }
+  return found;
 }
 
 /** Any of the keywords, best match first. */
@@ -57,9 +88,12 @@ export function searchAny(
   const inAccount = options.accountId === undefined ? "" : "AND m.account_id = ?";
   return store
     .stmt(
-      `SELECT m.* FROM messages_fts JOIN messages m ON m.rowid = messages_fts.rowid
-       WHERE messages_fts MATCH ? AND m.deleted = 0 ${inAccount}
-       ORDER BY messages_fts.rank LIMIT ?`,
+      `SELECT m.* FROM (
+         SELECT m.rowid AS place, messages_fts.rank AS rank
+         FROM messages_fts JOIN messages m ON m.rowid = messages_fts.rowid
+         WHERE messages_fts MATCH ? AND m.deleted = 0 ${inAccount}
+         ORDER BY messages_fts.rank LIMIT ?) best
+       CROSS JOIN messages m ON m.rowid = best.place ORDER BY best.rank`,
     )
     .all(
       terms.join(" OR "),
@@ -106,10 +140,12 @@ export function searchStructured(store: Store, query: StructuredQuery): MessageS
     terms.length > 0 ? "messages_fts JOIN messages m ON m.rowid = messages_fts.rowid" : "messages m";
   return store
     .stmt(
-      `SELECT m.*, l.label AS ai_label FROM ${matching}
-         JOIN folders f ON f.id = m.folder_id
-         LEFT JOIN ai_labels l ON l.message_id = m.id
-       WHERE ${where.join(" AND ")} ORDER BY m.date DESC LIMIT ?`,
+      `SELECT m.*, l.label AS ai_label FROM (
+         SELECT m.rowid AS place FROM ${matching} JOIN folders f ON f.id = m.folder_id
+         WHERE ${where.join(" AND ")} ORDER BY m.date DESC LIMIT ?) newest
+       CROSS JOIN messages m ON m.rowid = newest.place
+       LEFT JOIN ai_labels l ON l.message_id = m.id
+       ORDER BY m.date DESC`,
     )
     .all(...values, Math.min(query.limit ?? 100, 500))
     .map(rowToMessage);

@@ -4,7 +4,8 @@ import { ContactStore } from "../contacts/contactStore";
 import { LabelStore } from "../labels/labelStore";
 import { RiskStore } from "../risk/riskStore";
 import { Statements } from "../statements";
-import { type Connection, migrate, openConnection, type StoreOptions } from "./connection";
+import { Checkpoints } from "./checkpoints";
+import { type Connection, keyPragmas, migrate, openConnection, type StoreOptions } from "./connection";
 import { OutboxIndex } from "./outboxIndex";
 
 /** The open database and what shares its one connection. The files beside this one hold the queries. */
@@ -13,6 +14,7 @@ export class Store {
   readonly statements: Statements;
   readonly outboxIndex: OutboxIndex;
 
+  private readonly checkpoints: Checkpoints;
   private categoryStore?: CategoryStore;
   private riskStore?: RiskStore;
   private labelStore?: LabelStore;
@@ -21,6 +23,7 @@ export class Store {
 
   constructor(path: string, options: StoreOptions = {}) {
     this.db = openConnection(path, options);
+    this.checkpoints = new Checkpoints(path, options.key ? keyPragmas(options.key.toLowerCase()) : []);
     this.statements = new Statements(this.db);
     this.outboxIndex = new OutboxIndex(this.db);
   }
@@ -32,7 +35,9 @@ export class Store {
   /** All or nothing; inside another transaction only this part is undone when it fails. */
   transaction<T>(work: () => T): T {
     try {
-      return this.db.transaction(work)();
+      const result = this.db.transaction(work)();
+      if (!this.db.inTransaction) this.checkpoints.written();
+      return result;
     } catch (error) {
       this.outboxIndex.forget();
       throw error;
@@ -44,6 +49,7 @@ export class Store {
   }
 
   close(): void {
+    this.checkpoints.stop();
     this.db.close();
   }
 

@@ -83,6 +83,12 @@ describe("reading", () => {
     expect((await parse(type, "", "--b", "", "read", "--b--")).isMdn).toBe(true);
   });
 
+  test("what is no message reads as an empty one", async () => {
+    for (const raw of ["", "no header at all"]) {
+      expect(await parse(raw)).toMatchObject({ headers: {}, text: null, html: null, from: null, attachments: [] });
+    }
+  });
+
   test("a large message leaves turns to the rest of the program", async () => {
     const raw = Buffer.concat([lines("Content-Type: image/png", "", ""), Buffer.alloc(20_000_000, "a\n")]);
     let turns = 0;

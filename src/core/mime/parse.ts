@@ -98,6 +98,7 @@ function withoutBrackets(id: string | undefined): string | null {
 function headerMap(mail: ParsedMail): HeaderMap {
   const headers = new Map<string, string>();
   for (const { key, line } of mail.headerLines) {
+    if (!key) continue;
     const value = line.slice(line.indexOf(":") + 1).replace(/\r?\n(?=[ \t])/g, "");
     const text = Buffer.from(value.trim(), "latin1").toString();
     const held = headers.get(key);

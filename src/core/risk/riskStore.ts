@@ -13,6 +13,7 @@ import { domainOfEmail, registrableDomain } from "./hosts";
 const CONTEXT_MS = 5000;
 const KNOWN_NAME_MIN = 5;
 const BACKFILL_ROWS = 300;
+const BACKFILL_MS = 25;
 const LEVELS: readonly RiskLevel[] = ["none", "caution", "danger"];
 const HARMLESS: RiskAssessment = { level: "none", reasons: [] };
 
@@ -156,17 +157,26 @@ export class RiskStore {
     );
   }
 
-  /** Assesses some of the messages that never were, newest first; answers how many. */
+  /**
+   * Assesses some of the messages that never were, newest first; answers how many. It stops early when
+   * long bodies take their time, so that nobody waits for it.
+   */
   backfill(limit = BACKFILL_ROWS): number {
     if (this.backfilled) return 0;
     const rows = this.sql.all(
-      `${ROWS} WHERE m.risk_level = '' AND m.deleted = 0 ORDER BY m.sort_date DESC LIMIT ?`,
+      "SELECT id FROM messages WHERE risk_level = '' AND deleted = 0 ORDER BY sort_date DESC LIMIT ?",
       limit,
     );
     this.backfilled = rows.length === 0;
+    const end = performance.now() + BACKFILL_MS;
+    let assessed = 0;
     this.db.transaction(() => {
-      for (const row of rows) this.store(str(row.id), this.assessRow(row));
+      for (const row of rows) {
+        if (assessed > 0 && performance.now() > end) break;
+        this.assess(str(row.id));
+        assessed++;
+      }
     })();
-    return rows.length;
+    return assessed;
   }
 }

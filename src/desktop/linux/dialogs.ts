@@ -1,5 +1,8 @@
 import { spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
+import { existsSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Dialogs, FileFilter } from "../desktop";
 import { type Bus, variantValue } from "./bus";
@@ -32,10 +35,14 @@ export class SystemDialogs implements Dialogs {
   }
 
   async saveFile({ name, filters = [] }: Parameters<Dialogs["saveFile"]>[0]): Promise<string | null> {
-    const options: Options = [["current_name", ["s", name]]];
+    const folder = saveFolder();
+    const options: Options = [
+      ["current_name", ["s", name]],
+      ["current_folder", ["ay", Buffer.from(`${folder}\0`)]],
+    ];
     const chosen = await this.byPortal("SaveFile", [...options, ...portalFilters(filters)]);
     if (chosen) return chosen[0] ?? null;
-    const args = ["--file-selection", "--save", "--confirm-overwrite", `--filename=${name}`];
+    const args = ["--file-selection", "--save", "--confirm-overwrite", `--filename=${join(folder, name)}`];
     return (await this.zenity([...args, ...zenityFilters(filters)]))?.trimEnd() || null;
   }
 
@@ -95,6 +102,11 @@ export class SystemDialogs implements Dialogs {
       dialog.on("close", (code) => resolve(code === 0 ? output : null));
     });
   }
+}
+
+function saveFolder(): string {
+  const downloads = join(homedir(), "Downloads");
+  return existsSync(downloads) ? downloads : homedir();
 }
 
 function portalFilters(filters: readonly FileFilter[]): Options {

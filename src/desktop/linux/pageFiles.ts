@@ -55,6 +55,11 @@ export async function answerRequests(
     await frame.send("Runtime.runIfWaitingForDebugger").catch(() => {});
   });
   session.on("Fetch.requestPaused", async ({ requestId, request, resourceType }) => {
+    if (!request.url.startsWith("http")) {
+      // The browser's own parts, such as its viewer for PDF.
+      session.send("Fetch.continueRequest", { requestId }).catch(() => {});
+      return;
+    }
     const found = await answer({ url: request.url, method: request.method, kind: resourceType }).catch(
       () => null,
     );

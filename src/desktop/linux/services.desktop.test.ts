@@ -193,31 +193,41 @@ test("the clipboard is shared with other programs", async () => {
   await endProcess(other);
 });
 
-test("file dialogs answer what was chosen, and nothing when cancelled", async () => {
-  const dialogs = new SystemDialogs(bus, () => null);
-  const press = async (...keys: string[]) => {
-    await until(() => {
-      try {
-        return run("xdotool", "search", "--onlyvisible", "--class", "zenity").trim() !== "";
-      } catch {
-        return false;
-      }
-    });
-    await new Promise((resolve) => setTimeout(resolve, 500));
-    for (const key of keys) run("xdotool", ...key.split(" "));
-  };
-  const saved = dialogs.saveFile({
-    name: "key.asc",
-    filters: [{ name: "OpenPGP key", extensions: ["asc"] }],
+async function press(windowClass: string, key: string): Promise<void> {
+  await until(() => {
+    try {
+      return run("xdotool", "search", "--onlyvisible", "--class", windowClass).trim() !== "";
+    } catch {
+      return false;
+    }
   });
-  await press("key Return");
-  expect(await saved).toMatch(/key\.asc$/);
-  const cancelled = dialogs.openFiles({ multiple: true });
-  await press("key Escape");
-  expect(await cancelled).toEqual([]);
+  await new Promise((resolve) => setTimeout(resolve, 700));
+  run("xdotool", "key", key);
+}
+
+test("dialogs answer what was chosen, and nothing when cancelled", async () => {
+  const dialogs = new SystemDialogs(bus, () => null);
+  const filters = [{ name: "OpenPGP key", extensions: ["asc"] }];
+  async function answerFileDialogs(windowClass: string) {
+    const saved = dialogs.saveFile({ name: "my key.asc", filters });
+    await press(windowClass, "Return");
+    expect(await saved).toBe(join(folder, "my key.asc"));
+    const cancelled = dialogs.openFiles({ multiple: true, filters });
+    await press(windowClass, "Escape");
+    expect(await cancelled).toEqual([]);
+  }
+  await answerFileDialogs("zenity");
   const box = dialogs.error("Nuvelo Mail", "It doesn't open <now>");
-  await press("key Return");
+  await press("zenity", "Return");
   await box;
+
+  const env = { ...process.env, XDG_CURRENT_DESKTOP: "GNOME" };
+  const services = ["xdg-permission-store", "xdg-desktop-portal-gtk", "xdg-desktop-portal"].map((name) =>
+    spawn(`/usr/libexec/${name}`, { env, stdio: "ignore" }),
+  );
+  await hasName("org.freedesktop.portal.Desktop");
+  await answerFileDialogs("xdg-desktop-portal-gtk");
+  await Promise.all(services.map(endProcess));
 });
 
 test("a second start on the same folder tells the first one", async () => {

@@ -54,7 +54,7 @@ export function openSignIn(
       session.on("Fetch.requestPaused", ({ requestId, request }) => {
         if (isRedirect(request.url, options.redirect)) {
           session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});
-          finish({ ok: true, url: request.url });
+          finish({ ok: true, url: request.url + (request.urlFragment ?? "") });
         } else session.send("Fetch.continueRequest", { requestId }).catch(() => {});
       });
       session.on("Page.frameNavigated", ({ frame: page }) => {

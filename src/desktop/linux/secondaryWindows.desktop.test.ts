@@ -1,0 +1,147 @@
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { startDisplay, type TestDisplay } from "../../../test/display";
+import type { SignInOptions } from "../desktop";
+import { findBrowser } from "./browser";
+import { Display } from "./display";
+import type { PageWindowHost } from "./pageWindow";
+import { openSignIn } from "./signIn";
+import { ViewerWindow } from "./viewer";
+
+const folder = mkdtempSync(join(tmpdir(), "nuvelo-secondary-"));
+const opened: string[] = [];
+const cookies: (string | undefined)[] = [];
+let screen: TestDisplay;
+let host: PageWindowHost;
+
+/** A service whose sign-in page leads on when its button is pressed, and by itself for someone it knows. */
+const service = createServer((request, response) => {
+  const { pathname } = new URL(request.url!, "http://service");
+  cookies.push(request.headers.cookie);
+  if (pathname === "/known" && request.headers.cookie) {
+    response.writeHead(302, { location: "http://127.0.0.1:9/callback?code=2" }).end();
+    return;
+  }
+  response.setHeader("set-cookie", "person=1; Max-Age=1000");
+  response.setHeader("content-type", "text/html");
+  response.end(`<title>Trust me</title><script>
+    window.open("/popup");
+    setTimeout(() => { location.href = "http://127.0.0.1:9/callback?code=1#x" }, 1500);
+  </script>`);
+});
+const at = (path: string) => `http://127.0.0.1:${(service.address() as AddressInfo).port}${path}`;
+
+const titles = () => {
+  try {
+    const ids = execFileSync("xdotool", ["search", "--onlyvisible", "--class", "nuvelo-mail"], {
+      encoding: "utf8",
+    });
+    return ids
+      .trim()
+      .split("\n")
+      .map((id) => execFileSync("xdotool", ["getwindowname", id], { encoding: "utf8" }).trim());
+  } catch {
+    return [];
+  }
+};
+
+async function until(holds: () => boolean): Promise<void> {
+  while (!holds()) await new Promise((resolve) => setTimeout(resolve, 50));
+}
+
+beforeAll(async () => {
+  screen = await startDisplay();
+  process.env.DISPLAY = screen.display;
+  await new Promise<void>((resolve) => service.listen(0, "127.0.0.1", resolve));
+  host = {
+    display: await Display.open(screen.display),
+    icon: [],
+    automated: false,
+    browser: { program: findBrowser()!, windowClass: "nuvelo-mail", offScreen: false },
+    openAddress: (address) => opened.push(address),
+  };
+});
+
+afterAll(async () => {
+  host?.display.close();
+  service.close();
+  await screen?.stop();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+test("a PDF is shown under its own title; its links open outside", async () => {
+  const path = join(folder, "report.pdf");
+  writeFileSync(path, pdfWithLink("https://example.org/from-pdf"));
+  const viewer = new ViewerWindow(host, {
+    path,
+    title: "รายงาน.pdf — Nuvelo Mail",
+    width: 1000,
+    height: 820,
+    background: "#525659",
+  });
+  await until(() => titles().includes("รายงาน.pdf — Nuvelo Mail"));
+  await until(() => {
+    execFileSync("xdotool", ["mousemove", "600", "400", "click", "1", "sleep", "0.2"]);
+    return opened.length > 0;
+  });
+  expect(new Set(opened)).toEqual(new Set(["https://example.org/from-pdf"]));
+  expect(titles()).toEqual(["รายงาน.pdf — Nuvelo Mail"]);
+  const closed = new Promise<void>((resolve) => viewer.onClosed(resolve));
+  viewer.close();
+  await closed;
+  expect(viewer.destroyed).toBe(true);
+});
+
+test("a sign-in ends at its redirect, keeps its cookies and tells when it was closed", async () => {
+  const options: SignInOptions = {
+    address: at("/start"),
+    redirect: "http://127.0.0.1:9/callback",
+    titlePrefix: "Demo — sign in",
+    partition: "demo",
+    timeoutMs: 20_000,
+    width: 520,
+    height: 680,
+  };
+  const profile = join(folder, "demo");
+  const first = openSignIn(host, profile, options);
+  await until(() => titles().length > 0);
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(titles()).toEqual([`Demo — sign in (${new URL(at("/")).host})`]);
+  expect(await first).toEqual({ ok: true, url: "http://127.0.0.1:9/callback?code=1#x" });
+
+  const again = openSignIn(host, profile, { ...options, address: at("/known"), showWhenNeeded: true });
+  expect(await again).toEqual({ ok: true, url: "http://127.0.0.1:9/callback?code=2" });
+  expect(cookies.at(-1)).toBe("person=1");
+
+  const failed = openSignIn(host, profile, { ...options, address: "http://127.0.0.1:9/" });
+  expect(await failed).toEqual({ ok: false, error: "load-failed" });
+  const late = openSignIn(host, profile, { ...options, timeoutMs: 100 });
+  expect(await late).toEqual({ ok: false, error: "timeout" });
+  const closed = openSignIn(host, profile, options);
+  await until(() => titles().length > 0);
+  execFileSync("xdotool", ["key", "alt+F4"]);
+  expect(await closed).toEqual({ ok: false, error: "cancelled" });
+});
+
+/** One page that is a link all over. */
+function pdfWithLink(address: string): string {
+  const objects = [
+    "<< /Type /Catalog /Pages 2 0 R >>",
+    "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+    "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 612 792] /Annots [4 0 R] >>",
+    `<< /Type /Annot /Subtype /Link /Rect [0 0 612 792] /A << /S /URI /URI (${address}) >> >>`,
+  ];
+  let file = "%PDF-1.4\n";
+  const places = objects.map((object, i) => {
+    const place = file.length;
+    file += `${i + 1} 0 obj\n${object}\nendobj\n`;
+    return `${String(place).padStart(10, "0")} 00000 n \n`;
+  });
+  const table = `xref\n0 5\n0000000000 65535 f \n${places.join("")}trailer << /Size 5 /Root 1 0 R >>\n`;
+  return `${file}${table}startxref\n${file.length}\n%%EOF\n`;
+}

@@ -10,8 +10,6 @@ export interface ColumnStatement<T> {
 export interface Statement {
   get(...params: unknown[]): Row | undefined;
   all(...params: unknown[]): Row[];
-  /** The first column alone. */
-  pluck(): { all(...params: unknown[]): unknown[] };
   iterate(...params: unknown[]): IterableIterator<Row>;
   run(...params: unknown[]): { changes: number; lastInsertRowid: number | bigint };
   pluck(): ColumnStatement<unknown>;

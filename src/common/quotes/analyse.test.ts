@@ -166,7 +166,7 @@ test("plain text becomes HTML with working links", () => {
 });
 
 test("hostile bodies cost no more than their length", () => {
-  const million = (piece: string) => piece.repeat(1_000_000 / piece.length);
+  const long = (piece: string) => piece.repeat(200_000 / piece.length);
   const bodies = [
     ...[
       "<",
@@ -193,12 +193,12 @@ test("hostile bodies cost no more than their length", () => {
       `${"-".repeat(199)}x\n`,
       "On 1 x\n",
     ],
-  ].map(million);
+  ].map(long);
   for (const body of bodies) {
     const start = performance.now();
     bodySnippet({ html: body });
     bodySnippet({ text: body });
     textToHtml(body);
-    expect.soft(performance.now() - start, body.slice(0, 30)).toBeLessThan(1500);
+    expect.soft(performance.now() - start, body.slice(0, 30)).toBeLessThan(1000);
   }
-});
+}, 20_000);

@@ -85,7 +85,13 @@ describe("reading", () => {
 
   test("what is no message reads as an empty one", async () => {
     for (const raw of ["", "no header at all"]) {
-      expect(await parse(raw)).toMatchObject({ headers: {}, text: null, html: null, from: null, attachments: [] });
+      expect(await parse(raw)).toMatchObject({
+        headers: {},
+        text: null,
+        html: null,
+        from: null,
+        attachments: [],
+      });
     }
   });
 

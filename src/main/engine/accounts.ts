@@ -1,17 +1,17 @@
 import type { Handlers } from "../../bridge/contract";
+import { classifyAccountError, errorDetail, errorTag } from "../../common/accountErrors";
 import { cleanShortName, nextAccountColor } from "../../common/accountLook";
 import type { Account, Identity, ServerSettings } from "../../common/records/accounts";
 import type { AccountInput, AccountPatch } from "../../common/records/requests";
 import type { AccountTestResult } from "../../common/records/sync";
 import { newId, nowIso } from "../../core/ids";
-import { classifyAccountError, errorDetail, errorTag } from "../../providers/imap/accountErrors";
 import { discover } from "../../providers/imap/discover";
 import { ImapSmtpProvider } from "../../providers/imap/imapSmtpProvider";
-import { isConfigured, runOAuth } from "../../providers/imap/oauth";
+import { isConfigured, type OAuthTokens, runOAuth } from "../../providers/imap/oauth";
 import { verifySmtp } from "../../providers/imap/smtp";
 import type { Credentials } from "../../providers/mailProvider";
 import { type EngineContext, inBackground } from "./context";
-import { type OAuthTokens, serversOf } from "./credentials";
+import { serversOf } from "./credentials";
 import { startWorker } from "./workers";
 
 const TEST_LIMIT_MS = 30_000;
@@ -56,7 +56,10 @@ export function accountsGroup(context: EngineContext) {
             "Add the account with IMAP + an app password for now.",
         );
       }
-      const { email, accessToken, refreshToken, expiresAt } = await runOAuth(provider);
+      const { email, accessToken, refreshToken, expiresAt } = await runOAuth(
+        provider,
+        context.deps.desktop.openAddress,
+      );
       const oauth = { accessToken, refreshToken, expiresAt };
       return add({ email, displayName: email, provider, oauth });
     },

@@ -21,9 +21,9 @@ interface Subjects {
 export function composeGroup(context: EngineContext, { drafts, files, sending, sizeLimits }: Subjects) {
   const { store } = context;
   return {
-    newDraft: (accountId, identityEmail, purpose) => newDraft(context, accountId, identityEmail, purpose),
+    newDraft: (accountId, identityEmail?, purpose?) => newDraft(context, accountId, identityEmail, purpose),
     quoteFor: (messageId, mode) => quoteFor(context, files, messageId, mode),
-    saveDraft: (draft, options) => drafts.save(draft, options),
+    saveDraft: (draft, options?) => drafts.save(draft, options),
     changeFrom: (draft, accountId, identityEmail) => drafts.changeFrom(draft, accountId, identityEmail),
     getDraft: (id) => drafts.get(id),
     deleteDraft: (id) => drafts.delete(id),

@@ -9,7 +9,8 @@ import type { SecurityService } from "../../core/secure/securityService";
 import type { MailDb } from "../../core/store/mailDb";
 import type { AttachmentVault } from "../../core/vault/attachmentVault";
 import type { Desktop } from "../../desktop/desktop";
-import type { AccountSyncWorker, CategoryChange } from "../../providers/imap/accountSyncWorker";
+import type { AccountSyncWorker } from "../../providers/imap/worker/accountSyncWorker";
+import type { CategoryChange } from "../../providers/imap/worker/workerContext";
 import { Toaster } from "./toaster";
 import { UndoStack } from "./undoStack";
 
@@ -17,7 +18,7 @@ import { UndoStack } from "./undoStack";
 export interface EngineDeps {
   vault: AttachmentVault;
   security: SecurityService;
-  desktop: Pick<Desktop, "notifications" | "clipboard" | "isOnline" | "locale">;
+  desktop: Pick<Desktop, "notifications" | "clipboard" | "isOnline" | "locale" | "openAddress">;
   appVersion: string;
   /** Counts the use of a feature, when the person allows it. */
   telemetry?: { track(feature: string): void };

@@ -1,17 +1,9 @@
+import { PROVIDER_SERVERS } from "../../common/mailPresets";
 import type { Account, ServerSettings } from "../../common/records/accounts";
 import { ImapSmtpProvider } from "../../providers/imap/imapSmtpProvider";
-import { refreshAccessToken } from "../../providers/imap/oauth";
-import { PRESETS } from "../../providers/imap/presets";
+import { type OAuthTokens, refreshAccessToken } from "../../providers/imap/oauth";
 import type { Credentials } from "../../providers/mailProvider";
 import type { EngineContext } from "./context";
-
-export interface OAuthTokens {
-  accessToken: string;
-  refreshToken: string;
-  /** Milliseconds since the epoch. */
-  expiresAt: number;
-  email: string;
-}
 
 const REFRESH_AHEAD_MS = 60_000;
 
@@ -19,7 +11,7 @@ type Servers = { imap?: ServerSettings; smtp?: ServerSettings };
 
 /** Accounts of the large providers always use that provider's servers, whatever else is stored with them. */
 export function serversOf(account: Pick<Account, "provider"> & Servers): Servers {
-  return account.provider === "imap" ? account : PRESETS[account.provider];
+  return account.provider === "imap" ? account : PROVIDER_SERVERS[account.provider];
 }
 
 export function providerFor(context: EngineContext, account: Account): ImapSmtpProvider {

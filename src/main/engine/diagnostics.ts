@@ -1,7 +1,7 @@
+import { addressDomain, MAIL_PRESETS } from "../../common/mailPresets";
 import type { Account, AuthKind, FolderRole, ProviderKind } from "../../common/records/accounts";
 import type { OutboxKind } from "../../common/records/outbox";
-import type { CapabilityFlags, SyncStatus } from "../../common/records/sync";
-import { MAIL_PRESETS } from "../../providers/imap/presets";
+import type { CapabilityFlags, MailPreset, SyncStatus } from "../../common/records/sync";
 import type { EngineContext } from "./context";
 
 /** How an account does, without anything that would name its owner. */
@@ -36,8 +36,9 @@ export function diagnosticAccounts({ store, workers, statuses }: EngineContext):
 function presetOf({ provider, imap, email }: Account): string {
   if (provider !== "imap") return provider;
   const host = imap?.host.toLowerCase();
-  const domain = email.split("@").at(-1)!.toLowerCase();
-  const preset = MAIL_PRESETS.find(
+  const domain = addressDomain(email);
+  const presets: readonly MailPreset[] = MAIL_PRESETS;
+  const preset = presets.find(
     ({ id, imap, domains }) => id !== "other" && (imap?.host === host || domains.includes(domain)),
   );
   return preset?.id ?? "other";

@@ -25,7 +25,7 @@ export function messagesGroup(context: EngineContext, drafts: Drafts, localDraft
       if (openedId && localDraftId(openedId)) return localDrafts.conversation(openedId);
       return conversation(context, threadId, accountId, openedId);
     },
-    search: (query, accountId) => store.search(query, accountId ? { accountId } : {}),
+    search: (query, accountId?) => store.search(query, accountId ? { accountId } : {}),
     loadOlder: (scope) => older.load(scope),
 
     setFlags(ids, patch, { undoable = true } = {}) {

@@ -3,7 +3,7 @@ import type { EngineContext } from "./context";
 
 export function syncGroup({ store, workers, statuses }: EngineContext) {
   return {
-    async now(accountId) {
+    async now(accountId?) {
       const worker = accountId ? workers.get(accountId) : null;
       const asked = accountId ? (worker ? [worker] : []) : [...workers.values()];
       await Promise.all(asked.map((each) => each.syncNow()));

@@ -98,7 +98,7 @@ export class Tracking implements EngineService {
 
 export function trackingGroup({ store }: EngineContext) {
   return {
-    list: (accountId) => store.listTracked(accountId),
+    list: (accountId?) => store.listTracked(accountId),
     forMessage(id) {
       const messageId = store.getMessage(id)?.messageId;
       return messageId ? store.getTrackedByMessageId(messageId) : null;

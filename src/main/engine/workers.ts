@@ -1,7 +1,8 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { Account } from "../../common/records/accounts";
-import { AccountSyncWorker, type SyncWorkerEvents } from "../../providers/imap/accountSyncWorker";
+import { AccountSyncWorker } from "../../providers/imap/worker/accountSyncWorker";
+import type { SyncWorkerEvents } from "../../providers/imap/worker/workerContext";
 import type { EngineContext } from "./context";
 import { providerFor } from "./credentials";
 
@@ -24,8 +25,7 @@ export async function startWorker(context: EngineContext, account: Account): Pro
     ...SYNC,
     ...(fallbackPollMs && { fallbackPollMs }),
     ...(pushHeartbeatMs && { pushHeartbeatMs, pushAnswerMs: TEST_PUSH_ANSWER_MS }),
-    saveAttachment: (messageId, partRef, filename, bytes) =>
-      saveAttachment(context, messageId, partRef, filename, bytes),
+    saveAttachment: (...attachment) => saveAttachment(context, ...attachment),
     secureMail: deps.security.unwrapHook,
   });
   workers.set(account.id, worker);
@@ -61,14 +61,14 @@ const NAME_LENGTH = 150;
 function saveAttachment(
   { paths, deps }: EngineContext,
   messageId: string,
-  partRef: string,
+  attachmentId: string,
   filename: string,
   bytes: Uint8Array,
 ): string {
   const folder = join(paths.attachmentsDir, messageId.replace(/[^A-Za-z0-9-]/g, "_"));
   mkdirSync(folder, { recursive: true });
-  const part = partRef.replace(/[^A-Za-z0-9._-]/g, "_").slice(0, 40);
-  const path = join(folder, `${part}-${shortened(filename.replace(/[^A-Za-z0-9._ -]/g, "_"))}`);
+  const id = attachmentId.replace(/[^A-Za-z0-9._-]/g, "_");
+  const path = join(folder, `${id}-${shortened(filename.replace(/[^A-Za-z0-9._ -]/g, "_"))}`);
   deps.vault.save(path, bytes);
   return path;
 }

@@ -79,7 +79,8 @@ export function isBrandHost(entry: BrandEntry, host: string): boolean {
 }
 
 export function normalizeName(name: string | null | undefined): string {
-  return (name ?? "")
+  if (!name) return "";
+  return name
     .toLowerCase()
     .replace(/["'`]/g, "")
     .replace(/[^\p{L}\p{M}\p{N}\s.-]/gu, " ")

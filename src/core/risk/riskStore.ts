@@ -65,17 +65,14 @@ export class RiskStore {
     const knownDomains = new Set<string>();
     const knownNames = new Map<string, Set<string>>();
     const own = new Set<string>();
-    const noteDomain = (email: string) => {
-      const domain = domainOfEmail(email);
-      if (domain) knownDomains.add(registrableDomain(domain));
-    };
+    const hosts = new Set<string>();
 
     for (const row of this.sql.all(`SELECT email, name, book_name FROM people WHERE ${KNOWN}`)) {
       const email = str(row.email).toLowerCase();
       if (!email.includes("@")) continue;
       knownEmails.add(email);
-      noteDomain(email);
-      for (const name of [normalizeName(str(row.book_name)), normalizeName(str(row.name))]) {
+      hosts.add(domainOfEmail(email));
+      for (const name of [str(row.book_name), str(row.name)].map(normalizeName)) {
         if (!name.includes(" ") || name.length < KNOWN_NAME_MIN) continue;
         const bearers = knownNames.get(name);
         if (bearers) bearers.add(email);
@@ -88,7 +85,8 @@ export class RiskStore {
         if (email) own.add(email.toLowerCase());
       }
     }
-    for (const email of own) noteDomain(email);
+    for (const email of own) hosts.add(domainOfEmail(email));
+    for (const host of hosts) if (host) knownDomains.add(registrableDomain(host));
     return { knownEmails, knownDomains, knownNames, own };
   }
 

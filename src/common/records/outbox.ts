@@ -7,7 +7,15 @@ export interface SendEnvelope {
   messageId: string;
 }
 
-export interface SetFlagsPayload {
+/** Stamped on a row when it is queued, so that it finds its mail again when the server has renumbered a folder. */
+export interface MailMarks {
+  /** What the row's UIDs were counted under; absent in rows of earlier versions. */
+  uidValidity?: number | null;
+  /** Message-IDs, running in parallel with the UIDs. */
+  messageIds?: (string | null)[];
+}
+
+export interface SetFlagsPayload extends MailMarks {
   kind: "setFlags";
   folderId: string;
   /** `ids` and `remoteIds` run in parallel. */
@@ -16,7 +24,7 @@ export interface SetFlagsPayload {
   patch: Partial<MessageFlags>;
 }
 
-export interface MovePayload {
+export interface MovePayload extends MailMarks {
   kind: "move";
   ids: string[];
   fromFolderId: string;
@@ -24,7 +32,7 @@ export interface MovePayload {
   remoteIds: string[];
 }
 
-export interface DeletePayload {
+export interface DeletePayload extends MailMarks {
   kind: "delete";
   folderId: string;
   ids: string[];
@@ -57,7 +65,7 @@ export interface SaveDraftPayload {
   previousRemoteDraftId: string | null;
 }
 
-export interface DeleteDraftPayload {
+export interface DeleteDraftPayload extends MailMarks {
   kind: "deleteDraft";
   remoteDraftId: string;
 }

@@ -1,0 +1,282 @@
+import { isConnectionError } from "../../../common/accountErrors";
+import type { Account, Folder } from "../../../common/records/accounts";
+import type { HeaderMap } from "../../../common/records/categories";
+import type { MessageFlags, MessageSummary } from "../../../common/records/messages";
+import type { CapabilityFlags, UidFilter, UidListing } from "../../../common/records/sync";
+import { nowIso } from "../../../core/ids";
+import type { MailDb } from "../../../core/store/mailDb";
+import type { MailProvider } from "../../mailProvider";
+import { BodyDownloads } from "./bodyDownloads";
+import { DraftCopies } from "./draftCopies";
+import { syncFolderList } from "./folderList";
+import { FolderUpdates } from "./folderUpdates";
+import { OutboxReplay } from "./outboxReplay";
+import { RemoteMail } from "./remoteMail";
+import { Sending } from "./sending";
+import { SentCopies } from "./sentCopies";
+import { messageOf, type SyncWorkerEvents, type SyncWorkerOptions, WorkerContext } from "./workerContext";
+
+const OLDER_BATCH = 100;
+const FOUND_MAX = 50;
+
+/** Keeps one account's mail here and on its server the same. */
+export class AccountSyncWorker {
+  /** Settles when the first pass has ended, well or not. */
+  readonly firstSync: Promise<void>;
+  private readonly context: WorkerContext;
+  private readonly updates: FolderUpdates;
+  private readonly bodies: BodyDownloads;
+  private readonly replay: OutboxReplay;
+  private readonly remote: RemoteMail;
+  private settleFirstSync = () => {};
+  private isQueued = false;
+  private timer: NodeJS.Timeout | undefined;
+  private fallbackTimer: NodeJS.Timeout | undefined;
+  private stopWatch: (() => void) | null = null;
+  private isWatchStarted = false;
+  private isPushAlive = false;
+  private isPeeking = false;
+  private lastPeek = "";
+
+  constructor(
+    db: MailDb,
+    account: Pick<Account, "id">,
+    provider: MailProvider,
+    events: SyncWorkerEvents,
+    options: SyncWorkerOptions,
+  ) {
+    this.firstSync = new Promise((resolve) => {
+      this.settleFirstSync = resolve;
+    });
+    this.context = new WorkerContext(db, account.id, provider, events, options);
+    const updates = () => this.updates;
+    const copies = new SentCopies(this.context, updates, (folderId) => this.syncFolderById(folderId));
+    const drafts = new DraftCopies(this.context, updates);
+    this.updates = new FolderUpdates(this.context, (sent, arrivals) => copies.tidy(sent, arrivals));
+    this.bodies = new BodyDownloads(this.context);
+    this.replay = new OutboxReplay(this.context, new Sending(this.context, copies, drafts), drafts);
+    this.remote = new RemoteMail(this.context, this.updates);
+  }
+
+  /** Push runs on a live connection. */
+  get pushing(): boolean {
+    return this.isPushAlive;
+  }
+
+  async start(): Promise<void> {
+    const { options } = this.context;
+    this.context.isStopped = false;
+    await this.syncNow();
+    this.settleFirstSync();
+    if (this.context.isStopped) return;
+    this.timer = setInterval(() => void this.syncNow(), options.pollIntervalMs);
+    if (options.fallbackPollMs) {
+      const peek = () => void (this.isPushAlive || this.peekInbox());
+      this.fallbackTimer = setInterval(peek, options.fallbackPollMs);
+    }
+    await this.watchInbox();
+  }
+
+  async stop(): Promise<void> {
+    this.context.isStopped = true;
+    clearInterval(this.timer);
+    clearInterval(this.fallbackTimer);
+    this.timer = undefined;
+    this.endWatch();
+    this.isWatchStarted = false;
+    await this.context.provider.disconnect();
+  }
+
+  /** The computer woke or is online again: connections that look alive may be dead. */
+  async wake(): Promise<void> {
+    if (this.context.isStopped) return;
+    this.context.provider.resetConnection?.({ onlyIfQuiet: true });
+    this.endWatch();
+    await this.watchInbox();
+    void this.syncNow();
+  }
+
+  /** A full pass. Requests during one lead to one more after it. */
+  async syncNow(): Promise<void> {
+    const { context } = this;
+    if (context.isStopped) return;
+    if (context.isSyncing) {
+      this.isQueued = true;
+      return;
+    }
+    context.isSyncing = true;
+    context.report();
+    const error = await this.pass().catch(messageOf);
+    context.isSyncing = false;
+    if (!context.isStopped) {
+      context.report(error);
+      if (error === null) this.ensureWatch();
+    }
+    if (this.isQueued) {
+      this.isQueued = false;
+      void this.syncNow();
+    }
+  }
+
+  /** Answers the trouble with single folders, which does not keep the others from being synchronised. */
+  private async pass(): Promise<string | null> {
+    const { db, accountId, provider } = this.context;
+    let refusal: string | null = null;
+    try {
+      await provider.connect();
+      await this.replay.run();
+      await syncFolderList(this.context, this.updates);
+      const inbox = this.context.folder("inbox");
+      const others = db.listFolders(accountId).filter(({ id }) => id !== inbox?.id);
+      for (const folder of [...(inbox ? [inbox] : []), ...others]) {
+        if (this.context.isStopped) return null;
+        await this.updates.sync(folder).catch((error) => {
+          if (isConnectionError(error)) throw error;
+          refusal ??= messageOf(error);
+        });
+      }
+      if (inbox && !this.context.isStopped) {
+        await this.bodies.prefetch(inbox);
+        // A long pass has kept new mail waiting.
+        if (others.length > 0 && !this.context.isStopped) await this.syncInbox(inbox);
+      }
+    } catch (error) {
+      if (!this.context.isStopped) db.setAccountSync(accountId, null, messageOf(error));
+      throw error;
+    }
+    if (!this.context.isStopped) db.setAccountSync(accountId, nowIso(), refusal);
+    return refusal;
+  }
+
+  private async syncInbox(inbox: Folder): Promise<void> {
+    await this.updates.sync(inbox);
+    await this.bodies.prefetch(inbox);
+  }
+
+  /** One folder now; trouble shows in the status. */
+  async syncFolderById(folderId: string): Promise<void> {
+    const { context } = this;
+    const folder = context.db.getFolder(folderId);
+    if (context.isStopped || !folder) return;
+    try {
+      await context.provider.connect();
+      await this.replay.run();
+      await this.updates.sync(folder);
+      context.report();
+    } catch (error) {
+      context.report(messageOf(error));
+    }
+  }
+
+  private async inboxChanged(): Promise<void> {
+    const inbox = this.context.folder("inbox");
+    if (!inbox) return;
+    await this.syncFolderById(inbox.id);
+    await this.bodies.prefetch(inbox).catch(() => {});
+  }
+
+  private async watchInbox(): Promise<void> {
+    const { provider, options } = this.context;
+    const inbox = this.context.folder("inbox");
+    if (this.context.isStopped || !inbox) return;
+    this.isWatchStarted = true;
+    const { pushHeartbeatMs, pushAnswerMs } = options;
+    try {
+      const stop = await provider.watch(inbox, () => void this.inboxChanged(), {
+        onState: ({ alive }) => {
+          this.isPushAlive = alive;
+        },
+        onDead: () => provider.resetConnection?.({ onlyIfQuiet: true }),
+        ...(pushHeartbeatMs && { heartbeatMs: pushHeartbeatMs }),
+        ...(pushAnswerMs && { answerMs: pushAnswerMs }),
+      });
+      this.stopWatch?.();
+      if (this.context.isStopped) stop();
+      else this.stopWatch = stop;
+    } catch {
+      // The inbox is looked at regularly instead.
+    }
+  }
+
+  /** A worker that started offline knew no inbox to watch. */
+  private ensureWatch(): void {
+    if (!this.isWatchStarted && this.timer) void this.watchInbox();
+  }
+
+  private endWatch(): void {
+    this.stopWatch?.();
+    this.stopWatch = null;
+    this.isPushAlive = false;
+  }
+
+  /** While push is down: one cheap question, and a sync only when the answer is a new one. */
+  private async peekInbox(): Promise<void> {
+    const { provider } = this.context;
+    const inbox = this.context.folder("inbox");
+    if (!inbox || this.isPeeking || this.context.isStopped) return;
+    this.isPeeking = true;
+    try {
+      if (provider.peekFolder) {
+        await provider.connect();
+        const { uidNext, messages } = await provider.peekFolder(inbox);
+        const seen = `${uidNext}:${messages}`;
+        if (seen === this.lastPeek) return;
+        this.lastPeek = seen;
+      }
+      await this.inboxChanged();
+    } catch {
+      // The next look comes soon.
+    } finally {
+      this.isPeeking = false;
+    }
+  }
+
+  loadOlder(folderId: string, limit = OLDER_BATCH): Promise<{ pulled: number; exhausted: boolean }> {
+    return this.updates.loadOlder(folderId, limit);
+  }
+
+  async loadMore(folderId: string, limit = OLDER_BATCH): Promise<number> {
+    return (await this.loadOlder(folderId, limit)).pulled;
+  }
+
+  async fetchHeaders(folderId: string, remoteIds: string[]): Promise<Map<string, HeaderMap>> {
+    const { db, provider } = this.context;
+    const folder = db.getFolder(folderId);
+    if (!folder || !provider.fetchHeaders || remoteIds.length === 0) return new Map();
+    await provider.connect();
+    return provider.fetchHeaders(folder, remoteIds);
+  }
+
+  capabilityFlags(): CapabilityFlags | null {
+    return this.context.provider.capabilityFlags?.() ?? null;
+  }
+
+  /** Downloads and keeps one message's body. */
+  fetchBody(messageId: string): Promise<void> {
+    return this.bodies.fetch(messageId);
+  }
+
+  replayOutbox(): Promise<void> {
+    return this.replay.run();
+  }
+
+  searchServer(query: string, folderId?: string, limit = FOUND_MAX): Promise<MessageSummary[]> {
+    return this.updates.search(query, folderId, limit);
+  }
+
+  remoteUids(folderId: string, filter?: UidFilter): Promise<UidListing | null> {
+    return this.remote.list(folderId, filter);
+  }
+
+  remoteMove(folderId: string, uids: number[], destFolderId: string): Promise<Map<string, string>> {
+    return this.remote.move(folderId, uids, destFolderId);
+  }
+
+  remoteSetFlags(folderId: string, uids: number[], patch: Partial<MessageFlags>): Promise<void> {
+    return this.remote.setFlags(folderId, uids, patch);
+  }
+
+  remoteDelete(folderId: string, uids: number[]): Promise<void> {
+    return this.remote.delete(folderId, uids);
+  }
+}

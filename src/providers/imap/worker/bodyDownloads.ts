@@ -1,0 +1,169 @@
+import type { Folder } from "../../../common/records/accounts";
+import type { MessageBody, MessageSummary } from "../../../common/records/messages";
+import { isBulkMessage } from "../../../core/contacts/bulk";
+import { parseRfc822, toMessageBody } from "../../../core/mime/parse";
+import { parseMdn } from "../../../core/tracking/mdn";
+import { type FetchedBody, MailboxRebuiltError } from "../../mailProvider";
+import { messageOf, type WorkerContext } from "./workerContext";
+
+/** Downloads whole messages, and does everything that can only be done with the whole message. */
+export class BodyDownloads {
+  private readonly running = new Map<string, Promise<void>>();
+
+  constructor(private readonly context: WorkerContext) {}
+
+  /** Whoever asks for a message that is on its way waits for the same download. */
+  fetch(messageId: string): Promise<void> {
+    const running = this.running.get(messageId);
+    if (running) return running;
+    const download = this.download(messageId).finally(() => this.running.delete(messageId));
+    this.running.set(messageId, download);
+    return download;
+  }
+
+  /** Downloads the newest messages ahead, so that they open at once. */
+  async prefetch(folder: Folder): Promise<void> {
+    const { db, options, events, accountId } = this.context;
+    if (options.prefetchBodies < 1) return;
+    let fetched = 0;
+    for (const { id, bodyCached } of db.listMessages({
+      folderId: folder.id,
+      limit: options.prefetchBodies,
+    })) {
+      if (this.context.isStopped) return;
+      if (bodyCached) continue;
+      await this.fetch(id).then(
+        () => fetched++,
+        () => {},
+      );
+    }
+    if (fetched > 0) events.onMessagesChanged?.(accountId, folder.id);
+  }
+
+  private async download(id: string): Promise<void> {
+    const { db, provider, events, accountId } = this.context;
+    const message = db.getMessage(id);
+    const folder = message && db.getFolder(message.folderId);
+    if (!message || !folder) return;
+    await provider.connect();
+    const downloaded = await this.fromServer(folder, message);
+    const { security, ...content } = await this.unwrap(downloaded, message);
+    const before = db.getMessage(id)?.category;
+    if (!before) return;
+
+    const body: MessageBody = { ...content.body, messageId: id, security };
+    db.setBody(body);
+    const category = db.getMessage(id)?.category ?? before;
+    if (category !== before) events.onCategoryChanged?.(accountId, [{ id, from: before, to: category }]);
+
+    const attachments = db.upsertAttachments(
+      content.attachments.map(({ content: _, ...attachment }) => ({ ...attachment, messageId: id })),
+    );
+    db.risk.assess(id);
+    for (const [position, { id: attachmentId, filename }] of attachments.entries()) {
+      const bytes = content.attachments[position]?.content;
+      if (bytes) await this.keep(id, attachmentId, filename, bytes);
+    }
+    this.link(message, content.references[0] ?? content.inReplyTo);
+    this.notePeople(message, folder, body);
+    if (downloaded.isMdn) await this.readReceipt(downloaded.raw);
+    events.onMessagesChanged?.(accountId, folder.id);
+  }
+
+  /** By UID, or by Message-ID where the UID is not known or means other mail by now. */
+  private async fromServer(folder: Folder, { remoteId, messageId }: MessageSummary): Promise<FetchedBody> {
+    const { provider } = this.context;
+    const isKnown = /^\d+$/.test(remoteId);
+    let missing: unknown = new Error("The server has not moved this message yet");
+    if (isKnown) {
+      try {
+        return await provider.fetchBody(folder, remoteId);
+      } catch (error) {
+        if (!(error instanceof MailboxRebuiltError)) throw error;
+        missing = error;
+      }
+    }
+    const found = messageId && (await provider.searchHeader?.(folder, "Message-ID", messageId));
+    const uid = found ? found.at(-1) : undefined;
+    if (!uid) throw missing;
+    return provider.fetchBody({ ...folder, uidValidity: null }, uid);
+  }
+
+  /** What stands inside a signed or encrypted message takes the place of its wrapping. */
+  private async unwrap(downloaded: FetchedBody, { id, from }: MessageSummary) {
+    const { options } = this.context;
+    const fromEmail = from?.email ?? null;
+    const unwrapped = await options.secureMail
+      ?.unwrap(downloaded.raw, { fromEmail })
+      .catch((error) => console.warn("[sync] secure mail could not be read:", messageOf(error)));
+    if (!unwrapped) return { ...downloaded, security: null };
+    const { security } = unwrapped;
+    try {
+      const inner = await parseRfc822(unwrapped.raw, id);
+      return {
+        body: toMessageBody(inner, id),
+        attachments: inner.attachments,
+        inReplyTo: inner.inReplyTo ?? downloaded.inReplyTo,
+        references: inner.references.length > 0 ? inner.references : downloaded.references,
+        security,
+      };
+    } catch {
+      return { ...downloaded, security };
+    }
+  }
+
+  /** Without its file an attachment is downloaded again when somebody wants it. */
+  private async keep(messageId: string, id: string, filename: string, bytes: Uint8Array): Promise<void> {
+    try {
+      const path = await this.context.options.saveAttachment(messageId, id, filename, bytes);
+      this.context.db.setAttachmentLocalPath(id, path);
+    } catch (error) {
+      console.warn("[sync] an attachment could not be kept:", messageOf(error));
+    }
+  }
+
+  private link({ id, threadId }: MessageSummary, parent: string | null): void {
+    const { db } = this.context;
+    const thread = parent ? db.findByMessageId(parent)?.threadId : undefined;
+    if (thread && thread !== threadId) db.setThreadId(id, thread);
+  }
+
+  private notePeople(message: MessageSummary, { role }: Folder, { headers }: MessageBody): void {
+    const { book } = this.context.db;
+    if (role === "sent") {
+      for (const person of [...message.to, ...message.cc]) book.noteSentFolder(person, message.date);
+    } else if (message.from) {
+      book.noteReceived(message.from, { replied: message.flags.answered, bulk: isBulkMessage(headers) });
+    }
+  }
+
+  private async readReceipt(raw: Uint8Array): Promise<void> {
+    const report = parseMdn(await parseRfc822(raw, "receipt"));
+    // A receipt can also tell that the message was thrown away unread.
+    if (!report?.originalMessageId || !report.displayed) return;
+    this.applyReceipt(report.originalMessageId, report.from, report.at, report.reportingUa);
+  }
+
+  applyReceipt(originalMessageId: string, from: string | null, at: string, userAgent: string | null): void {
+    const { db, events } = this.context;
+    const tracked = db.getTrackedByMessageId(originalMessageId);
+    const sender = from?.toLowerCase();
+    const recipient =
+      tracked?.recipients.find(({ email }) => email.toLowerCase() === sender) ?? tracked?.recipients[0];
+    if (!tracked || !recipient) return;
+    const stored = db.addTrackingEvent({
+      id: `mdn:${recipient.token}:${at}`,
+      recipientToken: recipient.token,
+      kind: "mdn",
+      at,
+      approxLocation: null,
+      deviceClass: "unknown",
+      isScanner: false,
+      secondsSinceDelivery: null,
+      userAgent,
+      linkUrl: null,
+    });
+    const now = stored?.changed && db.getTracked(tracked.id);
+    if (now) events.onTrackingChanged?.(now, stored.recipient);
+  }
+}

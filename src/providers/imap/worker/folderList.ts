@@ -1,0 +1,67 @@
+import type { Folder, FolderRole } from "../../../common/records/accounts";
+import { newId } from "../../../core/ids";
+import type { RemoteFolder } from "../../mailProvider";
+import type { FolderUpdates } from "./folderUpdates";
+import type { WorkerContext } from "./workerContext";
+
+const NEEDED: readonly [role: FolderRole, name: string][] = [
+  ["sent", "Sent"],
+  ["drafts", "Drafts"],
+  ["trash", "Trash"],
+  ["spam", "Junk"],
+  ["archive", "Archive"],
+];
+
+/** Takes over the server's list of folders, after adding those that every account needs. */
+export async function syncFolderList(context: WorkerContext, updates: FolderUpdates): Promise<void> {
+  const { db, accountId, provider, events } = context;
+  const listed = await withNeededFolders(context, await provider.listFolders());
+  const held = new Map(db.listFolders(accountId).map((folder) => [folder.remoteId, folder]));
+  const ids = new Map(listed.map(({ remoteId }) => [remoteId, held.get(remoteId)?.id ?? newId()]));
+
+  const folders = listed.map(({ remoteId, name, path, role, position, parentRemoteId }): Folder => {
+    const {
+      unreadCount = 0,
+      totalCount = 0,
+      uidValidity = null,
+      syncCursor = null,
+    } = held.get(remoteId) ?? {};
+    return {
+      id: ids.get(remoteId) ?? newId(),
+      accountId,
+      remoteId,
+      name,
+      path,
+      role,
+      position,
+      parentId: ids.get(parentRemoteId ?? "") ?? null,
+      unreadCount,
+      totalCount,
+      uidValidity,
+      syncCursor,
+    };
+  });
+  db.upsertFolders(folders);
+
+  // An empty listing is a server's trouble, not an account without folders.
+  const vanished = listed.length === 0 ? [] : [...held.values()].filter(({ remoteId }) => !ids.has(remoteId));
+  for (const folder of vanished) await updates.drop(folder);
+  events.onFoldersChanged?.(accountId);
+}
+
+async function withNeededFolders(
+  { provider }: WorkerContext,
+  listed: RemoteFolder[],
+): Promise<RemoteFolder[]> {
+  if (!provider.createFolder || listed.length === 0) return listed;
+  let isChanged = false;
+  for (const [role, name] of NEEDED) {
+    if (listed.some((folder) => folder.role === role)) continue;
+    const isCreated = await provider.createFolder(name).then(
+      () => true,
+      () => false,
+    );
+    isChanged ||= isCreated;
+  }
+  return isChanged ? provider.listFolders() : listed;
+}

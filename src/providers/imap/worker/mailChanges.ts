@@ -1,0 +1,119 @@
+import type { Folder } from "../../../common/records/accounts";
+import type {
+  DeletePayload,
+  MovePayload,
+  OutboxPayload,
+  SetFlagsPayload,
+} from "../../../common/records/outbox";
+import { present, withMailOnServer } from "./mailOnServer";
+import { inTurns, type WorkerContext } from "./workerContext";
+
+const DELETED_AT_ONCE = 100;
+
+export async function setFlags(context: WorkerContext, payload: SetFlagsPayload): Promise<void> {
+  const folder = context.db.getFolder(payload.folderId);
+  if (!folder) return;
+  await withMailOnServer(context, folder, payload, (counted, uids) =>
+    context.provider.setFlags(counted, present(uids), payload.patch),
+  );
+}
+
+/** The local rows go only now, since a sync would take the mail for new while it is still there. */
+export async function deleteForGood(context: WorkerContext, payload: DeletePayload): Promise<void> {
+  const { db, provider } = context;
+  const folder = db.getFolder(payload.folderId);
+  if (!folder) return;
+  await withMailOnServer(context, folder, payload, async (counted, uids) => {
+    const unfindable = payload.ids.some(
+      (id, at) => !uids[at] && !payload.messageIds?.[at] && db.getMessage(id)?.messageId === null,
+    );
+    if (unfindable) throw new Error(`The server has not told where the mail in ${folder.name} is`);
+    await provider.delete(counted, present(uids));
+  });
+  const held = payload.ids.filter((id) => db.getMessage(id)?.folderId === folder.id);
+  await inTurns(held, DELETED_AT_ONCE, (batch) => db.deleteMessages(batch));
+  context.folderChanged(folder);
+}
+
+export async function move(context: WorkerContext, rowId: string, payload: MovePayload): Promise<void> {
+  const { db, provider } = context;
+  const source = db.getFolder(payload.fromFolderId);
+  const destination = db.getFolder(payload.toFolderId);
+  if (!source || !destination) return;
+
+  const newUids = new Map<string, string>();
+  await withMailOnServer(context, source, payload, async (counted, uids) => {
+    const moved = await provider.move(counted, present(uids), destination);
+    for (const [at, id] of payload.ids.entries()) {
+      const uid = moved.get(uids[at] ?? "");
+      if (uid) newUids.set(id, uid);
+    }
+  });
+  await findUnnamed(context, destination, payload, newUids);
+  for (const [id, uid] of newUids) recordUid(context, id, destination, uid);
+  followMove(context, rowId, destination, newUids);
+  db.recountFolder(source.id);
+  db.recountFolder(destination.id);
+}
+
+/** Not every server tells where moved mail went, and a broken line can swallow the answer. */
+async function findUnnamed(
+  { db, provider }: WorkerContext,
+  destination: Folder,
+  { ids, messageIds }: MovePayload,
+  newUids: Map<string, string>,
+): Promise<void> {
+  if (!provider.searchHeader || newUids.size === ids.length) return;
+  const taken = new Set([...db.listRemoteIds(destination.id).keys(), ...newUids.values()]);
+  for (const [at, id] of ids.entries()) {
+    const messageId = messageIds?.[at] ?? db.getMessage(id)?.messageId;
+    if (newUids.has(id) || !messageId) continue;
+    const found = await provider.searchHeader(destination, "Message-ID", messageId).catch(() => []);
+    const uid = found.filter((each) => !taken.has(each)).at(-1);
+    if (!uid) continue;
+    newUids.set(id, uid);
+    taken.add(uid);
+  }
+}
+
+function recordUid({ db }: WorkerContext, id: string, destination: Folder, uid: string): void {
+  const message = db.getMessage(id);
+  if (!message) return;
+  if (message.folderId !== destination.id) {
+    // It has moved on here; the next move in the queue takes it from where it is now.
+    db.setRemoteId(id, `${uid}:moved:${id.slice(0, 8)}`);
+    return;
+  }
+  // A sync may have met the mail there first and taken it for new.
+  const double = db.listRemoteIds(destination.id).get(uid);
+  if (double && double.id !== id) db.deleteMessages([double.id]);
+  db.setRemoteId(id, uid);
+}
+
+/** Rows queued behind a move were written when nobody knew the UID that it would give. */
+function followMove(
+  { db, accountId }: WorkerContext,
+  rowId: string,
+  destination: Folder,
+  newUids: ReadonlyMap<string, string>,
+): void {
+  if (newUids.size === 0) return;
+  const rows = db.listOutbox(accountId);
+  const behind = rows.slice(rows.findIndex(({ id }) => id === rowId) + 1);
+  for (const { id, payload } of behind) {
+    if (!payload || !isMailChange(payload)) continue;
+    const folderId = payload.kind === "move" ? payload.fromFolderId : payload.folderId;
+    if (folderId !== destination.id) continue;
+    if (payload.uidValidity && payload.uidValidity !== destination.uidValidity) continue;
+    const remoteIds = payload.remoteIds.map((old, at) => newUids.get(payload.ids[at] ?? "") ?? old);
+    if (remoteIds.some((remoteId, at) => remoteId !== payload.remoteIds[at])) {
+      db.updateOutboxPayload(id, { ...payload, remoteIds });
+    }
+  }
+}
+
+type MailChange = SetFlagsPayload | MovePayload | DeletePayload;
+
+export function isMailChange(payload: { kind: OutboxPayload["kind"] }): payload is MailChange {
+  return payload.kind === "setFlags" || payload.kind === "move" || payload.kind === "delete";
+}

@@ -1,0 +1,154 @@
+import { firstLine, isConnectionError } from "../../../common/accountErrors";
+import type {
+  DeletePayload,
+  OutboxItem,
+  OutboxOutline,
+  OutboxPayload,
+  SendPayload,
+} from "../../../common/records/outbox";
+import { nowIso } from "../../../core/ids";
+import { classifySendError } from "../sendErrors";
+import type { DraftCopies } from "./draftCopies";
+import * as mailChanges from "./mailChanges";
+import type { Sending } from "./sending";
+import { messageOf, type WorkerContext } from "./workerContext";
+
+const APPLIED_AT_ONCE = 50;
+const DELETE_GIVE_UP_ATTEMPTS = 5;
+
+/** Carries the changes made here to the server, in the order in which they were made. */
+export class OutboxReplay {
+  private running: Promise<void> | null = null;
+  private isQueued = false;
+  /** Refusals of permanent deletes, by row. */
+  private readonly refusals = new Map<string, number>();
+
+  constructor(
+    private readonly context: WorkerContext,
+    private readonly sending: Sending,
+    private readonly drafts: DraftCopies,
+  ) {}
+
+  /** Resolves when everything that is due has been tried, also what was queued meanwhile. */
+  run(): Promise<void> {
+    this.isQueued = true;
+    this.running ??= this.runWhileAsked().finally(() => {
+      this.running = null;
+    });
+    return this.running;
+  }
+
+  private async runWhileAsked(): Promise<void> {
+    while (this.isQueued && !this.context.isStopped) {
+      this.isQueued = false;
+      await this.pass();
+    }
+  }
+
+  private async pass(): Promise<void> {
+    const { db, accountId } = this.context;
+    const now = nowIso();
+    const blocked = new Set<string>();
+    let applied = 0;
+    for (const { id, payload: listed } of db.listOutbox(accountId)) {
+      if (this.context.isStopped || applied === APPLIED_AT_ONCE) break;
+      const entry = db.listOutbox(accountId).find((row) => row.id === id);
+      if (!entry || !listed) continue;
+      const keys = keysOf(listed);
+      if (entry.notBefore > now || keys.some((key) => blocked.has(key))) {
+        for (const key of keys) blocked.add(key);
+        continue;
+      }
+      if (listed.kind === "fileSent" && !this.sending.hasLeft(listed)) continue;
+      const item = db.getOutbox(id);
+      if (!item) continue;
+      applied++;
+      try {
+        if (item.payload) await this.apply(item, item.payload);
+        db.removeOutbox(id);
+        this.refusals.delete(id);
+      } catch (error) {
+        if (!this.settle(item, error)) for (const key of keys) blocked.add(key);
+      }
+    }
+    if (applied > 0) this.context.report();
+  }
+
+  private async apply(item: OutboxItem, payload: OutboxPayload): Promise<void> {
+    const { context } = this;
+    switch (payload.kind) {
+      case "setFlags":
+        return mailChanges.setFlags(context, payload);
+      case "move":
+        return mailChanges.move(context, item.id, payload);
+      case "delete":
+        return mailChanges.deleteForGood(context, payload);
+      case "send":
+        return this.sending.send(item, payload);
+      case "fileSent":
+        return this.sending.fileCopy(item, payload);
+      case "saveDraft":
+        return this.drafts.push(item.id, payload);
+      case "deleteDraft":
+        return this.drafts.remove(payload);
+    }
+  }
+
+  /** Decides what becomes of a failed row. True when it is over, false when it will be tried again. */
+  private settle(item: OutboxItem, error: unknown): boolean {
+    const { db } = this.context;
+    const { id, payload } = item;
+    if (payload?.kind === "send" || payload?.kind === "saveDraft") {
+      const verdict = classifySendError(error);
+      if (verdict === "too-big") {
+        if (payload.kind === "send") this.sending.tooBig(id, payload, error);
+        else db.removeOutbox(id);
+        return true;
+      }
+      if (verdict === "rejected" && payload.kind === "send") {
+        this.sending.refused(id, payload as SendPayload, error);
+        return true;
+      }
+    }
+    db.failOutbox(id, messageOf(error));
+    if (payload?.kind === "delete") this.deleteFailed(id, payload, error);
+    return false;
+  }
+
+  /** Mail that is to be gone for good, but is not, must not stay hidden in silence. */
+  private deleteFailed(rowId: string, { folderId, ids }: DeletePayload, error: unknown): void {
+    const { db, events, accountId } = this.context;
+    const count = ids.length;
+    const detail = firstLine(messageOf(error));
+    const before = this.refusals.get(rowId);
+    const tell = (gaveUp: boolean) => events.onDeleteFailed?.(accountId, { folderId, count, gaveUp, detail });
+
+    if (isConnectionError(error)) {
+      if (before !== undefined) return;
+      this.refusals.set(rowId, 0);
+      tell(false);
+      return;
+    }
+    const refusals = (before ?? 0) + 1;
+    const gaveUp = refusals >= DELETE_GIVE_UP_ATTEMPTS;
+    this.refusals.set(rowId, refusals);
+    if (gaveUp) {
+      this.refusals.delete(rowId);
+      db.removeOutbox(rowId);
+      db.setFlags(ids, { deleted: false });
+      this.context.folderChanged({ id: folderId });
+    }
+    if (refusals === 1 || gaveUp) tell(gaveUp);
+    const what = count === 1 ? "a message" : `${count} messages`;
+    this.context.report(`Couldn't delete ${what} forever: ${detail}`);
+  }
+}
+
+/** Rows that share a key never overtake each other. */
+function keysOf(payload: OutboxOutline): string[] {
+  if (mailChanges.isMailChange(payload)) return payload.ids.map((id) => `m:${id}`);
+  if (payload.kind === "saveDraft" || payload.kind === "send") {
+    return payload.draftId ? [`d:${payload.draftId}`] : [];
+  }
+  return [];
+}

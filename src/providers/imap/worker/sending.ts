@@ -1,0 +1,142 @@
+import { firstLine } from "../../../common/accountErrors";
+import type { FileSentPayload, OutboxItem, SendPayload } from "../../../common/records/outbox";
+import type { SmtpSendResult } from "../../../common/records/sync";
+import { sizeRejection } from "../sendErrors";
+import type { DraftCopies } from "./draftCopies";
+import type { SentCopies } from "./sentCopies";
+import { messageOf, quietly, type WorkerContext } from "./workerContext";
+
+const FILING_GIVE_UP_ATTEMPTS = 300;
+
+/** Hands queued messages to the outgoing server and sees to what follows from its answer. */
+export class Sending {
+  constructor(
+    private readonly context: WorkerContext,
+    private readonly copies: SentCopies,
+    private readonly drafts: DraftCopies,
+  ) {}
+
+  async send(item: OutboxItem, { rawBase64, envelope, draftId, sendId }: SendPayload): Promise<void> {
+    const { db, provider, events, accountId } = this.context;
+    const { messageId } = envelope;
+    let result: SmtpSendResult = { rejected: [], detail: "" };
+    if (item.attempts === 0 || !(await this.isOnServer(messageId, sendId))) {
+      result = await provider.send(Buffer.from(rawBase64, "base64"), envelope);
+    }
+    // The mail is out: whatever fails from here on must not send it again.
+    db.removeOutbox(item.id);
+    quietly(() => this.copies.partLeft(messageId));
+    if (result.rejected.length > 0) {
+      quietly(() => events.onSendPartial?.(accountId, { messageId, draftId, ...result }));
+    }
+    if (draftId) await this.drafts.forget(draftId).catch((error) => console.warn("[sync]", messageOf(error)));
+  }
+
+  /**
+   * When the line broke during an earlier try, nobody knows whether the message was taken. A
+   * server that files what it sends shows it in Sent, as long as nothing else can have put it there.
+   */
+  private async isOnServer(messageId: string, sendId: string): Promise<boolean> {
+    const sent = this.context.folder("sent");
+    const filing = this.filingOf(messageId);
+    if (!sent || filing?.parts !== 1) return false;
+    const filedByUs = this.context.db.getOutbox(filing.id)?.attempts !== 0;
+    return !filedByUs && (await this.copies.marked(sent, sendId)).length > 0;
+  }
+
+  /** Whether at least one part of a message is out, so that it belongs in Sent. */
+  hasLeft({ messageId, parts }: Pick<FileSentPayload, "messageId" | "parts">): boolean {
+    return this.queuedParts(messageId).length < parts;
+  }
+
+  async fileCopy(item: OutboxItem, payload: FileSentPayload): Promise<void> {
+    const sent = this.context.db.getFolder(payload.folderId) ?? this.context.folder("sent");
+    if (!sent) return;
+    const { rawBase64, messageId, sendId } = payload;
+    try {
+      await this.copies.file(sent, Buffer.from(rawBase64, "base64"), messageId, sendId, item.attempts > 0);
+    } catch (error) {
+      this.context.report(this.context.filingProblem(sent.id, messageOf(error)));
+      if (item.attempts < FILING_GIVE_UP_ATTEMPTS) throw error;
+    }
+  }
+
+  tooBig(rowId: string, { envelope, draftId, rawBase64 }: SendPayload, error: unknown): void {
+    const { db, events, accountId } = this.context;
+    const { messageId } = envelope;
+    const others = this.queuedParts(messageId);
+    const filing = this.filingOf(messageId);
+    for (const id of new Set([rowId, ...others.map((part) => part.id)])) db.removeOutbox(id);
+    if (filing) db.removeOutbox(filing.id);
+    events.onSendRejected?.(accountId, {
+      draftId: draftId ?? others.find((part) => part.draftId)?.draftId ?? null,
+      messageId,
+      sizeBytes: sizeOf(rawBase64),
+      limitBytes: sizeRejection(error)?.limitBytes ?? null,
+      detail: firstLine(messageOf(error)),
+    });
+  }
+
+  /** The server will never take this part; others of the same message may still go. */
+  refused(rowId: string, { envelope, draftId, rawBase64 }: SendPayload, error: unknown): void {
+    const { db, events, accountId } = this.context;
+    const { messageId } = envelope;
+    const rejected = refusedAddresses(error) ?? envelope.to;
+    const detail = firstLine(messageOf(error));
+    db.removeOutbox(rowId);
+    const waiting = this.queuedParts(messageId);
+    const filing = this.filingOf(messageId);
+    const parts = Math.max(0, (filing?.parts ?? 1) - 1);
+    if (filing) this.setParts(filing.id, parts);
+
+    if (parts === 0 && waiting.length === 0) {
+      const sizeBytes = sizeOf(rawBase64);
+      const rejection = { draftId, messageId, sizeBytes, limitBytes: null, detail, rejected };
+      events.onSendRejected?.(accountId, { ...rejection, reason: "rejected" });
+      return;
+    }
+    if (draftId) this.handOverDraft(draftId, waiting.at(-1)?.id);
+    events.onSendPartial?.(accountId, { messageId, draftId, rejected, detail });
+  }
+
+  /** The draft goes with the last part that leaves. */
+  private handOverDraft(draftId: string, rowId: string | undefined): void {
+    const { db } = this.context;
+    const payload = rowId && db.getOutbox(rowId)?.payload;
+    if (payload && payload.kind === "send") db.updateOutboxPayload(rowId, { ...payload, draftId });
+    else db.deleteDraft(draftId);
+  }
+
+  private setParts(rowId: string, parts: number): void {
+    const { db } = this.context;
+    const payload = db.getOutbox(rowId)?.payload;
+    if (parts === 0) db.removeOutbox(rowId);
+    else if (payload?.kind === "fileSent") db.updateOutboxPayload(rowId, { ...payload, parts });
+  }
+
+  private queuedParts(messageId: string): { id: string; draftId: string | null }[] {
+    return this.context.db
+      .listOutbox(this.context.accountId)
+      .flatMap(({ id, payload }) =>
+        payload?.kind === "send" && payload.envelope.messageId === messageId
+          ? [{ id, draftId: payload.draftId }]
+          : [],
+      );
+  }
+
+  private filingOf(messageId: string): { id: string; parts: number } | undefined {
+    for (const { id, payload } of this.context.db.listOutbox(this.context.accountId)) {
+      if (payload?.kind === "fileSent" && payload.messageId === messageId)
+        return { id, parts: payload.parts };
+    }
+    return undefined;
+  }
+}
+
+const sizeOf = (base64: string) => Math.floor((base64.length * 3) / 4);
+
+function refusedAddresses(error: unknown): string[] | null {
+  const { rejected } = error as { rejected?: (string | { address: string })[] };
+  const addresses = (rejected ?? []).map((each) => (typeof each === "string" ? each : each.address));
+  return addresses.length > 0 ? addresses : null;
+}

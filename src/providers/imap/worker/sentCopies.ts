@@ -1,0 +1,115 @@
+import type { Folder } from "../../../common/records/accounts";
+import type { MessageEnvelope } from "../../../common/records/messages";
+import { LEGACY_SEND_ID_HEADER, SEND_ID_HEADER } from "../../../core/mime/build";
+import type { FolderUpdates } from "./folderUpdates";
+import { messageOf, type WorkerContext } from "./workerContext";
+
+const RECENT_SEND_MS = 10 * 60_000;
+const SENT_RECHECK_MS = 4000;
+
+interface RecentSend {
+  sendId: string;
+  /** The copy that stays. */
+  keptUid: string;
+  until: number;
+}
+
+/**
+ * Keeps one copy of each send in Sent. Some servers file what they are given to send; their copy
+ * goes, but only once ours is known to be there, and only with this send's own mark on it.
+ */
+export class SentCopies {
+  constructor(
+    private readonly context: WorkerContext,
+    private readonly updates: () => FolderUpdates,
+    private readonly syncFolder: (folderId: string) => Promise<void>,
+  ) {}
+
+  async file(
+    sent: Folder,
+    raw: Uint8Array,
+    messageId: string,
+    sendId: string,
+    isRetry: boolean,
+  ): Promise<void> {
+    // An earlier try may have got through although its answer did not.
+    const earlier = isRetry ? await this.marked(sent, sendId) : [];
+    const keptUid = earlier.at(-1) ?? (await this.context.provider.append(sent, raw, { seen: true }));
+    this.remember(messageId, { sendId, keptUid });
+    try {
+      await this.updates().sync(sent);
+      await this.dropDoubles(sent, messageId, sendId, keptUid);
+    } catch (error) {
+      console.warn("[sync] Sent could not be tidied:", messageOf(error));
+    }
+    this.lookAgain(sent);
+  }
+
+  /** UIDs of all copies of a send, whoever filed them. */
+  async marked(sent: Folder, sendId: string): Promise<string[]> {
+    const { provider } = this.context;
+    if (!provider.searchHeader) return [];
+    const current = await provider.searchHeader(sent, SEND_ID_HEADER, sendId);
+    return [...current, ...(await provider.searchHeader(sent, LEGACY_SEND_ID_HEADER, sendId))];
+  }
+
+  /** Another part of a message has left after its copy was filed: the server may file one more. */
+  partLeft(messageId: string): void {
+    const send = this.recent()[messageId];
+    if (!send) return;
+    this.remember(messageId, send);
+    const sent = this.context.folder("sent");
+    if (sent) this.lookAgain(sent);
+  }
+
+  async tidy(sent: Folder, arrivals: readonly MessageEnvelope[]): Promise<void> {
+    const recent = this.recent();
+    for (const messageId of new Set(arrivals.map((envelope) => envelope.messageId ?? ""))) {
+      const send = recent[messageId];
+      if (send) await this.dropDoubles(sent, messageId, send.sendId, send.keptUid).catch(() => {});
+    }
+  }
+
+  private async dropDoubles(sent: Folder, messageId: string, sendId: string, keptUid: string): Promise<void> {
+    const { db, provider, accountId } = this.context;
+    if (!/^\d+$/.test(keptUid) || !provider.searchHeader) return;
+    const marked = new Set(await this.marked(sent, sendId));
+    const held = db
+      .listByMessageId(accountId, messageId)
+      .filter(
+        ({ folderId, flags, remoteId }) => folderId === sent.id && !flags.deleted && /^\d+$/.test(remoteId),
+      );
+    if (!marked.has(keptUid) || !held.some(({ remoteId }) => remoteId === keptUid)) return;
+    const doubles = held.filter(({ remoteId }) => remoteId !== keptUid && marked.has(remoteId));
+    if (doubles.length === 0) return;
+    await provider.delete(
+      sent,
+      doubles.map(({ remoteId }) => remoteId),
+    );
+    db.deleteMessages(doubles.map(({ id }) => id));
+    this.context.folderChanged(sent);
+  }
+
+  /** Servers file their copies within seconds. */
+  private lookAgain(sent: Folder): void {
+    const look = () => {
+      if (!this.context.isStopped) void this.syncFolder(sent.id);
+    };
+    if (!this.context.isStopped) setTimeout(look, SENT_RECHECK_MS).unref();
+  }
+
+  private get key(): string {
+    return `sentDedupe:${this.context.accountId}`;
+  }
+
+  private recent(): Record<string, RecentSend> {
+    const stored = this.context.db.getKv<Record<string, RecentSend | null> | null>(this.key, null) ?? {};
+    const live = Object.entries(stored).filter(([, send]) => send && send.until > Date.now());
+    return Object.fromEntries(live) as Record<string, RecentSend>;
+  }
+
+  private remember(messageId: string, { sendId, keptUid }: Omit<RecentSend, "until">): void {
+    const send: RecentSend = { sendId, keptUid, until: Date.now() + RECENT_SEND_MS };
+    this.context.db.setKv(this.key, { ...this.recent(), [messageId]: send });
+  }
+}

@@ -1,0 +1,134 @@
+import { firstLine } from "../../../common/accountErrors";
+import type { Folder } from "../../../common/records/accounts";
+import type { InboxCategory } from "../../../common/records/categories";
+import type { MessageSummary } from "../../../common/records/messages";
+import type { DeleteFailure, SendPartial, SendRejection, SyncStatus } from "../../../common/records/sync";
+import type { TrackedMessage, TrackedRecipient } from "../../../common/records/tracking";
+import type { UnwrapHook } from "../../../core/secure/securityService";
+import type { MailDb } from "../../../core/store/mailDb";
+import type { MailProvider } from "../../mailProvider";
+
+export interface CategoryChange {
+  id: string;
+  from: InboxCategory;
+  to: InboxCategory;
+}
+
+/** What a worker tells while it works; all of it is optional to hear. */
+export interface SyncWorkerEvents {
+  onStatus?(accountId: string, status: Omit<SyncStatus, "lastSyncAt">): void;
+  onFoldersChanged?(accountId: string): void;
+  onMessagesChanged?(accountId: string, folderId: string): void;
+  /** New inbox mail; what it does to the mail is done before anything is announced. */
+  onInboxArrivals?(accountId: string, messages: MessageSummary[]): Promise<void>;
+  /** Of those, the mail that is still new to the person. */
+  onNewMail?(accountId: string, messages: MessageSummary[]): void;
+  onCategoryChanged?(accountId: string, changes: CategoryChange[]): void;
+  onTrackingChanged?(tracked: TrackedMessage, recipient: TrackedRecipient): void;
+  onSendRejected?(accountId: string, rejection: SendRejection): void;
+  onSendPartial?(accountId: string, partial: SendPartial): void;
+  onDeleteFailed?(accountId: string, failure: DeleteFailure): void;
+}
+
+export interface SyncWorkerOptions {
+  /** How far back a folder's first sync reaches. */
+  initialWindowDays: number;
+  /** How many of the newest inbox messages are downloaded ahead. */
+  prefetchBodies: number;
+  pollIntervalMs: number;
+  /** How often the inbox is looked at while push is down; none without it. */
+  fallbackPollMs?: number;
+  pushHeartbeatMs?: number;
+  pushAnswerMs?: number;
+  /** Keeps an attachment and answers its path. */
+  saveAttachment(
+    messageId: string,
+    attachmentId: string,
+    filename: string,
+    bytes: Uint8Array,
+  ): string | Promise<string>;
+  secureMail?: UnwrapHook;
+}
+
+const REASON_LENGTH = 200;
+
+/** What all parts of one account's worker share. */
+export class WorkerContext {
+  isStopped = false;
+  /** A full pass over the account runs. */
+  isSyncing = false;
+
+  constructor(
+    readonly db: MailDb,
+    readonly accountId: string,
+    readonly provider: MailProvider,
+    readonly events: SyncWorkerEvents,
+    readonly options: SyncWorkerOptions,
+  ) {}
+
+  /** Without an error of its own, the status tells what keeps mail from leaving. */
+  report(error: string | null = null): void {
+    if (this.isStopped) return;
+    quietly(() =>
+      this.events.onStatus?.(this.accountId, {
+        syncing: this.isSyncing,
+        error: error ?? this.outboxProblem(),
+        pending: this.db.countOutbox(this.accountId),
+      }),
+    );
+  }
+
+  folderChanged(folder: Pick<Folder, "id">): void {
+    this.db.recountFolder(folder.id);
+    this.events.onMessagesChanged?.(this.accountId, folder.id);
+  }
+
+  folder(role: Folder["role"]): Folder | null {
+    return this.db.findFolderByRole(this.accountId, role);
+  }
+
+  filingProblem(folderId: string, error: string): string {
+    const name = this.db.getFolder(folderId)?.name ?? "Sent";
+    return `Your message was sent, but saving a copy in ${name} failed: ${firstLine(error, REASON_LENGTH)}`;
+  }
+
+  private outboxProblem(): string | null {
+    for (const { payload, attempts, lastError } of this.db.listOutbox(this.accountId)) {
+      if (!lastError || attempts === 0) continue;
+      if (payload?.kind === "send") {
+        return `A message is waiting to be sent and will be retried: ${firstLine(lastError, REASON_LENGTH)}`;
+      }
+      if (payload?.kind === "fileSent") return this.filingProblem(payload.folderId, lastError);
+    }
+    return null;
+  }
+}
+
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+/** For what comes after the deed: its failure must not undo or repeat it, but it leaves a trace. */
+export function quietly(work: () => void): void {
+  try {
+    work();
+  } catch (error) {
+    console.warn("[sync]", messageOf(error));
+  }
+}
+
+const TURN_MS = 10;
+
+/** Works through much in short turns, between which the rest of the program goes on. */
+export async function inTurns<T>(
+  items: readonly T[],
+  size: number,
+  work: (batch: T[]) => void,
+): Promise<void> {
+  let since = performance.now();
+  for (let at = 0; at < items.length; at += size) {
+    if (performance.now() - since > TURN_MS) {
+      await new Promise((resolve) => setImmediate(resolve));
+      since = performance.now();
+    }
+    work(items.slice(at, at + size));
+  }
+}

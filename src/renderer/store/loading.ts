@@ -41,6 +41,11 @@ export function markRemoved(ids: readonly string[]): void {
   for (const id of ids) removedAt.set(id, now);
 }
 
+/** After a refused action its rows may come back at once. */
+export function forgetRemoved(): void {
+  removedAt.clear();
+}
+
 /** The first rows of a query, up to a depth that may be more than one request gives. */
 export async function listDeep(query: MessageQuery, depth: number): Promise<MessageSummary[]> {
   const rows: MessageSummary[] = [];

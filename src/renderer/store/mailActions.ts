@@ -1,7 +1,6 @@
 import { draftIdFromMessageId } from "../../common/draftCopies";
 import type { FolderRole } from "../../common/records/accounts";
 import type { BlockSender } from "../../common/records/blocking";
-import type { BulkOp } from "../../common/records/bulk";
 import type { InboxCategory } from "../../common/records/categories";
 import type { Draft } from "../../common/records/drafts";
 import type { MessageSummary } from "../../common/records/messages";
@@ -10,7 +9,7 @@ import { fmt } from "../format/numbers";
 import { t } from "../i18n/t";
 import { bridgeMessage } from "./bridgeError";
 import { wholeSelection } from "./bulk";
-import { markRemoved } from "./loading";
+import { forgetRemoved, markRemoved } from "./loading";
 import { alwaysFile } from "./movedMail";
 import type { GetStore, SetStore } from "./store";
 import { categoriesForTab, commonSender, tabKey, tabScope } from "./tabs";
@@ -100,31 +99,24 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
       return true;
     } catch (error) {
       get().showToast(explain(bridgeMessage(error)));
+      forgetRemoved();
       await get().loadMessages();
       return false;
     }
   }
 
-  /** Hands an action over to a bulk job when everything in the view is selected. */
-  async function asBulk(ids: string[], op: BulkOp): Promise<boolean> {
-    if (!wholeSelection(get(), ids)) return false;
-    await get().runBulk(op);
-    return true;
-  }
+  /** Everything in the view is selected: then a job in the core acts on it. */
+  const isWhole = (ids: string[]) => wholeSelection(get(), ids);
 
   function confirmDeletingAll(ids: string[]): void {
     set({ foreverFor: { mode: "selectAll", count: get().scopeAll?.total ?? ids.length }, menu: null });
   }
 
   /** Mail that already lies in Trash or Spam is deleted for good; the rest goes to Trash. */
-  async function splitTrash(ids: string[]): Promise<boolean> {
-    const { messages, folders } = get();
-    const forever = ids.filter((id) => deletePlan(messageRole(messages, folders, id)) === "forever");
-    if (forever.length === 0) return false;
+  async function splitTrash(ids: string[], forever: string[]): Promise<void> {
     const others = ids.filter((id) => !forever.includes(id));
     if (others.length > 0) await get().act("trash", others);
     await get().act("deleteForever", forever);
-    return true;
   }
 
   function closeDeletedDrafts(ids: string[]): void {
@@ -138,16 +130,16 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
     async act(action, ids) {
       const chosen = targets(ids);
       if (chosen.length === 0) return;
-      if (action === "trash" || action === "deleteForever") {
-        const { view, folders } = get();
-        const forever = action === "deleteForever" || deletePlan(viewRole(view, folders)) === "forever";
-        if (forever && wholeSelection(get(), chosen)) {
-          confirmDeletingAll(chosen);
-          return;
-        }
+      const { view, messages, folders } = get();
+      if (isWhole(chosen)) {
+        const forever = action === "trash" && deletePlan(viewRole(view, folders)) === "forever";
+        if (forever || action === "deleteForever") return confirmDeletingAll(chosen);
+        return get().runBulk({ kind: action });
       }
-      if (action !== "deleteForever" && (await asBulk(chosen, { kind: action }))) return;
-      if (action === "trash" && (await splitTrash(chosen))) return;
+      if (action === "trash") {
+        const binned = chosen.filter((id) => deletePlan(messageRole(messages, folders, id)) === "forever");
+        if (binned.length > 0) return splitTrash(chosen, binned);
+      }
       if (action === "trash" || action === "deleteForever") closeDeletedDrafts(chosen);
       if (REMOVES.includes(action)) {
         removeRows(chosen, nextOpen(get().messages, get().activeId, new Set(chosen)));
@@ -165,7 +157,8 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
 
     async moveTo(folderId, ids) {
       const chosen = targets(ids);
-      if (chosen.length === 0 || (await asBulk(chosen, { kind: "move", folderId }))) return;
+      if (chosen.length === 0) return;
+      if (isWhole(chosen)) return get().runBulk({ kind: "move", folderId });
       const owner = findFolder(get().folders, folderId)?.accountId;
       const foreign = new Set(
         get()
@@ -182,7 +175,8 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
 
     async moveToTab(category, ids) {
       const chosen = targets(ids);
-      if (chosen.length === 0 || (await asBulk(chosen, { kind: "tab", category }))) return;
+      if (chosen.length === 0) return;
+      if (isWhole(chosen)) return get().runBulk({ kind: "tab", category });
       const { messages, activeId, kept, view, folders, inboxTab, settings } = get();
       const rows = messages.filter((row) => chosen.includes(row.id));
       if (kept && chosen.includes(kept.id)) set({ kept: null });
@@ -201,7 +195,8 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
 
     async setLabel(labelId, on, ids) {
       const chosen = targets(ids);
-      if (chosen.length === 0 || (await asBulk(chosen, { kind: "label", labelId, on }))) return;
+      if (chosen.length === 0) return;
+      if (isWhole(chosen)) return get().runBulk({ kind: "label", labelId, on });
       const change = on ? mail.labels.apply(chosen, [labelId], []) : mail.labels.apply(chosen, [], [labelId]);
       if (!(await ask(change))) return;
       get().dropNewestUndo();

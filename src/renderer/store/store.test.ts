@@ -1,0 +1,214 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import type { Folder } from "../../common/records/accounts";
+import type { MessageQuery, MessageSummary } from "../../common/records/messages";
+import { DEFAULT_SETTINGS } from "../../common/records/settings";
+import { startState } from "./state";
+import { useStore } from "./store";
+
+type Answers = Record<string, (...args: never[]) => unknown>;
+
+/** A core that knows just these requests; what it was asked stands in the answer. */
+function core(answers: Answers): string[] {
+  const asked: string[] = [];
+  const request =
+    (channel: string) =>
+    async (...args: never[]) => {
+      asked.push(channel);
+      const answer = answers[channel];
+      if (!answer) throw new Error(`Error invoking remote method '${channel}': unexpected`);
+      return answer(...args);
+    };
+  const group = (name: string) => new Proxy({}, { get: (_, method) => request(`${name}:${String(method)}`) });
+  vi.stubGlobal("mail", new Proxy({}, { get: (_, name) => group(String(name)) }));
+  return asked;
+}
+
+let lastId = 0;
+const row = (changes: Partial<MessageSummary> = {}) =>
+  ({
+    id: `m${++lastId}`,
+    accountId: "a",
+    folderId: "inbox",
+    date: "2026-01-01T00:00:00Z",
+    flags: { seen: true, flagged: false, deleted: false },
+    from: { name: "", email: "jane@example.com" },
+    category: "primary",
+    labels: [],
+    ...changes,
+  }) as unknown as MessageSummary;
+const rows = (count: number) => Array.from({ length: count }, () => row());
+
+const folders = {
+  a: ["inbox", "archive", "trash", "custom"].map((role) => ({
+    id: role,
+    accountId: "a",
+    name: role,
+    role,
+  })) as Folder[],
+};
+const store = () => useStore.getState();
+const ids = () => store().messages.map(({ id }) => id);
+
+beforeEach(() => {
+  vi.unstubAllGlobals();
+  useStore.setState({ ...startState(), folders, settings: { ...DEFAULT_SETTINGS } });
+});
+
+const counts = { "categories:counts": () => ({}) };
+
+/** Pages by the last row's id, as the core does: many rows share one date. */
+const paged = (all: MessageSummary[]) => (query: MessageQuery) => {
+  const start = query.beforeId ? all.findIndex(({ id }) => id === query.beforeId) + 1 : 0;
+  return all.slice(start, start + (query.limit ?? 100));
+};
+
+test("scrolling lists every row once, whatever the dates", async () => {
+  const all = rows(250);
+  core({
+    "messages:list": paged(all),
+    "messages:loadOlder": () => ({ pulled: 0, exhausted: true }),
+    ...counts,
+  });
+  await store().loadMessages();
+  expect(ids()).toHaveLength(100);
+  while (store().hasMore) await store().loadMore();
+  expect(ids()).toEqual(all.map(({ id }) => id));
+  expect(store().older).toBe("done");
+});
+
+test("a late page of another view is dropped", async () => {
+  const all = rows(200);
+  let release = () => {};
+  core({
+    "messages:list": paged(all),
+    "messages:loadOlder": () => new Promise((done) => (release = () => done({ pulled: 0, exhausted: true }))),
+    ...counts,
+  });
+  await store().loadMessages();
+  const more = store().loadMore();
+  await vi.waitFor(() => expect(store().older).toBe("loading"));
+  await new Promise((done) => setTimeout(done));
+  store().setView({ kind: "role", role: "sent" });
+  await vi.waitFor(() => expect(ids()).toHaveLength(100));
+  release();
+  await more;
+  expect(ids()).toHaveLength(100);
+});
+
+test("the open message stays at its place when it moves away, and says so when it is left", async () => {
+  const [first, open, last] = rows(3) as [MessageSummary, MessageSummary, MessageSummary];
+  let listed = [first, open, last];
+  core({
+    "messages:list": () => listed,
+    "messages:get": () => ({ ...open, folderId: "archive" }),
+    ...counts,
+  });
+  await store().loadMessages();
+  store().setActive(open.id);
+  listed = [first, last];
+  await store().loadMessages();
+  expect(ids()).toEqual([first.id, open.id, last.id]);
+  store().setActive(last.id);
+  expect(ids()).toEqual([first.id, last.id]);
+  expect(store().undo?.label).toBe("jane@example.com moved to Archive");
+});
+
+test("unchanged rows stay the same objects after a reload", async () => {
+  const [one, two] = rows(2) as [MessageSummary, MessageSummary];
+  let seen = true;
+  core({
+    "messages:list": () => [structuredClone(one), { ...structuredClone(two), flags: { ...two.flags, seen } }],
+    ...counts,
+  });
+  await store().loadMessages();
+  const before = store().messages;
+  seen = false;
+  await store().loadMessages();
+  expect(store().messages[0]).toBe(before[0]);
+  expect(store().messages[1]).not.toBe(before[1]);
+});
+
+test("archiving opens the next message; a refusal brings the row back and says why", async () => {
+  const all = rows(3);
+  const refuse = () => {
+    throw new Error(
+      "Error invoking remote method 'messages:archive': Error: This account has no archive folder",
+    );
+  };
+  core({ "messages:list": () => all, "messages:archive": refuse, ...counts });
+  await store().loadMessages();
+  store().setActive(all[2]!.id);
+  const acting = store().act("archive");
+  expect(store().activeId).toBe(all[1]!.id);
+  await acting;
+  expect(ids()).toHaveLength(3);
+  expect(store().toast).toBe("This account has no archive folder");
+  expect(store().undo).toBeNull();
+});
+
+test("deleting splits what already lies in Trash from the rest", async () => {
+  const [inbox, trashed] = [row(), row({ folderId: "trash" })];
+  const sent: Record<string, string[]> = {};
+  core({
+    "messages:trash": (list: string[]) => void (sent.trash = list),
+    "messages:deleteForever": (list: string[]) => void (sent.forever = list),
+  });
+  useStore.setState({ messages: [inbox, trashed], selectedIds: [inbox.id, trashed.id] });
+  await store().act("trash");
+  expect(sent).toEqual({ trash: [inbox.id], forever: [trashed.id] });
+});
+
+test("a label ends the Undo of an earlier change, which would take back the label", async () => {
+  const [one, two] = rows(2) as [MessageSummary, MessageSummary];
+  core({ "messages:archive": () => {}, "labels:apply": () => {} });
+  useStore.setState({ messages: [one, two] });
+  await store().act("archive", [one.id]);
+  expect(store().undo).not.toBeNull();
+  await store().setLabel("l", true, [two.id]);
+  expect(store().undo).toBeNull();
+});
+
+test("emptying Trash deletes what was on screen when it was asked, not what is there now", async () => {
+  const scopes: unknown[] = [];
+  core({
+    "bulk:count": (scope: unknown) => {
+      scopes.push(scope);
+      return { token: "t", total: 5, local: 5, serverOnly: 0 };
+    },
+    "bulk:run": () => ({ jobId: "j", total: 5 }),
+    "messages:list": () => rows(2),
+    ...counts,
+  });
+  useStore.setState({ view: { kind: "folder", accountId: "a", folderId: "trash" } });
+  store().askEmpty("trash");
+  store().setView({ kind: "role", role: "inbox" });
+  await vi.waitFor(() => expect(ids()).toHaveLength(2));
+  await store().confirmForever();
+  expect(scopes).toEqual([{ kind: "folder", folderId: "trash" }]);
+  expect(ids()).toHaveLength(2);
+});
+
+test("moving takes only the mail of the folder's own account", async () => {
+  const [own, foreign] = [row(), row({ accountId: "b" })];
+  let moved: string[] = [];
+  core({ "messages:move": (list: string[]) => void (moved = list) });
+  useStore.setState({ messages: [own, foreign] });
+  await store().moveTo("custom", [own.id, foreign.id]);
+  expect(moved).toEqual([own.id]);
+  expect(ids()).toEqual([foreign.id]);
+});
+
+test("a job that ended before its answer came does not show as running", async () => {
+  core({
+    "bulk:run": (_: string, op: never) => {
+      store().onBulkProgress({ jobId: "quick", op, phase: "done", done: 2, total: 2, failed: 1 });
+      return { jobId: "quick", total: 2 };
+    },
+    "messages:list": () => [],
+    ...counts,
+  });
+  useStore.setState({ scopeAll: { token: "t", total: 2 } });
+  await store().runBulk({ kind: "archive" });
+  expect(store().bulkJob).toBeNull();
+  expect(store().undo?.label).toBe("Archived 2 messages · 1 couldn't be changed");
+});

@@ -1,0 +1,151 @@
+import type { Browser, Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import type { EventMap, EventName } from "../../src/bridge/contract";
+import { openBrowser } from "./browser";
+import type { FakeCore, FakeOptions } from "./fakeCore";
+import { servePage } from "./servePage";
+
+/** What a person does in the page, over a made-up mailbox. */
+
+vi.setConfig({ testTimeout: 30_000 });
+
+declare global {
+  var fakeCore: FakeCore;
+}
+
+let server: Awaited<ReturnType<typeof servePage>>;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  [server, browser] = await Promise.all([servePage(), openBrowser()]);
+}, 60_000);
+afterAll(async () => {
+  await browser?.close();
+  await server?.close();
+});
+afterEach(() => page.close());
+
+async function open(options: FakeOptions = {}): Promise<void> {
+  page = await browser.newPage({ viewport: { width: 1320, height: 840 } });
+  await page.addInitScript((given) => Object.assign(globalThis, { fakeOptions: given }), options);
+  await page.goto(server.url);
+}
+
+const rows = () => page.locator("[data-id]");
+const subjectOf = async (n: number) => (await rows().nth(n).getAttribute("data-id")) ?? "";
+const emit = <E extends EventName>(name: E, payload: EventMap[E]) =>
+  page.evaluate(([event, content]) => fakeCore.emit(event as E, content as EventMap[E]), [name, payload]);
+const asked = (channel: string) =>
+  page.evaluate(
+    (wanted) => fakeCore.requests.filter((request) => request.channel === wanted).map(({ args }) => args),
+    channel,
+  );
+
+test("with the keyboard alone the second message is archived and fetched back", async () => {
+  await open();
+  await rows().first().waitFor();
+  const second = await subjectOf(1);
+  for (const key of ["j", "j", "e"]) await page.keyboard.press(key);
+  await page.getByText("Archived").waitFor();
+  expect(await page.locator(`[data-id="${second}"]`).count()).toBe(0);
+  await page.keyboard.press("z");
+  await page.locator(`[data-id="${second}"]`).waitFor();
+  expect(await subjectOf(1)).toBe(second);
+});
+
+test("a start behind the app lock ends in the mailbox; while locked no key acts", async () => {
+  await open({ locked: true });
+  await page.getByPlaceholder("PIN").fill("1234");
+  await page.keyboard.press("Enter");
+  await rows().first().waitFor();
+  await page.keyboard.press("j");
+  await page.evaluate(() => fakeCore.bridge().security.lock());
+  await page.getByPlaceholder("PIN").waitFor();
+  await page.getByPlaceholder("PIN").blur();
+  for (const key of ["#", "e", "Control+k", "Escape"]) await page.keyboard.press(key);
+  expect(await page.getByPlaceholder("Type a command…").count()).toBe(0);
+  expect([...(await asked("messages:trash")), ...(await asked("messages:archive"))]).toEqual([]);
+});
+
+test("a folder takes messages that are dropped on it, and nothing else", async () => {
+  await open({ accounts: 1 });
+  await rows().first().click();
+  const drop = async (type: string, data: string) => {
+    const dataTransfer = await page.evaluateHandle(
+      `(() => {
+        const transfer = new DataTransfer();
+        transfer.setData(${JSON.stringify(type)}, ${JSON.stringify(data)});
+        return transfer;
+      })()`,
+    );
+    const archive = page.getByRole("navigation").getByRole("button", { name: "Archive" });
+    for (const event of ["dragover", "drop"]) await archive.dispatchEvent(event, { dataTransfer });
+  };
+  await drop("text/plain", "a file");
+  await page.waitForTimeout(50);
+  expect(await asked("messages:move")).toEqual([]);
+  await drop("text/nuvelo-ids", "m2,m3");
+  await page.getByText("Moved").waitFor();
+  expect(await asked("messages:move")).toEqual([[["m2", "m3"], "a1:Archive"]]);
+});
+
+test("the editing menu works on the field it was opened for, and Escape closes nothing else", async () => {
+  await open();
+  await rows().first().click();
+  await page.keyboard.press("x");
+  const search = page.getByPlaceholder("Search mail");
+  await search.focus();
+  const info = {
+    x: 1300,
+    y: 830,
+    misspelledWord: "helo",
+    suggestions: ["hello"],
+    canCut: false,
+    canCopy: true,
+    canPaste: true,
+    canSelectAll: true,
+  };
+  await emit("editing:menu", info);
+  const menu = page.getByRole("menu");
+  const box = (await menu.boundingBox())!;
+  expect(box.x + box.width).toBeLessThanOrEqual(1320);
+  await page.keyboard.press("Escape");
+  await menu.waitFor({ state: "detached" });
+  expect(await page.getByText("1 selected").count()).toBe(1);
+  await emit("editing:menu", info);
+  await page.getByRole("menuitem", { name: "hello" }).click();
+  expect(await asked("editing:replaceMisspelling")).toEqual([["hello"]]);
+  await page.locator("input:focus").and(search).waitFor();
+});
+
+test("new mail shows without a touch, and a burst of changes reads the list once", async () => {
+  await open();
+  await rows().first().waitFor();
+  await page.waitForTimeout(400);
+  const before = (await asked("messages:list")).length;
+  for (let n = 0; n < 5; n++) await emit("messages:changed", { accountId: "a1", folderId: "a1:INBOX" });
+  await page.waitForTimeout(600);
+  expect((await asked("messages:list")).length).toBe(before + 1);
+});
+
+test("an error that nothing caught reaches the core once", async () => {
+  await open();
+  await rows().first().waitFor();
+  await page.evaluate(() => setTimeout(() => Promise.reject(new Error("lost"))));
+  await page.waitForTimeout(100);
+  expect(await asked("security:rendererError")).toMatchObject([[{ message: "lost" }]]);
+});
+
+test("another theme and language show at once", async () => {
+  await open();
+  for (const name of ["Settings", "Appearance"])
+    await page.getByRole("button", { name, exact: true }).click();
+  await page.getByRole("radio", { name: "Dark" }).click();
+  await page.locator("html.dark").waitFor();
+  await page.getByRole("button", { name: "General" }).click();
+  await page.getByRole("button", { name: "Language: English" }).click();
+  await page.getByRole("option", { name: "ไทย (Thai)" }).click();
+  await page.getByRole("button", { name: "เขียนอีเมล" }).waitFor();
+  await page.locator('html[lang="th"]').waitFor();
+});

@@ -306,7 +306,9 @@ export interface DesktopOptions {
   page: string;
   /** PNG file of the program's icon. */
   icon: string;
-  /** Answers what the page asks for beyond its own files (allowed pictures, plug-in files); null refuses. */
+  /** Folder of the browser's dictionaries, with which it underlines misspelt words. */
+  dictionaries?: string;
+  /** Answers what the page asks for beyond its own files and pictures from the web, such as plug-in files. */
   answer?: (request: PageRequest) => Promise<PageAnswer | null>;
   /** An automated run keeps windows off the screen and leaves the tray, clipboard, notifications and login alone. */
   automated?: boolean;

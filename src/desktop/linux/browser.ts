@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { cpSync, existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { DevTools } from "./devtools";
@@ -35,6 +36,14 @@ export interface BrowserOptions {
   /** Whether pages reach the network by themselves. */
   network: boolean;
   debuggingPort?: number;
+  spelling?: BrowserSpelling;
+}
+
+/** What the browser underlines as misspelt while the person writes. */
+export interface BrowserSpelling {
+  /** Folder with a file for each language. */
+  dictionaries: string;
+  ownWords: readonly string[];
 }
 
 export interface Browser {
@@ -44,6 +53,7 @@ export interface Browser {
 
 export function startBrowser(options: BrowserOptions): Browser {
   writePreferences(options.profile);
+  if (options.spelling) writeDictionaries(options.profile, options.spelling);
   const child = spawn(options.program, switches(options), {
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
   });
@@ -92,6 +102,16 @@ function writePreferences(profile: string): void {
     profile: { password_manager_enabled: false },
     translate: { enabled: false },
     autofill: { profile_enabled: false, credit_card_enabled: false },
+    browser: { enable_spellchecking: true },
+    spellcheck: { dictionaries: ["en-US", "en-GB"] },
   };
   writeFileSync(file, JSON.stringify(preferences));
+}
+
+function writeDictionaries(profile: string, { dictionaries, ownWords }: BrowserSpelling): void {
+  cpSync(dictionaries, join(profile, "Dictionaries"), { recursive: true, force: false });
+  // The browser discards a list whose last line doesn't match the lines before it.
+  const words = ownWords.map((word) => `${word}\n`).join("");
+  const checksum = createHash("md5").update(words).digest("hex");
+  writeFileSync(join(profile, "Default", "Custom Dictionary.txt"), `${words}checksum_v1 = ${checksum}`);
 }

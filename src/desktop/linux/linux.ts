@@ -40,7 +40,9 @@ export async function openLinuxDesktop(options: DesktopOptions): Promise<Desktop
 
   const icon = readIcon(options.icon);
   const answer = pageAnswerer(readPage(options.page), options.answer);
-  const spelling = new SpellChecker(ownWords(join(userData, "dictionary.txt")));
+  const words = ownWords(join(userData, "dictionary.txt"));
+  const spelling = new SpellChecker(words);
+  const { dictionaries } = options;
   const host: PageWindowHost = {
     display,
     icon: windowIcon(icon),
@@ -87,6 +89,7 @@ export async function openLinuxDesktop(options: DesktopOptions): Promise<Desktop
           browser: { ...host.browser, debuggingPort },
           profile: join(userData, "window"),
           answer,
+          spelling: () => (dictionaries ? { dictionaries, ownWords: words.list() } : undefined),
           colourScheme: () => theme.scheme,
           suggest: (word) => spelling.suggest(word),
         },

@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { extname, join } from "node:path";
 import type { PageAnswer, PageRequest } from "../desktop";
+import { fetchPicture } from "../remotePictures";
 import type { DevTools, DevToolsSession } from "./devtools";
 
 export const PAGE_ORIGIN = "https://nuvelo.localhost";
@@ -85,7 +86,7 @@ export async function answerRequests(
 export function pageAnswerer(files: Map<string, PageAnswer>, others: Answerer | undefined): Answerer {
   return async (request) => {
     const url = new URL(request.url);
-    if (url.origin !== PAGE_ORIGIN) return (await others?.(request)) ?? null;
+    if (url.origin !== PAGE_ORIGIN) return (await others?.(request)) ?? fetchPicture(request);
     return (
       files.get(url.pathname === "/" ? "/index.html" : decodeURIComponent(url.pathname)) ?? {
         status: 404,

@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
+import { PNG } from "pngjs";
 import { build } from "vite";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { startBus, startDisplay, type TestBus, type TestDisplay } from "../../../test/display";
@@ -107,12 +108,15 @@ beforeAll(async () => {
     mode: 0o755,
   });
   process.env.PATH = `${tools}:${process.env.PATH}`;
+  mkdirSync(join(folder, "data"));
+  writeFileSync(join(folder, "data/dictionary.txt"), "Nuvelo\n");
   desktop = await openLinuxDesktop({
     name: "Nuvelo Mail",
     id: "nuvelo-mail",
     userData: join(folder, "data"),
     page: join(folder, "page"),
     icon: join(import.meta.dirname, "../../../resources/icon.png"),
+    dictionaries: join(import.meta.dirname, "../../../resources/dictionaries"),
     debuggingPort: 0,
     answer: async ({ url, kind }) => {
       const { host, pathname } = new URL(url);
@@ -260,6 +264,24 @@ test("a right-click in a field tells the wrong word and can replace it", async (
   window.edit("undo");
   await until(async () => (await inPage("field.textContent")) === "Please recieve it");
   stop();
+});
+
+test("misspelt words are underlined as they are typed, the person's own are not", async () => {
+  const redPixels = async () => {
+    const { bytes } = await (await window.capture())!.encode("image/png");
+    const { data } = PNG.sync.read(Buffer.from(bytes));
+    let red = 0;
+    for (let at = 0; at < data.length; at += 4)
+      if (data[at]! > 200 && data[at + 1]! < 90 && data[at + 2]! < 90) red++;
+    return red;
+  };
+  await inPage("void (document.body.innerHTML = '<textarea id=field style=\"font-size:30px;width:800px\">')");
+  await inPage("field.focus()");
+  x("type", "Please reply to Nuvelo ");
+  await new Promise((resolve) => setTimeout(resolve, 700));
+  expect(await redPixels()).toBe(0);
+  x("type", "recieve ");
+  while ((await redPixels()) === 0) await new Promise((resolve) => setTimeout(resolve, 50));
 });
 
 test("a picked file tells its path, one made by the page doesn't", async () => {

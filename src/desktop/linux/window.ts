@@ -10,7 +10,7 @@ import type {
   WindowSignals,
 } from "../desktop";
 import { Signals } from "../signals";
-import { type Browser, startBrowser } from "./browser";
+import { type Browser, type BrowserSpelling, startBrowser } from "./browser";
 import type { DevToolsSession } from "./devtools";
 import { type Answerer, answerRequests, PAGE_ORIGIN } from "./pageFiles";
 import { PAGE_SCRIPT, WINDOW_BINDING } from "./pageScript";
@@ -23,6 +23,8 @@ interface MainWindowHost extends PageWindowHost {
   /** Where the browser keeps the page's local storage. */
   profile: string;
   answer: Answerer;
+  /** Read at each start of the browser. */
+  spelling: () => BrowserSpelling | undefined;
   colourScheme: () => "light" | "dark";
   /** Other spellings for a wrong word; null for a right one. */
   suggest: (word: string) => Promise<string[] | null>;
@@ -158,6 +160,7 @@ export class BrowserWindow implements MainWindow {
     const browser = startBrowser({
       ...this.host.browser,
       profile: this.host.profile,
+      spelling: this.host.spelling(),
       address: blank,
       size: { width, height },
       network: false,

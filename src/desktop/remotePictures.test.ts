@@ -1,0 +1,37 @@
+import { createServer, type IncomingHttpHeaders } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { fetchPicture } from "./remotePictures";
+
+let headers: IncomingHttpHeaders = {};
+const server = createServer((request, response) => {
+  headers = request.headers;
+  const isPicture = request.url !== "/page";
+  response.setHeader("content-type", isPicture ? "image/png" : "text/html");
+  response.setHeader("set-cookie", "seen=1");
+  response.end(Buffer.alloc(request.url === "/huge" ? 21 * 1024 * 1024 : 3, 7));
+});
+const ask = (path: string, kind = "Image") =>
+  fetchPicture({
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`,
+    kind,
+    method: "GET",
+  });
+
+beforeAll(() => new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve)));
+afterAll(() => server.close());
+
+test("a picture arrives, and its server learns nothing of the reader", async () => {
+  await ask("/a.png");
+  const answer = await ask("/a.png");
+  expect(Buffer.from(answer!.body)).toEqual(Buffer.alloc(3, 7));
+  expect(answer!.headers).not.toHaveProperty("set-cookie");
+  expect(headers).not.toHaveProperty("cookie");
+  expect(headers).not.toHaveProperty("referer");
+});
+
+test("what is no picture, or too large, is refused", async () => {
+  expect(await ask("/page")).toBeNull();
+  expect(await ask("/huge")).toBeNull();
+  expect(await ask("/a.png", "Fetch")).toBeNull();
+});

@@ -1,0 +1,31 @@
+import type { PageAnswer, PageRequest } from "./desktop";
+
+const LIMIT_BYTES = 20 * 1024 * 1024;
+const LIMIT_MS = 20_000;
+
+/**
+ * A picture from the web for a mail whose reader allowed it. The sender's server learns that it was fetched and
+ * nothing more: no cookies, no referrer, nothing of the program.
+ */
+export async function fetchPicture({ url, kind, method }: PageRequest): Promise<PageAnswer | null> {
+  if (kind !== "Image" || method !== "GET") return null;
+  const response = await fetch(url, {
+    headers: { accept: "image/*", "user-agent": "Mozilla/5.0" },
+    referrerPolicy: "no-referrer",
+    signal: AbortSignal.timeout(LIMIT_MS),
+  });
+  const type = response.headers.get("content-type") ?? "";
+  if (!response.ok || !type.toLowerCase().startsWith("image/") || !response.body) {
+    await response.body?.cancel();
+    return null;
+  }
+  const parts: Uint8Array[] = [];
+  let size = 0;
+  for await (const part of response.body) {
+    size += part.length;
+    if (size > LIMIT_BYTES) return null;
+    parts.push(part);
+  }
+  const headers = { "content-type": type, "cache-control": "private, max-age=3600" };
+  return { status: 200, headers, body: Buffer.concat(parts) };
+}

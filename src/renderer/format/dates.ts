@@ -9,7 +9,8 @@ const MONTH_DAY = { month: "short", day: "numeric" } as const;
 type Shape = Intl.DateTimeFormatOptions;
 const formatters = new Map<string, Intl.DateTimeFormat>();
 
-function write(moment: Date, shape: Shape): string {
+/** A moment in the language of the page. */
+export function formatDate(moment: Date, shape: Shape): string {
   if (Number.isNaN(moment.getTime())) return "Invalid Date";
   const tag = intlTag(currentLocale());
   const key = `${tag}${JSON.stringify(shape)}`;
@@ -33,9 +34,9 @@ export function sameDay(a: Date, b: Date): boolean {
 export function listDate(iso: string): string {
   const moment = new Date(iso);
   const now = new Date();
-  if (sameDay(moment, now)) return write(moment, TIME);
-  if (moment.getFullYear() === now.getFullYear()) return write(moment, MONTH_DAY);
-  return write(moment, { year: "2-digit", month: "numeric", day: "numeric" });
+  if (sameDay(moment, now)) return formatDate(moment, TIME);
+  if (moment.getFullYear() === now.getFullYear()) return formatDate(moment, MONTH_DAY);
+  return formatDate(moment, { year: "2-digit", month: "numeric", day: "numeric" });
 }
 
 /** The day in a word where there is one, and the time. */
@@ -43,7 +44,7 @@ export function dayTime(iso: string, now = new Date()): string {
   const moment = new Date(iso);
   const midnight = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime();
   const days = Math.round((midnight(now) - midnight(moment)) / DAY_MS);
-  return `${dayWord(moment, days, now)} ${write(moment, TIME)}`;
+  return `${dayWord(moment, days, now)} ${formatDate(moment, TIME)}`;
 }
 
 function dayWord(moment: Date, days: number, now: Date): string {
@@ -51,9 +52,9 @@ function dayWord(moment: Date, days: number, now: Date): string {
     const word = ago(Math.max(0, days), "day", "auto");
     return word.charAt(0).toUpperCase() + word.slice(1);
   }
-  if (days >= 2 && days <= 6) return write(moment, { weekday: "short" });
-  if (moment.getFullYear() === now.getFullYear()) return write(moment, MONTH_DAY);
-  return write(moment, { year: "numeric", ...MONTH_DAY });
+  if (days >= 2 && days <= 6) return formatDate(moment, { weekday: "short" });
+  if (moment.getFullYear() === now.getFullYear()) return formatDate(moment, MONTH_DAY);
+  return formatDate(moment, { year: "numeric", ...MONTH_DAY });
 }
 
 export function relative(iso: string): string {
@@ -67,10 +68,10 @@ export function relative(iso: string): string {
 }
 
 export function fullDate(iso: string): string {
-  return write(new Date(iso), { weekday: "short", year: "numeric", ...MONTH_DAY, ...TIME });
+  return formatDate(new Date(iso), { weekday: "short", year: "numeric", ...MONTH_DAY, ...TIME });
 }
 
 /** When a snoozed message comes back. */
 export function wakeTime(iso: string): string {
-  return write(new Date(iso), { weekday: "short", ...TIME });
+  return formatDate(new Date(iso), { weekday: "short", ...TIME });
 }

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { fmt } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import type { ForeverRequest } from "../store/state";
 import { useStore } from "../store/store";
@@ -17,7 +18,7 @@ function OpenSheet({ request }: { request: ForeverRequest }) {
   const [busy, setBusy] = useState(false);
   const title =
     request.mode === "selectAll"
-      ? t("forever.titleMany", { n: request.count.toLocaleString() })
+      ? t("forever.titleMany", { n: fmt(request.count) })
       : t(request.role === "spam" ? "forever.emptySpam" : "forever.emptyTrash");
   const confirm = () => {
     setBusy(true);

@@ -9,7 +9,7 @@ import { ListTopBar } from "./ListTopBar";
 import { PriorityFilters } from "./PriorityFilters";
 
 const SHAPES = {
-  right: "h-full w-[25rem] shrink-0 border-r",
+  right: "h-full w-[25rem] shrink-0 border-r max-lg:w-full max-lg:border-r-0",
   bottom: "h-[45%] min-h-45 w-full shrink-0 border-b",
   off: "size-full",
 };
@@ -25,8 +25,12 @@ export function MessageList() {
   const pane = useStore((state) => state.settings?.readingPane ?? "right");
   const priority = useStore((state) => state.view.kind === "priority");
   const tabbed = useTabbed();
+  // A small window has no room for two columns: the open message takes the list's place.
+  const covered = useStore((state) => pane === "right" && state.activeId !== null);
   return (
-    <section className={classes("flex min-w-0 flex-col bg-surface", SHAPES[pane])}>
+    <section
+      className={classes("flex min-w-0 flex-col bg-surface", SHAPES[pane], covered && "max-lg:hidden")}
+    >
       <ListTopBar />
       {priority && <PriorityFilters />}
       {tabbed && <CategoryTabs wide={pane !== "right"} />}

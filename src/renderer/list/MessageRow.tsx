@@ -4,7 +4,7 @@ import { type DragEvent, type MouseEvent, memo } from "react";
 import type { InboxCategory } from "../../common/records/categories";
 import type { MessageSummary } from "../../common/records/messages";
 import { Avatar } from "../avatars/Avatar";
-import { listDate } from "../format/dates";
+import { fullDate, listDate } from "../format/dates";
 import { useT } from "../i18n/useT";
 import { peopleText } from "../people/rowPeople";
 import { useRowPeople } from "../people/usePeople";
@@ -204,7 +204,7 @@ function SecondLine({ message, tabTag, look }: MessageRowProps & { look: Look })
         {tabTag && <Chip tip={t("tabs.filedIn", { tab: t(tabKey(tabTag)) })}>{t(tabKey(tabTag))}</Chip>}
         {message.hasAttachments && <Paperclip aria-hidden className="size-3.5 shrink-0 text-faint" />}
         {aiLabel && (
-          <Chip className={LABEL_STYLE[aiLabel]} tip={t("ai.badgeTitle")}>
+          <Chip tone={LABEL_STYLE[aiLabel]} tip={t("ai.badgeTitle")}>
             {t(`ai.label.${aiLabel}`)}
           </Chip>
         )}
@@ -215,7 +215,7 @@ function SecondLine({ message, tabTag, look }: MessageRowProps & { look: Look })
           </Chip>
         ))}
         {snoozedUntil && (
-          <Chip className="bg-caution-soft text-caution" tip={new Date(snoozedUntil).toLocaleString()}>
+          <Chip tone="bg-caution-soft text-caution" tip={fullDate(snoozedUntil)}>
             <AlarmClock aria-hidden className="mr-1 inline size-3 align-[-2px]" />
             {snoozeLabel(snoozedUntil, t)}
           </Chip>

@@ -5,17 +5,7 @@ import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 import { TextField } from "../ui/TextField";
-import { snoozePresets, toInputValue, tomorrowMorning } from "./snoozeTimes";
-
-export function presetLabel(date: Date): string {
-  return date.toLocaleString(undefined, {
-    weekday: "short",
-    month: "short",
-    day: "numeric",
-    hour: "numeric",
-    minute: "2-digit",
-  });
-}
+import { snoozeMoment, snoozePresets, toInputValue, tomorrowMorning } from "./snoozeTimes";
 
 /** Asks until when the chosen messages are to be hidden. */
 export function SnoozeDialog() {
@@ -58,7 +48,7 @@ export function SnoozeDialog() {
             className="flex items-center justify-between gap-4 rounded-md px-2 py-2 text-left hover:bg-hover"
           >
             <span className="font-medium">{t(`snooze.preset.${id}`)}</span>
-            <span className="text-muted">{presetLabel(until)}</span>
+            <span className="text-muted">{snoozeMoment(until)}</span>
           </button>
         ))}
       </div>

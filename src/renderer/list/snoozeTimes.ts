@@ -1,4 +1,4 @@
-import { listDate } from "../format/dates";
+import { formatDate, listDate } from "../format/dates";
 import type { Translate } from "../i18n/useT";
 
 export interface SnoozePreset {
@@ -46,16 +46,27 @@ export function toInputValue(date: Date): string {
   );
 }
 
+/** The whole of a time to come, for where there is room. */
+export function snoozeMoment(until: Date): string {
+  return formatDate(until, {
+    weekday: "short",
+    month: "short",
+    day: "numeric",
+    hour: "numeric",
+    minute: "2-digit",
+  });
+}
+
 const DAY_MS = 86_400_000;
 
 /** When a snoozed message comes back, as short as a row needs it. */
 export function snoozeLabel(iso: string, t: Translate, now = new Date()): string {
   const until = new Date(iso);
-  const time = until.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
+  const time = formatDate(until, { hour: "numeric", minute: "2-digit" });
   const midnight = (date: Date) => new Date(date).setHours(0, 0, 0, 0);
   const days = Math.round((midnight(until) - midnight(now)) / DAY_MS);
   if (days === 0) return t("snooze.today", { time });
   if (days === 1) return t("snooze.tomorrow", { time });
-  if (days > 1 && days < 7) return `${until.toLocaleDateString(undefined, { weekday: "short" })} ${time}`;
+  if (days > 1 && days < 7) return `${formatDate(until, { weekday: "short" })} ${time}`;
   return `${listDate(iso)} ${time}`;
 }

@@ -47,7 +47,10 @@ export function CardHeader({
     // biome-ignore lint/a11y/noStaticElementInteractions: the arrow at its end does the same by keyboard
     <header
       onClick={toggle}
-      className={classes("flex items-start gap-3 px-4 py-3", unread ? "bg-accent-soft" : "hover:bg-hover")}
+      className={classes(
+        "flex items-start gap-3 px-4 py-3",
+        unread ? "bg-accent-soft shadow-[inset_3px_0_0_var(--accent)]" : "hover:bg-hover",
+      )}
     >
       <Avatar
         address={m.from}
@@ -69,7 +72,9 @@ export function CardHeader({
             {displayName(m.from) || t("list.noSender")}
           </span>
           {m.from?.name && (
-            <span className="selectable min-w-0 truncate text-xs text-muted">&lt;{m.from.email}&gt;</span>
+            <span className="selectable min-w-0 truncate text-xs text-muted @max-lg:hidden">
+              &lt;{m.from.email}&gt;
+            </span>
           )}
           {body && authPassed(body.auth) && (
             <ShieldCheck aria-hidden className="size-4 shrink-0 text-success" />
@@ -77,23 +82,23 @@ export function CardHeader({
           {body && authFailed(body.auth) && (
             <ShieldAlert aria-hidden className="size-4 shrink-0 text-danger" />
           )}
+          <time dateTime={m.date} className="ml-auto shrink-0 pl-2 text-xs text-muted tabular-nums">
+            {fullDate(m.date)}
+          </time>
+          <IconButton
+            icon={expanded ? ChevronDown : ChevronRight}
+            size="sm"
+            label={m.subject || t("common.noSubject")}
+            data-tip={undefined}
+            aria-expanded={expanded}
+            onClick={(event) => {
+              event.stopPropagation();
+              onToggle();
+            }}
+          />
         </div>
         {expanded ? <Addresses m={m} body={body} /> : <ClosedLine m={m} />}
       </div>
-      <time dateTime={m.date} className="mt-0.5 shrink-0 text-xs text-muted tabular-nums">
-        {fullDate(m.date)}
-      </time>
-      <IconButton
-        icon={expanded ? ChevronDown : ChevronRight}
-        size="sm"
-        label={m.subject || t("common.noSubject")}
-        data-tip={undefined}
-        aria-expanded={expanded}
-        onClick={(event) => {
-          event.stopPropagation();
-          onToggle();
-        }}
-      />
     </header>
   );
 }

@@ -116,29 +116,25 @@ function BlockedPictures({ m, blocked, onShowImages }: NoticesProps) {
   if (blocked === 0) return null;
   const email = m.from?.email;
   return (
-    <Banner
-      icon={Images}
-      className="items-center py-1.5"
-      actions={
-        <>
-          <Button size="sm" onClick={onShowImages}>
-            {t("reading.loadImages")}
-          </Button>
-          {email && known && (
-            <Button
-              look="quiet"
-              size="sm"
-              className="max-w-72"
-              onClick={() => trust(m.accountId, email, onShowImages)}
-            >
-              <span className="truncate">{t("reading.alwaysLoadFrom", { email })}</span>
-            </Button>
-          )}
-        </>
-      }
-    >
-      {t(blocked === 1 ? "reading.imagesBlocked" : "reading.imagesBlockedPlural", { n: blocked })}
-    </Banner>
+    <div className="flex items-center gap-2 rounded-lg bg-sunken py-1.5 pr-1.5 pl-3 text-sm">
+      <Images aria-hidden className="size-4 shrink-0 text-muted" />
+      <span className="mr-auto shrink-0">
+        {t(blocked === 1 ? "reading.imagesBlocked" : "reading.imagesBlockedPlural", { n: blocked })}
+      </span>
+      {email && known && (
+        <Button
+          look="quiet"
+          size="sm"
+          className="min-w-0 shrink!"
+          onClick={() => trust(m.accountId, email, onShowImages)}
+        >
+          <span className="truncate">{t("reading.alwaysLoadFrom", { email })}</span>
+        </Button>
+      )}
+      <Button size="sm" onClick={onShowImages}>
+        {t("reading.loadImages")}
+      </Button>
+    </div>
   );
 }
 

@@ -26,7 +26,7 @@ export function DraftStrip({ message, onDiscarded }: { message: MessageSummary; 
   };
   return (
     <div className="flex items-center gap-2 border-t bg-sunken px-4 py-1.5 text-sm">
-      <Chip className="bg-accent-soft text-accent">{t("reading.draft")}</Chip>
+      <Chip tone="bg-accent-soft text-accent">{t("reading.draft")}</Chip>
       <span className="min-w-0 flex-1 truncate text-muted">{t("reading.draftHint")}</span>
       <Button size="sm" onClick={edit}>
         {t("reading.editDraft")}

@@ -20,6 +20,7 @@ import type {
 } from "../../common/records/calendar";
 import type { InviteResponse } from "../../common/records/invites";
 import type { Attachment, MessageSummary } from "../../common/records/messages";
+import { formatDate } from "../format/dates";
 import { type Translate, useT } from "../i18n/useT";
 import { bridgeMessage } from "../store/bridgeError";
 import { useStore } from "../store/store";
@@ -304,7 +305,7 @@ function AnswerStatus({
   const said = (partstat: string) => partstatText(partstat, t).toLowerCase();
   let text: string;
   if (response) {
-    const date = new Date(response.respondedAt).toLocaleDateString();
+    const date = formatDate(new Date(response.respondedAt), { dateStyle: "medium" });
     text = t("invite.youResponded", { status: said(response.partstat), date });
     if (response.sequence < event.sequence) text += t("invite.stale");
   } else if (guest && guest.partstat !== "NEEDS-ACTION" && guest.partstat !== "UNKNOWN") {

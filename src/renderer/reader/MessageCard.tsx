@@ -7,7 +7,6 @@ import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { useAppDark } from "../theme/useAppDark";
 import { Button } from "../ui/Button";
-import { classes } from "../ui/classes";
 import { Spinner } from "../ui/Spinner";
 import { Attachments } from "./Attachments";
 import { CardHeader } from "./CardHeader";
@@ -53,10 +52,7 @@ export function MessageCard({
       data-unread={m.flags.seen ? "0" : "1"}
       data-folded={clean?.quoted ? "1" : "0"}
       onPointerDownCapture={onFocus}
-      className={classes(
-        "overflow-clip rounded-xl border shadow-raised",
-        m.flags.seen ? "" : "border-l-3 border-l-accent",
-      )}
+      className="@container overflow-clip rounded-xl border shadow-raised"
     >
       <CardHeader m={m} expanded={expanded} body={content.body} onToggle={onToggle} />
       {isDraft && <DraftStrip message={m} onDiscarded={onDiscarded} />}
@@ -134,7 +130,7 @@ function CardBody({
       {body && clean && (
         <>
           {appDark && (
-            <div className="flex justify-end px-3 py-1.5">
+            <div className="relative z-1 -mb-3 flex justify-end px-2 pt-1.5">
               <Button
                 look="quiet"
                 size="sm"

@@ -3,8 +3,10 @@ import { useEffect, useState } from "react";
 import type { MessageSummary } from "../../common/records/messages";
 import type { Template } from "../../common/records/templates";
 import { useT } from "../i18n/useT";
+import { snoozeMoment } from "../list/snoozeTimes";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
+import { classes } from "../ui/classes";
 import { MessageCard } from "./MessageCard";
 import { MovedNote } from "./MovedNote";
 import { ReaderToolbar } from "./ReaderToolbar";
@@ -19,8 +21,14 @@ export function isLongThread(thread: readonly Pick<MessageSummary, "size">[]): b
 /** The open message with the rest of its conversation. */
 export function ReadingPane() {
   const active = useStore(({ messages, activeId }) => messages.find((message) => message.id === activeId));
+  const besideList = useStore((state) => (state.settings?.readingPane ?? "right") === "right");
   return (
-    <section className="flex min-h-0 min-w-0 flex-1 flex-col bg-surface">
+    <section
+      className={classes(
+        "flex min-h-0 min-w-0 flex-1 flex-col bg-surface",
+        besideList && !active && "max-lg:hidden",
+      )}
+    >
       {active ? <OpenMessage active={active} /> : <NothingOpen />}
     </section>
   );
@@ -58,17 +66,10 @@ function OpenMessage({ active }: { active: MessageSummary }) {
 
 function SnoozeStrip({ id, until }: { id: string; until: string }) {
   const t = useT();
-  const when = new Date(until).toLocaleString(undefined, {
-    weekday: "short",
-    month: "short",
-    day: "numeric",
-    hour: "numeric",
-    minute: "2-digit",
-  });
   return (
     <div className="flex shrink-0 items-center gap-2 border-b bg-caution-soft px-5 py-1 text-sm">
       <AlarmClock aria-hidden className="size-4 text-caution" />
-      <span className="flex-1">{t("reading.snoozedUntil", { when })}</span>
+      <span className="flex-1">{t("reading.snoozedUntil", { when: snoozeMoment(new Date(until)) })}</span>
       <Button look="quiet" size="sm" onClick={() => useStore.getState().unsnooze([id])}>
         {t("tool.unsnooze")}
       </Button>

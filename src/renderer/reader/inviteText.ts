@@ -1,4 +1,5 @@
 import type { CalendarDate } from "../../common/records/calendar";
+import { formatDate } from "../format/dates";
 import type { Translate } from "../i18n/useT";
 
 /** The text inside a data address; damaged bytes become replacement characters. */
@@ -19,8 +20,8 @@ export function dataUrlToText(url: string): string {
 const DAY: Intl.DateTimeFormatOptions = { weekday: "short", year: "numeric", month: "short", day: "numeric" };
 const TIME: Intl.DateTimeFormatOptions = { hour: "numeric", minute: "2-digit" };
 
-const dayText = (date: Date) => date.toLocaleDateString(undefined, DAY);
-const timeText = (date: Date) => date.toLocaleTimeString(undefined, TIME);
+const dayText = (date: Date) => formatDate(date, DAY);
+const timeText = (date: Date) => formatDate(date, TIME);
 const sameDay = (a: Date, b: Date) => a.toDateString() === b.toDateString();
 
 /** An all-day date means the same day everywhere, so it is read as a local one. */
@@ -49,12 +50,12 @@ export function zoneText(start: CalendarDate | null): string {
   const at = new Date(start.iso);
   try {
     const full = { ...DAY, ...TIME };
-    const there = at.toLocaleString(undefined, { ...full, timeZone: start.tzid });
-    if (there === at.toLocaleString(undefined, full)) return start.tzid;
+    const there = formatDate(at, { ...full, timeZone: start.tzid });
+    if (there === formatDate(at, full)) return start.tzid;
     const day = { ...DAY, timeZone: start.tzid };
-    const otherDay = at.toLocaleDateString(undefined, day) !== dayText(at);
+    const otherDay = formatDate(at, day) !== dayText(at);
     const weekday = otherDay ? ({ weekday: "short" } as const) : {};
-    return `${at.toLocaleTimeString(undefined, { ...TIME, ...weekday, timeZone: start.tzid })} ${start.tzid}`;
+    return `${formatDate(at, { ...TIME, ...weekday, timeZone: start.tzid })} ${start.tzid}`;
   } catch {
     // A calendar program may name its zones as it likes.
     return start.tzid;

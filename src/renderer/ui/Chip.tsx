@@ -4,11 +4,14 @@ import { classes } from "./classes";
 /** A small tag. `color` tints it with a colour that a person has chosen; text in the page's ink keeps it legible. */
 export function Chip({
   color,
+  tone = "bg-sunken text-muted",
   className,
   children,
   tip,
 }: {
   color?: string;
+  /** Classes for ground and text where no colour is given. */
+  tone?: string;
   className?: string;
   children: ReactNode;
   tip?: string;
@@ -26,7 +29,7 @@ export function Chip({
       }
       className={classes(
         "inline-block max-w-32 shrink-0 truncate rounded-sm px-1.5 text-2xs leading-[1.125rem] font-medium",
-        !color && "bg-sunken text-muted",
+        !color && tone,
         className,
       )}
     >

@@ -9,7 +9,10 @@ body {
   font: 14px/1.5 'Segoe UI Variable', 'Segoe UI', system-ui, sans-serif;
   color: #15202b; background: #ffffff;
 }
-img { max-width: 100%; height: auto; }
+img { max-width: 100%; }
+img:not([data-remote-src]) { height: auto; }
+/* What stands in for a blocked picture is a square dot: stretched to a column's width it would fill the screen. */
+img[data-remote-src] { aspect-ratio: 6; }
 table { max-width: 100%; }
 pre { white-space: pre-wrap; }
 a { color: #1e66a8; }

@@ -1,6 +1,6 @@
 import { type Base64, PieceReader, PieceSender } from "../common/wire";
 import type { PagePort } from "../desktop/desktop";
-import type { EventMap, Handlers } from "./contract";
+import type { Emit, Handlers } from "./contract";
 
 const base64: Base64 = {
   encode: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString("base64"),
@@ -14,8 +14,10 @@ interface Request {
   file?: number;
 }
 
+type Handler = (...args: unknown[]) => unknown;
+
 export interface BridgeServer {
-  emit<K extends keyof EventMap>(event: K, payload: EventMap[K]): void;
+  emit: Emit;
   stop(): void;
 }
 
@@ -28,7 +30,11 @@ export function serveBridge(
   handlers: Handlers,
   gate: (channel: string) => void,
 ): BridgeServer {
-  const table = new Map(Object.entries(handlers) as [string, (...args: unknown[]) => unknown][]);
+  const table = new Map<string, Handler>();
+  for (const [group, methods] of Object.entries(handlers)) {
+    for (const [method, handler] of Object.entries(methods))
+      table.set(`${group}:${method}`, handler as Handler);
+  }
   let page: PieceSender | null = null;
   let reader: PieceReader | null = null;
 
@@ -38,7 +44,13 @@ export function serveBridge(
       const opened = new PieceSender(base64, (pieces) => port.send(pieces));
       page = opened;
       reader = new PieceReader(base64, (request) => void answer(request as Request, opened));
-    } else reader?.take(text);
+      return;
+    }
+    try {
+      reader?.take(text);
+    } catch (error) {
+      console.error("[bridge] the page sent something that can't be read:", error);
+    }
   });
 
   async function answer(request: Request, sender: PieceSender): Promise<void> {

@@ -39,7 +39,14 @@ export class DevToolsSession {
   }
 
   handle(event: string, params: unknown): void {
-    for (const listener of this.listeners.get(event) ?? []) listener(params as never);
+    for (const listener of this.listeners.get(event) ?? []) {
+      try {
+        listener(params as never);
+      } catch (error) {
+        // The messages behind this one must still be read.
+        console.error(`[desktop] ${event}:`, error);
+      }
+    }
   }
 }
 
@@ -78,10 +85,10 @@ export class DevTools {
   private read(chunk: Buffer): void {
     let start = 0;
     for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
-      this.parts.push(chunk.subarray(start, end));
-      this.take(JSON.parse(Buffer.concat(this.parts).toString()) as Message);
+      const message = Buffer.concat([...this.parts, chunk.subarray(start, end)]);
       this.parts = [];
       start = end + 1;
+      this.take(JSON.parse(message.toString()) as Message);
     }
     if (start < chunk.length) this.parts.push(chunk.subarray(start));
   }

@@ -82,8 +82,9 @@ export const PAGE_SCRIPT = /* js */ `(() => {
   guard(window);
   // Frames that show mail run no scripts of their own; their events are ours to look at.
   document.addEventListener('load', (event) => {
+    // At their window, ours come after the page's own listeners on the frame's document.
     const inner = event.target.tagName === 'IFRAME' && event.target.contentDocument;
-    if (inner) guard(inner);
+    if (inner) guard(inner.defaultView);
   }, true);
 
   window.open = (address) => {

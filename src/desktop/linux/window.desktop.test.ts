@@ -33,12 +33,16 @@ const PAGE = `
 `;
 
 const handlers = {
-  "settings:get": () => asked.push("loaded"),
-  "bulk:count": (result: unknown) => report(result),
-  "compose:saveFile": (_name: string, _type: string, bytes: Uint8Array) => bytes,
-  "compose:pickFiles": (first: unknown, second: unknown) => [first === undefined, second === undefined],
-  "shell:openExternal": () => {
-    throw new RangeError("too far");
+  settings: { get: () => asked.push("loaded") },
+  bulk: { count: (result: unknown) => report(result) },
+  compose: {
+    saveFile: (_name: string, _type: string, bytes: Uint8Array) => bytes,
+    pickFiles: (first: unknown, second: unknown) => [first === undefined, second === undefined],
+  },
+  shell: {
+    openExternal: () => {
+      throw new RangeError("too far");
+    },
   },
 } as unknown as Handlers;
 
@@ -243,6 +247,30 @@ test("the browser's keys, new windows and foreign addresses are kept away", asyn
     new Set(["https://example.org/a"]),
   );
   expect(x("search", "--onlyvisible", "--class", "nuvelo-mail").trim().split("\n")).toHaveLength(1);
+});
+
+test("links in a mail are the page's to open; keys pressed there are kept from the browser", async () => {
+  const state = await inPage("state");
+  const result = await inPage(`(async () => {
+    const frame = document.createElement('iframe');
+    frame.sandbox = 'allow-same-origin';
+    frame.srcdoc = '<a href="https://example.org/mail" target=_blank>x</a>';
+    const clicks = [];
+    frame.onload = () => frame.contentDocument.addEventListener('click', (event) => {
+      clicks.push(event.defaultPrevented);
+      event.preventDefault();
+    });
+    document.body.replaceChildren(frame);
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    frame.contentDocument.querySelector('a').click();
+    frame.contentDocument.querySelector('a').focus();
+    return clicks;
+  })()`);
+  expect(result).toEqual([false]);
+  x("key", "F5");
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(await inPage("state")).toBe(state);
+  expect(readFileSync(join(folder, "opened"), "utf8")).not.toContain("/mail");
 });
 
 test("a right-click in a field tells the wrong word and can replace it", async () => {

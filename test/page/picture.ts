@@ -40,6 +40,26 @@ const SHOTS: Record<string, Shot> = {
   "mail-bottom": { options: { settings: { readingPane: "bottom" } }, act: openRow(2) },
   "no-account": { options: { accounts: 0 } },
   settings: { act: goTo("Settings") },
+  appearance: {
+    act: async (page) => {
+      await goTo("Settings")(page);
+      await goTo("Appearance")(page);
+    },
+  },
+  labels: { act: goTo("Manage labels") },
+  accounts: {
+    act: async (page) => {
+      await goTo("Settings")(page);
+      await goTo("Accounts")(page);
+    },
+  },
+  security: {
+    act: async (page) => {
+      await goTo("Settings")(page);
+      await goTo("Security")(page);
+    },
+  },
+  empty: { options: { messages: 0 }, act: goTo("Starred") },
   "settings-dark": { dark: true, act: goTo("Settings") },
   locked: { options: { locked: true } },
   palette: { act: (page) => page.keyboard.press("Control+k") },

@@ -1,12 +1,18 @@
+import { useSyncExternalStore } from "react";
 import { useT } from "../i18n/useT";
+import { appearanceHostVersion, glassSolidReason, subscribeAppearanceHost } from "../theme/documentTheme";
 import { AvatarStylePicker } from "./AvatarStylePicker";
 import { SettingGroup, SettingRow, SettingSelect, SettingSwitch } from "./SettingRow";
 import { ThemePicker } from "./ThemePicker";
 import { useSettings } from "./useSettings";
 
+const SOLID_NOTE = { os: "glass.solidOs", unsupported: "glass.solidUnsupported" } as const;
+
 export function AppearancePage() {
   const t = useT();
   const { settings, save } = useSettings();
+  useSyncExternalStore(subscribeAppearanceHost, appearanceHostVersion);
+  const solid = glassSolidReason(settings);
   return (
     <>
       <SettingGroup>
@@ -16,7 +22,7 @@ export function AppearancePage() {
         <SettingSwitch
           anchor="glass"
           label={t("glass.toggle")}
-          hint={t("glass.hint")}
+          hint={t(solid === null ? "glass.hint" : SOLID_NOTE[solid])}
           checked={settings.glass}
           onChange={(glass) => save({ glass })}
         />

@@ -32,12 +32,13 @@ export function SettingRow({
 export function SettingSwitch({
   checked,
   onChange,
+  disabled,
   ...text
-}: RowText & { checked: boolean; onChange: (checked: boolean) => void }) {
+}: RowText & { checked: boolean; onChange: (checked: boolean) => void; disabled?: boolean }) {
   const id = useId();
   return (
     <SettingRow labelFor={id} {...text}>
-      <Switch id={id} checked={checked} onChange={onChange} />
+      <Switch id={id} checked={checked} onChange={onChange} disabled={disabled} />
     </SettingRow>
   );
 }
@@ -46,11 +47,19 @@ export function SettingSelect<Value extends string>({
   value,
   options,
   onChange,
+  disabled,
   ...text
-}: RowText & Pick<SelectProps<Value>, "value" | "options" | "onChange">) {
+}: RowText & Pick<SelectProps<Value>, "value" | "options" | "onChange" | "disabled">) {
   return (
     <SettingRow {...text}>
-      <Select label={text.label} value={value} options={options} onChange={onChange} className="w-52" />
+      <Select
+        label={text.label}
+        value={value}
+        options={options}
+        onChange={onChange}
+        disabled={disabled}
+        className="w-52"
+      />
     </SettingRow>
   );
 }

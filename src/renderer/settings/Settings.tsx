@@ -6,6 +6,7 @@ import {
   type LucideIcon,
   Palette,
   PenLine,
+  ShieldCheck,
   UsersRound,
 } from "lucide-react";
 import { type ComponentType, useEffect, useRef } from "react";
@@ -19,6 +20,7 @@ import { GeneralPage } from "./GeneralPage";
 import { InboxPage } from "./InboxPage";
 import { NotificationsPage } from "./NotificationsPage";
 import { ReadingPage } from "./ReadingPage";
+import { SecurityPage } from "./SecurityPage";
 import type { SettingsSection } from "./sections";
 
 const PAGES: Partial<Record<SettingsSection, { icon: LucideIcon; Page: ComponentType }>> = {
@@ -29,6 +31,7 @@ const PAGES: Partial<Record<SettingsSection, { icon: LucideIcon; Page: Component
   reading: { icon: BookOpen, Page: ReadingPage },
   composing: { icon: PenLine, Page: ComposingPage },
   notifications: { icon: Bell, Page: NotificationsPage },
+  security: { icon: ShieldCheck, Page: SecurityPage },
 };
 const SECTIONS = Object.keys(PAGES) as SettingsSection[];
 

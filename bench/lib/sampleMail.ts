@@ -1,0 +1,82 @@
+import type { Account, Folder } from "../../src/common/records/accounts";
+import type { EmailAddress, MessageEnvelope } from "../../src/common/records/messages";
+import { aFolder, anAccount, anEnvelope } from "../../test/fixtures/mailStore";
+
+/** Made-up mail, the same in every run: a few words are in every mail, most words in very few, as in real texts. */
+
+const WORDS = 30_000;
+const PEOPLE = 50_000;
+
+/** Numbers from 0 to 1 that only look random (mulberry32). */
+export function randomFrom(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (state + 0x6d2b79f5) | 0;
+    let t = Math.imul(state ^ (state >>> 15), 1 | state);
+    t = (t + Math.imul(t ^ (t >>> 7), 61 | t)) ^ t;
+    return ((t ^ (t >>> 14)) >>> 0) / 4294967296;
+  };
+}
+
+const SYLLABLES = "ba ce di fo gu ha je ki lo mu na pe ri so tu va we xi yo zu an el in or us".split(" ");
+
+/** Word number n: short for common words, longer for rare ones. */
+export function word(n: number): string {
+  let text = "";
+  for (let rest = n + 25; rest > 0; rest = Math.floor(rest / 25)) text += SYLLABLES[rest % 25];
+  return text;
+}
+
+function sentence(random: () => number, length: number): string {
+  return Array.from({ length }, () => word(Math.floor(WORDS ** random()))).join(" ");
+}
+
+export function person(n: number): EmailAddress {
+  const [first, last] = [word(n % 997), word(1000 + n)];
+  return { name: `${first} ${last}`, email: `${first}.${last}@${word(n % 3001)}.example` };
+}
+
+export const SAMPLE_ACCOUNTS: Account[] = ["home", "work", "club"].map((id) => anAccount(id));
+
+/** Half of the mail lies in no inbox, as with people who file theirs. */
+export const SAMPLE_FOLDERS: Folder[] = SAMPLE_ACCOUNTS.flatMap(({ id }) => [
+  aFolder(id, "inbox"),
+  aFolder(id, "archive"),
+  aFolder(id, "sent"),
+  aFolder(id, "trash"),
+]);
+const SHARES = [0.25, 0.65, 0.08, 0.02];
+
+export interface SampleMail {
+  envelope: MessageEnvelope;
+  text: string;
+}
+
+export function sampleMail(n: number): SampleMail {
+  const random = randomFrom(n + 1);
+  const account = n % SAMPLE_ACCOUNTS.length;
+  let share = random();
+  const place = SHARES.findIndex((part) => (share -= part) < 0);
+  const folder = SAMPLE_FOLDERS[account * SHARES.length + Math.max(place, 0)] as Folder;
+  const envelope = anEnvelope(folder, n + 1, {
+    threadId: `thread-${Math.floor(n / 3)}`,
+    subject: sentence(random, 3 + Math.floor(random() * 6)),
+    from: person(Math.floor(PEOPLE ** random())),
+    flags: { seen: random() < 0.9 },
+    categoryHints: { headers: random() < 0.4 ? { "list-unsubscribe": "<https://list.example/off>" } : {} },
+  });
+  return { envelope, text: sentence(random, 30 + Math.floor(random() * 200)) };
+}
+
+export const asRfc822 = ({ envelope, text }: SampleMail): string =>
+  [
+    `Message-ID: <${envelope.messageId}>`,
+    `Date: ${new Date(envelope.date).toUTCString()}`,
+    `From: ${envelope.from?.name} <${envelope.from?.email}>`,
+    `To: <${envelope.to[0]?.email}>`,
+    `Subject: ${envelope.subject}`,
+    "Content-Type: text/plain; charset=utf-8",
+    "",
+    text.replace(/(.{60,70}) /g, "$1\n"),
+    "",
+  ].join("\n");

@@ -1,0 +1,88 @@
+/** What runs inside the page: each function travels there alone, so it can use nothing from outside itself. */
+
+interface PageUnderTest {
+  mail: { messages: { setFlags(ids: string[], patch: object, options: object): Promise<void> } };
+  fakeCore: { box: { bodies: Map<string, object> } };
+  /** The longest time since the last asking in which the page could do nothing else. */
+  longestTask: () => number;
+}
+
+export function watchTasks(): void {
+  const { port1, port2 } = new MessageChannel();
+  let last = performance.now();
+  let longest = 0;
+  port1.onmessage = () => {
+    const now = performance.now();
+    longest = Math.max(longest, now - last);
+    last = now;
+    port2.postMessage(null);
+  };
+  port2.postMessage(null);
+  Object.assign(globalThis, {
+    longestTask() {
+      const result = longest;
+      longest = 0;
+      return result;
+    },
+  });
+}
+
+/** Stars a message the way the core would hear it from another device, and waits until the row shows it. */
+export async function changeOneRow(): Promise<{ painted: number; task: number }> {
+  const { mail, longestTask } = globalThis as unknown as PageUnderTest;
+  const row = document.querySelector<HTMLElement>("[role=row]")!;
+  const star = () => row.querySelector("[aria-pressed]")!.getAttribute("aria-pressed");
+  const before = star();
+  longestTask();
+  const start = performance.now();
+  await mail.messages.setFlags([row.dataset.id!], { flagged: before !== "true" }, { undoable: false });
+  await new Promise<void>((resolve) => {
+    const look = () => requestAnimationFrame(star() === before ? look : () => resolve());
+    look();
+  });
+  return { painted: performance.now() - start, task: longestTask() };
+}
+
+/** Opens the next message with the key for it; answers when the mail's text stands in its frame. */
+export async function openNewsletter(): Promise<number> {
+  const { fakeCore } = globalThis as unknown as PageUnderTest;
+  const rows = [...document.querySelectorAll<HTMLElement>("[role=row]")];
+  const at = rows.findIndex((row) => row.ariaSelected === "true") + 1;
+  const marker = `End of issue ${at}`;
+  const story =
+    '<td style="padding:12px;background:#fff"><h2 style="color:#223">A story</h2>' +
+    `<p style="color:#444">${"Words of a newsletter that nobody reads to its end. ".repeat(6)}</p>` +
+    '<a href="https://news.example/story">Read on</a></td>';
+  const html = `<table bgcolor="#eeeeee">${`<tr>${story}${story}</tr>`.repeat(105)}</table><p>${marker}</p>`;
+  Object.assign(fakeCore.box.bodies.get(rows[at]!.dataset.id!)!, { html });
+
+  const start = performance.now();
+  window.dispatchEvent(new KeyboardEvent("keydown", { key: "j" }));
+  await new Promise<void>((resolve) => {
+    const look = () => {
+      const frame = document.querySelector("iframe");
+      const text = frame?.contentDocument?.body?.textContent;
+      const there = text?.includes(marker) && frame!.offsetHeight > 1000;
+      requestAnimationFrame(there ? () => resolve() : look);
+    };
+    look();
+  });
+  return performance.now() - start;
+}
+
+/** Scrolls down as fast as a hand on the wheel until so many rows have gone by. */
+export async function scrollThrough(rows: number): Promise<{ slow: number; slowest: number }> {
+  const list = document.querySelector("[data-message-list]")!;
+  const rowHeight = document.querySelector("[role=row]")!.parentElement!.offsetHeight;
+  const frame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve));
+  let last = await frame();
+  const result = { slow: 0, slowest: 0 };
+  while (list.scrollTop < rows * rowHeight - list.clientHeight) {
+    list.scrollTop += 240;
+    const now = await frame();
+    result.slowest = Math.max(result.slowest, Math.round(now - last));
+    if (now - last > 50) result.slow++;
+    last = now;
+  }
+  return result;
+}

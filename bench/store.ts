@@ -1,0 +1,150 @@
+import { spawnSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { MailDb } from "../src/core/store/mailDb";
+import {
+  asRfc822,
+  person,
+  SAMPLE_ACCOUNTS,
+  SAMPLE_FOLDERS,
+  type SampleMail,
+  sampleMail,
+  word,
+} from "./lib/sampleMail";
+
+const BATCH = 500;
+const PEOPLE = 50_000;
+const SEARCHES = 60;
+
+interface Options {
+  messages?: number;
+  /** How many of them notmuch gets as well; all of them would take it minutes. */
+  compared?: number;
+}
+
+type Figures = Record<string, number>;
+
+/** How long the window stands still for the store, on an encrypted database with much mail. */
+export async function run({ messages = 200_000, compared = 50_000 }: Options = {}) {
+  const folder = mkdtempSync(join(tmpdir(), "store-bench-"));
+  const db = new MailDb(join(folder, "mail.sqlite"), { key: "5a".repeat(32) });
+  try {
+    for (const account of SAMPLE_ACCOUNTS) db.upsertAccount(account);
+    db.upsertFolders(SAMPLE_FOLDERS);
+    db.transaction(() => {
+      for (let n = 0; n < PEOPLE; n++) db.book.noteSent(person(n), 1 + (n % 7));
+    });
+    const size = `${compared} mails`;
+    const indexing = fill(db, 0, compared);
+    const searching = await timed(SEARCHES, (n) => db.search(typed(n)));
+    const beside = notmuch(join(folder, "notmuch"), compared, size);
+    fill(db, compared, messages);
+    await pause(2000);
+
+    const figures: Figures = { [`index ${size}, s`]: indexing };
+    const add = (name: string, { median, worst }: Timing) => {
+      figures[`${name}, ms`] = median;
+      figures[`${name}, worst ms`] = worst;
+    };
+    add(`search ${size}`, searching);
+    const folderOf = (n: number) => SAMPLE_FOLDERS[n % SAMPLE_FOLDERS.length]?.id;
+    add("inbox page", await timed(200, () => db.listMessages({ role: "inbox" })));
+    add("folder page", await timed(200, (n) => db.listMessages({ folderId: folderOf(n) })));
+    add("search", await timed(SEARCHES, (n) => db.search(typed(n))));
+    add("address suggestion", await timed(200, (n) => db.suggestContacts(typed(n))));
+    add("store 500 envelopes", await storing(db, messages));
+    return { figures, beside };
+  } finally {
+    db.close();
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+/** What stands in a search field while somebody types: the first two to five letters of a word. */
+const typed = (n: number) => word((n * 7919) % 30_000).slice(0, 2 + (n % 4));
+
+const batchFrom = (start: number) => Array.from({ length: BATCH }, (_, n) => sampleMail(start + n));
+
+/** Stores mails with their bodies; answers the seconds it took. */
+function fill(db: MailDb, from: number, to: number): number {
+  let spent = 0;
+  for (let start = from; start < to; start += BATCH) {
+    const mails = batchFrom(start);
+    const began = performance.now();
+    db.upsertMessages(mails.map((mail) => mail.envelope));
+    db.transaction(() => {
+      for (const mail of mails) storeBody(db, mail);
+    });
+    spent += performance.now() - began;
+  }
+  return round(spent / 1000);
+}
+
+function storeBody(db: MailDb, { envelope, text }: SampleMail): void {
+  db.setBody({
+    messageId: envelope.id,
+    text,
+    html: null,
+    headers: envelope.categoryHints?.headers ?? {},
+    auth: { spf: "pass", dkim: "pass", dmarc: "pass" },
+  });
+}
+
+/** New envelopes as a sync brings them: one batch, then some time on the network. */
+async function storing(db: MailDb, from: number): Promise<Timing> {
+  const batches = Array.from({ length: 20 }, (_, n) =>
+    batchFrom(from + n * BATCH).map((mail) => mail.envelope),
+  );
+  return timed(batches.length, (n) => db.upsertMessages(batches[n] ?? []), 400);
+}
+
+interface Timing {
+  median: number;
+  worst: number;
+}
+
+async function timed(times: number, work: (n: number) => unknown, restMs = 0): Promise<Timing> {
+  const taken: number[] = [];
+  for (let n = 0; n < times; n++) {
+    const began = performance.now();
+    work(n);
+    taken.push(performance.now() - began);
+    await pause(restMs);
+  }
+  taken.sort((a, b) => a - b);
+  return { median: round(taken[times >> 1] ?? 0), worst: round(taken.at(-1) ?? 0) };
+}
+
+const round = (value: number) => Number(value.toPrecision(3));
+
+/** The same mails and searches with a widely used mail indexer; its searches include the start of its process. */
+function notmuch(folder: string, mails: number, size: string): Figures | { notmuch: string } {
+  const config = join(folder, "config");
+  const box = join(folder, "mail");
+  mkdirSync(box, { recursive: true });
+  writeFileSync(
+    config,
+    `[database]\npath=${box}\n[user]\nname=Me\nprimary_email=me@example.org\n[new]\ntags=inbox\n`,
+  );
+  const call = (...words: string[]) => {
+    const began = performance.now();
+    const result = spawnSync("notmuch", words, { env: { ...process.env, NOTMUCH_CONFIG: config } });
+    if (result.error) return null;
+    if (result.status !== 0) throw new Error(`notmuch ${words[0]}: ${result.stderr}`);
+    return performance.now() - began;
+  };
+  if (call("--version") === null) return { notmuch: "not installed" };
+  for (let n = 0; n < mails; n++) writeFileSync(join(box, `${n}.eml`), asRfc822(sampleMail(n)));
+  const indexing = call("new", "--quiet") ?? 0;
+  const searches = Array.from(
+    { length: SEARCHES },
+    (_, n) => call("search", "--limit=100", "--output=messages", `${typed(n)}*`) ?? 0,
+  ).sort((a, b) => a - b);
+  return {
+    [`notmuch index ${size}, s`]: round(indexing / 1000),
+    [`notmuch search ${size}, ms`]: round(searches[SEARCHES >> 1] ?? 0),
+    [`notmuch search ${size}, worst ms`]: round(searches.at(-1) ?? 0),
+  };
+}

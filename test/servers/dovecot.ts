@@ -18,7 +18,8 @@ export interface DovecotPorts {
 
 /** The socket at which Postfix asks for sign-ins. */
 export const authSocket = (folder: string) => join(folder, "dovecot/auth-smtp");
-export const passwordFile = (folder: string) => join(folder, "users");
+/** Anyone exists, with this password: a file of users would be read again only once a second. */
+export const passwordOf = (name: string) => `secret-of-${name}`;
 
 export function startDovecot(
   folder: string,
@@ -53,8 +54,8 @@ mailbox_list_index = yes
 ${options.capabilities ? `imap_capability = ${options.capabilities}` : ""}
 
 passdb {
- driver = passwd-file
- args = scheme=plain username_format=%u ${passwordFile(folder)}
+ driver = static
+ args = password=${passwordOf("%n")}
 }
 userdb {
  driver = static

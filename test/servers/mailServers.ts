@@ -1,12 +1,12 @@
 import type { ChildProcess } from "node:child_process";
-import { appendFileSync, chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import SMTPConnection from "nodemailer/lib/smtp-connection";
 import { makeCertificate } from "./authority";
-import { type DovecotOptions, type DovecotPorts, passwordFile, startDovecot } from "./dovecot";
+import { type DovecotOptions, type DovecotPorts, passwordOf, startDovecot } from "./dovecot";
 import { type PostfixPorts, startPostfix } from "./postfix";
 
 export interface MailUser {
@@ -47,9 +47,7 @@ export class MailServers {
 
   /** A new mailbox; without a name, one that nobody else uses. */
   addUser(name = `user-${process.pid}-${Math.random().toString(36).slice(2, 10)}`): MailUser {
-    const user = { email: `${name}@${this.info.domain}`, password: `secret-of-${name}` };
-    appendFileSync(passwordFile(this.info.folder), `${user.email}:${user.password}\n`);
-    return user;
+    return { email: `${name}@${this.info.domain}`, password: passwordOf(name) };
   }
 
   /** Puts a message into an inbox as a mail server would, at once. */
@@ -103,7 +101,6 @@ export async function startMailServers(options: DovecotOptions = {}): Promise<Ma
   chmodSync(folder, 0o755);
   mkdirSync(join(folder, "mail"));
   chmodSync(join(folder, "mail"), 0o777);
-  writeFileSync(passwordFile(folder), "");
   const tls = makeCertificate(folder);
   const ports = await freePorts([
     "imap",

@@ -42,9 +42,10 @@ export function App() {
 /** Within one stacking level, what stands later here lies above. */
 function Shell() {
   const wizard = useStore((state) => state.showWizard);
+  const locked = useStore((state) => state.locked);
   return (
     <>
-      <div className="flex h-full" inert={wizard}>
+      <div className="flex h-full" inert={wizard || locked}>
         <Sidebar />
         <main className="my-2 mr-2 flex min-w-0 flex-1 overflow-hidden rounded-xl border bg-surface shadow-raised">
           <Screen />

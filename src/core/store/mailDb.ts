@@ -94,6 +94,7 @@ export class MailDb extends Store {
   removeOutbox = this.on(outbox.removeOutbox);
   updateOutboxPayload = this.on(outbox.updateOutboxPayload);
   failOutbox = this.on(outbox.failOutbox);
+  retryOutbox = this.on(outbox.retryOutbox);
   cancelDraftPushes = this.on(outbox.cancelDraftPushes);
   countOutbox = this.on(outbox.countOutbox);
 

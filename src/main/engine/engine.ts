@@ -116,7 +116,10 @@ export class MailEngine {
 
   /** The computer or the network is back: connections may be dead without knowing it. */
   wakeAll(): void {
-    for (const worker of this.context.workers.values()) inBackground(async () => worker.wake());
+    for (const [accountId, worker] of this.context.workers) {
+      this.context.store.retryOutbox(accountId);
+      inBackground(async () => worker.wake());
+    }
   }
 
   /** A notification on behalf of another service. */

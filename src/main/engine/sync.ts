@@ -4,9 +4,9 @@ import type { EngineContext } from "./context";
 export function syncGroup({ store, workers, statuses }: EngineContext) {
   return {
     async now(accountId?) {
-      const worker = accountId ? workers.get(accountId) : null;
-      const asked = accountId ? (worker ? [worker] : []) : [...workers.values()];
-      await Promise.all(asked.map((each) => each.syncNow()));
+      const asked = [...workers].filter(([id]) => !accountId || id === accountId);
+      for (const [id] of asked) store.retryOutbox(id);
+      await Promise.all(asked.map(([, worker]) => worker.syncNow()));
     },
     status: () =>
       Object.fromEntries(

@@ -1,0 +1,121 @@
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { Browser, Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { openBrowser } from "./browser";
+import { servePage } from "./servePage";
+
+vi.setConfig({ testTimeout: 30_000 });
+
+let site: Awaited<ReturnType<typeof servePage>>;
+let browser: Browser;
+let page: Page;
+/** Where the pictures of the mails lie; every request is noted. */
+let stranger: Server;
+let host: string;
+const asked: string[] = [];
+
+beforeAll(async () => {
+  stranger = createServer((request, response) => {
+    asked.push(request.url ?? "");
+    response.writeHead(200, { "content-type": "image/gif" }).end();
+  }).listen(0, "127.0.0.1");
+  site = await servePage();
+  host = `127.0.0.1:${(stranger.address() as AddressInfo).port}`;
+  browser = await openBrowser();
+}, 60_000);
+
+afterAll(async () => {
+  await browser?.close();
+  await site?.close();
+  stranger?.close();
+});
+
+beforeEach(async () => {
+  await page?.close();
+  asked.length = 0;
+  page = await browser.newPage({ viewport: { width: 1320, height: 840 } });
+  await page.goto(site.url);
+  await page.locator("[role=row]").first().waitFor();
+});
+
+/** Opens the first message with this body and gives its frame. */
+async function open(html: string) {
+  await page.evaluate((body) => {
+    const [row] = fakeCore.box.messages.filter((message) => message.subject === "Boat");
+    Object.assign(fakeCore.box.bodies.get(row!.id)!, { html: body, text: null });
+  }, html);
+  await page.locator("[role=row]", { hasText: "Boat" }).first().click();
+  await page.locator("iframe").waitFor();
+  const frame = page.frameLocator("iframe");
+  await frame.getByText("The end").waitFor();
+  return frame;
+}
+
+const requests = (channel: string) =>
+  page.evaluate(
+    (name) => fakeCore.requests.filter((request) => request.channel === name).map(({ args }) => args[0]),
+    channel,
+  );
+
+it("loads nothing from the network until the reader asks for it", async () => {
+  const tricks = [
+    `<img src="http://${host}/plain.gif">`,
+    `<img src=http://${host}/unquoted.gif>`,
+    `<img src=" http://${host}/blank.gif">`,
+    `<img src="&#104;ttp://${host}/entity.gif">`,
+    `<img src="//${host}/scheme.gif">`,
+    `<div style="background:url(&quot;http://${host}/style.gif&quot;)">.</div>`,
+    `<style>p { background: url(http://${host}/sheet.gif) }</style><p>.</p>`,
+    `<div style="background:image-set('http://${host}/set.gif' 1x)">.</div>`,
+    `<div style="background:u\\72l(http://${host}/escaped.gif)">.</div>`,
+  ];
+  const silent = `
+    <link rel="stylesheet" href="http://${host}/link.css"><style>@import url(http://${host}/import.css);</style>
+    <iframe src="http://${host}/frame"></iframe><object data="http://${host}/object"></object>
+    <video poster="http://${host}/poster.gif"></video><img srcset="http://${host}/srcset.gif 1x">
+    <svg><image href="http://${host}/svg.gif"/></svg><meta http-equiv="refresh" content="0;url=http://${host}/gone">`;
+  const frame = await open(`${tricks.join("")}${silent}<p>The end</p>`);
+  await page.waitForTimeout(500);
+  expect(asked).toEqual([]);
+
+  await page.getByText(`${tricks.length} remote images blocked.`).waitFor();
+  await page.getByRole("button", { name: "Load images" }).click();
+  await frame.getByText("The end").waitFor();
+  await expect.poll(() => asked.length).toBe(tricks.length);
+  expect(asked.filter((path) => !path.endsWith(".gif"))).toEqual([]);
+});
+
+it("runs nothing that a mail brings", async () => {
+  const frame = await open(`
+    <script>parent.hacked = 1</script><img src="x" onerror="parent.hacked = 2">
+    <svg onload="parent.hacked = 3"></svg><math><mi onclick="parent.hacked = 4"></mi></math>
+    <form action="http://${host}/form"><input name="password"><button>Send</button></form>
+    <a href="javascript:parent.hacked = 5">Script</a><a href="file:///etc/passwd">File</a>
+    <style><!-- h1 { color: rgb(1, 2, 3) } --></style><h1>Styled</h1>
+    <p data-nuvelo-pill="x">The end</p>`);
+  await frame.getByText("Script").click();
+  await frame.getByText("File").click();
+  expect(await page.evaluate(() => "hacked" in globalThis)).toBe(false);
+  expect(await requests("shell:openExternal")).toEqual([]);
+  expect(await frame.locator("script, svg, math, form, input, button, [onerror]").count()).toBe(0);
+  expect(await frame.locator("h1").evaluate("(title) => getComputedStyle(title).color")).toBe("rgb(1, 2, 3)");
+});
+
+it("opens links outside, and asks first when one shows another site", async () => {
+  const frame = await open(`
+    <a href="https://news.example/a?b=1&amp;c=2">News</a>
+    <a href=https://evil.example/login>https://bank.example</a><p>The end</p>`);
+  await frame.getByText("News").click();
+  await frame.getByText("News").click({ button: "middle" });
+  const news = "https://news.example/a?b=1&c=2";
+  await expect.poll(() => requests("shell:openExternal")).toEqual([news, news]);
+
+  await frame.getByText("bank.example").click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Cancel" }).click();
+  await frame.getByText("bank.example").click({ button: "middle" });
+  expect(await requests("shell:openExternal")).toHaveLength(2);
+  await page.getByRole("alertdialog").getByRole("button", { name: "Open" }).click();
+  await expect.poll(() => requests("shell:openExternal")).toEqual([news, news, "https://evil.example/login"]);
+  expect(browser.contexts().flatMap((context) => context.pages())).toHaveLength(1);
+});

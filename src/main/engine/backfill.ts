@@ -1,3 +1,4 @@
+import type { MailDb } from "../../core/store/mailDb";
 import type { EngineContext, EngineService } from "./context";
 
 const ROWS = 300;
@@ -49,6 +50,14 @@ export class Backfill implements EngineService {
       if (inbox) emit("messages:changed", { accountId, folderId: inbox.id });
     }
   }
+}
+
+/** Leaves stored mail as an earlier version would have, for trying the way up from there. */
+export function forgetDecisions(store: MailDb): void {
+  store.transaction(() => {
+    store.db.exec("UPDATE messages SET category = '', category_src = '', risk_level = '', risk_json = '[]'");
+    store.db.exec("DELETE FROM settings WHERE key LIKE 'inboxSorted:%'");
+  });
 }
 
 /** A failing step ends its work until the next start. */

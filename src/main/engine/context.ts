@@ -33,6 +33,8 @@ export interface EngineTuning {
   fallbackPollMs?: number;
   pushHeartbeatMs?: number;
   codeClearMs?: number;
+  /** Makes stored mail look like that of an earlier version, undecided and not assessed. */
+  legacyMail?: boolean;
   sieve?: { host: string; port: number };
 }
 

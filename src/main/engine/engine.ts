@@ -4,7 +4,7 @@ import type { SecretStore } from "../../core/secrets/secretStore";
 import type { MailDb } from "../../core/store/mailDb";
 import { SizeLimits } from "../../providers/imap/sizeLimits";
 import { accountsGroup } from "./accounts";
-import { Backfill } from "./backfill";
+import { Backfill, forgetDecisions } from "./backfill";
 import { calendarGroup } from "./calendar";
 import { composeGroup } from "./compose";
 import { ComposeFiles } from "./composeFiles";
@@ -99,6 +99,7 @@ export class MailEngine {
 
   /** Returns as soon as everything is under way; no server is waited for. */
   startAll(): void {
+    if (this.context.deps.tuning?.legacyMail) forgetDecisions(this.context.store);
     for (const account of this.context.store.listAccounts()) {
       inBackground(() => startWorker(this.context, account));
     }

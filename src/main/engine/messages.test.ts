@@ -1,0 +1,131 @@
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { TestEngine } from "../../../test/fixtures/engine";
+import { aFolder, anAccount, anEnvelope } from "../../../test/fixtures/mailStore";
+import type { FolderRole } from "../../common/records/accounts";
+
+let program: TestEngine;
+const folderOf = (account: string, role: FolderRole) => `${account}-${role}`;
+const placeOf = (id: string) => program.store.getMessage(id)?.folderId;
+
+beforeEach(() => {
+  program = new TestEngine();
+  const { store } = program;
+  const folders = { me: ["inbox", "trash", "archive", "drafts"], work: ["inbox", "all", "drafts"] } as const;
+  for (const [id, roles] of Object.entries(folders)) {
+    store.upsertAccount(anAccount(id));
+    store.upsertFolders(roles.map((role) => aFolder(id, role)));
+    const inbox = aFolder(id, "inbox");
+    store.upsertMessages([1, 2, 3].map((uid) => anEnvelope(inbox, uid, { id: `${id}${uid}` })));
+  }
+});
+afterEach(() => program.close());
+
+describe("moves", () => {
+  it("archive mail of several accounts and bring all of it back at once", async () => {
+    const { messages } = program.engine;
+    messages.archive(["me1", "work1", "gone"]);
+    expect([placeOf("me1"), placeOf("work1")]).toEqual([folderOf("me", "archive"), folderOf("work", "all")]);
+    expect(program.store.listOutbox().map(({ payload }) => payload)).toMatchObject([
+      { kind: "move", ids: ["me1"], remoteIds: ["1"], fromFolderId: folderOf("me", "inbox") },
+      { kind: "move", ids: ["work1"], remoteIds: ["1"] },
+    ]);
+    expect(await messages.undo()).toBe(true);
+    expect([placeOf("me1"), placeOf("work1")]).toEqual([folderOf("me", "inbox"), folderOf("work", "inbox")]);
+    expect(await messages.undo()).toBe(false);
+  });
+
+  it("keep what was moved before an account without such a folder, and can undo it", async () => {
+    const { messages } = program.engine;
+    expect(() => messages.trash(["me1", "work1"])).toThrow("This account has no trash folder");
+    expect([placeOf("me1"), placeOf("work1")]).toEqual([folderOf("me", "trash"), folderOf("work", "inbox")]);
+    await messages.undo();
+    expect(placeOf("me1")).toBe(folderOf("me", "inbox"));
+  });
+
+  it("never cross from one account to another", () => {
+    program.engine.messages.move(["me1", "work1"], folderOf("me", "archive"));
+    expect([placeOf("me1"), placeOf("work1")]).toEqual([
+      folderOf("me", "archive"),
+      folderOf("work", "inbox"),
+    ]);
+  });
+
+  it("end a message's sleep", async () => {
+    const { store, engine } = program;
+    store.snoozeMessages([store.getMessage("me1")!], "2099-01-01T00:00:00.000Z");
+    engine.messages.archive(["me1"]);
+    await engine.messages.undo();
+    expect(store.getSnooze("me1")).toBeNull();
+  });
+});
+
+describe("undo", () => {
+  it("remembers twenty actions and every flag of each message", async () => {
+    const { messages } = program.engine;
+    program.store.setFlags(["me2"], { answered: true, flagged: true });
+    messages.setFlags(["me1", "me2"], { flagged: true });
+    messages.setFlags(["me1"], { seen: true }, { undoable: false });
+    await messages.undo();
+    expect(messages.get("me1")!.flags).toMatchObject({ flagged: false, seen: false });
+    expect(messages.get("me2")!.flags).toMatchObject({ flagged: true, answered: true });
+
+    for (let count = 0; count < 21; count++) messages.setFlags(["me3"], { seen: count % 2 === 0 });
+    const undone = [];
+    for (let count = 0; count < 21; count++) undone.push(await messages.undo());
+    expect(undone.lastIndexOf(true)).toBe(19);
+  });
+
+  it("takes back the thirty newest moves that nobody asked for", async () => {
+    const { undo } = program.engine.context;
+    const undone: number[] = [];
+    const tokens = Array.from({ length: 31 }, (_, at) => undo.remember(() => void undone.push(at)));
+    expect(await undo.undoAuto(tokens[0]!)).toBe(false);
+    expect(await undo.undoAuto(tokens[1]!)).toBe(true);
+    expect(await undo.undoAuto(tokens[1]!)).toBe(false);
+    expect(undone).toEqual([1]);
+  });
+});
+
+describe("drafts in the list", () => {
+  const write = async (accountId: string, subject: string) => {
+    const { compose } = program.engine;
+    return compose.saveDraft({ ...compose.newDraft(accountId), subject });
+  };
+  const subjects = (messages: { subject: string }[]) => messages.map(({ subject }) => subject);
+
+  it("stand between the server's own, each on one page", async () => {
+    const { store, engine } = program;
+    const folder = aFolder("me", "drafts");
+    const later = new Date(Date.now() + 60_000).toISOString();
+    store.upsertMessages([
+      anEnvelope(folder, 1, { subject: "older" }),
+      anEnvelope(folder, 2, { subject: "newer", date: later }),
+    ]);
+    await write("me", "only here");
+    await write("work", "elsewhere");
+    const page = engine.messages.list({ folderId: folder.id, limit: 1 });
+    expect(subjects(page)).toEqual(["newer"]);
+    const next = engine.messages.list({
+      folderId: folder.id,
+      limit: 1,
+      before: later,
+      beforeId: page[0]!.id,
+    });
+    expect(subjects(next)).toEqual(["only here", "older"]);
+    expect(engine.messages.list({ role: "drafts" })).toHaveLength(4);
+    expect(engine.messages.list({ role: "drafts", flaggedOnly: true })).toEqual([]);
+  });
+
+  it("go for good when their copy on the server goes to Trash", async () => {
+    const { store, engine } = program;
+    const draft = await write("me", "Plan");
+    const messageId = `draft-${draft.id}@nuvelomail`;
+    store.upsertMessages([anEnvelope(aFolder("me", "drafts"), 9, { id: "copy", messageId })]);
+    expect(engine.messages.list({ role: "drafts" })).toHaveLength(1);
+    engine.messages.trash(["copy"]);
+    expect(engine.compose.getDraft(draft.id)).toBeNull();
+    await engine.compose.saveDraft(draft);
+    expect(store.listDrafts()).toEqual([]);
+    expect(store.listOutbox("me").map(({ kind }) => kind)).toEqual(["move"]);
+  });
+});

@@ -1,0 +1,90 @@
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { TestEngine } from "../../../test/fixtures/engine";
+import { aFolder, anAccount, anEnvelope } from "../../../test/fixtures/mailStore";
+import type { MessageEnvelope } from "../../common/records/messages";
+import { prepareSend } from "./prepareSend";
+
+let program: TestEngine;
+const address = (email: string, name = "") => ({ name, email });
+
+beforeEach(() => {
+  program = new TestEngine();
+  const identity = { name: "Me", signatureHtml: "<b>Me</b>", isDefault: true };
+  const alias = { email: "Alias@example.org", name: "", signatureHtml: "", isDefault: false };
+  const identities = [{ ...identity, email: "me@example.org" }, alias];
+  program.store.upsertAccount(anAccount("me", { identities }));
+  program.store.upsertFolders([aFolder("me", "inbox")]);
+});
+afterEach(() => program.close());
+
+function receive(changes: Partial<Omit<MessageEnvelope, "flags">>, html: string): void {
+  const { store } = program;
+  store.upsertMessages([anEnvelope(aFolder("me", "inbox"), 1, { id: "m", ...changes })]);
+  store.setBody({
+    messageId: "m",
+    html,
+    text: null,
+    headers: { references: "<a@x>\n <b@x>" },
+    auth: { spf: "unknown", dkim: "unknown", dmarc: "unknown" },
+  });
+}
+
+describe("answers", () => {
+  it("go to everybody else, from the address that was written to", async () => {
+    receive(
+      {
+        subject: "RE: Fw : re: Plan <b>",
+        from: address("ann@example.net", "A<n>n"),
+        to: [address("alias@example.org"), address("Bob@example.net")],
+        cc: [address("ME@example.org"), address("ann@example.net")],
+        messageId: "c@x",
+        threadId: "t",
+      },
+      '<div data-zm47-signature="">Ann</div>',
+    );
+    const draft = await program.engine.compose.quoteFor("m", "replyAll");
+    expect(draft).toMatchObject({
+      identityEmail: "Alias@example.org",
+      subject: "Re: Plan <b>",
+      to: [{ email: "ann@example.net" }],
+      cc: [{ email: "Bob@example.net" }],
+      inReplyTo: "c@x",
+      references: ["a@x", "b@x", "c@x"],
+      threadId: "t",
+    });
+    expect(draft.html).toContain("A&lt;n&gt;n &lt;ann@example.net&gt; wrote:");
+    expect(draft.html).not.toContain("data-zm47-signature");
+    expect(program.store.listDrafts()).toEqual([]);
+  });
+
+  it("pass mail on without its first sender's marks", async () => {
+    const mark = '<img data-zm47-pixel="1" src="https://marks.example/p/t.gif">';
+    receive({ subject: "Plan", from: null }, `<p>Hello</p>${mark}`);
+    const draft = await program.engine.compose.quoteFor("m", "forward");
+    expect(draft).toMatchObject({ subject: "Fwd: Plan", to: [], inReplyTo: null, references: [] });
+    expect(draft.html).toMatch(/^<p><\/p><p><\/p><div data-zm47-signature=""><b>Me<\/b><\/div><br><p>-{10} /);
+    expect(draft.html).toMatch(/From: someone<br>.*<p>Hello<\/p><\/blockquote>$/);
+  });
+});
+
+it("hides the keys of blind copies from everybody else", async () => {
+  const { compose } = program.engine;
+  const draft = {
+    ...compose.newDraft("me"),
+    to: [address("a@example.net")],
+    cc: [address("A@example.net"), address("b@example.net")],
+    bcc: [address("c@example.net"), address("d@example.net")],
+    tracking: { pixel: false, links: false, mdn: true },
+    secure: { mode: "pgp" as const, sign: false, encrypt: true },
+  };
+  const account = program.store.getAccount("me")!;
+  const options = { trackingServiceUrl: "https://marks.example", fromName: "Me" };
+  const recipients = async (changes: object) =>
+    (await prepareSend({ ...draft, ...changes }, account, options)).parts.map(({ envelope }) => envelope.to);
+  expect(await recipients({})).toEqual([
+    ["a@example.net", "b@example.net"],
+    ["c@example.net"],
+    ["d@example.net"],
+  ]);
+  expect(await recipients({ secure: null })).toHaveLength(1);
+});

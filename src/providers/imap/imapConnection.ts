@@ -7,6 +7,7 @@ import { isLoopbackHost, tlsOptions } from "./loopback";
 const CONNECT_MS = 20_000;
 const GREETING_MS = 15_000;
 const SILENCE_MS = 60_000;
+const GOODBYE_MS = 2000;
 /** A connection that is busy and heard from this lately is alive. */
 const QUIET_AFTER_MS = 4000;
 const LISTEN_MS = 1000;
@@ -152,10 +153,13 @@ export class ImapConnection {
 
 /** Says goodbye if the server still listens. */
 export async function signOut(client: ImapFlow): Promise<void> {
+  const limit = setTimeout(() => client.close(), GOODBYE_MS);
   try {
     await client.logout();
   } catch {
     client.close();
+  } finally {
+    clearTimeout(limit);
   }
 }
 

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { isConnectionError } from "../../../common/accountErrors";
 import type { Account, Folder } from "../../../common/records/accounts";
 import type { HeaderMap } from "../../../common/records/categories";
@@ -18,6 +19,7 @@ import { messageOf, type SyncWorkerEvents, type SyncWorkerOptions, WorkerContext
 
 const OLDER_BATCH = 100;
 const FOUND_MAX = 50;
+const SETTLE_MS = 10_000;
 
 /** Keeps one account's mail here and on its server the same. */
 export class AccountSyncWorker {
@@ -29,6 +31,7 @@ export class AccountSyncWorker {
   private readonly replay: OutboxReplay;
   private readonly remote: RemoteMail;
   private settleFirstSync = () => {};
+  private running: Promise<string | null> | null = null;
   private isQueued = false;
   private timer: NodeJS.Timeout | undefined;
   private fallbackTimer: NodeJS.Timeout | undefined;
@@ -85,6 +88,17 @@ export class AccountSyncWorker {
     this.endWatch();
     this.isWatchStarted = false;
     await this.context.provider.disconnect();
+    await Promise.race([this.settled(), sleep(SETTLE_MS, null, { ref: false })]);
+  }
+
+  /** What runs still writes to the store; above all, mail just sent must be noted as sent. */
+  private async settled(): Promise<void> {
+    await Promise.allSettled([
+      this.running,
+      this.replay.stop(),
+      this.updates.settled(),
+      this.bodies.settled(),
+    ]);
   }
 
   /** The computer woke or is online again: connections that look alive may be dead. */
@@ -93,6 +107,7 @@ export class AccountSyncWorker {
     this.context.provider.resetConnection?.({ onlyIfQuiet: true });
     this.endWatch();
     await this.watchInbox();
+    void this.replay.lineIsBack();
     void this.syncNow();
   }
 
@@ -106,7 +121,8 @@ export class AccountSyncWorker {
     }
     context.isSyncing = true;
     context.report();
-    const error = await this.pass().catch(messageOf);
+    this.running = this.pass();
+    const error = await this.running.catch(messageOf);
     context.isSyncing = false;
     if (!context.isStopped) {
       context.report(error);
@@ -184,6 +200,7 @@ export class AccountSyncWorker {
     try {
       const stop = await provider.watch(inbox, () => void this.inboxChanged(), {
         onState: ({ alive }) => {
+          if (alive && !this.isPushAlive) void this.replay.lineIsBack();
           this.isPushAlive = alive;
         },
         onDead: () => provider.resetConnection?.({ onlyIfQuiet: true }),

@@ -21,6 +21,10 @@ export class BodyDownloads {
     return download;
   }
 
+  async settled(): Promise<void> {
+    await Promise.allSettled(this.running.values());
+  }
+
   /** Downloads the newest messages ahead, so that they open at once. */
   async prefetch(folder: Folder): Promise<void> {
     const { db, options, events, accountId } = this.context;

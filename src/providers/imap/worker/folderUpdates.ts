@@ -1,9 +1,10 @@
 import type { Folder } from "../../../common/records/accounts";
 import type { MessageEnvelope, MessageFlags, MessageSummary } from "../../../common/records/messages";
 import type { FlagUpdate } from "../../../common/records/sync";
+import { inTurns } from "../../../core/turns";
 import type { KnownMessage, SyncFolderResult } from "../../mailProvider";
 import { PendingChanges } from "./pendingChanges";
-import { inTurns, type WorkerContext } from "./workerContext";
+import type { WorkerContext } from "./workerContext";
 
 const STORED_AT_ONCE = 40;
 const DELETED_AT_ONCE = 100;
@@ -39,6 +40,10 @@ export class FolderUpdates {
     run.done = this.syncWhileAsked(folder, run).finally(() => this.runs.delete(folder.id));
     this.runs.set(folder.id, run);
     return run.done;
+  }
+
+  async settled(): Promise<void> {
+    await Promise.allSettled([...this.runs.values()].map(({ done }) => done));
   }
 
   private async syncWhileAsked(folder: Folder, run: Run): Promise<void> {

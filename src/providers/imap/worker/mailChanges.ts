@@ -5,8 +5,9 @@ import type {
   OutboxPayload,
   SetFlagsPayload,
 } from "../../../common/records/outbox";
+import { inTurns } from "../../../core/turns";
 import { present, withMailOnServer } from "./mailOnServer";
-import { inTurns, type WorkerContext } from "./workerContext";
+import type { WorkerContext } from "./workerContext";
 
 const DELETED_AT_ONCE = 100;
 

@@ -20,6 +20,8 @@ const DELETE_GIVE_UP_ATTEMPTS = 5;
 export class OutboxReplay {
   private running: Promise<void> | null = null;
   private isQueued = false;
+  private isLineBack = false;
+  private retryTimer: NodeJS.Timeout | undefined;
   /** Refusals of permanent deletes, by row. */
   private readonly refusals = new Map<string, number>();
 
@@ -38,16 +40,45 @@ export class OutboxReplay {
     return this.running;
   }
 
+  /** What failed for want of a connection need not wait any longer. */
+  lineIsBack(): Promise<void> {
+    this.isLineBack = true;
+    return this.run();
+  }
+
+  async stop(): Promise<void> {
+    clearTimeout(this.retryTimer);
+    await this.running;
+  }
+
   private async runWhileAsked(): Promise<void> {
     while (this.isQueued && !this.context.isStopped) {
       this.isQueued = false;
       await this.pass();
     }
+    this.scheduleRetry();
+  }
+
+  /** Comes back when the first of the failed rows is due again. */
+  private scheduleRetry(): void {
+    clearTimeout(this.retryTimer);
+    if (this.context.isStopped) return;
+    const now = nowIso();
+    const waiting = this.context.db
+      .listOutbox(this.context.accountId)
+      .map(({ notBefore }) => notBefore)
+      .filter((notBefore) => notBefore > now)
+      .sort();
+    if (!waiting[0]) return;
+    const delay = new Date(waiting[0]).getTime() - Date.now();
+    this.retryTimer = setTimeout(() => void this.run(), delay + 1).unref();
   }
 
   private async pass(): Promise<void> {
     const { db, accountId } = this.context;
     const now = nowIso();
+    const isLineBack = this.isLineBack;
+    this.isLineBack = false;
     const blocked = new Set<string>();
     let applied = 0;
     for (const { id, payload: listed } of db.listOutbox(accountId)) {
@@ -55,7 +86,8 @@ export class OutboxReplay {
       const entry = db.listOutbox(accountId).find((row) => row.id === id);
       if (!entry || !listed) continue;
       const keys = keysOf(listed);
-      if (entry.notBefore > now || keys.some((key) => blocked.has(key))) {
+      const isDue = entry.notBefore <= now || (isLineBack && isConnectionError(entry.lastError));
+      if (!isDue || keys.some((key) => blocked.has(key))) {
         for (const key of keys) blocked.add(key);
         continue;
       }
@@ -68,6 +100,8 @@ export class OutboxReplay {
         db.removeOutbox(id);
         this.refusals.delete(id);
       } catch (error) {
+        // Closing the connection is no failure of the row.
+        if (this.context.isStopped) return;
         if (!this.settle(item, error)) for (const key of keys) blocked.add(key);
       }
     }

@@ -67,6 +67,17 @@ describe("accounts and folders", () => {
   });
 });
 
+test("much mail is cleared in steps that leave room for other work", async () => {
+  const { db, folders } = aMailStore();
+  db.upsertMessages(Array.from({ length: 150 }, (_, n) => anEnvelope(folders.inbox, n + 1)));
+  db.upsertMessages([anEnvelope(folders.trash, 1)]);
+  const clearing = db.clearMail({ folderId: folders.inbox.id });
+  expect(db.listMessageIds({ role: "inbox" })).toHaveLength(50);
+  await clearing;
+  expect(db.listMessageIds({})).toHaveLength(1);
+  expect(db.db.prepare("SELECT COUNT(*) AS n FROM messages_fts").get()).toEqual({ n: 1 });
+});
+
 describe("messages", () => {
   test("mail that arrives again keeps its id, the user's tab and its preview", () => {
     const { db, folders } = aMailStore();

@@ -54,6 +54,7 @@ export class MailDb extends Store {
   setSnippet = this.on(messages.setSnippet);
   setThreadId = this.on(messages.setThreadId);
   deleteMessages = this.on(messages.deleteMessages);
+  clearMail = this.on(messages.clearMail);
   deleteFromFts = this.on(messages.deleteFromFts);
   indexMessage = this.on(messages.indexMessage);
 
@@ -75,6 +76,7 @@ export class MailDb extends Store {
   dropDuplicateAttachments = this.on(attachments.dropDuplicateAttachments);
 
   search = this.on(search.search);
+  searchIds = this.on(search.searchIds);
   searchAny = this.on(search.searchAny);
   searchStructured = this.on(search.searchStructured);
   sentBodies = this.on(search.sentBodies);

@@ -1,3 +1,4 @@
+import { setImmediate as turnOfTheLoop } from "node:timers/promises";
 import type {
   EmailAddress,
   MessageEnvelope,
@@ -7,6 +8,8 @@ import type {
 import { LABEL_IDS, rowToMessage } from "./messageRow";
 import { flag, json, nullableStr, str } from "./rows";
 import type { Store } from "./store";
+
+const CLEARED_A_STEP = 100;
 
 const FLAGS = ["seen", "flagged", "answered", "forwarded", "draft", "deleted"] as const;
 
@@ -174,6 +177,25 @@ export function deleteMessages(store: Store, ids: string[]): void {
     deleteFromFts(store, ids);
     store.stmt(`DELETE FROM messages WHERE id IN ${IDS}`).run(json(ids));
   });
+}
+
+/** Removes all mail of an account or folder in small steps: at once, much mail takes many seconds. */
+export async function clearMail(
+  store: Store,
+  owner: { accountId: string } | { folderId: string },
+): Promise<void> {
+  const [column, id] =
+    "accountId" in owner
+      ? (["account_id", owner.accountId] as const)
+      : (["folder_id", owner.folderId] as const);
+  const some = store.stmt(`SELECT id FROM messages WHERE ${column} = ? LIMIT ${CLEARED_A_STEP}`);
+  for (let rows = some.all(id); rows.length > 0; rows = some.all(id)) {
+    deleteMessages(
+      store,
+      rows.map((row) => str(row.id)),
+    );
+    await turnOfTheLoop();
+  }
 }
 
 /** Full-text rows are found through their messages, so this comes before those are deleted. */

@@ -15,6 +15,24 @@ const TELLING_LENGTH = 40;
 
 /** The search field: words, `label:` and `category:`; newest first. */
 export function search(store: Store, query: string, options: SearchOptions = {}): MessageSummary[] {
+  return store
+    .stmt(
+      `SELECT m.*, ${LABEL_IDS} FROM json_each(?) k CROSS JOIN messages m ON m.rowid = k.value
+       ORDER BY k.key`,
+    )
+    .all(json(matchesOf(store, query, options)))
+    .map(rowToMessage);
+}
+
+/** Every match, for actions on a whole search result. */
+export function searchIds(store: Store, query: string): string[] {
+  const ids = store
+    .stmt("SELECT m.id FROM json_each(?) k CROSS JOIN messages m ON m.rowid = k.value ORDER BY k.key")
+    .pluck() as ColumnStatement<string>;
+  return ids.all(json(matchesOf(store, query, { all: true })));
+}
+
+function matchesOf(store: Store, query: string, options: SearchOptions): number[] {
   const { text, labels, categories } = parseSearchQuery(query);
   const terms = prefixTerms(text.split(/\s+/));
   if (terms.length === 0 && labels.length === 0 && categories.length === 0) return [];
@@ -36,14 +54,7 @@ export function search(store: Store, query: string, options: SearchOptions = {})
     values.push(options.accountId);
   }
   const limit = options.all ? EVERYTHING : Math.min(options.limit ?? 100, 500);
-  const rowids = newestMatches(store, terms, { where: where.join(" AND "), values }, limit);
-  return store
-    .stmt(
-      `SELECT m.*, ${LABEL_IDS} FROM json_each(?) k CROSS JOIN messages m ON m.rowid = k.value
-       ORDER BY k.key`,
-    )
-    .all(json(rowids))
-    .map(rowToMessage);
+  return newestMatches(store, terms, { where: where.join(" AND "), values }, limit);
 }
 
 /** Row numbers, newest first, of the mail that has all terms and passes the filter. */

@@ -129,6 +129,19 @@ test("new mail shows without a touch, and a burst of changes reads the list once
   expect((await asked("messages:list")).length).toBe(before + 1);
 });
 
+test("a clicked notification opens its message wherever that lies", async () => {
+  await open();
+  await rows().first().waitFor();
+  const messageId = await page.evaluate(
+    () =>
+      fakeCore.box.messages.find((row) => row.folderId === "a1:Archive" || row.folderId === "a1:Junk")!.id,
+  );
+  await page.getByRole("button", { name: "Snoozed" }).click();
+  await emit("notify:open", { messageId });
+  await page.locator(`[role="row"][data-id="${messageId}"]`).waitFor();
+  await page.getByRole("heading", { name: "Urgent: verify your account" }).waitFor();
+});
+
 test("an error that nothing caught reaches the core once", async () => {
   await open();
   await rows().first().waitFor();

@@ -38,7 +38,9 @@ function openMessageMenu(event: KeyboardEvent): void {
   const ids = store().currentIds();
   if (ids.length === 0) return;
   event.preventDefault();
-  const row = document.querySelector(`[data-id="${CSS.escape(ids[0]!)}"]`)?.getBoundingClientRect();
+  const row = document
+    .querySelector(`[role="row"][data-id="${CSS.escape(ids[0]!)}"]`)
+    ?.getBoundingClientRect();
   store().openMenu({ ids, x: row ? row.left + 40 : 240, y: row ? row.bottom - 4 : 196 });
 }
 

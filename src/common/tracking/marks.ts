@@ -23,7 +23,8 @@ const QUOTED_ADDRESS = /(["'])(https?:\/\/[^"']*\/l\/[\w-]+\?u=)([^"']*)\1/gi;
 const BODY_END = /<\/body>/i;
 
 const withoutSlashes = (base: string) => base.trim().replace(/\/+$/, "");
-const startsWith = (text: string, start: string) => text.toLowerCase().startsWith(start.toLowerCase());
+const startsWith = (text: string, start: string) =>
+  text.slice(0, start.length).toLowerCase() === start.toLowerCase();
 
 export function injectTracking(html: string, marks: TrackingMarks): string {
   const linked = marks.links ? rewriteLinks(html, marks) : html;

@@ -1,5 +1,6 @@
 import type { MailDb } from "../../core/store/mailDb";
 import type { EngineContext, EngineService } from "./context";
+import { redrawInboxes } from "./moves";
 
 const ROWS = 300;
 const PAUSE_MS = 250;
@@ -31,7 +32,7 @@ export class Backfill implements EngineService {
       this.after(PAUSE_MS, () => this.assessRisk());
       return;
     }
-    this.redrawInboxes(store.listAccounts().map(({ id }) => id));
+    redrawInboxes(this.context);
     this.after(FIRST_SNIPPET_MS, () => this.refreshSnippets());
   }
 
@@ -39,16 +40,8 @@ export class Backfill implements EngineService {
     const ended = { done: true, changed: [] };
     const { done, changed } = attempt(() => this.context.store.refreshQuoteFreeSnippets(ROWS), ended);
     for (const accountId of changed) this.newSnippets.add(accountId);
-    if (done) this.redrawInboxes(this.newSnippets);
+    if (done) redrawInboxes(this.context, this.newSnippets);
     else this.after(PAUSE_MS, () => this.refreshSnippets());
-  }
-
-  private redrawInboxes(accountIds: Iterable<string>): void {
-    const { store, emit } = this.context;
-    for (const accountId of accountIds) {
-      const inbox = store.findFolderByRole(accountId, "inbox");
-      if (inbox) emit("messages:changed", { accountId, folderId: inbox.id });
-    }
   }
 }
 

@@ -1,4 +1,5 @@
 import { statSync } from "node:fs";
+import { setImmediate as turnOfTheLoop } from "node:timers/promises";
 import { draftIdFromMessageId, draftMessageId, draftMessageIds, isDraftCopy } from "../../common/draftCopies";
 import { estimateMessageSize, MB, rawFromBase64 } from "../../common/messageSize";
 import type { Draft, DraftAttachment } from "../../common/records/drafts";
@@ -66,6 +67,7 @@ export class Drafts {
     const wanted = !draft.secure?.encrypt && measureDraft(draft) <= LARGEST_SERVER_COPY;
     if (!account || !wanted || !store.findFolderByRole(accountId, "drafts")) return;
     try {
+      await turnOfTheLoop();
       const raw = await buildRaw(draft, {
         messageId: draftMessageId(id),
         fromName: senderName(account, draft.identityEmail),

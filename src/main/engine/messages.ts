@@ -6,7 +6,7 @@ import { messageContent } from "./content";
 import type { EngineContext } from "./context";
 import type { Drafts } from "./drafts";
 import { type LocalDrafts, localDraftId } from "./localDrafts";
-import { applyFlags, deleteForever, messagesOf, moveByRole, moveTo } from "./moves";
+import { applyFlags, deleteForever, groupBy, messagesOf, moveByRole, moveTo } from "./moves";
 
 const OLDER_BATCH = 100;
 
@@ -33,7 +33,8 @@ export function messagesGroup(context: EngineContext, drafts: Drafts, localDraft
       applyFlags(context, messages, patch);
       if (!undoable) return;
       undo.push("Flag change", () => {
-        for (const message of messages) applyFlags(context, [message], message.flags);
+        const alike = groupBy(messages, ({ flags }) => JSON.stringify(flags));
+        for (const group of alike.values()) applyFlags(context, group, group[0]!.flags);
       });
     },
     archive: toRole("archive", "Archive"),

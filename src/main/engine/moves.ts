@@ -33,6 +33,17 @@ export function touchFolders(context: EngineContext, messages: readonly MessageS
   for (const [folderId, group] of byFolder(messages)) context.folderChanged(group[0]!.accountId, folderId);
 }
 
+/** Tells the window that inboxes look different, though no message was added, moved or flagged. */
+export function redrawInboxes(
+  { store, emit }: EngineContext,
+  accountIds: Iterable<string> = store.listAccounts().map(({ id }) => id),
+): void {
+  for (const accountId of accountIds) {
+    const inbox = store.findFolderByRole(accountId, "inbox");
+    if (inbox) emit("messages:changed", { accountId, folderId: inbox.id });
+  }
+}
+
 export function applyFlags(
   context: EngineContext,
   messages: readonly MessageSummary[],

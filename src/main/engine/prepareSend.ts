@@ -1,3 +1,4 @@
+import { setImmediate as turnOfTheLoop } from "node:timers/promises";
 import type { Account } from "../../common/records/accounts";
 import type { Draft } from "../../common/records/drafts";
 import type { SendEnvelope } from "../../common/records/outbox";
@@ -46,8 +47,11 @@ export async function prepareSend(
   const messageId = bracketedId.slice(1, -1);
   const sendId = newId().replaceAll("-", "");
   const requestMdn = enabled && mdn;
-  const build = (options: Pick<BuildRawOptions, "htmlOverride" | "keepBcc">) =>
-    buildRaw(draft, { messageId: bracketedId, fromName, requestMdn, sendId, ...options });
+  const build = async (options: Pick<BuildRawOptions, "htmlOverride" | "keepBcc">) => {
+    // Mail with many pictures takes its time; others get theirs in between.
+    await turnOfTheLoop();
+    return buildRaw(draft, { messageId: bracketedId, fromName, requestMdn, sendId, ...options });
+  };
   const envelope = (to: string[]): SendEnvelope => ({ from: draft.identityEmail, to, messageId });
 
   const sentRaw =

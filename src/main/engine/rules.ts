@@ -1,0 +1,183 @@
+import type { Handlers } from "../../bridge/contract";
+import type { FolderRole } from "../../common/records/accounts";
+import type { MessageSummary } from "../../common/records/messages";
+import type { MovedToFolder, MovedToTab } from "../../common/records/moves";
+import { newId, nowIso } from "../../core/ids";
+import { htmlToText } from "../../core/mime/htmlToText";
+import { planRules, type RuleMove, type RulePlan, workingRules } from "../../core/rules/plan";
+import { inTurns } from "../../core/turns";
+import { changeLabels, putInTab } from "../categories";
+import type { EngineContext, EngineService } from "./context";
+import { applyFlags, folderForRole, groupBy, messagesOf, movedItem, moveTo } from "./moves";
+
+const NEWEST = 500;
+const TARGET_ROLES = { archive: "archive", delete: "trash", markSpam: "spam" } as const satisfies Record<
+  Exclude<RuleMove["kind"], "move">,
+  FolderRole
+>;
+
+/** The person's own rules, which run on new inbox mail and, when asked, on what the inbox holds. */
+export class Rules implements EngineService {
+  constructor(private readonly context: EngineContext) {}
+
+  async inboxArrivals(accountId: string, messages: MessageSummary[]): Promise<MessageSummary[]> {
+    await this.apply(accountId, messages, { announceTabs: false });
+    return messages;
+  }
+
+  async runNow(accountId?: string): Promise<number> {
+    const { store } = this.context;
+    let matched = 0;
+    for (const id of accountId ? [accountId] : store.listAccounts().map(({ id }) => id)) {
+      const inbox = store.findFolderByRole(id, "inbox");
+      const mail = inbox ? store.listMessages({ folderId: inbox.id, limit: NEWEST }) : [];
+      matched += await this.apply(id, mail, { announceTabs: true });
+    }
+    return matched;
+  }
+
+  /** Answers how many messages the rules matched. */
+  private async apply(
+    accountId: string,
+    mail: MessageSummary[],
+    { announceTabs }: { announceTabs: boolean },
+  ): Promise<number> {
+    const { store } = this.context;
+    const rules = workingRules(store.listRules(accountId));
+    if (rules.length === 0 || mail.length === 0) return 0;
+    const readsBodies = rules.some(({ conditions }) => conditions.some(({ field }) => field === "body"));
+    const texts = readsBodies ? await this.bodyTexts(mail) : null;
+    const before = mail.map((message) => store.getMessage(message.id) ?? message);
+    const plan = planRules(
+      rules,
+      before.map((message) => ({ message, bodyText: texts?.get(message.id) ?? null })),
+    );
+    this.carryOut(accountId, plan);
+    this.announce(plan, before, announceTabs);
+    return plan.size;
+  }
+
+  private async bodyTexts(mail: MessageSummary[]): Promise<Map<string, string>> {
+    const { store, workers } = this.context;
+    const texts = new Map<string, string>();
+    for (const { id, accountId } of mail) {
+      if (store.getMessage(id)?.bodyCached) continue;
+      // A body that cannot be had leaves the condition to the first lines.
+      await workers
+        .get(accountId)
+        ?.fetchBody(id)
+        .catch(() => {});
+    }
+    await inTurns(mail, 1, ([message]) => {
+      const body = store.getBody(message!.id);
+      const text = body?.text || (body?.html && htmlToText(body.html));
+      if (text) texts.set(message!.id, text);
+    });
+    return texts;
+  }
+
+  /** Moves come last, so that the server is told of everything else while the mail is still where it was. */
+  private carryOut(accountId: string, plan: RulePlan): void {
+    const { context } = this;
+    const { store } = context;
+    const entries = [...plan];
+    const idsOf = (group: typeof entries) => group.map(([id]) => id);
+
+    const flagged = entries.filter(([, { flags }]) => Object.keys(flags).length > 0);
+    for (const group of groupBy(flagged, ([, { flags }]) => `${flags.seen} ${flags.flagged}`).values()) {
+      applyFlags(context, messagesOf(context, idsOf(group)), group[0]![1].flags);
+    }
+    for (const labelId of new Set(entries.flatMap(([, { labels }]) => [...labels]))) {
+      const labelled = entries.filter(([, { labels }]) => labels.has(labelId));
+      if (store.labels.get(labelId)) changeLabels(context, idsOf(labelled), [labelId], []);
+    }
+    for (const [category, group] of groupBy(entries, ([, own]) => own.category)) {
+      if (category) putInTab(context, idsOf(group), category, "rule");
+    }
+    const target = (move?: RuleMove) => (move?.kind === "move" ? move.folderId : move?.kind);
+    for (const group of groupBy(entries, ([, { move }]) => target(move)).values()) {
+      const { move } = group[0]![1];
+      if (move) this.move(accountId, idsOf(group), move);
+    }
+  }
+
+  private move(accountId: string, ids: string[], move: RuleMove): void {
+    const { context } = this;
+    if (move.kind === "move") {
+      const folder = context.store.getFolder(move.folderId);
+      if (folder?.accountId === accountId) moveTo(context, ids, folder);
+      return;
+    }
+    const role = TARGET_ROLES[move.kind];
+    const folder = folderForRole(context, accountId, role);
+    if (!folder) throw new Error(`This account has no ${role} folder`);
+    moveTo(context, ids, folder);
+  }
+
+  /** Tells what has moved, with a way to take it back. */
+  private announce(plan: RulePlan, before: MessageSummary[], withTabs: boolean): void {
+    const { store, emit, undo } = this.context;
+    const items: (MovedToFolder | MovedToTab)[] = [];
+    const origins: MessageSummary[] = [];
+    const names = new Set<string | undefined>();
+
+    for (const origin of before) {
+      const own = plan.get(origin.id);
+      const message = own && store.getMessage(origin.id);
+      if (!message) continue;
+      if (own.move && message.folderId !== origin.folderId) {
+        const folder = store.getFolder(message.folderId);
+        const { id, name, role } = folder ?? { id: message.folderId, name: "", role: null };
+        items.push({ ...movedItem(message), toFolder: { id, name, role } });
+        names.add(own.moveRule);
+      } else if (withTabs && own.category && message.category !== origin.category) {
+        const [fromCategory, toCategory] = [origin.category, message.category];
+        items.push({ ...movedItem(message), fromCategory, toCategory });
+        names.add(own.categoryRule);
+      } else continue;
+      origins.push(origin);
+    }
+    if (items.length === 0) return;
+    const [ruleName] = names;
+    emit("mail:moved", {
+      token: undo.remember(() => this.putBack(origins)),
+      reason: "rule",
+      ...(names.size === 1 && ruleName && { ruleName }),
+      items,
+    });
+  }
+
+  /** The tab counts as the person's choice from then on. */
+  private putBack(origins: MessageSummary[]): void {
+    const { context } = this;
+    const { store } = context;
+    for (const [folderId, group] of groupBy(origins, (origin) => origin.folderId)) {
+      const folder = store.getFolder(folderId);
+      const ids = group.map(({ id }) => id);
+      if (folder) moveTo(context, ids, folder);
+      for (const { id, category } of group) store.cats.move([id], category, "user");
+      context.folderChanged(group[0]!.accountId, folderId);
+    }
+  }
+}
+
+export function rulesGroup({ store }: EngineContext, rules: Rules) {
+  return {
+    list: (accountId?) => store.listRules(accountId),
+    save(rule) {
+      const stored = rule.id ? store.getRule(rule.id) : null;
+      const saved = {
+        ...rule,
+        id: rule.id || newId(),
+        name: rule.name.trim() || "Untitled rule",
+        position: stored?.position ?? store.nextRulePosition(),
+        createdAt: stored?.createdAt ?? nowIso(),
+      };
+      store.saveRule(saved);
+      return saved;
+    },
+    delete: (id) => store.deleteRule(id),
+    reorder: (ids) => store.reorderRules(ids),
+    runNow: (accountId?) => rules.runNow(accountId),
+  } satisfies Handlers["rules"];
+}

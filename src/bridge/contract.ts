@@ -141,6 +141,9 @@ export interface Requests {
     readImage(path: string): Uint8Array | null;
     saveImage(filename: string, mimeType: string, bytes: Uint8Array): DraftAttachment;
     saveFile(filename: string, mimeType: string, bytes: Uint8Array): DraftAttachment;
+    /** Pictures of an open draft, by the address that its HTML then names them by: each crosses only once. */
+    holdPictures(draftId: string, pictures: Record<string, string>): void;
+    releasePictures(draftId: string): void;
   };
   editing: {
     replaceMisspelling(word: string): void;
@@ -495,6 +498,8 @@ const METHODS: MethodTable = {
     readImage: true,
     saveImage: true,
     saveFile: true,
+    holdPictures: true,
+    releasePictures: true,
   },
   editing: { replaceMisspelling: true, addToDictionary: true, run: true },
   attachments: { open: true, saveAs: true, dataUrl: true, preview: true },

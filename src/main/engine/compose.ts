@@ -6,6 +6,7 @@ import { nowIso } from "../../core/ids";
 import type { ComposeFiles } from "./composeFiles";
 import type { EngineContext } from "./context";
 import type { Drafts } from "./drafts";
+import { HeldPictures } from "./heldPictures";
 import { localDraftId } from "./localDrafts";
 import { draftFromMessage, newDraft, quoteFor } from "./newDrafts";
 import type { Sending } from "./sending";
@@ -20,11 +21,18 @@ interface Subjects {
 /** Everything the compose window asks for, but for the dialogs that pick files. */
 export function composeGroup(context: EngineContext, { drafts, files, sending, sizeLimits }: Subjects) {
   const { store } = context;
+  const pictures = new HeldPictures();
   return {
     newDraft: (accountId, identityEmail?, purpose?) => newDraft(context, accountId, identityEmail, purpose),
     quoteFor: (messageId, mode) => quoteFor(context, files, messageId, mode),
-    saveDraft: (draft, options?) => drafts.save(draft, options),
-    changeFrom: (draft, accountId, identityEmail) => drafts.changeFrom(draft, accountId, identityEmail),
+    async saveDraft(draft, options?) {
+      const saved = await drafts.save(pictures.fill(draft), options);
+      return { ...saved, html: draft.html };
+    },
+    changeFrom(draft, accountId, identityEmail) {
+      const changed = drafts.changeFrom(pictures.fill(draft), accountId, identityEmail);
+      return { ...changed, html: draft.html };
+    },
     getDraft: (id) => drafts.get(id),
     deleteDraft: (id) => drafts.delete(id),
     openDraft: (messageId) => openDraft(context, drafts, files, messageId),
@@ -33,7 +41,7 @@ export function composeGroup(context: EngineContext, { drafts, files, sending, s
       if (local) drafts.delete(local);
       else drafts.discardMessage(messageId);
     },
-    send: (draft) => sending.send(draft),
+    send: (draft) => sending.send(pictures.fill(draft)),
     cancelSend: (draftId) => sending.cancel(draftId),
     suggest: (prefix) => store.suggestContacts(prefix),
     sizeLimit(accountId) {
@@ -45,6 +53,8 @@ export function composeGroup(context: EngineContext, { drafts, files, sending, s
     readImage: (path) => files.readImage(path),
     saveImage: (filename, mimeType, bytes) => files.saveImage(filename, mimeType, bytes),
     saveFile: (filename, mimeType, bytes) => files.saveFile(filename, mimeType, bytes),
+    holdPictures: (draftId, held) => pictures.hold(draftId, held),
+    releasePictures: (draftId) => pictures.release(draftId),
   } satisfies Omit<Handlers["compose"], "pickFiles" | "pickImage">;
 }
 

@@ -1,0 +1,45 @@
+import { getTextBetween, getTextSerializersFromSchema } from "@tiptap/core";
+import { DOMParser, DOMSerializer, type Node } from "@tiptap/pm/model";
+import { SCHEMA } from "./schema";
+
+interface Written {
+  html: string;
+  text: string;
+}
+
+/** Blocks never change in place, so a keystroke writes only its own paragraph anew, however long the mail is. */
+const written = new WeakMap<Node, Written>();
+/** Nothing loads from a document without a window: no picture is fetched by being written. */
+const paper = document.implementation.createHTMLDocument();
+
+function write(block: Node): Written {
+  const known = written.get(block);
+  if (known) return known;
+  const { schema } = block.type;
+  const holder = paper.createElement("div");
+  holder.append(DOMSerializer.fromSchema(schema).serializeNode(block, { document: paper }));
+  const textSerializers = getTextSerializersFromSchema(schema);
+  const ownText = textSerializers[block.type.name];
+  const result = {
+    html: holder.innerHTML,
+    text: ownText
+      ? ownText({ node: block, pos: 0, parent: block, index: 0, range: { from: 0, to: 0 } })
+      : getTextBetween(block, { from: 0, to: block.content.size }, { textSerializers }),
+  };
+  written.set(block, result);
+  return result;
+}
+
+export function documentContent(document: Node): Written {
+  const blocks = document.children.map(write);
+  return {
+    html: blocks.map(({ html }) => html).join(""),
+    text: blocks.map(({ text }) => text).join("\n\n"),
+  };
+}
+
+/** HTML in the form in which the editor writes it; what a message cannot hold is gone. */
+export function normaliseHtml(html: string): string {
+  paper.body.innerHTML = html;
+  return documentContent(DOMParser.fromSchema(SCHEMA).parse(paper.body)).html;
+}

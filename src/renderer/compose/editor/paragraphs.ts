@@ -1,0 +1,117 @@
+import { Extension } from "@tiptap/core";
+import type { Node } from "@tiptap/pm/model";
+import type { Transaction } from "@tiptap/pm/state";
+
+const INDENT_PX = 40;
+const MAX_INDENT = 8;
+const WRITING = ["paragraph", "heading"];
+const DIRECTED = [...WRITING, "blockquote", "bulletList", "orderedList"];
+
+declare module "@tiptap/core" {
+  interface Commands<ReturnType> {
+    paragraphs: {
+      indent: () => ReturnType;
+      outdent: () => ReturnType;
+      /** "rtl", or "ltr" or null for the ordinary direction. */
+      setTextDirection: (direction: "rtl" | "ltr" | null) => ReturnType;
+      /** Marks, alignment, indentation and direction, as one step. */
+      clearFormatting: () => ReturnType;
+    };
+  }
+}
+
+/** Gives nodes of the selection another attribute where `change` names a new value; false when none changed. */
+function changeNodes(
+  tr: Transaction,
+  types: readonly string[],
+  attribute: string,
+  change: (node: Node) => unknown,
+): boolean {
+  const { from, to } = tr.selection;
+  const before = tr.steps.length;
+  tr.doc.nodesBetween(from, to, (node, position) => {
+    if (!types.includes(node.type.name)) return true;
+    const value = change(node);
+    if (value !== node.attrs[attribute]) tr.setNodeAttribute(position, attribute, value);
+    return !WRITING.includes(node.type.name);
+  });
+  return tr.steps.length > before;
+}
+
+const readIndent = (element: HTMLElement): number => {
+  const margin = Number.parseFloat(element.style.marginLeft);
+  return margin > 0 ? Math.min(MAX_INDENT, Math.round(margin / INDENT_PX)) : 0;
+};
+
+export const Indent = Extension.create({
+  name: "indent",
+
+  addGlobalAttributes: () => [
+    {
+      types: WRITING,
+      attributes: {
+        indent: {
+          default: 0,
+          parseHTML: readIndent,
+          renderHTML: ({ indent }) => (indent ? { style: `margin-left: ${indent * INDENT_PX}px` } : {}),
+        },
+      },
+    },
+  ],
+
+  addCommands() {
+    const step = (by: 1 | -1) => () => {
+      const { editor } = this;
+      return ({ commands, tr }: { commands: typeof editor.commands; tr: Transaction }) => {
+        if (editor.isActive("listItem")) {
+          return by > 0 ? commands.sinkListItem("listItem") : commands.liftListItem("listItem");
+        }
+        return changeNodes(tr, WRITING, "indent", (node) =>
+          Math.max(0, Math.min(MAX_INDENT, node.attrs.indent + by)),
+        );
+      };
+    };
+    return {
+      indent: step(1),
+      outdent: step(-1),
+      clearFormatting:
+        () =>
+        ({ chain }) =>
+          chain()
+            .unsetAllMarks()
+            .unsetTextAlign()
+            .setTextDirection(null)
+            .command(({ tr }) => {
+              changeNodes(tr, WRITING, "indent", () => 0);
+              return true;
+            })
+            .run(),
+    };
+  },
+});
+
+export const TextDirection = Extension.create({
+  name: "textDirection",
+
+  addGlobalAttributes: () => [
+    {
+      types: DIRECTED,
+      attributes: {
+        dir: {
+          default: null,
+          parseHTML: (element) => (element.getAttribute("dir") === "rtl" ? "rtl" : null),
+          renderHTML: ({ dir }) => (dir ? { dir } : {}),
+        },
+      },
+    },
+  ],
+
+  addCommands: () => ({
+    setTextDirection:
+      (direction) =>
+      ({ tr }) => {
+        changeNodes(tr, DIRECTED, "dir", () => (direction === "rtl" ? "rtl" : null));
+        return true;
+      },
+  }),
+});

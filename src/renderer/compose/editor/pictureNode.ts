@@ -1,0 +1,32 @@
+import Image from "@tiptap/extension-image";
+import { holdPicture } from "../heldPictures";
+
+/** The width of a message's text, and the most that a new picture takes of it. */
+export const CONTENT_PX = 600;
+export const MIN_PX = 40;
+export const MAX_PX = 4000;
+
+export const clampPx = (width: number) => Math.max(1, Math.min(MAX_PX, Math.round(width)));
+
+export function parseWidth(element: HTMLElement): number | null {
+  const text = (element.getAttribute("width") ?? element.style.width).trim();
+  const width = /^\d+(?:\.\d+)?(?:px)?$/i.test(text) ? Number.parseFloat(text) : 0;
+  return width > 0 ? clampPx(width) : null;
+}
+
+export function widthAttrs(width: unknown): { width?: string; style?: string } {
+  const wanted = typeof width === "number" ? width : Number.parseInt(String(width), 10);
+  if (!Number.isFinite(wanted) || wanted <= 0) return {};
+  const px = clampPx(wanted);
+  return { width: String(px), style: `width: ${px}px; max-width: 100%; height: auto` };
+}
+
+/** A picture in a line of text. Embedded ones are held outside the document, which knows them by a short address. */
+export const SizedImage = Image.extend({
+  addAttributes: () => ({
+    src: { default: null, parseHTML: (element) => holdPicture(element.getAttribute("src") ?? "") },
+    alt: { default: null },
+    title: { default: null },
+    width: { default: null, parseHTML: parseWidth, renderHTML: ({ width }) => widthAttrs(width) },
+  }),
+}).configure({ inline: true, allowBase64: true });

@@ -1,0 +1,33 @@
+import { type AnyExtension, getSchema } from "@tiptap/core";
+import Subscript from "@tiptap/extension-subscript";
+import Superscript from "@tiptap/extension-superscript";
+import { Table, TableCell, TableHeader, TableRow } from "@tiptap/extension-table";
+import TextAlign from "@tiptap/extension-text-align";
+import StarterKit from "@tiptap/starter-kit";
+import { SignatureBlock } from "../signature/signatureNode";
+import { Indent, TextDirection } from "./paragraphs";
+import { SizedImage } from "./pictureNode";
+import { TextFormatting, TextStyleFont } from "./textFormatting";
+
+/** What a message can hold. The order decides the order of styles on an element. */
+export const EXTENSIONS: AnyExtension[] = [
+  StarterKit.configure({
+    link: { openOnClick: false, autolink: true, HTMLAttributes: { target: null, rel: null } },
+    trailingNode: false,
+  }),
+  TextStyleFont,
+  TextFormatting,
+  TextAlign.configure({ types: ["heading", "paragraph"] }),
+  Subscript,
+  Superscript,
+  Indent,
+  TextDirection,
+  SizedImage,
+  Table.configure({ resizable: false, HTMLAttributes: {} }),
+  TableRow,
+  TableHeader,
+  TableCell,
+  SignatureBlock,
+];
+
+export const SCHEMA = getSchema(EXTENSIONS);

@@ -1,0 +1,44 @@
+import { type Editor, Extension } from "@tiptap/core";
+import { NORMAL_SIZE_PX, sizePx, stepSize } from "./formats";
+
+interface ComposeKeys {
+  onLink: () => void;
+  onSend: () => void;
+}
+
+const stepTextSize = (editor: Editor, direction: 1 | -1) => {
+  const current = sizePx(editor.getAttributes("textStyle").fontSize) ?? NORMAL_SIZE_PX;
+  return editor
+    .chain()
+    .focus()
+    .setFontSize(`${stepSize(current, direction)}px`)
+    .run();
+};
+
+/** The keys of mail programs on the web. A keyboard reports some of them by either character of the key. */
+export const GmailShortcuts = Extension.create<ComposeKeys>({
+  name: "gmailShortcuts",
+  priority: 1000,
+  addOptions: () => ({ onLink: () => {}, onSend: () => {} }),
+
+  addKeyboardShortcuts() {
+    const { editor, options } = this;
+    const always = (act: () => void) => () => {
+      act();
+      return true;
+    };
+    return {
+      "Mod-Shift-9": () => editor.commands.toggleBlockquote(),
+      "Mod-k": always(() => options.onLink()),
+      "Mod-\\": () => editor.commands.clearFormatting(),
+      "Mod-]": () => editor.commands.indent(),
+      "Mod-[": () => editor.commands.outdent(),
+      "Alt-Shift-5": () => editor.commands.toggleStrike(),
+      "Mod-Shift-=": () => stepTextSize(editor, 1),
+      "Mod-Shift-+": () => stepTextSize(editor, 1),
+      "Mod-Shift--": () => stepTextSize(editor, -1),
+      "Mod-Shift-_": () => stepTextSize(editor, -1),
+      "Mod-Enter": always(() => options.onSend()),
+    };
+  },
+});

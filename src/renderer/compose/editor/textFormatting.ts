@@ -1,0 +1,116 @@
+import { type Command, Extension } from "@tiptap/core";
+import { TextStyle } from "@tiptap/extension-text-style/text-style";
+import { darkBackground, darkInk, FONT_ELEMENT_SIZES, normalizeHex, sizePx } from "./formats";
+
+declare module "@tiptap/core" {
+  interface Commands<ReturnType> {
+    textFormatting: {
+      setBackground: (colour: string) => ReturnType;
+      unsetBackground: () => ReturnType;
+    };
+  }
+}
+
+/** The mark behind fonts, sizes and colours; old mail writes it as `<font>`. */
+export const TextStyleFont = TextStyle.extend({
+  addOptions: () => ({ HTMLAttributes: {}, mergeNestedSpanStyles: false }),
+  parseHTML: () => [
+    { tag: "span[style]", consuming: false },
+    { tag: "font", consuming: false, getAttrs: (element) => (element.attributes.length > 0 ? {} : false) },
+  ],
+});
+
+const INLINE = new Set(["SPAN", "FONT", "A", "B", "I", "U", "S", "EM", "STRONG", "SUB", "SUP", "CODE"]);
+
+/** A value from the element, else from the nearest one of its kind around it: a text has one style mark only. */
+const nearest =
+  (read: (element: HTMLElement) => string | null) =>
+  (start: HTMLElement): string | null => {
+    for (let element: HTMLElement | null = start; element; element = element.parentElement) {
+      if (!INLINE.has(element.tagName)) return null;
+      const value = element.tagName === "SPAN" || element.tagName === "FONT" ? read(element) : null;
+      if (value) return value;
+    }
+    return null;
+  };
+
+/** A font list from an attribute, which could otherwise carry any style into the page. */
+function faceOf(element: HTMLElement): string | null {
+  const face = element.getAttribute("face");
+  if (!face) return null;
+  const scratch = document.createElement("span");
+  scratch.style.fontFamily = face;
+  return scratch.style.fontFamily || null;
+}
+
+function fontSizeOf(element: HTMLElement): string | null {
+  const inline = element.style.fontSize;
+  const size = inline
+    ? sizePx(inline)
+    : element.tagName === "FONT" && FONT_ELEMENT_SIZES[element.getAttribute("size") ?? ""];
+  return size ? `${size}px` : null;
+}
+
+const styled = (style: (value: string) => string, name: string) => (attributes: Record<string, unknown>) => {
+  const value = attributes[name];
+  return typeof value === "string" && value ? { style: style(value) } : {};
+};
+
+export const TextFormatting = Extension.create({
+  name: "textFormatting",
+
+  addGlobalAttributes: () => [
+    {
+      types: ["textStyle"],
+      attributes: {
+        fontFamily: {
+          default: null,
+          parseHTML: nearest((element) => element.style.fontFamily || faceOf(element)),
+          renderHTML: styled((stack) => `font-family: ${stack}`, "fontFamily"),
+        },
+        fontSize: {
+          default: null,
+          parseHTML: nearest(fontSizeOf),
+          renderHTML: styled((size) => `font-size: ${size}`, "fontSize"),
+        },
+        color: {
+          default: null,
+          parseHTML: nearest((element) => normalizeHex(element.style.color || element.getAttribute("color"))),
+          renderHTML: styled((colour) => `color: ${colour}; --zm47-dk-fg: ${darkInk(colour)}`, "color"),
+        },
+        backgroundColor: {
+          default: null,
+          parseHTML: nearest((element) => normalizeHex(element.style.backgroundColor)),
+          renderHTML: styled(
+            (colour) => `background-color: ${colour}; --zm47-dk-bg: ${darkBackground(colour)}`,
+            "backgroundColor",
+          ),
+        },
+      },
+    },
+  ],
+
+  addCommands: () => ({
+    setFontFamily: (stack) => setStyle({ fontFamily: stack }),
+    unsetFontFamily: () => clearStyle("fontFamily"),
+    setFontSize: (size) => setStyle({ fontSize: size }),
+    unsetFontSize: () => clearStyle("fontSize"),
+    setColor: (colour) => setStyle({ color: normalizeHex(colour) ?? colour }),
+    unsetColor: () => clearStyle("color"),
+    setBackground: (colour) => setStyle({ backgroundColor: normalizeHex(colour) ?? colour }),
+    unsetBackground: () => clearStyle("backgroundColor"),
+  }),
+});
+
+const setStyle =
+  (attributes: Record<string, string>): Command =>
+  ({ commands }) =>
+    commands.setMark("textStyle", attributes);
+
+const clearStyle =
+  (name: string): Command =>
+  ({ chain }) =>
+    chain()
+      .setMark("textStyle", { [name]: null })
+      .removeEmptyTextStyle()
+      .run();

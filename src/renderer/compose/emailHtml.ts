@@ -1,0 +1,144 @@
+import { SIGNATURE_MARKER } from "../../common/signatures";
+import { normalizeHex } from "./editor/formats";
+
+export interface MailLook {
+  fontFamily: string;
+  fontSizePx: number;
+  color: string | null;
+}
+
+const MONO = "Consolas, 'Courier New', monospace";
+const SPAN_PROPS = ["color", "background-color", "font-size", "font-family"];
+const BLOCK_PROPS = ["text-align", "margin-left"];
+
+const singleQuoted = (text: string) => text.replaceAll('"', "'");
+const isInSignature = (element: Element) => element.closest(`[${SIGNATURE_MARKER}]`) !== null;
+
+type Styles = Map<string, string>;
+
+/** The allowed ones among the styles written on an element. */
+function styleMap({ style }: HTMLElement, allowed: readonly string[]): Styles {
+  const kept: Styles = new Map();
+  for (const name of style) {
+    const value = style.getPropertyValue(name).trim();
+    if (!allowed.includes(name) || ["", "inherit", "initial"].includes(value)) continue;
+    const colour = name.endsWith("color") ? normalizeHex(value) : null;
+    kept.set(name, colour ?? singleQuoted(value));
+  }
+  return kept;
+}
+
+const css = (styles: Styles) => [...styles].map(([name, value]) => `${name}:${value}`).join(";");
+
+/** Writes the attribute itself: the style object would rewrite colours and quotes. */
+function setStyle(element: Element, base: string, kept: Styles = new Map()): void {
+  const style = [base, css(kept)].filter(Boolean).join(";");
+  if (style) element.setAttribute("style", style);
+  else element.removeAttribute("style");
+}
+
+const unwrap = (element: Element) => element.replaceWith(...element.childNodes);
+
+function replaceBySpan(element: Element, style: string): void {
+  const span = element.ownerDocument.createElement("span");
+  span.setAttribute("style", style);
+  span.append(...element.childNodes);
+  element.replaceWith(span);
+}
+
+function dressCell(cell: Element, cellFont: string, extra = ""): void {
+  setStyle(cell, `border:1px solid #d0d0d0;padding:4px 8px;vertical-align:top;${cellFont}${extra}`);
+  cell.removeAttribute("colwidth");
+  cell.removeAttribute("data-colwidth");
+}
+
+const styled = (style: string) => (element: Element) => setStyle(element, style);
+const heading = (element: HTMLElement) => setStyle(element, "margin:0", styleMap(element, BLOCK_PROPS));
+const list = styled("margin:0;padding-left:28px");
+
+const DRESS: Record<string, (element: HTMLElement, cellFont: string) => void> = {
+  p(element) {
+    heading(element);
+    if (!element.textContent && !element.querySelector("img, br")) {
+      element.append(element.ownerDocument.createElement("br"));
+    }
+  },
+  h1: heading,
+  h2: heading,
+  h3: heading,
+  h4: heading,
+  h5: heading,
+  h6: heading,
+  ul: list,
+  ol: list,
+  li: styled("margin:0 0 2px 0"),
+  blockquote: styled("margin:0 0 0 0.8ex;padding-left:1ex;border-left:2px solid #cccccc"),
+  pre: styled(
+    `margin:0;padding:8px 10px;background-color:#f6f6f6;border:1px solid #e3e3e3;font-family:${MONO};font-size:13px;white-space:pre-wrap`,
+  ),
+  code(element) {
+    const inBlock = element.closest("pre") !== null;
+    setStyle(
+      element,
+      inBlock ? "" : `font-family:${MONO};font-size:0.95em;background-color:#f3f3f3;padding:0 3px`,
+    );
+  },
+  hr: styled("border:0;border-top:1px solid #d0d0d0;height:0;margin:12px 0"),
+  table(element) {
+    for (const columns of element.querySelectorAll(":scope > colgroup")) columns.remove();
+    for (const name of ["cellpadding", "cellspacing", "border"]) element.setAttribute(name, "0");
+    setStyle(element, "border-collapse:collapse;margin:0");
+  },
+  td: (element, font) => dressCell(element, font),
+  th: (element, font) =>
+    dressCell(element, font, ";font-weight:bold;text-align:left;background-color:#f3f3f3"),
+  img(element) {
+    const width = Number.parseInt(element.getAttribute("width") ?? "", 10);
+    setStyle(element, `${width > 0 ? `width:${width}px;` : ""}max-width:100%;height:auto`);
+    element.setAttribute("border", "0");
+    if (!element.hasAttribute("alt")) element.setAttribute("alt", "");
+  },
+  mark: (element) =>
+    replaceBySpan(element, `background-color:${normalizeHex(element.style.backgroundColor) ?? "#ffff00"}`),
+};
+
+function tidySpan(element: HTMLElement): void {
+  const styles = styleMap(element, SPAN_PROPS);
+  if (element.tagName === "FONT") {
+    const face = element.getAttribute("face");
+    const colour = element.getAttribute("color");
+    if (face && !styles.has("font-family")) styles.set("font-family", singleQuoted(face));
+    if (colour && !styles.has("color")) styles.set("color", colour);
+  }
+  if (styles.size === 0) return unwrap(element);
+  if (element.tagName === "FONT") return replaceBySpan(element, css(styles));
+  for (const name of element.getAttributeNames()) if (name !== "style") element.removeAttribute(name);
+  setStyle(element, "", styles);
+}
+
+/** A link whose whole text has one colour takes that colour itself, or its underline would stay blue. */
+function dressLink(link: HTMLElement): void {
+  const inner = link.querySelector<HTMLElement>('span[style*="color"]');
+  const colour = inner?.textContent === link.textContent ? inner?.style.color : "";
+  setStyle(link, colour ? `color:${normalizeHex(colour) ?? colour}` : "");
+}
+
+/**
+ * The editor's HTML as other people's mail programs need it: every look written on its element, no classes, no styles
+ * of the page. The signature stays as it was designed.
+ */
+export function toEmailHtml(editorHtml: string, { fontFamily, fontSizePx, color }: MailLook): string {
+  const { body } = new DOMParser().parseFromString(editorHtml, "text/html");
+  const ofMessage = (selector: string) =>
+    [...body.querySelectorAll<HTMLElement>(selector)].filter((element) => !isInSignature(element));
+  const font = `font-family:${singleQuoted(fontFamily)};font-size:${fontSizePx}px`;
+
+  for (const element of ofMessage("*")) {
+    element.removeAttribute("class");
+    element.removeAttribute("data-color");
+    DRESS[element.localName]?.(element, font);
+  }
+  for (const element of ofMessage("span, font")) tidySpan(element);
+  for (const link of ofMessage("a[href]")) dressLink(link);
+  return `<div style="${font}${color ? `;color:${color}` : ""}">${body.innerHTML}</div>`;
+}

@@ -1,0 +1,91 @@
+/** Cleans what word processors and web pages put on the clipboard. */
+
+const ALWAYS_DROP =
+  /^(?:mso-|white-space|font-variant|line-height|text-indent|margin|padding|tab-stops|font-kerning|font-feature|text-autospace|letter-spacing|word-spacing|orphans|widows|text-transform|-webkit-|caret-color|outline|display|position|float|height|min-|max-|box-sizing|border)/i;
+
+const WHITE = /^(?:transparent|none|initial|inherit|rgba\(0, *0, *0, *0\)|#fff|#ffffff|white|rgb\(255, *255, *255\))$/i;
+const NONE = /^none$/i;
+/** Values that say what holds anyway, or what would stay black on a dark page. */
+const NOISE: Record<string, RegExp> = {
+  background: WHITE,
+  "background-color": WHITE,
+  color: /^(?:#000|#000000|black|windowtext|rgb\(0, *0, *0\)|inherit|initial)$/i,
+  "font-weight": /^(?:normal|400)$/i,
+  "font-style": /^normal$/i,
+  "text-decoration": NONE,
+  "text-decoration-line": NONE,
+  "vertical-align": /^baseline$/i,
+};
+
+function cleanStyle(element: HTMLElement): void {
+  const kept: string[] = [];
+  for (const name of element.style) {
+    const value = element.style.getPropertyValue(name).trim();
+    const isIndent = name === "margin-left" && /^(?:P|H\d)$/.test(element.tagName);
+    if ((ALWAYS_DROP.test(name) && !isIndent) || NOISE[name]?.test(value)) continue;
+    kept.push(`${name}: ${value}`);
+  }
+  if (kept.length > 0) element.setAttribute("style", kept.join("; "));
+  else element.removeAttribute("style");
+}
+
+const isListItem = (element: Element | null): element is HTMLElement =>
+  element?.localName === "p" &&
+  (/MsoListParagraph/i.test(element.className) ||
+    /mso-list:\s*l\d/i.test(element.getAttribute("style") ?? ""));
+
+const markersOf = (paragraph: Element) =>
+  [...paragraph.querySelectorAll("[style]")].filter((element) =>
+    /mso-list: ?Ignore/i.test(element.getAttribute("style")!),
+  );
+
+/** Word writes a list as paragraphs that begin with a drawn marker. */
+function wordLists(document: Document): void {
+  for (const first of document.querySelectorAll("p")) {
+    if (!first.isConnected || !isListItem(first) || isListItem(first.previousElementSibling)) continue;
+    const run: HTMLElement[] = [];
+    for (let next: Element | null = first; isListItem(next); next = next.nextElementSibling) run.push(next);
+    const ordered = /^(?:\d+|[a-z]+)[.)]/i.test(markersOf(first)[0]?.textContent.trim() ?? "");
+    const list = document.createElement(ordered ? "ol" : "ul");
+    first.before(list);
+    for (const paragraph of run) {
+      for (const marker of markersOf(paragraph)) marker.remove();
+      const item = document.createElement("li");
+      item.append(...paragraph.childNodes);
+      list.append(item);
+      paragraph.remove();
+    }
+  }
+}
+
+function removeComments(document: Document): void {
+  const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_COMMENT);
+  const comments: Node[] = [];
+  while (walker.nextNode()) comments.push(walker.currentNode);
+  for (const comment of comments) (comment as Comment).remove();
+}
+
+export function cleanPastedHtml(html: string): string {
+  // Copied from a message here: it is clean already.
+  if (html.includes("data-pm-slice=")) return html;
+  const text = html
+    .replace(/<!--\[if[\s\S]*?<!\[endif\]-->/gi, "")
+    .replace(/<xml\b[\s\S]*?<\/xml>/gi, "")
+    .replace(/<\/?o:p\b[^>]*>/gi, "");
+  const document = new DOMParser().parseFromString(text, "text/html");
+  for (const element of document.querySelectorAll("style, script, meta, link, title, xml")) element.remove();
+  removeComments(document);
+  for (const wrapper of document.querySelectorAll('b[id^="docs-internal-guid"]')) {
+    wrapper.replaceWith(...wrapper.childNodes);
+  }
+  wordLists(document);
+  for (const element of document.body.querySelectorAll<HTMLElement>("*")) {
+    for (const name of element.getAttributeNames()) {
+      if (name === "class" || name === "lang" || name.includes(":") || name.startsWith("on")) {
+        element.removeAttribute(name);
+      }
+    }
+    if (element.hasAttribute("style")) cleanStyle(element);
+  }
+  return document.body.innerHTML;
+}

@@ -1,0 +1,109 @@
+import { SIGNATURE_MARKER } from "../../common/signatures";
+import { signatureHtmlToText } from "./signature/signatureHtml";
+
+const BLOCKS = new Set(
+  "p div h1 h2 h3 h4 h5 h6 ul ol li blockquote pre table tr hr".split(" "),
+);
+
+const tidy = (text: string) =>
+  text
+    .split("\n")
+    .map((line) => line.replace(/ +/g, " ").trim())
+    .join("\n")
+    .trim();
+
+const inlineOf = (parent: Node) => [...parent.childNodes].map(inlineText).join("");
+
+function inlineText(node: Node): string {
+  if (node instanceof Text) return node.data.replace(/[\s\u00a0]+/g, " ");
+  if (!(node instanceof Element)) return "";
+  if (node.localName === "br") return "\n";
+  if (node.localName === "img") {
+    const alt = node.getAttribute("alt")?.trim();
+    return alt ? `[${alt}]` : "";
+  }
+  return node.localName === "a" ? linkText(node) : inlineOf(node);
+}
+
+function linkText(link: Element): string {
+  const text = inlineOf(link);
+  const target = link.getAttribute("href");
+  if (!target) return text;
+  const address = target.replace(/^mailto:/i, "");
+  const shown = [target, address, target.replace(/^https?:\/\//i, "").replace(/\/$/, "")];
+  return shown.includes(text.trim()) ? text : `${text} <${address}>`;
+}
+
+/** The blocks in an element; text that stands between them makes blocks of its own. */
+function blocksOf(parent: Element): string[] {
+  const blocks: string[] = [];
+  let run = "";
+  const endRun = () => {
+    const text = tidy(run);
+    if (text) blocks.push(text);
+    run = "";
+  };
+  for (const node of parent.childNodes) {
+    if (node instanceof Element && (BLOCKS.has(node.localName) || node.hasAttribute(SIGNATURE_MARKER))) {
+      endRun();
+      const text = blockText(node);
+      if (text !== null) blocks.push(text);
+    } else run += inlineText(node);
+  }
+  endRun();
+  return blocks;
+}
+
+function blockText(element: Element): string | null {
+  if (element.hasAttribute(SIGNATURE_MARKER)) return signatureHtmlToText(element.innerHTML).trim() || null;
+  const inner = () => blocksOf(element).join("\n");
+  switch (element.localName) {
+    case "hr":
+      return "-".repeat(10);
+    case "pre":
+      return element.textContent.trimEnd();
+    case "ul":
+    case "ol":
+      return listText(element);
+    case "blockquote":
+      return inner()
+        .split("\n")
+        .map((line) => (line ? `> ${line}` : ">"))
+        .join("\n");
+    case "table":
+      return tableText(element as HTMLTableElement);
+    case "div":
+    case "li":
+    case "tr":
+      return inner() || null;
+    default:
+      return tidy(inlineOf(element));
+  }
+}
+
+function listText(list: Element): string {
+  const first = list.localName === "ol" ? Number(list.getAttribute("start")) || 1 : null;
+  return [...list.children]
+    .filter(({ localName }) => localName === "li")
+    .map((item, position) => {
+      const bullet = first === null ? "- " : `${first + position}. `;
+      return bullet + blocksOf(item).join("\n").replaceAll("\n", `\n${" ".repeat(bullet.length)}`);
+    })
+    .join("\n");
+}
+
+/** Only the table's own rows: what a cell holds, another table too, is written with that cell. */
+function tableText(table: HTMLTableElement): string {
+  return [...table.rows]
+    .map((row) => [...row.cells].map((cell) => blocksOf(cell).join(" ").trim()).join(" | "))
+    .join("\n");
+}
+
+/** The text part of a mail, for those who read without HTML. */
+export function htmlToPlainText(html: string): string {
+  const { body } = new DOMParser().parseFromString(html, "text/html");
+  return blocksOf(body)
+    .join("\n")
+    .replace(/\n{4,}/g, "\n\n\n")
+    .trim();
+}

@@ -1,0 +1,81 @@
+import DOMPurify from "dompurify";
+import type { SignatureLogo } from "../../../common/records/accounts";
+
+const FORBID_TAGS =
+  "style script svg math form input button textarea select iframe object embed".split(" ");
+
+export function sanitizeSignatureHtml(html: string): string {
+  return DOMPurify.sanitize(html, {
+    USE_PROFILES: { html: true },
+    FORBID_TAGS,
+    FORBID_ATTR: ["class", "id"],
+    ALLOW_DATA_ATTR: false,
+  });
+}
+
+const ENTITIES: [RegExp, string][] = [
+  [/&nbsp;/g, " "],
+  [/&lt;/g, "<"],
+  [/&gt;/g, ">"],
+  [/&quot;/g, '"'],
+  [/&#39;/g, "'"],
+];
+
+function character(reference: string, digits: string): string {
+  const code = Number(digits);
+  return code <= 0x10ffff ? String.fromCodePoint(code) : reference;
+}
+
+export function signatureHtmlToText(html: string): string {
+  let text = html
+    .replace(/<(script|style)\b[\s\S]*?<\/\1\s*>/gi, "")
+    .replace(/<br\s*\/?>/gi, "\n")
+    .replace(/<\/(?:p|div|tr|li|h[1-6]|table)\s*>/gi, "\n")
+    .replace(/<\/td\s*>/gi, " ")
+    .replace(/<[^>]*>/g, "");
+  for (const [entity, meaning] of ENTITIES) text = text.replace(entity, meaning);
+  text = text.replace(/&#(\d+);/g, character).replace(/&amp;/g, "&");
+  return text
+    .split("\n")
+    .map((line) => line.replace(/[ \t]+/g, " ").trim())
+    .filter((line, i, lines) => line !== "" || (i > 0 && lines[i - 1] !== ""))
+    .join("\n")
+    .trim();
+}
+
+const DEFAULT_LOGO_PX = 120;
+
+const inQuotes = (text: string) =>
+  text.replaceAll("&", "&amp;").replaceAll('"', "&quot;").replaceAll("<", "&lt;");
+
+/** A signature of free text with the writer's logo beside or around it. */
+export function composeSignature(bodyHtml: string, logo?: SignatureLogo | null): string {
+  const body = bodyHtml.trim();
+  if (!logo?.dataUrl) return body;
+  const width = Math.max(24, Math.min(600, Math.round(logo.width || DEFAULT_LOGO_PX)));
+  const picture = `<img src="${inQuotes(logo.dataUrl)}" alt="${inQuotes(logo.alt || "logo")}" width="${width}" style="display:block;width:${width}px;max-width:100%;height:auto;border:0">`;
+  if (logo.position === "top") return picture + (body && `<div style="margin-top:8px">${body}</div>`);
+  if (logo.position === "bottom") return (body && `<div style="margin-bottom:8px">${body}</div>`) + picture;
+  const [first, second] = logo.position === "right" ? [body, picture] : [picture, body];
+  return (
+    '<table role="presentation" cellpadding="0" cellspacing="0" border="0" style="border-collapse:collapse"><tr>' +
+    `<td style="vertical-align:top;padding:0;padding-right:14px">${first}</td>` +
+    `<td style="vertical-align:top;padding:0;">${second}</td></tr></table>`
+  );
+}
+
+/**
+ * Puts one signature block in the place of another, the last of its kind. `normalise` writes HTML the way the body is
+ * written.
+ */
+export function swapSignature(
+  body: string,
+  previous: string,
+  next: string,
+  normalise: (html: string) => string,
+): string {
+  const wanted = previous.trim() && normalise(previous).trim();
+  const at = wanted ? body.lastIndexOf(wanted) : -1;
+  if (at >= 0) return body.slice(0, at) + next + body.slice(at + wanted.length);
+  return next.trim() ? `${body}<br>${next}` : body;
+}

@@ -1,0 +1,147 @@
+import { escapeHtml } from "../../../common/escapeHtml";
+import type { SignatureDetails, SignatureImage } from "../../../common/records/accounts";
+
+export const DEFAULT_SIGNATURE_ACCENT = "#6c4bd8";
+export const TEXT = "#2b2b33";
+export const MUTED = "#5f6270";
+
+/** What stands before a way to reach the writer. */
+export interface SignatureLabels {
+  phone: string;
+  mobile: string;
+  email: string;
+  website: string;
+}
+export const DEFAULT_SIGNATURE_LABELS: SignatureLabels = { phone: "T", mobile: "M", email: "E", website: "W" };
+
+interface Entry {
+  html: string;
+  text: string;
+}
+
+/** The details of a signature, cleaned and ready to be laid out. */
+export interface SignatureParts {
+  accent: string;
+  name: string;
+  titleLine: string;
+  company: string;
+  contacts: Entry[];
+  address: string;
+  social: Entry[];
+  disclaimer: string;
+  logo: SignatureImage | null;
+  photo: SignatureImage | null;
+}
+
+type Network = keyof SignatureDetails["social"];
+
+const SOCIAL: readonly { id: Network; label: string; profiles: string }[] = [
+  { id: "linkedin", label: "LinkedIn", profiles: "https://www.linkedin.com/in/" },
+  { id: "x", label: "X", profiles: "https://x.com/" },
+  { id: "facebook", label: "Facebook", profiles: "https://www.facebook.com/" },
+  { id: "instagram", label: "Instagram", profiles: "https://www.instagram.com/" },
+  { id: "whatsapp", label: "WhatsApp", profiles: "https://wa.me/" },
+];
+
+export function clean(text: string | null | undefined): string {
+  return (text ?? "")
+    .replace(/[\u0000-\u001f\u007f]/g, " ")
+    .replace(/\s+/g, " ")
+    .trim();
+}
+
+const joined = (texts: string[], separator: string) => texts.filter(Boolean).join(separator);
+
+export function link(address: string, label: string, colour: string): string {
+  return `<a href="${escapeHtml(address)}" style="color:${colour};text-decoration:none">${escapeHtml(label)}</a>`;
+}
+
+function imageOk(image: SignatureImage | null | undefined): image is SignatureImage {
+  return (
+    image != null &&
+    /^data:image\/(?:png|jpeg|gif);base64,[a-z0-9+/=]+$/i.test(image.dataUrl) &&
+    image.width > 0 &&
+    image.height > 0
+  );
+}
+
+function telUrl(text: string): string | null {
+  const number = text.replace(/[^\d+]/g, "").replace(/(?!^)\+/g, "");
+  return number.replace("+", "").length >= 3 ? `tel:${number}` : null;
+}
+
+function websiteUrl(text: string): string | null {
+  const typed = clean(text);
+  if (!typed) return null;
+  const isWeb = /^https?:\/\//i.test(typed);
+  if (!isWeb && /^[a-z][a-z\d+.-]*:/i.test(typed)) return null;
+  const url = URL.parse(isWeb ? typed : `https://${typed}`);
+  if (!url || !/^https?:$/.test(url.protocol)) return null;
+  if (!url.hostname.includes(".") && url.hostname !== "localhost") return null;
+  const bare = url.pathname === "/" && !url.search && !url.hash;
+  return bare ? url.href.replace(/\/$/, "") : url.href;
+}
+
+const websiteLabel = (address: string) => address.replace(/^https?:\/\//i, "").replace(/\/$/, "");
+
+function socialUrl({ id, profiles }: (typeof SOCIAL)[number], text: string): string | null {
+  const typed = clean(text);
+  if (!typed) return null;
+  if (/^https?:\/\//i.test(typed)) return websiteUrl(typed);
+  if (id === "whatsapp") {
+    const digits = typed.replace(/\D/g, "");
+    return digits.length >= 6 ? profiles + digits : null;
+  }
+  const handle = typed.replace(/^@/, "");
+  if (/^[\w.-]{1,100}$/.test(handle)) return profiles + handle;
+  return typed.includes(".") ? websiteUrl(typed) : null;
+}
+
+function contactEntries(details: SignatureDetails, accent: string, labels: SignatureLabels): Entry[] {
+  const entry = (label: string, shown: string, html: string): Entry => ({
+    html: `${escapeHtml(label)}&nbsp;${html}`,
+    text: `${label} ${shown}`,
+  });
+  const entries: Entry[] = [];
+  for (const kind of ["phone", "mobile"] as const) {
+    const number = clean(details[kind]);
+    const url = telUrl(number);
+    if (number) entries.push(entry(labels[kind], number, url ? link(url, number, TEXT) : escapeHtml(number)));
+  }
+  const email = clean(details.email);
+  if (/^[^\s@<>"]+@[^\s@<>"]+$/.test(email)) {
+    entries.push(entry(labels.email, email, link(`mailto:${email}`, email, accent)));
+  }
+  const site = websiteUrl(details.website);
+  if (site) {
+    const label = websiteLabel(site);
+    entries.push(entry(labels.website, label, link(site, label, accent)));
+  }
+  return entries;
+}
+
+export function partsOf(details: SignatureDetails, labels: SignatureLabels): SignatureParts {
+  const typedAccent = clean(details.accent).toLowerCase();
+  const accent = /^#[\da-f]{6}$/.test(typedAccent) ? typedAccent : DEFAULT_SIGNATURE_ACCENT;
+  return {
+    accent,
+    name: clean(details.fullName),
+    titleLine: joined([clean(details.jobTitle), clean(details.department)], " · "),
+    company: clean(details.company),
+    contacts: contactEntries(details, accent, labels),
+    address: clean(details.address),
+    social: SOCIAL.flatMap((network) => {
+      const url = socialUrl(network, details.social?.[network.id] ?? "");
+      return url ? { html: link(url, network.label, accent), text: `${network.label}: ${url}` } : [];
+    }),
+    disclaimer: (details.disclaimer ?? "").replace(/\r\n?/g, "\n").trim().slice(0, 1000),
+    logo: imageOk(details.logo) ? details.logo : null,
+    photo: imageOk(details.photo) ? details.photo : null,
+  };
+}
+
+export function isEmpty(parts: SignatureParts): boolean {
+  const texts = [parts.name, parts.titleLine, parts.company, parts.address, parts.disclaimer];
+  const entries = [...parts.contacts, ...parts.social];
+  return !texts.some(Boolean) && entries.length === 0 && !parts.logo && !parts.photo;
+}

@@ -1,4 +1,9 @@
+import { setImmediate } from "node:timers/promises";
+
 const TURN_MS = 10;
+
+/** Lets everything that waits go first. */
+export const nextTurn = (): Promise<void> => setImmediate();
 
 /** Works through much in short turns, between which the rest of the program goes on. */
 export async function inTurns<T>(
@@ -9,7 +14,7 @@ export async function inTurns<T>(
   let since = performance.now();
   for (let at = 0; at < items.length; at += size) {
     if (performance.now() - since > TURN_MS) {
-      await new Promise((resolve) => setImmediate(resolve));
+      await nextTurn();
       since = performance.now();
     }
     work(items.slice(at, at + size));

@@ -142,6 +142,16 @@ export class LabelStore {
     })();
   }
 
+  /** Gives each message exactly these labels again. */
+  restore(before: ReadonlyMap<string, readonly string[]>): void {
+    this.db.transaction(() => {
+      for (const [messageId, labels] of before) {
+        const since = this.forMessage(messageId).filter((id) => !labels.includes(id));
+        this.apply([messageId], labels, since);
+      }
+    })();
+  }
+
   /** The labels of a message, the one linked first in front. */
   forMessage(messageId: string): string[] {
     return this.sql

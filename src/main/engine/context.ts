@@ -12,6 +12,7 @@ import type { AttachmentVault } from "../../core/vault/attachmentVault";
 import type { Desktop } from "../../desktop/desktop";
 import type { AccountSyncWorker } from "../../providers/imap/worker/accountSyncWorker";
 import type { CategoryChange } from "../../providers/imap/worker/workerContext";
+import type { SortTuning } from "../sorting";
 import { Toaster } from "./toaster";
 import { UndoStack } from "./undoStack";
 
@@ -19,7 +20,10 @@ import { UndoStack } from "./undoStack";
 export interface EngineDeps {
   vault: AttachmentVault;
   security: SecurityService;
-  desktop: Pick<Desktop, "notifications" | "clipboard" | "isOnline" | "locale" | "openAddress">;
+  desktop: Pick<
+    Desktop,
+    "notifications" | "clipboard" | "isOnline" | "locale" | "openAddress" | "queryRegistry"
+  >;
   appVersion: string;
   /** Counts the use of a feature, when the person allows it. */
   telemetry?: { track(feature: string): void };
@@ -33,6 +37,9 @@ export interface EngineTuning {
   fallbackPollMs?: number;
   pushHeartbeatMs?: number;
   codeClearMs?: number;
+  /** A file that takes note of every notification. */
+  notifyLog?: string;
+  sorting?: SortTuning;
   /** Makes stored mail look like that of an earlier version, undecided and not assessed. */
   legacyMail?: boolean;
   sieve?: { host: string; port: number };
@@ -96,10 +103,11 @@ export class EngineContext {
     readonly emit: Emit,
     readonly deps: EngineDeps,
   ) {
-    this.toaster = new Toaster(deps.desktop.notifications, {
-      onOpen: (messageId) => this.hooks.onNotificationClick(messageId),
-      onOpenDraft: (draftId) => emit("draft:open", { draftId }),
-    });
+    const events = {
+      onOpen: (messageId?: string) => this.hooks.onNotificationClick(messageId),
+      onOpenDraft: (draftId: string) => emit("draft:open", { draftId }),
+    };
+    this.toaster = new Toaster(deps.desktop.notifications, events, deps.tuning?.notifyLog);
   }
 
   /** Lets every service that cares know; a failing one does not keep it from the others. */

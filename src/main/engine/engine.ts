@@ -3,6 +3,11 @@ import type { Emit, Handlers } from "../../bridge/contract";
 import type { SecretStore } from "../../core/secrets/secretStore";
 import type { MailDb } from "../../core/store/mailDb";
 import { SizeLimits } from "../../providers/imap/sizeLimits";
+import { Blocking } from "../blocking";
+import { Bulk } from "../bulk";
+import { categoriesGroup, labelsGroup, TabChanges } from "../categories";
+import { NewMailNotifications } from "../notifications";
+import { Sorting } from "../sorting";
 import { accountsGroup } from "./accounts";
 import { Backfill, forgetDecisions } from "./backfill";
 import { calendarGroup } from "./calendar";
@@ -21,11 +26,14 @@ import { diagnosticAccounts, privateValues } from "./diagnostics";
 import { Drafts } from "./drafts";
 import { LocalDrafts } from "./localDrafts";
 import { messagesGroup } from "./messages";
+import { Rules, rulesGroup } from "./rules";
 import { securityGroup } from "./security";
 import { Sending } from "./sending";
 import { SendReports } from "./sendReports";
 import { settingsGroup } from "./settings";
+import { SnoozeAlarm, snoozeGroup } from "./snooze";
 import { syncGroup } from "./sync";
+import { templatesGroup } from "./templates";
 import { Tracking, trackingGroup } from "./tracking";
 import { startWorker } from "./workers";
 
@@ -48,6 +56,15 @@ export class MailEngine {
   readonly sync;
   readonly security;
   readonly shell: Pick<Handlers["shell"], "trustSender">;
+  readonly notifications: NewMailNotifications;
+  readonly snooze;
+  readonly rules;
+  readonly templates;
+  readonly categories;
+  readonly labels;
+  readonly sorting: Handlers["sorting"];
+  readonly bulk: Handlers["bulk"];
+  readonly blocking: Handlers["blocking"];
   readonly sending: Sending;
   private scheduler: NodeJS.Timeout | undefined;
 
@@ -75,7 +92,8 @@ export class MailEngine {
 
     this.accounts = accountsGroup(context);
     this.folders = { list: (accountId) => store.listFolders(accountId) };
-    this.messages = messagesGroup(context, drafts, new LocalDrafts(context, drafts));
+    const localDrafts = new LocalDrafts(context, drafts);
+    this.messages = messagesGroup(context, drafts, localDrafts);
     this.compose = composeGroup(context, { drafts, files, sending: this.sending, sizeLimits });
     this.attachments = attachmentsGroup(context);
     this.calendar = calendarGroup(context, this.sending);
@@ -83,13 +101,34 @@ export class MailEngine {
     this.settings = settingsGroup(context, tracking);
     this.sync = syncGroup(context);
     this.security = securityGroup(context);
+
+    this.notifications = new NewMailNotifications(context);
+    const rules = new Rules(context);
+    const sorting = new Sorting(context);
+    const blocking = new Blocking(context);
+    this.snooze = snoozeGroup(context);
+    this.rules = rulesGroup(context, rules);
+    this.templates = templatesGroup(context);
+    this.categories = categoriesGroup(context);
+    this.labels = labelsGroup(context);
+    this.sorting = sorting.group();
+    this.bulk = new Bulk(context, drafts, localDrafts).group();
+    this.blocking = blocking.group();
     this.shell = { trustSender: (accountId, email) => this.trustSender(accountId, email) };
 
     const limits: EngineService = {
       accountAdded: ({ id }) => void sizeLimits.refresh(id),
       accountRemoved: (id) => sizeLimits.forget(id),
     };
-    context.services.push(limits, files, tracking, this.sending, reports, new Backfill(context));
+    context.services.push(limits, files, tracking, this.sending, reports, new SnoozeAlarm(context), sorting);
+    // New mail goes through these in their order: what one of them moves away, the next ones need not see.
+    context.services.push(
+      blocking,
+      rules,
+      new TabChanges(context),
+      this.notifications,
+      new Backfill(context),
+    );
   }
 
   /** What start-up tells the engine about the running program. */

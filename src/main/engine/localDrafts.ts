@@ -6,6 +6,7 @@ import type { DraftPlace } from "../../core/store/drafts";
 import type { EngineContext } from "./context";
 import type { Drafts } from "./drafts";
 import { senderName } from "./identities";
+import type { Inverse } from "./undoStack";
 
 const PREFIX = "local-draft:";
 const SNIPPET_LENGTH = 200;
@@ -55,6 +56,19 @@ export class LocalDrafts {
     if (!id) return this.context.store.getMessage(messageId);
     const place = this.context.store.getDraftPlace(id);
     return place && this.rowOf(place);
+  }
+
+  /** Deletes those that stand among the ids; the answer brings them back whole. */
+  deleteAmong(ids: readonly string[]): Inverse {
+    const found = ids
+      .map(localDraftId)
+      .filter((id) => id !== null)
+      .map((id) => this.drafts.get(id))
+      .filter((draft) => draft !== null);
+    for (const draft of found) this.drafts.delete(draft.id);
+    return () => {
+      for (const draft of found) this.drafts.restore(draft);
+    };
   }
 
   content(messageId: string): MessageContent | null {

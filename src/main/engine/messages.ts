@@ -38,7 +38,11 @@ export function messagesGroup(context: EngineContext, drafts: Drafts, localDraft
       });
     },
     archive: toRole("archive", "Archive"),
-    trash: (ids) => trash(context, drafts, ids),
+    trash: (ids) =>
+      moveByRole(context, ids, "trash", "Delete", {
+        beforeMove: (moving) => drafts.forgetTrashed(moving),
+        alsoUndo: localDrafts.deleteAmong(ids),
+      }),
     spam: toRole("spam", "Mark as spam"),
     toInbox: toRole("inbox", "Move to Inbox"),
     notSpam: toRole("inbox", "Not spam"),
@@ -48,29 +52,13 @@ export function messagesGroup(context: EngineContext, drafts: Drafts, localDraft
       undo.push(`Move to ${folder.name}`, moveTo(context, ids, folder));
     },
     deleteForever(ids) {
-      for (const id of ids) {
-        const local = localDraftId(id);
-        if (local) drafts.delete(local);
-      }
+      localDrafts.deleteAmong(ids);
       drafts.forgetTrashed(ids);
       deleteForever(context, ids);
     },
     undo: () => undo.undo(),
     undoAuto: (token) => undo.undoAuto(token),
   } satisfies Handlers["messages"];
-}
-
-/** Mail goes to Trash; drafts that lie only on this computer go, and come back whole when that is undone. */
-function trash(context: EngineContext, drafts: Drafts, ids: string[]): void {
-  const here = ids.map((id) => drafts.get(localDraftId(id) ?? "")).filter((draft) => draft !== null);
-  for (const draft of here) drafts.delete(draft.id);
-  const restore = () => {
-    for (const draft of here) drafts.restore(draft);
-  };
-  moveByRole(context, ids, "trash", "Delete", {
-    beforeMove: (moving) => drafts.forgetTrashed(moving),
-    ...(here.length > 0 && { alsoUndo: restore }),
-  });
 }
 
 function conversation({ store }: EngineContext, threadId: string, accountId?: string, openedId?: string) {

@@ -1,7 +1,13 @@
+import { appendFileSync } from "node:fs";
 import type { Notification, Notifications, ShownNotification } from "../../desktop/desktop";
 
 /** What a click on a notification opens: a message by its id, a draft, or only the window. */
 export type ToastTarget = string | { draftId: string } | null;
+
+export interface ToastExtras extends Pick<Notification, "action" | "silent"> {
+  /** The sign-in code that a click copies. */
+  code?: string;
+}
 
 export interface ToastEvents {
   onOpen(messageId?: string): void;
@@ -16,6 +22,8 @@ export class Toaster {
   constructor(
     private readonly notifications: Notifications,
     private readonly events: ToastEvents,
+    /** A file that takes note of every notification, for automated runs. */
+    private readonly logPath?: string,
   ) {}
 
   show(
@@ -23,8 +31,9 @@ export class Toaster {
     body: string,
     target: ToastTarget = null,
     onClick?: () => void,
-    extras: Pick<Notification, "action" | "silent"> = {},
+    { code, ...extras }: ToastExtras = {},
   ): void {
+    if (this.logPath) appendFileSync(this.logPath, logLine(title, body, target, code));
     if (!this.notifications.available()) return;
     const forget = () => this.shown.delete(notification);
     const notification = this.notifications.show({
@@ -41,4 +50,16 @@ export class Toaster {
     });
     this.shown.add(notification);
   }
+}
+
+function logLine(title: string, body: string, target: ToastTarget, code?: string): string {
+  const isDraft = target !== null && typeof target === "object";
+  const entry = {
+    title,
+    messageId: typeof target === "string" ? target : null,
+    ...(isDraft && { draftId: target.draftId }),
+    ...(code && { code, action: "copy" }),
+    ...((isDraft || code || /sign-in code/i.test(body)) && { body }),
+  };
+  return `${JSON.stringify(entry)}\n`;
 }

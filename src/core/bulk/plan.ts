@@ -1,0 +1,39 @@
+import type { BulkOp } from "../../common/records/bulk";
+import type { FlagPatch } from "../../common/records/requests";
+
+export const BULK_CHUNK = 500;
+
+export function chunk<T>(items: readonly T[], size = BULK_CHUNK): T[][] {
+  const step = Math.max(1, Math.floor(size));
+  return Array.from({ length: Math.ceil(items.length / step) }, (_, n) =>
+    items.slice(n * step, (n + 1) * step),
+  );
+}
+
+/** Labels and tabs exist only on this computer. */
+export const reachesServer = ({ kind }: BulkOp) => kind !== "label" && kind !== "tab";
+
+const PATCHES: Partial<Record<BulkOp["kind"], FlagPatch>> = {
+  read: { seen: true },
+  unread: { seen: false },
+  star: { flagged: true },
+  unstar: { flagged: false },
+};
+
+export const flagPatch = ({ kind }: BulkOp): FlagPatch | undefined => PATCHES[kind];
+
+/** What the patch undoes, and also what tells the mail that still needs it. */
+export const invertPatch = (patch: FlagPatch): FlagPatch =>
+  Object.fromEntries(Object.entries(patch).map(([flag, value]) => [flag, !value]));
+
+/** The UIDs that no message here stands for, newest first; mail that came after the count is left out. */
+export function serverOnlyUids(
+  uids: readonly number[],
+  known: { has(uid: string): boolean },
+  uidNextAtCount: number | null,
+): number[] {
+  const isCounted = (uid: number) => uidNextAtCount === null || uid < uidNextAtCount;
+  return [...new Set(uids)]
+    .filter((uid) => Number.isInteger(uid) && uid > 0 && isCounted(uid) && !known.has(String(uid)))
+    .sort((a, b) => b - a);
+}

@@ -1,0 +1,146 @@
+import {
+  type CategoryCounts,
+  type HeaderMap,
+  INBOX_CATEGORIES,
+  isInboxCategory,
+} from "../../common/records/categories";
+import type { EmailAddress } from "../../common/records/messages";
+import { nowIso } from "../ids";
+import type { MailDb } from "../store/mailDb";
+import { bool, num, parse, type Row, str } from "../store/rows";
+import { inTurns } from "../turns";
+
+/** Left behind by an account's first sorting, which runs only once. */
+export interface SortMarker {
+  at: string;
+  total: number;
+  counts: CategoryCounts;
+}
+
+export interface SortOptions {
+  chunk?: number;
+  fetchHeaders?: (folderId: string, remoteIds: string[]) => Promise<Map<string, HeaderMap>>;
+  /** Awaited after each chunk. */
+  pause?: () => Promise<unknown>;
+  cancelled?: () => boolean;
+  onProgress?: (progress: { done: number; total: number; counts: CategoryCounts }) => void;
+}
+
+const CHUNK = 500;
+const ROWS_AT_ONCE = 20;
+/** Only tabs that were guessed, or never decided, are decided anew. */
+const OPEN = "category_src IN ('', 'guess')";
+
+export const noCounts = () => Object.fromEntries(INBOX_CATEGORIES.map((tab) => [tab, 0])) as CategoryCounts;
+
+const sortedKey = (accountId: string) => `inboxSorted:${accountId}`;
+export const sortedMarker = (store: MailDb, accountId: string) =>
+  store.getKv<SortMarker | null>(sortedKey(accountId), null);
+
+export function forgetSorted(store: MailDb, accountId: string): void {
+  store.stmt("DELETE FROM settings WHERE key = ?").run(sortedKey(accountId));
+}
+
+/**
+ * Sorts the mail that an account already has, with full headers where they can be had. Mail that arrives meanwhile is
+ * sorted on arrival. Answers null when cancelled.
+ */
+export async function sortAccount(
+  store: MailDb,
+  accountId: string,
+  options: SortOptions = {},
+): Promise<SortMarker | null> {
+  const { chunk = CHUNK, pause, cancelled, onProgress } = options;
+  const range = store
+    .stmt("SELECT MAX(rowid) AS last, COUNT(*) AS total FROM messages WHERE account_id = ?")
+    .get(accountId);
+  const [last, total] = [num(range?.last), num(range?.total)];
+  const counts = noCounts();
+  let done = 0;
+  let cursor = 0;
+  const report = () => onProgress?.({ done, total: Math.max(total, done), counts: { ...counts } });
+
+  report();
+  await store.cats.warmUp();
+  for (;;) {
+    if (cancelled?.()) return null;
+    const rows = store
+      .stmt(
+        `SELECT m.rowid, m.id, m.folder_id, m.remote_id, m.thread_id, m.from_json, m.subject, m.flagged,
+           m.answered, m.category, m.risk_level, m.${OPEN} AS open, b.headers_json
+         FROM messages m NOT INDEXED LEFT JOIN message_bodies b ON b.message_id = m.id AND m.${OPEN}
+         WHERE m.account_id = ? AND m.rowid > ? AND m.rowid <= ? ORDER BY m.rowid LIMIT ?`,
+      )
+      .all(accountId, cursor, last, Math.max(1, Math.floor(chunk)));
+    if (rows.length === 0) break;
+    await sortRows(store, rows, options, counts);
+    done += rows.length;
+    cursor = num(rows.at(-1)?.rowid);
+    report();
+    await pause?.();
+  }
+  const marker = { at: nowIso(), total: done, counts };
+  store.setKv(sortedKey(accountId), marker);
+  return marker;
+}
+
+async function sortRows(
+  store: MailDb,
+  rows: Row[],
+  { fetchHeaders }: SortOptions,
+  counts: CategoryCounts,
+): Promise<void> {
+  const known = new Map<string, HeaderMap>();
+  const missing = new Map<string, Row[]>();
+  for (const row of rows) {
+    if (!bool(row.open)) continue;
+    const headers = parse<HeaderMap | null>(row.headers_json, null);
+    if (headers && Object.keys(headers).length > 0) known.set(str(row.id), headers);
+    else missing.set(str(row.folder_id), [...(missing.get(str(row.folder_id)) ?? []), row]);
+  }
+  const fetched = new Map<string, HeaderMap>();
+  for (const [folderId, without] of fetchHeaders ? missing : []) {
+    // Without its headers, mail is sorted by its envelope.
+    const remoteIds = without.map((row) => str(row.remote_id));
+    const found = await fetchHeaders?.(folderId, remoteIds).catch(() => null);
+    for (const row of without) {
+      const headers = found?.get(str(row.remote_id));
+      if (headers) fetched.set(str(row.id), headers);
+    }
+  }
+
+  const context = store.cats.batchContext();
+  await inTurns(rows, ROWS_AT_ONCE, (batch) => {
+    store.transaction(() => {
+      for (const row of batch) {
+        const id = str(row.id);
+        const headers = fetched.get(id) ?? known.get(id) ?? null;
+        const category = bool(row.open) ? decide(store, row, headers, context) : str(row.category);
+        if (!str(row.risk_level) || fetched.has(id)) store.risk.assess(id, fetched.get(id));
+        counts[isInboxCategory(category) ? category : "primary"]++;
+      }
+    });
+  });
+}
+
+function decide(
+  store: MailDb,
+  row: Row,
+  headers: HeaderMap | null,
+  context: ReturnType<MailDb["cats"]["batchContext"]>,
+): string {
+  const message = {
+    id: str(row.id),
+    folderId: str(row.folder_id),
+    threadId: str(row.thread_id),
+    from: parse<EmailAddress | null>(row.from_json, null),
+    subject: str(row.subject),
+    flags: { flagged: bool(row.flagged), answered: bool(row.answered) },
+  };
+  const { category, source } = store.cats.decide(message, headers, null, context);
+  // The person may have chosen a tab while the headers were on their way.
+  store
+    .stmt(`UPDATE messages SET category = ?, category_src = ? WHERE id = ? AND ${OPEN}`)
+    .run(category, source, message.id);
+  return category;
+}

@@ -1,0 +1,28 @@
+import { type InboxCategory, isInboxCategory } from "../common/records/categories";
+import type { EmailAddress, MessageSummary } from "../common/records/messages";
+import type { AppSettings, InboxTabSettings } from "../common/records/settings";
+
+/** The tab in which the inbox shows mail of a category. */
+export function listedTab(category: string, { tabs, categories }: InboxTabSettings): InboxCategory {
+  return tabs && isInboxCategory(category) && categories.includes(category) ? category : "primary";
+}
+
+/** The new mail that the person wants to be told about. */
+export function notifiableMail(
+  messages: readonly MessageSummary[],
+  { notifications, inbox }: Pick<AppSettings, "notifications" | "inbox">,
+  account: {
+    accountId: string;
+    inboxFolderIds: readonly string[];
+    isBlocked(from: EmailAddress | null): boolean;
+  },
+): MessageSummary[] {
+  if (!notifications.enabled || notifications.accounts[account.accountId] === false) return [];
+  const vips = new Set(notifications.vips.map((email) => email.trim().toLowerCase()).filter(Boolean));
+  return messages.filter(({ flags, folderId, from, category }) => {
+    if (flags.seen || flags.deleted || !account.inboxFolderIds.includes(folderId)) return false;
+    if (account.isBlocked(from)) return false;
+    if (from && vips.has(from.email.toLowerCase())) return true;
+    return !notifications.vipOnly && notifications.tabs[listedTab(category, inbox)] !== false;
+  });
+}

@@ -1,0 +1,92 @@
+import { type InboxCategory, isInboxCategory } from "../../common/records/categories";
+import type { EmailAddress, MessageSummary } from "../../common/records/messages";
+import type { Rule, RuleAction, RuleCondition } from "../../common/records/rules";
+
+export interface RuleInput {
+  message: MessageSummary;
+  bodyText: string | null;
+}
+
+export type RuleMove =
+  { kind: "move"; folderId: string } | { kind: "archive" } | { kind: "delete" } | { kind: "markSpam" };
+
+/** What all rules together do to one message. */
+export interface MessagePlan {
+  flags: { seen?: true; flagged?: true };
+  labels: Set<string>;
+  /** The first rule that moves it, or puts it in a tab, wins. */
+  move?: RuleMove;
+  moveRule?: string;
+  category?: InboxCategory;
+  categoryRule?: string;
+}
+
+/** By message id; mail that no rule matched is not in it. */
+export type RulePlan = Map<string, MessagePlan>;
+
+const spelled = ({ name, email }: EmailAddress) => `${name} ${email}`;
+
+export function matchesCondition({ field, value }: RuleCondition, { message, bodyText }: RuleInput): boolean {
+  if (field === "hasAttachment") return message.hasAttachments;
+  const texts = {
+    from: () => (message.from ? spelled(message.from) : ""),
+    to: () => [...message.to, ...message.cc].map(spelled).join(" "),
+    subject: () => message.subject,
+    body: () => bodyText ?? message.snippet,
+  };
+  const wanted = value.trim().toLowerCase();
+  return wanted !== "" && texts[field]().toLowerCase().includes(wanted);
+}
+
+function matches({ match, conditions }: Rule, input: RuleInput): boolean {
+  const holds = (condition: RuleCondition) => matchesCondition(condition, input);
+  return match === "any" ? conditions.some(holds) : conditions.every(holds);
+}
+
+/** The rules that can do anything, out of those of an account. */
+export const workingRules = (rules: readonly Rule[]): Rule[] =>
+  rules.filter(({ enabled, conditions, actions }) => enabled && conditions.length > 0 && actions.length > 0);
+
+export function planRules(rules: readonly Rule[], inputs: readonly RuleInput[]): RulePlan {
+  const plan: RulePlan = new Map();
+  for (const input of inputs) {
+    for (const rule of rules) {
+      if (!matches(rule, input)) continue;
+      const own = plan.get(input.message.id) ?? { flags: {}, labels: new Set() };
+      plan.set(input.message.id, own);
+      for (const action of rule.actions) add(own, action, rule.name);
+    }
+  }
+  return plan;
+}
+
+function add(plan: MessagePlan, { kind, folderId, labelId, category }: RuleAction, rule: string): void {
+  switch (kind) {
+    case "markRead":
+      plan.flags.seen = true;
+      break;
+    case "star":
+      plan.flags.flagged = true;
+      break;
+    case "applyLabel":
+      if (labelId) plan.labels.add(labelId);
+      break;
+    case "setCategory":
+      if (plan.category || !isInboxCategory(category)) break;
+      plan.category = category;
+      plan.categoryRule = rule;
+      break;
+    case "move":
+      if (!plan.move && folderId) setMove(plan, { kind, folderId }, rule);
+      break;
+    case "archive":
+    case "delete":
+    case "markSpam":
+      if (!plan.move) setMove(plan, { kind }, rule);
+  }
+}
+
+function setMove(plan: MessagePlan, move: RuleMove, rule: string): void {
+  plan.move = move;
+  plan.moveRule = rule;
+}

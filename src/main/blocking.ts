@@ -1,0 +1,165 @@
+import type { Handlers } from "../bridge/contract";
+import type { Account } from "../common/records/accounts";
+import type {
+  BlockEntry,
+  BlockPreview,
+  BlockRequest,
+  BlockResult,
+  SieveState,
+} from "../common/records/blocking";
+import type { MessageRef, MessageSummary } from "../common/records/messages";
+import { normalizeSender } from "../common/senderAddress";
+import { blockPattern, senderDomain } from "../core/blocking/address";
+import { chunk } from "../core/bulk/plan";
+import { nowIso } from "../core/ids";
+import { nextTurn } from "../core/turns";
+import type { EngineContext, EngineService } from "./engine/context";
+import { groupBy, moveTo } from "./engine/moves";
+import type { Inverse } from "./engine/undoStack";
+
+/** The filters on the accounts' mail servers, which block while this program is closed. */
+export interface ServerFilters {
+  listChanged(): void;
+  stateOf(account: Account): SieveState;
+}
+
+const NO_FILTERS: ServerFilters = {
+  listChanged: () => {},
+  stateOf: ({ id }) => ({ accountId: id, state: "none", reason: null, patterns: [] }),
+};
+
+/** Keeps mail of blocked senders out of the inboxes. One list serves all accounts. */
+export class Blocking implements EngineService {
+  constructor(
+    private readonly context: EngineContext,
+    private readonly filters: ServerFilters = NO_FILTERS,
+  ) {}
+
+  /** Answers the mail of everybody else. Without a Trash folder blocked mail stays, though nobody announces it. */
+  async inboxArrivals(accountId: string, arrivals: MessageSummary[]): Promise<MessageSummary[]> {
+    const { store } = this.context;
+    const trash = store.findFolderByRole(accountId, "trash");
+    const blocked = new Set(arrivals.filter(({ from }) => store.blocks.isBlocked(from)));
+    if (!trash || blocked.size === 0) return arrivals;
+    try {
+      moveTo(this.context, idsOf([...blocked]), trash);
+    } catch (error) {
+      console.warn("[main] blocked senders", error);
+      return arrivals;
+    }
+    return arrivals.filter((message) => !blocked.has(message));
+  }
+
+  group(): Handlers["blocking"] {
+    const { store } = this.context;
+    return {
+      preview: (senders) => this.preview(senders),
+      block: (request) => this.block(request),
+      unblock: (pattern) => {
+        const entry = store.blocks.get(pattern);
+        if (entry) {
+          store.blocks.remove(pattern);
+          this.changed();
+        }
+        return entry;
+      },
+      restore: (entry) => {
+        store.blocks.restore(entry);
+        this.changed();
+      },
+      list: () => {
+        const accounts = store.listAccounts().map((account) => this.filters.stateOf(account));
+        const holds = (pattern: string) =>
+          accounts.filter(({ state, patterns }) => state === "server" && patterns.includes(pattern));
+        const entries = store.blocks
+          .list()
+          .map((entry) => ({ ...entry, onServer: holds(entry.pattern).map(({ accountId }) => accountId) }));
+        return { entries, accounts };
+      },
+    };
+  }
+
+  private preview(requested: BlockRequest["senders"]): BlockPreview {
+    const own = this.ownAddresses();
+    const senders = new Map<string, string>();
+    for (const { email, name } of requested) {
+      const address = normalizeSender(email);
+      if (address && !own.has(address) && !senders.has(address)) senders.set(address, name.trim());
+    }
+    const addresses = [...senders.keys()];
+    const [single] = addresses;
+    const domain = single && addresses.length === 1 ? blockPattern(single, "domain") : null;
+    const isOwn = [...own].some((address) => senderDomain(address) === domain);
+    return {
+      senders: [...senders].map(([email, name]) => ({ email, name })),
+      existing: this.countFrom(addresses, "address"),
+      domain: domain && !isOwn ? { domain, existing: this.countFrom([domain], "domain") } : null,
+    };
+  }
+
+  private countFrom(patterns: string[], kind: BlockEntry["kind"]): number {
+    const entries = patterns.map((pattern) => ({ pattern, kind, name: "", createdAt: "" }));
+    return this.context.store.blocks.messagesFrom(entries).length;
+  }
+
+  private async block({ senders, domain, deleteExisting }: BlockRequest): Promise<BlockResult> {
+    const { store, undo } = this.context;
+    const own = this.ownAddresses();
+    const kind = domain && senders.length === 1 ? "domain" : "address";
+    const added: BlockEntry[] = [];
+    const names: string[] = [];
+    for (const sender of senders) {
+      const address = normalizeSender(sender.email);
+      const pattern = address && !own.has(address) && blockPattern(address, kind);
+      if (!pattern) continue;
+      const name = kind === "address" ? sender.name.trim() : "";
+      const entry = { pattern, kind, name, createdAt: nowIso() } as const;
+      if (store.blocks.add(pattern, kind, name, entry.createdAt)) added.push(entry);
+      names.push(kind === "domain" ? `@${pattern}` : name || address);
+    }
+    if (added.length > 0) {
+      const putBack = deleteExisting ? await this.toTrash(store.blocks.messagesFrom(added)) : null;
+      undo.push("Block", async () => {
+        for (const { pattern } of added) store.blocks.remove(pattern);
+        await putBack?.();
+        this.changed();
+      });
+    }
+    this.changed();
+    return { blocked: added.map(({ pattern }) => pattern), names };
+  }
+
+  /** The answer brings the mail back to where it was. */
+  private async toTrash(mail: MessageRef[]): Promise<Inverse> {
+    const inverses: Inverse[] = [];
+    for (const [accountId, group] of groupBy(mail, (message) => message.accountId)) {
+      const trash = this.context.store.findFolderByRole(accountId, "trash");
+      for (const part of trash ? chunk(group) : []) {
+        inverses.push(moveTo(this.context, idsOf(part), trash!));
+        await nextTurn();
+      }
+    }
+    return async () => {
+      for (const inverse of inverses) {
+        await inverse();
+        await nextTurn();
+      }
+    };
+  }
+
+  private ownAddresses(): Set<string> {
+    const accounts = this.context.store.listAccounts();
+    const emails = accounts.flatMap(({ email, identities }) => [
+      email,
+      ...identities.map((own) => own.email),
+    ]);
+    return new Set(emails.map(normalizeSender).filter(Boolean));
+  }
+
+  private changed(): void {
+    this.context.emit("blocking:changed", {});
+    this.filters.listChanged();
+  }
+}
+
+const idsOf = (items: readonly { id: string }[]) => items.map(({ id }) => id);

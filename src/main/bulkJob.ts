@@ -1,0 +1,252 @@
+import type { Folder } from "../common/records/accounts";
+import type { BulkOp, BulkProgress } from "../common/records/bulk";
+import type { MessageSummary } from "../common/records/messages";
+import type { FlagPatch } from "../common/records/requests";
+import { chunk, flagPatch, invertPatch, reachesServer, serverOnlyUids } from "../core/bulk/plan";
+import { newId } from "../core/ids";
+import type { MailDb } from "../core/store/mailDb";
+import { nextTurn } from "../core/turns";
+import { PendingChanges } from "../providers/imap/worker/pendingChanges";
+import { changeLabels, putInTab } from "./categories";
+import type { EngineContext } from "./engine/context";
+import type { Drafts } from "./engine/drafts";
+import type { LocalDrafts } from "./engine/localDrafts";
+import { applyFlags, deleteForever, folderForRole, groupBy, messagesOf, moveTo } from "./engine/moves";
+import type { Inverse } from "./engine/undoStack";
+
+/** What was selected when it was counted. */
+export interface Selection {
+  ids: string[];
+  onServer: ServerMail[];
+  total: number;
+}
+
+/** The mail of a folder that only its server holds. */
+export interface ServerMail {
+  folderId: string;
+  accountId: string;
+  uidValidity: number | null;
+  uidNext: number | null;
+  count: number;
+}
+
+/** UIDs that no action on server-only mail may touch: messages here, and those that have just been moved out. */
+export function uidsHeldHere(store: MailDb, folder: Folder): Set<string> {
+  return new Set([
+    ...store.listRemoteIds(folder.id).keys(),
+    ...new PendingChanges(store, folder).leavingUids,
+  ]);
+}
+
+/** One action on everything that was selected, in steps, with one entry on the undo stack. */
+export class BulkJob {
+  readonly id = newId();
+  private done = 0;
+  private failed = 0;
+  /** How to take each step back, and how many messages that concerns. */
+  private readonly inverses: { size: number; inverse: Inverse }[] = [];
+
+  constructor(
+    private readonly context: EngineContext,
+    private readonly drafts: Drafts,
+    private readonly localDrafts: LocalDrafts,
+    private readonly selection: Selection,
+    private readonly op: BulkOp,
+    private readonly total: number,
+  ) {}
+
+  async run(): Promise<void> {
+    this.report("running");
+    for (const mail of reachesServer(this.op) ? this.selection.onServer : []) {
+      if (mail.count > 0) await this.onServer(mail);
+    }
+    for (const ids of chunk(this.selection.ids)) {
+      this.here(ids);
+      this.advance(ids.length);
+      await nextTurn();
+    }
+    this.done = Math.max(this.done, this.total);
+    if (this.op.kind !== "deleteForever") this.context.undo.push("Bulk", () => this.takeBack());
+    this.report("done");
+  }
+
+  private report(phase: BulkProgress["phase"]): void {
+    const { id: jobId, op, done, total, failed } = this;
+    this.context.emit("bulk:progress", { jobId, op, phase, done, total, failed });
+  }
+
+  private advance(count: number): void {
+    this.done += count;
+    this.report("running");
+  }
+
+  private canUndo(size: number, inverse: Inverse): void {
+    if (size > 0) this.inverses.push({ size, inverse });
+  }
+
+  /** Where the messages of an account go; null when the action moves none, or has nowhere to put them. */
+  private destination(accountId: string): Folder | null {
+    const { context, op } = this;
+    switch (op.kind) {
+      case "move": {
+        const folder = context.store.getFolder(op.folderId);
+        return folder?.accountId === accountId ? folder : null;
+      }
+      case "archive":
+      case "trash":
+      case "spam":
+      case "inbox":
+        return folderForRole(context, accountId, op.kind);
+      case "notSpam":
+        return folderForRole(context, accountId, "inbox");
+      default:
+        return null;
+    }
+  }
+
+  private here(ids: string[]): void {
+    const messages = messagesOf(this.context, ids).filter(({ flags }) => !flags.deleted);
+    try {
+      this.change(messages, ids);
+    } catch (error) {
+      console.warn("[main] bulk", error);
+      this.failed += messages.length;
+    }
+  }
+
+  private change(messages: MessageSummary[], selected: string[]): void {
+    const { context, op } = this;
+    const ids = idsOf(messages);
+    const patch = flagPatch(op);
+    if (patch) {
+      this.flag(messages, patch);
+    } else if (op.kind === "label") {
+      const { labelId, on } = op;
+      this.canUndo(ids.length, changeLabels(context, ids, on ? [labelId] : [], on ? [] : [labelId]));
+    } else if (op.kind === "tab") {
+      this.canUndo(ids.length, putInTab(context, ids, op.category, "user"));
+    } else if (op.kind === "deleteForever") {
+      this.localDrafts.deleteAmong(selected);
+      this.drafts.forgetTrashed(ids);
+      deleteForever(context, ids);
+    } else {
+      if (op.kind === "trash") this.canUndo(selected.length, this.localDrafts.deleteAmong(selected));
+      for (const [accountId, group] of groupBy(messages, (message) => message.accountId)) {
+        this.move(idsOf(group), this.destination(accountId));
+      }
+    }
+  }
+
+  private flag(messages: MessageSummary[], patch: FlagPatch): void {
+    const needing = messages.filter(({ flags }) => !hasFlags(flags, patch));
+    applyFlags(this.context, needing, patch);
+    const ids = idsOf(needing);
+    this.canUndo(ids.length, () =>
+      applyFlags(this.context, messagesOf(this.context, ids), invertPatch(patch)),
+    );
+  }
+
+  private move(ids: string[], destination: Folder | null): void {
+    if (!destination) {
+      this.failed += ids.length;
+      return;
+    }
+    if (this.op.kind === "trash") this.drafts.forgetTrashed(ids);
+    this.canUndo(ids.length, moveTo(this.context, ids, destination));
+  }
+
+  /** Mail that was never downloaded is changed where it lies, by its UIDs. */
+  private async onServer(mail: ServerMail): Promise<void> {
+    const { op, context } = this;
+    const { folderId, accountId, count } = mail;
+    const patch = flagPatch(op);
+    const destination = this.destination(accountId);
+    const end = this.done + count;
+    try {
+      if (!patch && !destination && op.kind !== "deleteForever") throw new Error("There is no such folder");
+      if (destination?.id !== folderId) {
+        const uids = await this.uidsToChange(mail, patch);
+        this.done = Math.max(this.done, end - uids.length);
+        for (const part of chunk(uids)) {
+          await this.changeOnServer(mail, part, patch, destination).catch((error) => {
+            console.warn("[main] bulk", error);
+            this.failed += part.length;
+          });
+          this.advance(part.length);
+          await nextTurn();
+        }
+      }
+    } catch (error) {
+      console.warn("[main] bulk", error);
+      this.failed += Math.max(0, end - this.done);
+    }
+    this.advance(Math.max(0, end - this.done));
+    context.emit("messages:changed", { accountId, folderId });
+    if (destination) context.emit("messages:changed", { accountId, folderId: destination.id });
+  }
+
+  /** What is still only on the server; throws when the folder was renumbered since it was counted. */
+  private async uidsToChange(mail: ServerMail, patch: FlagPatch | undefined): Promise<number[]> {
+    const { store } = this.context;
+    const worker = this.context.worker(mail.accountId);
+    const listing = await worker.remoteUids(mail.folderId, patch && invertPatch(patch));
+    const folder = store.getFolder(mail.folderId);
+    if (!listing || !folder) throw new Error("The server does not list the folder");
+    if (mail.uidValidity !== null && listing.uidValidity !== mail.uidValidity) {
+      throw new Error("The server has renumbered the folder");
+    }
+    return serverOnlyUids(listing.uids, uidsHeldHere(store, folder), mail.uidNext);
+  }
+
+  private async changeOnServer(
+    { folderId, accountId }: ServerMail,
+    uids: number[],
+    patch: FlagPatch | undefined,
+    destination: Folder | null,
+  ): Promise<void> {
+    const { context } = this;
+    const worker = context.worker(accountId);
+    if (patch) {
+      await worker.remoteSetFlags(folderId, uids, patch);
+      this.canUndo(uids.length, () =>
+        context.worker(accountId).remoteSetFlags(folderId, uids, invertPatch(patch)),
+      );
+    } else if (destination) {
+      const moved = await worker.remoteMove(folderId, uids, destination.id);
+      const newUids = [...moved.values()].map(Number).filter((uid) => uid > 0);
+      this.canUndo(newUids.length, async () => {
+        await context.worker(accountId).remoteMove(destination.id, newUids, folderId);
+        context.emit("messages:changed", { accountId, folderId });
+        context.emit("messages:changed", { accountId, folderId: destination.id });
+      });
+    } else {
+      await worker.remoteDelete(folderId, uids);
+    }
+  }
+
+  /** Takes the steps back, last one first; one that fails does not keep the others from it. */
+  private async takeBack(): Promise<void> {
+    const { id: jobId, op, inverses, context } = this;
+    const total = inverses.reduce((sum, { size }) => sum + size, 0);
+    let done = 0;
+    const report = (phase: BulkProgress["phase"]) =>
+      context.emit("bulk:progress", { jobId, op, phase, done, total, failed: 0 });
+    report("undoing");
+    for (const { size, inverse } of inverses.reverse()) {
+      try {
+        await inverse();
+      } catch (error) {
+        console.warn("[main] bulk undo", error);
+      }
+      done += size;
+      report("undoing");
+      await nextTurn();
+    }
+    report("undone");
+  }
+}
+
+const idsOf = (messages: readonly MessageSummary[]) => messages.map(({ id }) => id);
+
+const hasFlags = (flags: MessageSummary["flags"], { seen, flagged }: FlagPatch) =>
+  (seen === undefined || flags.seen === seen) && (flagged === undefined || flags.flagged === flagged);

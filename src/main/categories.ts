@@ -1,0 +1,109 @@
+import type { Handlers } from "../bridge/contract";
+import { type CategorySource, type InboxCategory, isInboxCategory } from "../common/records/categories";
+import { senderKey } from "../core/categories/senderKey";
+import type { CategoryChange } from "../providers/imap/worker/workerContext";
+import type { EngineContext, EngineService } from "./engine/context";
+import { messagesOf, movedItem, redrawInboxes, touchFolders } from "./engine/moves";
+import type { Inverse } from "./engine/undoStack";
+
+/** Puts mail in a tab; the answer puts each message back in its own. */
+export function putInTab(
+  context: EngineContext,
+  ids: readonly string[],
+  category: InboxCategory,
+  source: CategorySource,
+): Inverse {
+  const before = context.store.cats.move(ids, category, source);
+  const redraw = () => touchFolders(context, messagesOf(context, ids));
+  redraw();
+  return () => {
+    context.store.cats.restore(before);
+    redraw();
+  };
+}
+
+/** Adds and removes labels; the answer gives each message the labels it had. */
+export function changeLabels(
+  context: EngineContext,
+  ids: readonly string[],
+  add: readonly string[],
+  remove: readonly string[],
+): Inverse {
+  const { labels } = context.store;
+  const before = new Map(messagesOf(context, ids).map(({ id }) => [id, labels.forMessage(id)]));
+  const redraw = () => {
+    context.emit("labels:changed", {});
+    touchFolders(context, messagesOf(context, ids));
+  };
+  labels.apply(ids, add, remove);
+  redraw();
+  return () => {
+    labels.restore(before);
+    redraw();
+  };
+}
+
+function checked(category: InboxCategory): InboxCategory {
+  if (!isInboxCategory(category)) throw new Error("unknown category");
+  return category;
+}
+
+export function categoriesGroup(context: EngineContext) {
+  const { store, undo } = context;
+  return {
+    counts: (scope) =>
+      store.cats.counts({ ...scope, shown: ["primary", ...store.getSettings().inbox.categories] }),
+    move: (ids, category) => undo.push("Move to tab", putInTab(context, ids, checked(category), "user")),
+    always(sender, category) {
+      const changed = store.cats.setOverride(sender, checked(category));
+      redrawInboxes(context);
+      return changed;
+    },
+    overrides: () => store.cats.listOverrides(),
+    removeOverride(sender) {
+      store.cats.removeOverride(sender);
+      redrawInboxes(context);
+    },
+    normalizeSender: senderKey,
+    pending: () => store.cats.pendingCount(),
+  } satisfies Handlers["categories"];
+}
+
+export function labelsGroup(context: EngineContext) {
+  const { store, emit, undo } = context;
+  const changed = <T>(result: T): T => {
+    emit("labels:changed", {});
+    return result;
+  };
+  return {
+    list: () => store.labels.list(),
+    create: (name, color?) => changed(store.labels.create(name, color)),
+    update: (id, patch) => changed(store.labels.update(id, patch)),
+    delete(id) {
+      changed(store.labels.delete(id));
+      redrawInboxes(context);
+    },
+    apply: (ids, add = [], remove = []) => undo.push("Labels", changeLabels(context, ids, add, remove)),
+  } satisfies Handlers["labels"];
+}
+
+/** Tells when the arrival of a mail's body has put it into another tab, so that the person can take that back. */
+export class TabChanges implements EngineService {
+  constructor(private readonly context: EngineContext) {}
+
+  tabsDecidedAgain(accountId: string, changes: CategoryChange[]): void {
+    const { store, emit, undo } = this.context;
+    const inbox = store.findFolderByRole(accountId, "inbox");
+    const items = changes.flatMap(({ id, from, to }) => {
+      const message = store.getMessage(id);
+      if (!message || message.folderId !== inbox?.id) return [];
+      return [{ ...movedItem(message), fromCategory: from, toCategory: to }];
+    });
+    if (items.length === 0) return;
+    const token = undo.remember(() => {
+      for (const { id, fromCategory } of items) store.cats.move([id], fromCategory, "user");
+      redrawInboxes(this.context, [accountId]);
+    });
+    emit("mail:moved", { token, reason: "auto", items });
+  }
+}

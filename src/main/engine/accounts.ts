@@ -77,7 +77,6 @@ export function accountsGroup(context: EngineContext) {
       const worker = workers.get(id);
       workers.delete(id);
       await worker?.stop().catch(() => {});
-      context.tell("accountRemoved", id);
       const account = store.getAccount(id);
       if (account) {
         secrets.delete(account.secretRef);
@@ -86,6 +85,7 @@ export function accountsGroup(context: EngineContext) {
         store.deleteAccount(id);
       }
       context.statuses.delete(id);
+      context.tell("accountRemoved", id);
       emit("accounts:changed", {});
     },
   } satisfies Handlers["accounts"];

@@ -65,6 +65,7 @@ export interface EngineService {
   /** Every 30 seconds while the engine runs. */
   tick?(): void | Promise<void>;
   accountAdded?(account: Account): void;
+  /** Its mail is gone already. */
   accountRemoved?(accountId: string): void;
   /** New inbox mail, before the list shows it. Answers what the services after this one get to see. */
   inboxArrivals?(accountId: string, messages: MessageSummary[]): Promise<MessageSummary[]>;

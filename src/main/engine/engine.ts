@@ -9,6 +9,7 @@ import { categoriesGroup, labelsGroup, TabChanges } from "../categories";
 import { NewMailNotifications } from "../notifications";
 import { Sorting } from "../sorting";
 import { accountsGroup } from "./accounts";
+import { AttachmentFiles } from "./attachmentFiles";
 import { Backfill, forgetDecisions } from "./backfill";
 import { calendarGroup } from "./calendar";
 import { composeGroup } from "./compose";
@@ -120,7 +121,16 @@ export class MailEngine {
       accountAdded: ({ id }) => void sizeLimits.refresh(id),
       accountRemoved: (id) => sizeLimits.forget(id),
     };
-    context.services.push(limits, files, tracking, this.sending, reports, new SnoozeAlarm(context), sorting);
+    context.services.push(
+      limits,
+      files,
+      new AttachmentFiles(context),
+      tracking,
+      this.sending,
+      reports,
+      new SnoozeAlarm(context),
+      sorting,
+    );
     // New mail goes through these in their order: what one of them moves away, the next ones need not see.
     context.services.push(
       blocking,

@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import type { AddressInfo } from "node:net";
 import { createServer } from "node:net";
 import { afterEach, beforeEach, expect, it } from "vitest";
@@ -88,6 +88,9 @@ it("keeps attachments encrypted, whatever the sender called them", async () => {
   expect(stored.subarray(0, 8).toString()).toBe("ZM47ATT1");
   expect(stored.includes("secret words")).toBe(false);
   expect((await attachments.readBytes(files[0]!.id))?.bytes.toString().trim()).toBe("secret words");
+
+  await program.engine.accounts.remove(account.id);
+  await eventually(() => !existsSync(files[0]!.localPath!));
 });
 
 it("tells at which server a new account fails", async () => {

@@ -1,8 +1,7 @@
-import { mkdirSync } from "node:fs";
-import { join } from "node:path";
 import type { Account } from "../../common/records/accounts";
 import { AccountSyncWorker } from "../../providers/imap/worker/accountSyncWorker";
 import type { SyncWorkerEvents } from "../../providers/imap/worker/workerContext";
+import { saveAttachment } from "./attachmentFiles";
 import type { EngineContext } from "./context";
 import { providerFor } from "./credentials";
 
@@ -53,29 +52,4 @@ function eventsOf(context: EngineContext): SyncWorkerEvents {
     onStatus: (accountId, report) => context.setStatus(accountId, report),
     onDeleteFailed: (accountId, failure) => emit("delete:failed", { accountId, ...failure }),
   };
-}
-
-const NAME_LENGTH = 150;
-
-/** Keeps a downloaded attachment, encrypted; the answer is where it lies. */
-function saveAttachment(
-  { paths, deps }: EngineContext,
-  messageId: string,
-  attachmentId: string,
-  filename: string,
-  bytes: Uint8Array,
-): string {
-  const folder = join(paths.attachmentsDir, messageId.replace(/[^A-Za-z0-9-]/g, "_"));
-  mkdirSync(folder, { recursive: true });
-  const id = attachmentId.replace(/[^A-Za-z0-9._-]/g, "_");
-  const path = join(folder, `${id}-${shortened(filename.replace(/[^A-Za-z0-9._ -]/g, "_"))}`);
-  deps.vault.save(path, bytes);
-  return path;
-}
-
-/** File systems take names of at most 255 bytes, senders write longer ones; the extension stays. */
-function shortened(name: string): string {
-  if (name.length <= NAME_LENGTH) return name;
-  const extension = /\.[^.]{1,16}$/.exec(name)?.[0] ?? "";
-  return name.slice(0, NAME_LENGTH - extension.length) + extension;
 }

@@ -38,6 +38,7 @@ export function findProgram(...names) {
 
 /** Installs missing Debian packages as root; otherwise ends with the line that installs them. */
 export function ensureDebianPackages(packages, purpose) {
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: the placeholders are dpkg-query's own
   const known = spawnSync("dpkg-query", ["-W", "-f", "${Package} ${db:Status-Abbrev}\n", ...packages], {
     encoding: "utf8",
   });

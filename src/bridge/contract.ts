@@ -425,6 +425,9 @@ export type RequestMethod<G extends RequestGroup> = keyof Requests[G] & string;
 type Args<F> = F extends (...args: infer A) => unknown ? A : never;
 type Result<F> = F extends (...args: never[]) => infer R ? R : never;
 
+export type RequestArgs<G extends RequestGroup, M extends RequestMethod<G>> = Args<Requests[G][M]>;
+export type RequestResult<G extends RequestGroup, M extends RequestMethod<G>> = Result<Requests[G][M]>;
+
 /** What the page sees as `mail`. */
 export type MailBridge = {
   [G in RequestGroup]: {

@@ -39,6 +39,7 @@ export class NewMailNotifications implements EngineService {
 
   /** Copies a code, and takes it off the clipboard again unless something else is there by then. */
   copyCode(code: string): void {
+    if (!/^[A-Za-z0-9]{4,8}$/.test(code)) return;
     const { store, emit, deps } = this.context;
     const { clipboard } = deps.desktop;
     clipboard.write(code);
@@ -51,7 +52,7 @@ export class NewMailNotifications implements EngineService {
   }
 
   /** Whether Windows itself keeps notifications back: all of them, or those of this program. */
-  windowsNotifications = async (): Promise<{ allOff: boolean; appOff: boolean }> => {
+  async windowsSwitches(): Promise<{ allOff: boolean; appOff: boolean }> {
     const isOff = async (key: string, value: string) => {
       const values = await this.context.deps.desktop.queryRegistry(["query", key], REGISTRY_MS);
       return new RegExp(`^\\s*${value}\\s+REG_DWORD\\s+0x0+\\s*$`, "im").test(values);
@@ -61,7 +62,7 @@ export class NewMailNotifications implements EngineService {
       isOff(`${WINDOWS}\\Notifications\\Settings\\${APP_USER_MODEL_ID}`, "Enabled"),
     ]);
     return { allOff, appOff };
-  };
+  }
 
   /** The body is downloaded only for mail that looks as if it brought a code, and never waited for long. */
   private async signInCode(message: MessageSummary): Promise<string | null> {

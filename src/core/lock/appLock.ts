@@ -40,14 +40,19 @@ export class AppLock {
   start(window: LockWindow, machine: LockMachine): void {
     this.machine = machine;
     if (this.settings().onStartup) this.lock();
+    this.watch(window);
+    machine.on("lock", () => this.lock());
+    machine.on("suspend", () => this.lock());
+    this.idleTimer = setInterval(() => this.lockWhenIdle(machine), IDLE_POLL_MS);
+  }
+
+  /** For a main window that was opened later. */
+  watch(window: LockWindow): void {
     const lockWhenHidden = () => {
       if (this.settings().onMinimize) this.lock();
     };
     window.on("minimize", lockWhenHidden);
     window.on("hide", lockWhenHidden);
-    machine.on("lock", () => this.lock());
-    machine.on("suspend", () => this.lock());
-    this.idleTimer = setInterval(() => this.lockWhenIdle(machine), IDLE_POLL_MS);
   }
 
   stop(): void {

@@ -82,6 +82,7 @@ export function accountsGroup(context: EngineContext) {
         secrets.delete(account.secretRef);
         secrets.delete(contactsSecretRef(id));
         await store.clearMail({ accountId: id });
+        await store.clearMail({ accountId: id });
         store.deleteAccount(id);
       }
       context.statuses.delete(id);

@@ -4,7 +4,6 @@ import type { MessageSummary } from "../../common/records/messages";
 import type { AppSettings } from "../../common/records/settings";
 import type { SendPartial, SendRejection, SyncStatus } from "../../common/records/sync";
 import type { TrackedMessage, TrackedRecipient } from "../../common/records/tracking";
-import { nowIso } from "../../core/ids";
 import type { SecretStore } from "../../core/secrets/secretStore";
 import type { SecurityService } from "../../core/secure/securityService";
 import type { MailDb } from "../../core/store/mailDb";
@@ -87,7 +86,6 @@ export class EngineContext {
   readonly workers = new Map<string, AccountSyncWorker>();
   readonly statuses = new Map<string, SyncStatus>();
   readonly services: EngineService[] = [];
-  private readonly retries = new Map<string, NodeJS.Timeout>();
   readonly hooks: EngineHooks = {
     isWindowFocused: () => false,
     isLocked: () => false,
@@ -132,24 +130,8 @@ export class EngineContext {
     if (!worker) return;
     inBackground(async () => {
       await worker.replayOutbox();
-      if (this.workers.get(accountId) !== worker) return;
-      this.refreshStatus(accountId);
-      this.kickAgain(accountId);
+      if (this.workers.get(accountId) === worker) this.refreshStatus(accountId);
     });
-  }
-
-  /** What failed is put off a little; nobody should have to wait longer than that. */
-  private kickAgain(accountId: string): void {
-    const now = nowIso();
-    const [next] = this.store
-      .listOutbox(accountId)
-      .map(({ notBefore }) => notBefore)
-      .filter((time) => time > now)
-      .sort();
-    clearTimeout(this.retries.get(accountId));
-    if (!next) return;
-    const timer = setTimeout(() => this.kick(accountId), Date.parse(next) - Date.now() + 1);
-    this.retries.set(accountId, timer.unref());
   }
 
   refreshStatus(accountId: string): void {

@@ -56,8 +56,7 @@ export class MailEngine {
   readonly settings;
   readonly sync;
   readonly security;
-  readonly shell: Pick<Handlers["shell"], "trustSender">;
-  readonly notifications: NewMailNotifications;
+  readonly shell: Pick<Handlers["shell"], "trustSender" | "copyCode" | "windowsNotifications">;
   readonly snooze;
   readonly rules;
   readonly templates;
@@ -103,7 +102,7 @@ export class MailEngine {
     this.sync = syncGroup(context);
     this.security = securityGroup(context);
 
-    this.notifications = new NewMailNotifications(context);
+    const notifications = new NewMailNotifications(context);
     const rules = new Rules(context);
     const sorting = new Sorting(context);
     const blocking = new Blocking(context);
@@ -115,7 +114,11 @@ export class MailEngine {
     this.sorting = sorting.group();
     this.bulk = new Bulk(context, drafts, localDrafts).group();
     this.blocking = blocking.group();
-    this.shell = { trustSender: (accountId, email) => this.trustSender(accountId, email) };
+    this.shell = {
+      trustSender: (accountId, email) => this.trustSender(accountId, email),
+      copyCode: (code) => notifications.copyCode(code),
+      windowsNotifications: () => notifications.windowsSwitches(),
+    };
 
     const limits: EngineService = {
       accountAdded: ({ id }) => void sizeLimits.refresh(id),
@@ -132,13 +135,7 @@ export class MailEngine {
       sorting,
     );
     // New mail goes through these in their order: what one of them moves away, the next ones need not see.
-    context.services.push(
-      blocking,
-      rules,
-      new TabChanges(context),
-      this.notifications,
-      new Backfill(context),
-    );
+    context.services.push(blocking, rules, new TabChanges(context), notifications, new Backfill(context));
   }
 
   /** What start-up tells the engine about the running program. */
@@ -166,10 +163,7 @@ export class MailEngine {
 
   /** The computer or the network is back: connections may be dead without knowing it. */
   wakeAll(): void {
-    for (const [accountId, worker] of this.context.workers) {
-      this.context.store.retryOutbox(accountId);
-      inBackground(async () => worker.wake());
-    }
+    for (const worker of this.context.workers.values()) inBackground(() => worker.wake());
   }
 
   /** A notification on behalf of another service. */

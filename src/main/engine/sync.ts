@@ -5,7 +5,6 @@ export function syncGroup({ store, workers, statuses }: EngineContext) {
   return {
     async now(accountId?) {
       const asked = [...workers].filter(([id]) => !accountId || id === accountId);
-      for (const [id] of asked) store.retryOutbox(id);
       await Promise.all(asked.map(([, worker]) => worker.syncNow()));
     },
     status: () =>

@@ -1,0 +1,21 @@
+// The real program on a throw-away mailbox of the test servers.
+import { spawn } from "node:child_process";
+import { join } from "node:path";
+import { ensureDebianPackages, ensurePackages, giveUp, readJson, root } from "./lib/install.mjs";
+
+if (!process.env.DISPLAY)
+  giveUp("The demo opens a window: start it from a desktop session (DISPLAY is not set).");
+ensureDebianPackages(["chromium", ...readJson("test", "servers", "packages.json")], "The demo");
+ensurePackages();
+const { buildWhenOld, bundleScript } = await import("./lib/build.mjs");
+await buildWhenOld();
+const demo = spawn(
+  process.execPath,
+  [await bundleScript(join(root, "test", "demo.ts")), ...process.argv.slice(2)],
+  {
+    cwd: root,
+    stdio: "inherit",
+  },
+);
+for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => demo.kill(signal));
+demo.on("exit", (code) => process.exit(code ?? 1));

@@ -1,0 +1,41 @@
+/** A value of this installation and every disguise in which it can stand in a text. */
+function formsOf(value: string): string[] {
+  const base64 = Buffer.from(value).toString("base64");
+  return [
+    value,
+    encodeURIComponent(value.replace(/\p{Surrogate}/gu, "\ufffd")),
+    JSON.stringify(value).slice(1, -1),
+    value.replaceAll("\\", "/"),
+    value.replaceAll("/", "\\"),
+    value.replaceAll("\\", "\\\\"),
+    base64,
+    base64.replace(/=+$/, ""),
+  ];
+}
+
+const escaped = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/-]/g, "\\$&");
+const isAddress = (value: string) => /^[^\s@]+@[^\s@]+$/.test(value);
+
+export type Replacer = (text: string) => string;
+
+/**
+ * Replaces exact values, the longest first. All of them become one pattern: with hundreds of private folders, one
+ * replacement after the other took milliseconds a line.
+ */
+export function exactReplacer(values: readonly string[], placeholder: string, least: number): Replacer {
+  const wanted = [...new Set(values.map((value) => value.trim()))]
+    .filter((value) => value.length >= least)
+    .sort((a, b) => b.length - a.length);
+  const replacements = new Map<string, string>();
+  for (const value of wanted) {
+    const replacement = placeholder === "<removed>" && isAddress(value) ? "<email>" : placeholder;
+    for (const form of formsOf(value)) {
+      const key = form.toLowerCase();
+      if (form.length >= least && !replacements.has(key)) replacements.set(key, replacement);
+    }
+  }
+  if (replacements.size === 0) return (text) => text;
+  const longestFirst = [...replacements.keys()].sort((a, b) => b.length - a.length);
+  const pattern = new RegExp(longestFirst.map(escaped).join("|"), "giu");
+  return (text) => text.replace(pattern, (found) => replacements.get(found.toLowerCase()) ?? placeholder);
+}

@@ -1,0 +1,44 @@
+import { HOSTS, LEGACY_HOSTS } from "../../common/hosts";
+
+const OWN_DOMAINS = [HOSTS.mail, ...LEGACY_HOSTS.mail].map((address) => new URL(address).hostname);
+
+const TLDS =
+  `com net org io co th uk de fr jp au ca us eu info biz me app dev edu gov mil in cn ru br nl se no es it ch pl be at
+  dk fi ie nz sg my id ph vn kr tw hk mx ar cl za tr il ae sa pk bd lk np ua cz sk hu ro gr pt local lan internal corp home test
+  example invalid localhost cloud online site xyz email mail tech store shop club pro ai asia tv cc ws ly gg to so works services
+  systems network digital agency company global world space live life today`
+    .split(/\s+/)
+    .join("|");
+
+/** The maker's own hosts say nothing about the person and stay readable. */
+export function isOwnHost(host: string): boolean {
+  const name = host.toLowerCase();
+  return OWN_DOMAINS.some((domain) => name === domain || name.endsWith(`.${domain}`));
+}
+
+const HOST = new RegExp(
+  String.raw`(?<![\w.@-])(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\.)+(?:${TLDS})(?![\w-])(?:\.(?!\w))?`,
+  "gi",
+);
+
+export function hideHosts(text: string): string {
+  return text.replace(HOST, (host) => (isOwnHost(host.replace(/\.$/, "")) ? host : "<host>"));
+}
+
+const URL_PATTERN =
+  /([a-z][a-z0-9+.-]{1,15}):\/\/([^\s"'<>/?#]*)([^\s"'<>?#]*)(\?[^\s"'<>#]*)?(#[^\s"'<>]*)?/gi;
+
+/** Keeps the shape of an address: scheme, port and which parts it had. */
+export function hideUrls(text: string): string {
+  return text.replace(URL_PATTERN, (_, scheme: string, authority: string, path: string, query, fragment) => {
+    const place = authority.slice(authority.lastIndexOf("@") + 1);
+    const port = /:(\d+)$/.exec(place)?.[1];
+    const host = place.replace(/:\d*$/, "").replace(/^\[|\]$/g, "");
+    const own = isOwnHost(host);
+    const shownHost = own || host === "" ? host : "<host>";
+    const shownPath = own ? path.replace(/[^/]{40,}/g, "<removed>") : path && "/…";
+    return `${scheme.toLowerCase()}://${shownHost}${port ? `:${port}` : ""}${shownPath}${query ? "?…" : ""}${
+      fragment ? "#…" : ""
+    }`;
+  });
+}

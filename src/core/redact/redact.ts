@@ -1,0 +1,177 @@
+import { withoutCredentials } from "./credentials";
+import { exactReplacer, type Replacer } from "./exactValues";
+import { folderFields, isStandardFolderName, personalFields, secretFields } from "./fields";
+import { hideHosts, hideUrls } from "./hosts";
+import { shortHash } from "./shortHash";
+
+/** Exact values of this installation that no log or report may show. */
+export interface RedactionContext {
+  secrets?: readonly string[];
+  names?: readonly string[];
+  folders?: readonly string[];
+  homeDir?: string;
+}
+
+const MAX_LINE = 2000;
+const CUT = " …(cut)";
+
+const INVISIBLE =
+  /[\u0000-\u0008\u000b-\u001f\u007f\u00ad\u180e\u200b-\u200f\u2028-\u202e\u2060-\u2064\u2066-\u2069\ufeff]/g;
+
+const HEADER_FIELD =
+  /((?:^|[\s|[(>*#,;])(?:from|to|cc|bcc|reply-to|sender|subject|delivered-to|return-path|x-original-to|disposition-notification-to|content-disposition|thread-topic|references|in-reply-to)\s*:)(?!\/\/)(.*)$/i;
+
+const OAUTH_FIELD =
+  /((?:(["'])\b(?:code|state|nonce)\2|\b(?:code|state|nonce))\s*[:=]\s*)("[^"]{16,}"|'[^']{16,}'|"[^"]*\/[^"]*"|'[^']*\/[^']*'|[^\s,;&}\]"']{16,})/gi;
+
+const BRACKETED_ID = /<[ \t]*([^\s<>@]{1,200}@[^\s<>@]{1,200})[ \t]*>/g;
+const KEYED_ID =
+  /(\b(?:message-id|message_id|messageid|in-reply-to|references)["']?\s*[:=]\s*["']?)([^\s"'<>,;]*@[^\s"'<>,;]*)/gi;
+
+function looksMachineMade(id: string): boolean {
+  const local = id.slice(0, id.indexOf("@"));
+  return (
+    local.length >= 16 ||
+    (local.match(/\d/g)?.length ?? 0) >= 3 ||
+    local.includes("$") ||
+    /^[0-9a-f.-]{8,}$/i.test(local)
+  );
+}
+
+const KNOWN_TOKEN = new RegExp(
+  String.raw`\b(?:${[
+    "sk-(?:ant-)?[A-Za-z0-9_-]{8,}",
+    "gh[pousr]_[A-Za-z0-9]{16,}",
+    "github_pat_[A-Za-z0-9_]{16,}",
+    "xox[a-z]-[A-Za-z0-9-]{8,}",
+    "xapp-[A-Za-z0-9-]{8,}",
+    "AIza[A-Za-z0-9_-]{20,}",
+    String.raw`ya29\.[A-Za-z0-9._-]{10,}`,
+    "1//[A-Za-z0-9_-]{20,}",
+    "(?:sk|rk|pk)_(?:live|test)_[A-Za-z0-9]{10,}",
+    "(?:AKIA|ASIA)[A-Z0-9]{12,}",
+    "npm_[A-Za-z0-9]{20,}",
+    "gsk_[A-Za-z0-9]{20,}",
+  ].join("|")})`,
+  "g",
+);
+
+const REST = String.raw`[^\s"'<>|*?:]*`;
+const HOME_PATHS = [
+  String.raw`\\\\\?\\[a-z]:\\Users\\${REST}`,
+  String.raw`(?:file:\/{2,3})?[a-z]:[\\/]+(?:Users|Documents and Settings)[\\/]+${REST}`,
+  String.raw`%(?:USERPROFILE|APPDATA|LOCALAPPDATA|HOMEPATH|TEMP|TMP)%[\\/]?${REST}`,
+].map((form) => new RegExp(form, "gi"));
+const UNIX_HOME = new RegExp(String.raw`(?:file:\/{2,3})?(?<![\w.-])\/(?:Users|home)\/${REST}`, "g");
+const TILDE_HOME = new RegExp(String.raw`(?<![\w.-])~[\\/]${REST}`, "g");
+
+const AT = String.raw`(?:[@\uff20\ufe6b]|%40|&#0*64;|&#x0*40;|&commat;|\s?\[at\]\s?|\s?\(at\)\s?)`;
+const ADDRESS = new RegExp(
+  String.raw`(?<![\p{L}\p{N}._%+'!#$&*/=?^\x60{|}~-])[\p{L}\p{N}._%+'!#$&*/=?^\x60{|}~-]{1,256}?${AT}[\p{L}\p{N}-]+(?:(?:\.|\s\[dot\]\s|\(dot\))[\p{L}\p{N}-]+)+`,
+  "giu",
+);
+const NAME_BEFORE_ADDRESS =
+  /(?:(?:"[^"\r\n]*"|'[^'\r\n]*'|(?<![\p{L}\p{M}])[\p{Lu}\p{Lo}][\p{L}\p{M}.'’-]*)[ \t]*)+(?=<email>)/gu;
+
+const IPV4 =
+  /(?<![\d.])(?:(?:25[0-5]|2[0-4]\d|1\d\d|[1-9]?\d)\.){3}(?:25[0-5]|2[0-4]\d|1\d\d|[1-9]?\d)(?!\d|\.\d)/g;
+const GROUP = "[0-9a-f]{1,4}";
+const IPV6 = new RegExp(
+  String.raw`(?<![\w:.])(?:(?:${GROUP}(?::${GROUP}){0,6})?::(?:${GROUP}(?::${GROUP}){0,6})?|${GROUP}(?::${GROUP}){4,7})(?:%[\w.-]+)?(?![\w:])`,
+  "gi",
+);
+
+const EXTENSIONS =
+  "pdf|docx?|xlsx?|pptx?|odt|ods|odp|rtf|txt|csv|zip|rar|7z|gz|tar|jpe?g|png|gif|webp|heic|bmp|tiff?|svg|mp3|mp4|mov|avi|wav|m4a|eml|msg|ics|vcf|p7m|p7s|asc|pgp|key|pem|pfx|p12|html?";
+const FILE = new RegExp(
+  String.raw`(?<![\w./\\<-])(?:[\p{L}\p{N}_().,'&+-]+ ){0,3}[\p{L}\p{N}_().,'&+-]*[\p{L}\p{N}_()-]\.(?:${EXTENSIONS})(?!\w)`,
+  "giu",
+);
+
+const OPAQUE = /(?<![A-Za-z0-9+_=-])[A-Za-z0-9+_-]{32,}={0,2}(?![A-Za-z0-9+_=-])/g;
+const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/;
+const PADDED_BASE64 = /(?<![A-Za-z0-9+/])[A-Za-z0-9+/]{20,}={1,2}(?![A-Za-z0-9+/=])/g;
+
+/** What a line looks like once everything that is private by its form is gone. */
+function hidePatterns(line: string): string {
+  let text = line.replace(HEADER_FIELD, (_, head: string, rest: string) =>
+    rest.trim() ? `${head} <removed>` : head,
+  );
+  text = text.replace(OAUTH_FIELD, "$1<removed>");
+  text = text.replace(BRACKETED_ID, (found, id: string) =>
+    looksMachineMade(id) ? `<mid:${shortHash(id.toLowerCase())}>` : found,
+  );
+  text = text.replace(
+    KEYED_ID,
+    (_, head: string, id: string) => `${head}<mid:${shortHash(id.toLowerCase())}>`,
+  );
+  text = secretFields(hideUrls(text));
+  text = text.replace(/\b(Bearer|Basic|Digest|Token)\s+[A-Za-z0-9._~+/=-]{6,}/g, "$1 <removed>");
+  text = text.replace(/\beyJ[\w-]{5,}\.[\w-]{5,}\.[\w-]*/g, "<removed>").replace(KNOWN_TOKEN, "<removed>");
+  for (const form of [...HOME_PATHS, UNIX_HOME, TILDE_HOME]) text = text.replace(form, "<path>");
+  text = text.replace(/=\?[^?\s]{1,40}\?[BQ]\?[^?\s]*\?=/gi, "<removed>");
+  text = text.replace(/(\b(?:file)?name\*?\s*=\s*)("(?:[^"\\]|\\.)*"|[^\s;]+)/gi, "$1<removed>");
+  text = personalFields(folderFields(text));
+  text = text.replace(ADDRESS, "<email>").replace(/<\s*<email>\s*>/g, "<email>");
+  return text.replace(/<email>[ \t]*\([^()\r\n]{1,80}\)/g, "<email>").replace(NAME_BEFORE_ADDRESS, "");
+}
+
+function hideNetworkAndFiles(line: string): string {
+  const text = hideHosts(
+    line.replace(IPV4, "<ip>").replace(IPV6, (found) => (/[0-9a-f]/i.test(found) ? "<ip>" : found)),
+  );
+  return text
+    .replace(FILE, "<file>")
+    .replace(OPAQUE, (run) => (/\d/.test(run) && /[a-z]/i.test(run) && !UUID.test(run) ? "<removed>" : run))
+    .replace(PADDED_BASE64, "<removed>");
+}
+
+interface CompiledContext {
+  secrets: Replacer;
+  home: Replacer;
+  names: Replacer;
+  folders: Replacer;
+}
+
+/** Building the patterns of a context costs far more than using them. */
+const compiled = new WeakMap<RedactionContext, CompiledContext>();
+
+function compile(context: RedactionContext): CompiledContext {
+  const found = compiled.get(context);
+  if (found) return found;
+  const made: CompiledContext = {
+    secrets: exactReplacer(context.secrets ?? [], "<removed>", 3),
+    home: exactReplacer([context.homeDir ?? ""], "<path>", 4),
+    names: exactReplacer(context.names ?? [], "<name>", 2),
+    folders: exactReplacer(
+      (context.folders ?? []).filter((name) => !isStandardFolderName(name)),
+      "<folder>",
+      2,
+    ),
+  };
+  compiled.set(context, made);
+  return made;
+}
+
+function redactCore(line: string, exact: CompiledContext): string {
+  const text = exact.home(exact.secrets(line.replace(INVISIBLE, "")));
+  const prefix = withoutCredentials(text);
+  if (prefix !== null) return prefix;
+  return hideNetworkAndFiles(exact.folders(exact.names(hidePatterns(text))));
+}
+
+function redactLine(line: string, exact: CompiledContext): string {
+  if (line.length <= MAX_LINE || line.endsWith(CUT)) return redactCore(line, exact);
+  return redactCore(line.slice(0, MAX_LINE).replace(/\S+$/, ""), exact) + CUT;
+}
+
+const NOTHING_KNOWN: RedactionContext = {};
+
+/** Takes everything private out of a log line or a report. */
+export function redact(text: string, context: RedactionContext = NOTHING_KNOWN): string {
+  const exact = compile(context);
+  return text
+    .split(/\r\n|\r|\n/)
+    .map((line) => redactLine(line, exact))
+    .join("\n");
+}

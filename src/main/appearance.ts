@@ -1,0 +1,63 @@
+import { release } from "node:os";
+import type { AppSettings } from "../common/records/settings";
+import type { AppearanceAnswer, AppearanceRequest } from "../common/records/shell";
+import { GLASS_MATERIAL, resolveTheme, supportsNativeMaterial } from "../common/theme";
+import type { Desktop, MainWindow } from "../desktop/desktop";
+
+/** The window's colour behind its page, so that it never flashes white. */
+export const SOLID_WINDOW_BG = { light: "#f6f8fa", dark: "#0e141b" };
+
+const PERSONALIZE = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Themes\\Personalize";
+const REGISTRY_LIMIT_MS = 3000;
+const ANSWER_AGE_MS = 5000;
+
+/** Keeps window and page in one look. */
+export class Appearance {
+  private readonly supported: boolean;
+  private background: string | null = null;
+  private reduced: { value: boolean; at: number } | null = null;
+
+  constructor(
+    private readonly desktop: Desktop,
+    options: { noMaterial: boolean },
+  ) {
+    this.supported = supportsNativeMaterial(process.platform, release()) && !options.noMaterial;
+  }
+
+  /** The background of a window that is about to be made. */
+  windowBackground(settings: AppSettings | null): string {
+    const { mode, scheme } = resolveTheme(settings?.theme ?? "system", {
+      systemDark: this.desktop.theme.systemDark,
+    });
+    this.desktop.theme.source = mode === "system" ? "system" : scheme;
+    if (this.supported) return "#00000000";
+    this.background = SOLID_WINDOW_BG[scheme];
+    return this.background;
+  }
+
+  async apply(window: MainWindow | null, { mode, scheme }: AppearanceRequest): Promise<AppearanceAnswer> {
+    const osReducedTransparency = await this.reducedTransparency();
+    const source = mode === "system" ? "system" : scheme;
+    if (this.desktop.theme.source !== source) this.desktop.theme.source = source;
+    const wanted = SOLID_WINDOW_BG[scheme];
+    if (!this.supported && window && !window.destroyed && this.background !== wanted) {
+      window.setBackground(wanted);
+      this.background = wanted;
+    }
+    return {
+      supported: this.supported,
+      osReducedTransparency,
+      applied: this.supported ? GLASS_MATERIAL : "none",
+    };
+  }
+
+  private async reducedTransparency(): Promise<boolean> {
+    if (this.reduced && Date.now() - this.reduced.at < ANSWER_AGE_MS) return this.reduced.value;
+    const answer = await this.desktop.queryRegistry(
+      ["query", PERSONALIZE, "/v", "EnableTransparency"],
+      REGISTRY_LIMIT_MS,
+    );
+    this.reduced = { value: /EnableTransparency\s+REG_DWORD\s+0x0\b/i.test(answer), at: Date.now() };
+    return this.reduced.value;
+  }
+}

@@ -1,0 +1,124 @@
+import type { AppSettings } from "../common/records/settings";
+import type { Desktop, MainWindow, Tray } from "../desktop/desktop";
+
+export const LOGIN_ITEM_NAME = "Nuvelo Mail";
+const FORMER_LOGIN_ITEM_NAME = "RU47 Dure";
+
+const TEXTS = {
+  en: {
+    open: "Open Nuvelo Mail",
+    quit: "Quit Nuvelo Mail",
+    unread: (n: number) => (n === 1 ? "1 unread" : `${n} unread`),
+    hintTitle: "Nuvelo Mail is still running",
+    hintBody: "You will get new-mail notifications. Quit from the Nuvelo Mail icon next to the clock.",
+  },
+  th: {
+    open: "เปิด Nuvelo Mail",
+    quit: "ออกจาก Nuvelo Mail",
+    unread: (n: number) => `ยังไม่อ่าน ${n}`,
+    hintTitle: "Nuvelo Mail ยังทำงานอยู่",
+    hintBody: "คุณจะได้รับการแจ้งเตือนอีเมลใหม่ ออกจากแอปได้ที่ไอคอน Nuvelo Mail ข้างนาฬิกา",
+  },
+};
+
+export interface BackgroundOptions {
+  desktop: Desktop;
+  showMainWindow: () => void;
+  quit: () => void;
+  settings: () => AppSettings;
+  saveSettings: (patch: Partial<AppSettings>) => void;
+  unreadCount: () => number;
+  /** The command that starts the program; null where it should not start at login (a development build). */
+  command: readonly string[] | null;
+  automated: boolean;
+  keepInAutomatedRun: boolean;
+}
+
+/** Keeps the program running once its window is closed, with an icon next to the clock to find it again. */
+export class Background {
+  quitting = false;
+  private tray: Tray | null = null;
+
+  constructor(private readonly options: BackgroundOptions) {}
+
+  keepRunning(): boolean {
+    if (this.options.automated && !this.options.keepInAutomatedRun) return false;
+    return this.options.settings().notifications.keepRunning;
+  }
+
+  /** Brings the start at login and the icon in line with the settings. */
+  apply(): void {
+    this.applyLoginItem();
+    if (this.options.settings().notifications.keepRunning && !this.options.automated) this.ensureTray();
+    else this.destroyTray();
+  }
+
+  /** Closing this window hides it while the program should go on. */
+  attach(window: MainWindow): void {
+    window.onCloseRequest(() => {
+      if (this.quitting || !this.keepRunning()) return false;
+      // Where nothing shows our icon a hidden window could not be found again.
+      if (this.tray && !this.tray.shown) window.minimize();
+      else window.hide();
+      this.hintOnce();
+      return true;
+    });
+  }
+
+  refresh(): void {
+    if (!this.tray) return;
+    const unread = this.options.unreadCount();
+    this.tray.setTooltip(unread === 0 ? "Nuvelo Mail" : `Nuvelo Mail · ${this.texts.unread(unread)}`);
+  }
+
+  dispose(): void {
+    this.destroyTray();
+  }
+
+  private get texts() {
+    return TEXTS[this.options.settings().locale === "th" ? "th" : "en"];
+  }
+
+  private applyLoginItem(): void {
+    const { desktop, command, automated, settings } = this.options;
+    if (!command || automated) return;
+    try {
+      const enabled = settings().notifications.startAtLogin;
+      desktop.setLoginItem({ name: LOGIN_ITEM_NAME, enabled, command: [...command, "--background"] });
+      desktop.setLoginItem({ name: FORMER_LOGIN_ITEM_NAME, enabled: false, command });
+    } catch (error) {
+      console.error("[main] login item:", error instanceof Error ? error.message : error);
+    }
+  }
+
+  private ensureTray(): void {
+    const { desktop, showMainWindow, quit } = this.options;
+    this.tray ??= desktop.createTray({ tooltip: "Nuvelo Mail", onClick: showMainWindow });
+    this.tray.setMenu([
+      { label: this.texts.open, click: showMainWindow },
+      "separator",
+      {
+        label: this.texts.quit,
+        click: () => {
+          this.quitting = true;
+          quit();
+        },
+      },
+    ]);
+    this.refresh();
+  }
+
+  private destroyTray(): void {
+    this.tray?.destroy();
+    this.tray = null;
+  }
+
+  private hintOnce(): void {
+    const { settings, saveSettings, desktop, automated } = this.options;
+    const { notifications } = settings();
+    if (notifications.trayHintShown) return;
+    saveSettings({ notifications: { ...notifications, trayHintShown: true } });
+    if (automated || !desktop.notifications.available()) return;
+    desktop.notifications.show({ title: this.texts.hintTitle, body: this.texts.hintBody, silent: true });
+  }
+}

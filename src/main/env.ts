@@ -1,0 +1,58 @@
+import { homedir } from "node:os";
+import { join } from "node:path";
+
+type Variables = Record<string, string | undefined>;
+
+export type Environment = ReturnType<typeof readEnvironment>;
+
+/**
+ * Every variable and switch that the program heeds. Test hooks and the marks of automated runs work in development
+ * builds only; addresses of services and OAuth clients work in every build.
+ */
+export function readEnvironment(variables: Variables, args: readonly string[], development: boolean) {
+  const text = (name: string) => variables[name] || null;
+  const hook = (name: string) => (development ? text(name) : null);
+  const hookIsOn = (name: string) => hook(name) === "1";
+  const positive = (value: string | null) => (Number(value) > 0 ? Number(value) : null);
+  const given = argument(args, "user-data-dir");
+  const debuggingPort = argument(args, "remote-debugging-port");
+  const hiddenWindow = hookIsOn("NUVELOMAIL_HIDDEN_WINDOW");
+
+  return {
+    development,
+    userData: given ?? join(configFolder(variables), "Nuvelo Mail"),
+    userDataGiven: given !== null,
+    background: args.includes("--background"),
+    /** Nothing of the run reaches the person's screen, clipboard, notifications, tray or login items. */
+    hiddenWindow,
+    keepInHiddenRun: hookIsOn("NUVELOMAIL_TEST_BACKGROUND"),
+    debuggingPort: development && debuggingPort !== null ? Number(debuggingPort) : null,
+    automated: development && (hiddenWindow || debuggingPort !== null),
+    browser: text("NUVELOMAIL_BROWSER"),
+    localAppData: text("LOCALAPPDATA"),
+
+    logSeed: hook("NUVELOMAIL_TEST_LOG_SEED"),
+    legacyRoot: hook("NUVELOMAIL_TEST_LEGACY_ROOT"),
+    skipPathRepair: hookIsOn("NUVELOMAIL_TEST_SKIP_PATH_REPAIR"),
+    attachmentSalt: hook("NUVELOMAIL_TEST_ATTACHMENT_SALT"),
+    legacyMail: hookIsOn("NUVELOMAIL_TEST_LEGACY_MAIL"),
+    fallbackPollMs: positive(hook("NUVELOMAIL_TEST_FALLBACK_POLL_MS")),
+    pushHeartbeatMs: positive(hook("NUVELOMAIL_TEST_PUSH_HEARTBEAT_MS")),
+    /** The one automated answer to save dialogs. */
+    savePath: hook("NUVELOMAIL_E2E_SAVE_PATH"),
+    showIntro: hookIsOn("NUVELOMAIL_TEST_SHOW_INTRO"),
+    showWhatsNew: hookIsOn("NUVELOMAIL_TEST_SHOW_WHATSNEW"),
+    noMaterial: variables.NUVELOMAIL_NO_MATERIAL === "1",
+  };
+}
+
+/** `--name=value` or `--name value`. */
+function argument(args: readonly string[], name: string): string | null {
+  const at = args.findIndex((arg) => arg === `--${name}` || arg.startsWith(`--${name}=`));
+  if (at < 0) return null;
+  return args[at]!.split("=").slice(1).join("=") || args[at + 1] || null;
+}
+
+function configFolder(variables: Variables): string {
+  return variables.APPDATA || variables.XDG_CONFIG_HOME || join(homedir(), ".config");
+}

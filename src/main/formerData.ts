@@ -1,0 +1,37 @@
+import { join } from "node:path";
+import { logMigration, migrateLocalFolder, migrateUserData } from "../core/files/formerFolders";
+import { APP_FOLDER, LEGACY_APP_FOLDER } from "../core/files/formerPaths";
+import type { Desktop } from "../desktop/desktop";
+import type { Environment } from "./env";
+
+const BUSY = {
+  en: "Please quit RU47 Dure first (including its icon next to the clock), then open Nuvelo Mail again. Your mail and settings move across by themselves.",
+  th: "ปิด RU47 Dure ก่อน (รวมถึงไอคอนข้างนาฬิกา) แล้วเปิด Nuvelo Mail อีกครั้ง อีเมลและการตั้งค่าของคุณจะย้ายมาเอง",
+};
+
+/** Takes over the data of the former product. False when the person must close it first. */
+export async function moveFormerData(env: Environment, desktop: Desktop): Promise<boolean> {
+  if (env.development || env.userDataGiven) return true;
+  let outcome: string;
+  try {
+    outcome = migrateUserData(join(env.userData, "..", LEGACY_APP_FOLDER), env.userData);
+    const moved =
+      env.localAppData !== null &&
+      migrateLocalFolder(join(env.localAppData, LEGACY_APP_FOLDER), join(env.localAppData, APP_FOLDER));
+    if (outcome !== "fresh" && outcome !== "already") {
+      const local = moved ? "local AI folder moved" : "local AI folder not moved (none, or already there)";
+      logMigration(`data folder: ${outcome}; ${local}`);
+    }
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error);
+    logMigration(`data folder: move failed (${message}); nothing was deleted, the next start finishes it`);
+    console.error("[main] moving the RU47 Dure data failed:", message);
+    outcome = "busy";
+  }
+  if (outcome !== "busy") return true;
+  await desktop.dialogs.error(
+    "Nuvelo Mail",
+    desktop.locale.toLowerCase().startsWith("th") ? BUSY.th : BUSY.en,
+  );
+  return false;
+}

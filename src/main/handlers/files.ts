@@ -1,0 +1,86 @@
+import { readFile, stat } from "node:fs/promises";
+import { basename, extname } from "node:path";
+import type { Handlers } from "../../bridge/contract";
+import type { PickedFile, PickedImage } from "../../common/records/requests";
+import type { Desktop } from "../../desktop/desktop";
+import type { MailEngine } from "../engine/engine";
+import { sniffImageMime } from "../imageType";
+import type { Preview } from "../preview";
+
+/** Anything larger travels by its path, not through the window. */
+const MAX_DATA_URL_BYTES = 15 * 1024 * 1024;
+
+const MIME_BY_EXT: Record<string, string> = {
+  ".pdf": "application/pdf",
+  ".png": "image/png",
+  ".jpg": "image/jpeg",
+  ".jpeg": "image/jpeg",
+  ".gif": "image/gif",
+  ".webp": "image/webp",
+  ".txt": "text/plain",
+  ".csv": "text/csv",
+  ".zip": "application/zip",
+  ".doc": "application/msword",
+  ".docx": "application/vnd.openxmlformats-officedocument.wordprocessingml.document",
+  ".xls": "application/vnd.ms-excel",
+  ".xlsx": "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet",
+  ".ppt": "application/vnd.ms-powerpoint",
+  ".pptx": "application/vnd.openxmlformats-officedocument.presentationml.presentation",
+};
+
+const dataUrl = (mimeType: string, bytes: Uint8Array) =>
+  `data:${mimeType};base64,${Buffer.from(bytes).toString("base64")}`;
+
+async function pickedFile(path: string): Promise<PickedFile> {
+  const filename = basename(path);
+  const mimeType = MIME_BY_EXT[extname(path).toLowerCase()] ?? "application/octet-stream";
+  const size = await stat(path).then(
+    (found) => found.size,
+    () => null,
+  );
+  return size === null ? { filename, mimeType, path } : { filename, mimeType, path, size };
+}
+
+async function pickedImage(path: string): Promise<PickedImage> {
+  if ((await stat(path)).size > MAX_DATA_URL_BYTES) return { error: "too-big" };
+  const bytes = await readFile(path);
+  const type = sniffImageMime(bytes);
+  return type ? { dataUrl: dataUrl(type, bytes), filename: basename(path) } : { error: "not-image" };
+}
+
+export function composePickers({ dialogs }: Desktop): Pick<Handlers["compose"], "pickFiles" | "pickImage"> {
+  return {
+    pickFiles: async () => Promise.all((await dialogs.openFiles({ multiple: true })).map(pickedFile)),
+    async pickImage() {
+      const extensions = ["png", "jpg", "jpeg", "gif", "webp", "bmp", "svg"];
+      const [path] = await dialogs.openFiles({ filters: [{ name: "Images", extensions }] });
+      return path ? pickedImage(path) : null;
+    },
+  };
+}
+
+/** Attachments on their way to the person: another program, a chosen file, or the page. */
+export function attachmentHandlers(
+  engine: MailEngine,
+  desktop: Desktop,
+  preview: Preview,
+  savePath: string | null,
+): Handlers["attachments"] {
+  const { attachments } = engine;
+  return {
+    open: (id) => preview.open(id),
+    preview: (id) => preview.preview(id),
+    async saveAs(id) {
+      const attachment = await attachments.ensureLocal(id);
+      if (!attachment?.localPath) return null;
+      const path = savePath ?? (await desktop.dialogs.saveFile({ name: attachment.filename }));
+      return path && (await attachments.exportTo(id, path)) ? path : null;
+    },
+    async dataUrl(id) {
+      const found = await attachments.readBytes(id);
+      if (!found) return null;
+      const bytes = await found.bytes;
+      return bytes.length > MAX_DATA_URL_BYTES ? null : dataUrl(found.attachment.mimeType, bytes);
+    },
+  };
+}

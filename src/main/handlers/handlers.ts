@@ -1,0 +1,88 @@
+import type { Emit, Handlers } from "../../bridge/contract";
+import type { AppLock } from "../../core/lock/appLock";
+import { type Desktop, EDIT_ACTIONS, type MainWindow } from "../../desktop/desktop";
+import type { Appearance } from "../appearance";
+import type { MailEngine } from "../engine/engine";
+import type { Environment } from "../env";
+import { Preview } from "../preview";
+import {
+  aiOff,
+  cleanupOff,
+  contactsOff,
+  feedbackOff,
+  introOff,
+  pluginsOff,
+  reportsOff,
+  whatsNewOff,
+} from "../switchedOff";
+import { APP_VERSION } from "../version";
+import { attachmentHandlers, composePickers } from "./files";
+import { securityHandlers } from "./security";
+
+export interface HandlerServices {
+  engine: MailEngine;
+  desktop: Desktop;
+  lock: AppLock;
+  appearance: Appearance;
+  window: () => MainWindow | null;
+  env: Environment;
+  emit: Emit;
+}
+
+/** Who answers each request of the window: the engine for mail, the machine for the rest. */
+export function createHandlers(services: HandlerServices): Handlers {
+  const { engine, desktop, lock, appearance, window, env } = services;
+  const { store } = engine.context;
+  const preview = new Preview(desktop, engine.attachments, env.hiddenWindow);
+
+  return {
+    accounts: engine.accounts,
+    folders: engine.folders,
+    messages: engine.messages,
+    compose: { ...engine.compose, ...composePickers(desktop) },
+    editing: {
+      replaceMisspelling: (word) => window()?.replaceMisspelling(String(word)),
+      addToDictionary: (word) => {
+        if (word) desktop.spelling.addWord(String(word));
+      },
+      run: (action) => {
+        if (EDIT_ACTIONS.includes(action)) window()?.edit(action);
+      },
+    },
+    attachments: attachmentHandlers(engine, desktop, preview, env.savePath),
+    calendar: engine.calendar,
+    tracking: engine.tracking,
+    settings: engine.settings,
+    sync: engine.sync,
+    contacts: contactsOff(),
+    shell: {
+      openExternal: (url) => {
+        if (/^(?:https?|mailto):/i.test(url)) desktop.openAddress(url);
+      },
+      ...engine.shell,
+      appVersion: () => APP_VERSION,
+      features: () => ({ plugins: false }),
+      openNotificationSettings: () => {
+        if (process.platform === "win32") desktop.openAddress("ms-settings:notifications");
+      },
+    },
+    snooze: engine.snooze,
+    rules: engine.rules,
+    templates: engine.templates,
+    categories: engine.categories,
+    labels: engine.labels,
+    bulk: engine.bulk,
+    blocking: engine.blocking,
+    cleanup: cleanupOff(() => store.listAccounts().map(({ id }) => id)),
+    risk: { known: () => store.risk.knownSenders() },
+    sorting: engine.sorting,
+    intro: introOff,
+    whatsNew: whatsNewOff,
+    security: securityHandlers(engine, lock, desktop),
+    ai: aiOff(),
+    plugins: pluginsOff(),
+    appearance: { apply: (request) => appearance.apply(window(), request) },
+    feedback: feedbackOff(),
+    reports: reportsOff(),
+  };
+}

@@ -1,0 +1,123 @@
+import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { format } from "node:util";
+import { type RedactionContext, redact } from "../../core/redact/redact";
+
+export type LogLevel = "info" | "warn" | "error";
+
+const MAX_MESSAGE = 1000;
+/** Redacted before the cut, so that half an address at its end is not mistaken for a harmless word. */
+const MAX_REDACTED = 2000;
+
+export interface RotatingLogOptions {
+  maxBytes?: number;
+  /** Files kept, the current one included. */
+  files?: number;
+  context?: () => RedactionContext;
+  now?: () => Date;
+}
+
+/** The diagnostic log: one redacted line an entry, in a few files of limited size. Writing never fails its caller. */
+export class RotatingLog {
+  private readonly file: string;
+  private readonly maxBytes: number;
+  private readonly files: number;
+  private readonly now: () => Date;
+  private context: () => RedactionContext;
+  private size = -1;
+  private writing = false;
+
+  constructor(
+    private readonly dir: string,
+    options: RotatingLogOptions = {},
+  ) {
+    this.file = join(dir, "nuvelo-mail.log");
+    this.maxBytes = options.maxBytes ?? 2 * 1024 * 1024;
+    this.files = Math.max(1, options.files ?? 3);
+    this.context = options.context ?? (() => ({}));
+    this.now = options.now ?? (() => new Date());
+  }
+
+  setContext(context: () => RedactionContext): void {
+    this.context = context;
+  }
+
+  info = (tag: string, message: unknown) => this.write("info", tag, message);
+  warn = (tag: string, message: unknown) => this.write("warn", tag, message);
+  error = (tag: string, message: unknown) => this.write("error", tag, message);
+
+  write(level: LogLevel, tag: string, message: unknown): void {
+    if (this.writing) return;
+    this.writing = true;
+    try {
+      const cleanTag = tag.replace(/[^A-Za-z0-9_.-]/g, "").slice(0, 20) || "app";
+      const head = `${this.now().toISOString()} ${level.toUpperCase()} [${cleanTag}] `;
+      this.append(`${head}${this.readable(String(message))}\n`);
+    } catch {
+      // A log that can't be written must not disturb what it tells of.
+    } finally {
+      this.writing = false;
+    }
+  }
+
+  /** The newest lines, oldest first. */
+  tail(count: number): string[] {
+    const lines: string[] = [];
+    for (let n = 0; n < this.files && lines.length < count; n++) {
+      try {
+        const found = readFileSync(this.nth(n), "utf8").split("\n").filter(Boolean);
+        lines.unshift(...found.slice(-(count - lines.length)));
+      } catch {}
+    }
+    return lines;
+  }
+
+  /** Copies the console's warnings and errors into the log; the answer ends that. */
+  captureConsole(target: Console = console): () => void {
+    const { warn, error } = target;
+    const mirror =
+      (level: LogLevel, original: typeof warn) =>
+      (...args: unknown[]) => {
+        original.apply(target, args);
+        const tag = typeof args[0] === "string" ? /^\[([A-Za-z0-9_.-]{1,20})\]/.exec(args[0])?.[1] : null;
+        this.write(level, tag ?? "console", format(...args));
+      };
+    target.warn = mirror("warn", warn);
+    target.error = mirror("error", error);
+    return () => Object.assign(target, { warn, error });
+  }
+
+  private readable(message: string): string {
+    const line = message.replace(/(?:\r\n|\r|\n)\s*/g, " ⏎ ").slice(0, MAX_REDACTED);
+    return redact(line, this.knownValues()).slice(0, MAX_MESSAGE);
+  }
+
+  private knownValues(): RedactionContext {
+    try {
+      return this.context();
+    } catch {
+      return {};
+    }
+  }
+
+  private append(line: string): void {
+    mkdirSync(this.dir, { recursive: true });
+    if (this.size < 0) this.size = existsSync(this.file) ? statSync(this.file).size : 0;
+    const bytes = Buffer.byteLength(line);
+    if (this.size > 0 && this.size + bytes > this.maxBytes) this.rotate();
+    appendFileSync(this.file, line);
+    this.size += bytes;
+  }
+
+  private rotate(): void {
+    rmSync(this.nth(this.files - 1), { force: true });
+    for (let n = this.files - 2; n >= 0; n--) {
+      if (existsSync(this.nth(n))) renameSync(this.nth(n), this.nth(n + 1));
+    }
+    this.size = 0;
+  }
+
+  private nth(n: number): string {
+    return n === 0 ? this.file : join(this.dir, `nuvelo-mail.${n}.log`);
+  }
+}

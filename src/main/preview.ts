@@ -1,0 +1,79 @@
+import { open } from "node:fs/promises";
+import { basename } from "node:path";
+import type { Attachment } from "../common/records/messages";
+import { isDangerousFile } from "../core/risk/attachments";
+import type { Desktop, SecondaryWindow } from "../desktop/desktop";
+
+interface PlainCopy {
+  attachment: Attachment;
+  path: string;
+}
+
+export interface ReceivedFiles {
+  /** A decrypted temporary copy, fetched from the server when needed; null when there is none to be had. */
+  plainPath(id: string): Promise<PlainCopy | null>;
+}
+
+export type PreviewAnswer = "window" | "external" | "unavailable";
+
+/** Shows received files: PDF in a window of its own, everything else with the system's program for it. */
+export class Preview {
+  private readonly viewers = new Map<string, SecondaryWindow>();
+
+  constructor(
+    private readonly desktop: Desktop,
+    private readonly files: ReceivedFiles,
+    private readonly automated: boolean,
+  ) {}
+
+  async preview(id: string): Promise<PreviewAnswer> {
+    const copy = await this.files.plainPath(id);
+    if (!copy) return "unavailable";
+    if (await holdsPdf(copy.path)) {
+      this.openViewer(copy);
+      return "window";
+    }
+    return this.openOutside(copy);
+  }
+
+  async open(id: string): Promise<void> {
+    const copy = await this.files.plainPath(id);
+    if (copy) await this.openOutside(copy);
+  }
+
+  /** A stranger's program or script is never started; it can still be saved. */
+  private async openOutside({ attachment, path }: PlainCopy): Promise<PreviewAnswer> {
+    if (isDangerousFile(attachment.filename, attachment.mimeType)) return "unavailable";
+    if (this.automated) return "external";
+    return (await this.desktop.openPath(path)) === "" ? "external" : "unavailable";
+  }
+
+  private openViewer({ attachment, path }: PlainCopy): void {
+    const shown = this.viewers.get(attachment.id);
+    if (shown && !shown.destroyed) {
+      shown.focus();
+      return;
+    }
+    const title = attachment.filename || basename(path);
+    const viewer = this.desktop.openViewer({
+      path,
+      title: `${title} — Nuvelo Mail`,
+      width: 1000,
+      height: 820,
+      background: "#525659",
+    });
+    this.viewers.set(attachment.id, viewer);
+    viewer.onClosed(() => this.viewers.delete(attachment.id));
+  }
+}
+
+/** Looks at the bytes: what a sender calls a PDF may be a page with scripts. */
+async function holdsPdf(path: string): Promise<boolean> {
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(1024), 0, 1024, 0);
+    return buffer.subarray(0, bytesRead).includes("%PDF-");
+  } finally {
+    await file.close();
+  }
+}

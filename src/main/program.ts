@@ -1,0 +1,224 @@
+import { homedir, release } from "node:os";
+import { join } from "node:path";
+import { ALLOWED_WHILE_LOCKED, type Handlers } from "../bridge/contract";
+import { serveBridge } from "../bridge/core";
+import { AppLock } from "../core/lock/appLock";
+import { WindowsHello } from "../core/lock/windowsHello";
+import type { RedactionContext } from "../core/redact/redact";
+import { SecurityService } from "../core/secure/securityService";
+import { threadedMailCrypto } from "../core/secure/threadedMailCrypto";
+import { dbStartupStrings } from "../core/store/startupTexts";
+import { AttachmentVault } from "../core/vault/attachmentVault";
+import type { Desktop, MainWindow } from "../desktop/desktop";
+import { Appearance } from "./appearance";
+import { Background } from "./background";
+import { Broadcast } from "./broadcast";
+import { watchEditing } from "./editing";
+import { MailEngine } from "./engine/engine";
+import type { Environment } from "./env";
+import { createHandlers } from "./handlers/handlers";
+import { eventLogger } from "./log/logEvent";
+import type { RotatingLog } from "./log/rotatingLog";
+import { type OpenStore, openStore } from "./openStore";
+import { APP_VERSION } from "./version";
+import { watchWake } from "./wake";
+import { createMainWindow } from "./window";
+
+const PRIVATE_VALUES_AGE_MS = 60_000;
+
+interface ProgramOptions {
+  env: Environment;
+  desktop: Desktop;
+  log: RotatingLog;
+  appFolder: string;
+}
+
+/** The running program: builds every service once, in order, and ends them in order. */
+export class Program {
+  private readonly broadcast = new Broadcast();
+  private readonly engine: MailEngine;
+  private readonly vault: AttachmentVault;
+  private readonly lock: AppLock;
+  private readonly appearance: Appearance;
+  private readonly background: Background;
+  private readonly handlers: Handlers;
+  private window: MainWindow | null = null;
+  private wakeWatch: ReturnType<typeof watchWake> | null = null;
+  private privateValues: { values: RedactionContext; at: number } | null = null;
+  private quitting = false;
+
+  /** Null when the mail database could not be opened; the person has been told. */
+  static async start(options: ProgramOptions): Promise<Program | null> {
+    const opened = await openStore(options.env, options.desktop);
+    if (!opened) {
+      await options.desktop.close();
+      return null;
+    }
+    const program = new Program(options, opened);
+    program.run(opened.startedOver);
+    return program;
+  }
+
+  private constructor(
+    private readonly options: ProgramOptions,
+    { store, secrets, key, remapPath }: OpenStore,
+  ) {
+    const { env, desktop, log, appFolder } = options;
+    const { emit } = this.broadcast;
+
+    const writeSalt = env.attachmentSalt ?? undefined;
+    this.vault = new AttachmentVault(key, join(env.userData, "tmp", "attachments"), remapPath, { writeSalt });
+    const security = new SecurityService(
+      store,
+      secrets,
+      () => emit("security:changed", {}),
+      threadedMailCrypto(new URL("./mailCryptoThread.mjs", import.meta.url)),
+    );
+    this.engine = new MailEngine(
+      store,
+      secrets,
+      { attachmentsDir: join(env.userData, "data", "attachments") },
+      emit,
+      {
+        vault: this.vault,
+        security,
+        desktop,
+        appVersion: APP_VERSION,
+        remapPath,
+        tuning: {
+          fallbackPollMs: env.fallbackPollMs ?? undefined,
+          pushHeartbeatMs: env.pushHeartbeatMs ?? undefined,
+          legacyMail: env.legacyMail,
+        },
+      },
+    );
+    this.lock = new AppLock(
+      secrets,
+      () => store.getSettings().appLock,
+      (locked) => emit("lock:changed", { locked }),
+      new WindowsHello(join(appFolder, "resources", "hello.ps1")),
+    );
+    this.appearance = new Appearance(desktop, { noMaterial: env.noMaterial });
+    this.background = new Background({
+      desktop,
+      showMainWindow: () => this.showMainWindow(),
+      quit: () => void this.quit(),
+      settings: () => store.getSettings(),
+      saveSettings: (patch) => store.setSettings(patch),
+      unreadCount: () => this.unreadInboxMail(),
+      command: env.development ? null : [process.execPath, ...process.argv.slice(1, 2)],
+      automated: env.hiddenWindow,
+      keepInAutomatedRun: env.keepInHiddenRun,
+    });
+
+    this.broadcast.onEvery(eventLogger(log));
+    this.broadcast.on("accounts:changed", () => {
+      this.privateValues = null;
+    });
+    this.broadcast.on("messages:changed", () => this.background.refresh());
+    log.setContext(() => this.knownPrivateValues());
+    const build = env.development ? " (development build)" : "";
+    log.info("app", `started ${APP_VERSION}${build} on ${process.platform} ${release()} ${process.arch}`);
+
+    this.handlers = createHandlers({
+      engine: this.engine,
+      desktop,
+      lock: this.lock,
+      appearance: this.appearance,
+      window: () => this.window,
+      env,
+      emit,
+    });
+    Object.assign(this.engine.hooks, {
+      isLocked: () => this.lock.isLocked(),
+      isWindowFocused: () => this.window?.focused ?? false,
+      onSettingsChanged: () => this.background.apply(),
+      onNotificationClick: (messageId?: string) => {
+        this.showMainWindow();
+        if (messageId) emit("notify:open", { messageId });
+      },
+    });
+  }
+
+  showMainWindow(): void {
+    if (this.quitting) return;
+    if (this.window && !this.window.destroyed) this.window.show();
+    else this.openWindow(true);
+  }
+
+  private run(startedOver: boolean): void {
+    const { env, desktop } = this.options;
+    const window = this.openWindow(!env.background);
+    this.lock.start(window, desktop);
+    this.background.apply();
+    if (startedOver) this.tellOfNewDatabase(window);
+    this.engine.startAll();
+    this.wakeWatch = watchWake(desktop, [() => this.engine.wakeAll()]);
+
+    desktop.on("allWindowsClosed", () => {
+      if (!this.background.keepRunning()) void this.quit();
+    });
+    desktop.on("sessionEnd", () => void this.quit());
+    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void this.quit());
+  }
+
+  private openWindow(show: boolean): MainWindow {
+    const { desktop } = this.options;
+    const window = createMainWindow(desktop, {
+      background: this.appearance.windowBackground(this.engine.context.store.getSettings()),
+      show,
+      onReturn: () => this.wakeWatch?.wake(),
+    });
+    if (this.window) this.lock.watch(window);
+    this.window = window;
+    this.background.attach(window);
+    this.broadcast.connect(serveBridge(window.port, this.handlers, (channel) => this.gate(channel)));
+    watchEditing(window, desktop, this.broadcast.emit);
+    window.on("closed", () => {
+      if (this.window === window) this.window = null;
+    });
+    return window;
+  }
+
+  /** Nothing but the lock screen is answered while the program is locked. */
+  private gate(channel: string): void {
+    if (this.lock.isLocked() && !ALLOWED_WHILE_LOCKED.includes(channel)) throw new Error("locked");
+  }
+
+  private async quit(): Promise<void> {
+    if (this.quitting) return;
+    this.quitting = true;
+    this.background.quitting = true;
+    this.background.dispose();
+    this.lock.stop();
+    this.wakeWatch?.stop();
+    this.vault.cleanup();
+    await Promise.race([this.engine.stopAll(), new Promise((resolve) => setTimeout(resolve, 3000))]);
+    this.engine.context.store.close();
+    await this.options.desktop.close();
+    process.exit(0);
+  }
+
+  private tellOfNewDatabase(window: MainWindow): void {
+    const { desktop } = this.options;
+    const { resetTitle, resetMessage, resetDetail } = dbStartupStrings(desktop.locale);
+    const stop = window.on("ready", () => {
+      stop();
+      void desktop.dialogs.message({ title: resetTitle, message: resetMessage, detail: resetDetail });
+    });
+  }
+
+  private unreadInboxMail(): number {
+    const { store } = this.engine.context;
+    const folders = store.listAccounts().flatMap(({ id }) => store.listFolders(id));
+    return folders.reduce((sum, { role, unreadCount }) => sum + (role === "inbox" ? unreadCount : 0), 0);
+  }
+
+  /** The log asks for every line it writes. */
+  private knownPrivateValues(): RedactionContext {
+    if (!this.privateValues || Date.now() - this.privateValues.at > PRIVATE_VALUES_AGE_MS) {
+      this.privateValues = { values: { ...this.engine.privateValues(), homeDir: homedir() }, at: Date.now() };
+    }
+    return this.privateValues.values;
+  }
+}

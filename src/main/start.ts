@@ -1,0 +1,59 @@
+import { existsSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { applyLegacyEnv } from "../core/environment";
+import { openDesktop } from "../desktop/open";
+import { type Environment, readEnvironment } from "./env";
+import { moveFormerData } from "./formerData";
+import { RotatingLog } from "./log/rotatingLog";
+import { Program } from "./program";
+
+/** The folder of the program itself, with `dist` and `resources` in it. */
+const APP_FOLDER = join(import.meta.dirname, "..", "..");
+
+async function start(): Promise<void> {
+  applyLegacyEnv(process.env);
+  const development = existsSync(join(APP_FOLDER, "src"));
+  const env = readEnvironment(process.env, process.argv.slice(2), development);
+  const log = openLog(env);
+
+  const desktop = await openDesktop({
+    name: "Nuvelo Mail",
+    id: "nuvelo-mail",
+    userData: env.userData,
+    page: join(APP_FOLDER, "dist", "page"),
+    icon: join(APP_FOLDER, "resources", "icon.png"),
+    dictionaries: join(APP_FOLDER, "resources", "dictionaries"),
+    automated: env.hiddenWindow,
+    debuggingPort: env.debuggingPort ?? undefined,
+    browser: env.browser ?? undefined,
+  });
+
+  let program: Program | null = null;
+  const first = await desktop.claimInstance(() => program?.showMainWindow());
+  if (!first) {
+    console.error("[main] another instance holds the single-instance lock; quitting");
+    await desktop.close();
+    return;
+  }
+  if (!(await moveFormerData(env, desktop))) {
+    await desktop.close();
+    return;
+  }
+  program = await Program.start({ env, desktop, log, appFolder: APP_FOLDER });
+}
+
+function openLog(env: Environment): RotatingLog {
+  const context = { homeDir: homedir() };
+  const log = new RotatingLog(join(env.userData, "logs"), { context: () => context });
+  log.captureConsole();
+  process.on("uncaughtException", (error) => console.error("[main] uncaughtException", error));
+  process.on("unhandledRejection", (error) => console.error("[main] unhandledRejection", error));
+  return log;
+}
+
+start().catch((error) => {
+  // What keeps the program from starting is told in one line, the rest is in the log.
+  console.error(error instanceof Error ? error.message : error);
+  process.exit(1);
+});

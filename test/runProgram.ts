@@ -1,0 +1,126 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { type AddressInfo, createServer } from "node:net";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { type Browser, chromium, type Page } from "playwright-core";
+import type { RequestArgs, RequestGroup, RequestMethod, RequestResult } from "../src/bridge/contract";
+import type { AccountInput } from "../src/common/records/requests";
+import type { MailServers, MailUser } from "./servers/mailServers";
+
+export interface ProgramOptions {
+  userData: string;
+  display?: string;
+  /** Certificate authority of the test servers. */
+  ca?: string;
+  env?: Record<string, string>;
+  args?: string[];
+}
+
+/** The real program, started as a person starts it, and its window in the hands of a test. */
+export class RunningProgram {
+  private constructor(
+    readonly core: ChildProcess,
+    readonly browser: Browser,
+    readonly page: Page,
+  ) {}
+
+  static async start(options: ProgramOptions): Promise<RunningProgram> {
+    const port = await freePort();
+    const core = spawnCore({
+      ...options,
+      args: [`--remote-debugging-port=${port}`, ...(options.args ?? [])],
+    });
+    const browser = await connect(port, core);
+    const page = await mailPage(browser);
+    return new RunningProgram(core, browser, page);
+  }
+
+  /** A request as the page makes it. */
+  ask<G extends RequestGroup, M extends RequestMethod<G>>(
+    group: G,
+    method: M,
+    ...args: RequestArgs<G, M>
+  ): Promise<RequestResult<G, M>> {
+    return this.page.evaluate(
+      ([name, call, given]) => {
+        const { mail } = globalThis as unknown as {
+          mail: Record<string, Record<string, (...a: unknown[]) => never>>;
+        };
+        return mail[name]![call]!(...given);
+      },
+      [group, method, args] as [string, string, unknown[]],
+    );
+  }
+
+  /** Ends the program as the person's Quit does. */
+  async stop(signal: NodeJS.Signals = "SIGTERM"): Promise<void> {
+    const ended =
+      this.core.exitCode === null && this.core.signalCode === null ? once(this.core, "exit") : null;
+    this.core.kill(signal);
+    await ended;
+    await this.browser.close().catch(() => {});
+  }
+}
+
+export function spawnCore({ userData, display, ca, env, args = [] }: ProgramOptions): ChildProcess {
+  const extra: Record<string, string> = { ...env };
+  if (display) extra.DISPLAY = display;
+  if (ca) extra.NODE_EXTRA_CA_CERTS = ca;
+  return spawn(
+    process.execPath,
+    [
+      "--enable-source-maps",
+      join(process.cwd(), "dist", "core", "start.mjs"),
+      `--user-data-dir=${userData}`,
+      ...args,
+    ],
+    { env: { ...process.env, ...extra }, stdio: ["ignore", "inherit", "inherit"] },
+  );
+}
+
+async function connect(port: number, core: ChildProcess): Promise<Browser> {
+  for (let tries = 0; tries < 200; tries++) {
+    if (core.exitCode !== null)
+      throw new Error(`The program ended with ${core.exitCode} before its window opened`);
+    try {
+      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    } catch {
+      await sleep(100);
+    }
+  }
+  throw new Error("The window of the program did not open");
+}
+
+async function mailPage(browser: Browser): Promise<Page> {
+  for (let tries = 0; tries < 200; tries++) {
+    const pages = browser.contexts().flatMap((context) => context.pages());
+    const page = pages.find((found) => found.url().startsWith("https://nuvelo.localhost/"));
+    if (page) {
+      await page.waitForFunction(() => "mail" in globalThis);
+      return page;
+    }
+    await sleep(50);
+  }
+  throw new Error("The window does not show the program's page");
+}
+
+export async function freePort(): Promise<number> {
+  const server = createServer();
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const { port } = server.address() as AddressInfo;
+  await new Promise((resolve) => server.close(resolve));
+  return port;
+}
+
+/** What a person types into the add-account screens for a mailbox on the test servers. */
+export function accountOn({ host, ports }: MailServers, user: MailUser, displayName: string): AccountInput {
+  return {
+    provider: "imap",
+    email: user.email,
+    password: user.password,
+    displayName,
+    imap: { host, port: ports.imaps, secure: true },
+    smtp: { host, port: ports.submissions, secure: true },
+  };
+}

@@ -18,25 +18,29 @@ const WAIT_MS = 300;
 export async function run({ rows = 2000, scrolled = 5000 }: Options = {}) {
   const { servePage } = await load<typeof PageServer>("servePage.ts");
   const { openBrowser } = await load<typeof Browser>("browser.ts");
+  process.env.NODE_ENV = "production";
   const site = await servePage();
   const browser = await openBrowser();
   try {
-    const page = await browser.newPage({ viewport: { width: 1320, height: 840 } });
-    const fakeOptions = { messages: scrolled * 3 };
-    await page.addInitScript((options) => Object.assign(globalThis, { fakeOptions: options }), fakeOptions);
-    await page.addInitScript(watchTasks);
-    const start = async () => {
+    /** The made-up core answers on the page's own thread, so its mailbox is no larger than a measurement needs. */
+    const open = async (messages: number) => {
+      const page = await browser.newPage({ viewport: { width: 1320, height: 840 } });
+      await page.addInitScript((fakeOptions) => Object.assign(globalThis, { fakeOptions }), { messages });
+      await page.addInitScript(watchTasks);
       await page.goto(site.url);
       await page.locator("[role=row]").first().waitFor();
+      return page;
     };
 
-    await start();
-    const opened = await series(9, () => page.evaluate(openNewsletter));
-    await start();
-    const scrolling = await page.evaluate(scrollThrough, scrolled);
-    await start();
-    await page.evaluate(scrollThrough, rows);
-    const changes = await series(9, () => page.evaluate(changeOneRow));
+    const reader = await open(400);
+    const opened = await series(9, () => reader.evaluate(openNewsletter));
+    await reader.close();
+    const scroller = await open(scrolled * 2);
+    const scrolling = await scroller.evaluate(scrollThrough, scrolled);
+    await scroller.close();
+    const list = await open(rows * 2);
+    await list.evaluate(scrollThrough, rows);
+    const changes = await series(9, () => list.evaluate(changeOneRow));
     return {
       figures: {
         [`one change among ${rows} rows painted ms`]: median(changes.map(({ painted }) => painted - WAIT_MS)),

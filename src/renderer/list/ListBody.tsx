@@ -99,7 +99,7 @@ function Rows({ first, end, rowHeight }: { first: number; end: number; rowHeight
   const selected = useMemo(() => new Set(selectedIds), [selectedIds]);
   const colors = useMemo(() => new Map(accounts.map(({ id, color }) => [id, color])), [accounts]);
   return messages.slice(first, end).map((message) => (
-    <div key={message.id} style={{ height: rowHeight }}>
+    <div key={message.id} className="contain-strict" style={{ height: rowHeight }}>
       <MessageRow
         message={message}
         active={message.id === activeId}

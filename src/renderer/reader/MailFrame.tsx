@@ -72,9 +72,16 @@ export function MailFrame(props: MailFrameProps) {
       setReadySequence(built.sequence);
       if (quoteOpen.current) setQuoteOpen(doc, token, true, latest.current.labels, true);
 
+      let fitted = 0;
+      let bottom = -1;
       const adjust = () => {
+        // Measuring lays the whole mail out again, so it is done only when something has grown or shrunk.
+        const now = doc.body.getBoundingClientRect().bottom;
+        if (now === bottom && doc.documentElement.scrollHeight <= fitted) return;
+        bottom = now;
         const content = frameContentHeight(element, doc) + 8;
-        setHeight(Math.min(MAX_HEIGHT, Math.max(MIN_HEIGHT, content)));
+        fitted = Math.min(MAX_HEIGHT, Math.max(MIN_HEIGHT, content));
+        setHeight(fitted);
       };
       adjust();
       const sizes = new ResizeObserver(adjust);

@@ -96,7 +96,6 @@ export class MailDb extends Store {
   removeOutbox = this.on(outbox.removeOutbox);
   updateOutboxPayload = this.on(outbox.updateOutboxPayload);
   failOutbox = this.on(outbox.failOutbox);
-  retryOutbox = this.on(outbox.retryOutbox);
   cancelDraftPushes = this.on(outbox.cancelDraftPushes);
   countOutbox = this.on(outbox.countOutbox);
 

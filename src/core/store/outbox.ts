@@ -70,16 +70,6 @@ export function failOutbox(store: Store, id: string, error: string): void {
   store.outboxIndex.patch(id, { attempts, notBefore, lastError });
 }
 
-/** Lets everything that was put off be tried at once: the line is back, or the person asks for it. */
-export function retryOutbox(store: Store, accountId: string): void {
-  const now = nowIso();
-  for (const { id, notBefore } of listOutbox(store, accountId)) {
-    if (notBefore <= now) continue;
-    store.stmt("UPDATE outbox SET not_before = ? WHERE id = ?").run(now, id);
-    store.outboxIndex.patch(id, { notBefore: now });
-  }
-}
-
 /** Forgets queued copies of a draft that is gone or lives elsewhere now. */
 export function cancelDraftPushes(store: Store, accountId: string, draftId: string): number {
   const pushes = listOutbox(store, accountId).filter(

@@ -94,7 +94,7 @@ protocol lmtp {
  mail_plugins = $mail_plugins sieve
 }
 plugin {
- acl = vfile
+ acl = vfile:cache_secs=0
  sieve = file:~/sieve;active=~/.dovecot.sieve
 }
 service imap-login {

@@ -28,6 +28,11 @@ export class Line {
     this.isCut = false;
   }
 
+  /** Nothing gets through any more, but nobody is told. */
+  freeze(): void {
+    for (const socket of this.open) socket.unpipe().pause();
+  }
+
   close(): void {
     this.cut();
     this.server.close();

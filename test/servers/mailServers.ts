@@ -1,5 +1,5 @@
 import type { ChildProcess } from "node:child_process";
-import { chmodSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -81,6 +81,12 @@ export class MailServers {
     return join(this.info.folder, "mail", user.email, "Maildir");
   }
 
+  /** Leaves a user only some rights on a folder of theirs, such as "lr" to list and read it. */
+  restrict(user: MailUser, folder: string, rights: string): void {
+    const path = join(this.maildir(user), `.${folder}`, "dovecot-acl");
+    writeFileSync(path, `owner ${rights}\nuser=${user.email} ${rights}\n`);
+  }
+
   async stop(): Promise<void> {
     const ended = this.processes.map(
       (child) =>
@@ -136,9 +142,10 @@ export async function startMailServers(options: DovecotOptions = {}): Promise<Ma
 
 const HANDED_OVER = "TEST_MAIL_SERVERS";
 
-/** Lets the test processes that start from now on find these servers. */
+/** Lets the test processes that start from now on find these servers, and trust them. */
 export function handOver(servers: MailServers): void {
   process.env[HANDED_OVER] = JSON.stringify(servers.info);
+  process.env.NODE_EXTRA_CA_CERTS = servers.caPath;
 }
 
 /** The servers of this test run. */

@@ -36,7 +36,8 @@ export async function appendMessage(
   await withClient(servers, user, (client) => client.append(folder, Buffer.from(raw), flags));
 }
 
-async function withClient<T>(
+/** Lets a test do on the server what the person's other devices do. */
+export async function withClient<T>(
   { host, ports }: MailServers,
   { email, password }: MailUser,
   work: (client: ImapFlow) => Promise<T>,

@@ -1,4 +1,5 @@
 import { ImapFlow, type MailboxObject } from "imapflow";
+import { isConnectionError } from "../../common/accountErrors";
 import type { ServerSettings } from "../../common/records/accounts";
 import type { CapabilityFlags } from "../../common/records/sync";
 import { type CredentialsSource, MailboxRebuiltError } from "../mailProvider";
@@ -104,6 +105,8 @@ export class ImapConnection {
     this.running++;
     try {
       return await work(client);
+    } catch (error) {
+      throw client.usable ? error : connectionLost(error);
     } finally {
       this.running--;
     }
@@ -131,7 +134,9 @@ export class ImapConnection {
 
   private async open(): Promise<void> {
     const client = await this.newClient();
-    await client.connect();
+    await client.connect().catch((error: { code?: string }) => {
+      throw error.code?.startsWith("ClosedAfterConnect") ? connectionLost(error) : error;
+    });
     this.client = client;
     this.capabilities = readCapabilities(client);
     this.listen(client);
@@ -161,6 +166,12 @@ export async function signOut(client: ImapFlow): Promise<void> {
   } finally {
     clearTimeout(limit);
   }
+}
+
+/** Not all of the client library's errors say that it was the line that failed. */
+function connectionLost(cause: unknown): unknown {
+  if (isConnectionError(cause)) return cause;
+  return Object.assign(new Error("Connection closed unexpectedly", { cause }), { code: "ECONNRESET" });
 }
 
 /**

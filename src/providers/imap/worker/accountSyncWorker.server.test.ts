@@ -1,0 +1,201 @@
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { eventually } from "../../../../test/fixtures/engine";
+import { TestWorker } from "../../../../test/fixtures/syncWorker";
+import { Line } from "../../../../test/servers/line";
+import { type MailUser, mailServers } from "../../../../test/servers/mailServers";
+import { appendMessage, readMailbox, withClient } from "../../../../test/servers/readMailbox";
+
+const servers = mailServers();
+const open: { close(): unknown }[] = [];
+let user: MailUser;
+
+beforeEach(() => {
+  user = servers.addUser();
+});
+afterEach(async () => {
+  for (const each of open.splice(0)) await each.close();
+});
+
+function start(settings?: ConstructorParameters<typeof TestWorker>[2]): TestWorker {
+  const test = new TestWorker(servers, user, settings);
+  open.push(test);
+  return test;
+}
+
+const mail = (subject: string, more = "") =>
+  `From: Ann <ann@example.net>\r\nTo: ${user.email}\r\nSubject: ${subject}\r\nMessage-ID: <${subject}@example.net>\r\n${more}\r\nHello\r\n`;
+const onServer = async (folder: string) =>
+  (await readMailbox(servers, user, folder)).map(({ raw }) => /^Subject: (.*)\r$/m.exec(raw)?.[1]).sort();
+const subjects = (messages: { subject: string }[]) => messages.map(({ subject }) => subject).sort();
+
+describe("arrivals", () => {
+  it("are announced, history is not, however little of it is recent", async () => {
+    const lastYear = new Date(Date.now() - 400 * 86_400_000);
+    await withClient(servers, user, async (client) => {
+      for (const name of ["old-1", "old-2"]) await client.append("INBOX", mail(name), [], lastYear);
+    });
+    const test = start();
+    await test.worker.syncNow();
+    await test.worker.syncNow();
+    expect(test.list("inbox")).toEqual([]);
+    await servers.deliver(user, mail("new"));
+    await test.worker.syncNow();
+    expect(subjects(test.list("inbox"))).toEqual(["new"]);
+    expect(test.announced).toEqual(["new"]);
+
+    expect(await test.worker.loadOlder(test.folder("inbox").id)).toEqual({ pulled: 2, exhausted: true });
+    expect(test.announced).toEqual(["new"]);
+  });
+
+  it("come by push within two seconds, also after the line broke", async () => {
+    const line = await Line.to(servers.ports.imap);
+    open.push(line);
+    const test = start({ imap: line.port });
+    await test.worker.start();
+    expect(test.worker.pushing).toBe(true);
+    await servers.deliver(user, mail("first"));
+    await eventually(() => test.announced.length === 1, 2000);
+
+    line.cut();
+    await servers.deliver(user, mail("second"));
+    line.mend();
+    await eventually(() => test.announced.length === 2, 5000);
+    expect(test.announced).toEqual(["first", "second"]);
+  });
+
+  it("do not include mail that has left the inbox here but not yet on the server", async () => {
+    await servers.deliver(user, mail("kept"), mail("gone"));
+    const test = start();
+    await test.worker.syncNow();
+    test.move(test.message("inbox", "gone"), "archive");
+    const [row] = test.db.listOutbox("me");
+    test.db.failOutbox(row!.id, "The server is busy");
+    await test.worker.syncNow();
+    expect(subjects(test.list("inbox"))).toEqual(["kept"]);
+    await test.worker.searchServer("example");
+    expect(subjects(test.list("inbox"))).toEqual(["kept"]);
+    expect(test.announced).toEqual([]);
+  });
+});
+
+describe("folders", () => {
+  it("that are gone or closed to us do not keep the others from being synchronised", async () => {
+    await withClient(servers, user, async (client) => {
+      for (const name of ["A closed", "B gone", "C later"]) await client.mailboxCreate(name);
+      await client.append("B gone", mail("lost"));
+    });
+    const test = start();
+    await test.worker.syncNow();
+    expect(test.db.findByMessageId("lost@example.net")).not.toBeNull();
+
+    await appendMessage(servers, user, "C later", mail("later"));
+    await withClient(servers, user, (client) => client.mailboxDelete("B gone"));
+    servers.restrict(user, "A closed", "l");
+    test.provider.resetConnection();
+    await test.worker.syncNow();
+    expect(test.db.findByMessageId("later@example.net")).not.toBeNull();
+    expect(test.db.findByMessageId("lost@example.net")).toBeNull();
+    expect(test.db.listFolders("me").map(({ name }) => name)).not.toContain("B gone");
+    expect(test.problems.at(-1)).toMatch(/Command failed|refused|denied/);
+  });
+});
+
+describe("changes", () => {
+  it("made without a line reach the server in their order", async () => {
+    await servers.deliver(user, mail("there-and-back"), mail("thrown-away"), mail("other"));
+    const line = await Line.to(servers.ports.imap);
+    open.push(line);
+    const test = start({ imap: line.port });
+    await test.worker.syncNow();
+    line.cut();
+    const message = test.message("inbox", "there-and-back");
+    test.move(message, "archive");
+    test.move(message, "inbox");
+    test.flag(message);
+    test.deleteForGood(test.message("inbox", "thrown-away"));
+    await test.worker.replayOutbox();
+    expect(test.db.countOutbox("me")).toBe(4);
+
+    line.mend();
+    await test.worker.wake();
+    await eventually(() => test.db.countOutbox("me") === 0);
+    await test.worker.syncNow();
+    expect(await onServer("INBOX")).toEqual(["other", "there-and-back"]);
+    expect(await onServer("Archive")).toEqual([]);
+    const kept = (await readMailbox(servers, user, "INBOX")).find(({ raw }) =>
+      raw.includes("there-and-back"),
+    );
+    expect(kept?.flags).toEqual(["\\Flagged"]);
+    expect(test.db.getMessage(message.id)).toMatchObject({
+      remoteId: String(kept?.uid),
+      subject: message.subject,
+    });
+    expect(test.announced).toEqual([]);
+  });
+
+  it("never hit other mail after the server has numbered a folder anew", async () => {
+    await withClient(servers, user, (client) => client.mailboxCreate("Work"));
+    await appendMessage(servers, user, "Work", mail("doomed"));
+    const test = start();
+    await test.worker.syncNow();
+    const doomed = test.db.findByMessageId("doomed@example.net")!;
+    test.deleteForGood(doomed);
+    await withClient(servers, user, async (client) => {
+      await client.mailboxDelete("Work");
+      await client.mailboxCreate("Work");
+    });
+    await appendMessage(servers, user, "Work", mail("innocent"));
+    await appendMessage(servers, user, "Work", mail("doomed"));
+    expect((await readMailbox(servers, user, "Work"))[0]?.uid).toBe(Number(doomed.remoteId));
+
+    await test.worker.syncNow();
+    expect(await onServer("Work")).toEqual(["innocent"]);
+    expect(test.db.findByMessageId("innocent@example.net")).not.toBeNull();
+  });
+
+  it("that the server refuses for good are undone here and told", async () => {
+    const told: boolean[] = [];
+    await withClient(servers, user, async (client) => {
+      await client.mailboxCreate("Fixed");
+      await client.append("Fixed", mail("stays"));
+    });
+    servers.restrict(user, "Fixed", "lr");
+    const test = start({ events: { onDeleteFailed: (_, { gaveUp }) => told.push(gaveUp) } });
+    await test.worker.syncNow();
+    const message = test.db.findByMessageId("stays@example.net")!;
+    test.deleteForGood(message);
+    for (let attempt = 1; attempt <= 5; attempt++) {
+      const [row] = test.db.listOutbox("me");
+      if (row)
+        expect(row.lastError).toBe(
+          attempt === 1 ? null : "The server kept 1 of 1 message(s) in Fixed (it refused the delete)",
+        );
+      await test.worker.replayOutbox();
+      test.dueNow();
+    }
+    expect(told).toEqual([false, true]);
+    expect(test.db.countOutbox("me")).toBe(0);
+    expect(test.db.getMessage(message.id)?.flags.deleted).toBe(false);
+  });
+});
+
+describe("bodies", () => {
+  it("are downloaded once for all who ask, and their files kept apart", async () => {
+    const part = (text: string) =>
+      `--b\r\nContent-Type: text/plain\r\nContent-Disposition: attachment; filename="same.txt"\r\n\r\n${text}\r\n`;
+    const header = "MIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=b\r\n";
+    const text = "--b\r\nContent-Type: text/plain\r\n\r\nTwo files\r\n";
+    await servers.deliver(
+      user,
+      `${mail("files", header).split("Hello")[0]}${text}${part("one")}${part("two")}--b--\r\n`,
+    );
+    const test = start();
+    await test.worker.syncNow();
+    const { id } = test.message("inbox", "files");
+    await Promise.all([test.worker.fetchBody(id), test.worker.fetchBody(id)]);
+    expect(test.downloads).toBe(1);
+    expect(test.db.getBody(id)?.text?.trim()).toBe("Two files");
+    const names = test.db.listAttachments(id).map((attachment) => test.files.get(attachment.id));
+    expect(names).toEqual(["one", "two"]);
+  });
+});

@@ -5,6 +5,12 @@ import { translate } from "./translate";
 
 const placeholders = (text: string) => [...new Set(text.match(/\{\w+\}/g))].sort();
 
+test("Thai has every text but three", () => {
+  const missing = Object.keys(ENGLISH).filter((key) => !(key in THAI));
+  expect(missing.sort()).toEqual(["editor.font.sans", "editor.font.serif", "editor.size.px"]);
+  expect(Object.keys(THAI).filter((key) => !(key in ENGLISH))).toEqual([]);
+});
+
 test("a translation has the placeholders of its original", () => {
   const different = (Object.entries(THAI) as [MessageKey, string][]).filter(
     ([key, text]) => placeholders(text).join() !== placeholders(ENGLISH[key]).join(),

@@ -4,6 +4,8 @@ import { type AddressInfo, connect, createServer, type Server, type Socket } fro
 export class Line {
   private readonly open = new Set<Socket>();
   private isCut = false;
+  /** How many have come this way. */
+  connections = 0;
 
   private constructor(private readonly server: Server) {}
 
@@ -43,6 +45,7 @@ export class Line {
       client.destroy();
       return;
     }
+    this.connections++;
     const remote = connect(port, "127.0.0.1");
     for (const [socket, other] of [
       [client, remote],

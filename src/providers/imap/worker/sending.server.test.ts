@@ -1,0 +1,125 @@
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { eventually } from "../../../../test/fixtures/engine";
+import { TestWorker } from "../../../../test/fixtures/syncWorker";
+import { Line } from "../../../../test/servers/line";
+import { type MailUser, mailServers } from "../../../../test/servers/mailServers";
+import { appendMessage, readMailbox } from "../../../../test/servers/readMailbox";
+import type { SendPartial, SendRejection } from "../../../common/records/sync";
+import { enqueueSend } from "../enqueueSend";
+
+const servers = mailServers();
+const open: { close(): unknown }[] = [];
+let user: MailUser;
+
+beforeEach(() => {
+  user = servers.addUser();
+});
+afterEach(async () => {
+  for (const each of open.splice(0)) await each.close();
+});
+
+async function start(settings?: ConstructorParameters<typeof TestWorker>[2]): Promise<TestWorker> {
+  const test = new TestWorker(servers, user, settings);
+  open.push(test);
+  await test.worker.syncNow();
+  return test;
+}
+
+const SEND_ID = "0123456789abcdef0123456789abcdef";
+const message = (to: string, body = "Hello") =>
+  Buffer.from(
+    `From: ${user.email}\r\nTo: ${to}\r\nSubject: Plans\r\nMessage-ID: <plans@x>\r\nX-Nuvelo-Send-Id: ${SEND_ID}\r\n\r\n${body}\r\n`,
+  );
+
+function send(test: TestWorker, recipients: string[][], body?: string): void {
+  const draft = { id: "draft", accountId: "me", remoteDraftId: null, updatedAt: "2024-01-01T00:00:00.000Z" };
+  test.db.saveDraft(draft as Parameters<typeof test.db.saveDraft>[0]);
+  enqueueSend(test.db, {
+    accountId: "me",
+    parts: recipients.map((to) => ({
+      raw: message(to.join(", "), body),
+      envelope: { from: user.email, to, messageId: "plans@x" },
+    })),
+    sentRaw: null,
+    messageId: "<plans@x>",
+    sendId: SEND_ID,
+    draftId: "draft",
+    remoteDraftId: null,
+  });
+}
+
+it("lets one refused recipient not keep the others from their mail", async () => {
+  const partial: SendPartial[] = [];
+  const test = await start({ events: { onSendPartial: (_, notice) => partial.push(notice) } });
+  const [one, two] = [servers.addUser(), servers.addUser()];
+  const refused = "refused@example.test";
+  send(test, [[one.email], [two.email], [refused]]);
+  await test.worker.replayOutbox();
+  for (const each of [one, two]) {
+    await eventually(async () => (await readMailbox(servers, each, "INBOX")).length === 1);
+  }
+  expect(partial).toMatchObject([{ messageId: "plans@x", draftId: "draft", rejected: [refused] }]);
+  expect(await readMailbox(servers, user, "Sent")).toHaveLength(1);
+  expect(test.list("sent")).toMatchObject([{ subject: "Plans", flags: { seen: true } }]);
+  expect(test.db.getDraft("draft")).toBeNull();
+  expect(test.db.countOutbox("me")).toBe(0);
+});
+
+it("waits for a server that is away and then sends once, whatever fails after that", async () => {
+  const line = await Line.to(servers.ports.submission);
+  open.push(line);
+  const onSendPartial = () => {
+    throw new Error("The listener has a fault");
+  };
+  const test = await start({ smtp: line.port, events: { onSendPartial } });
+  const reader = servers.addUser();
+  line.cut();
+  send(test, [[reader.email, "refused@example.test"]]);
+  await test.worker.replayOutbox();
+  expect(test.db.countOutbox("me")).toBe(2);
+  expect(test.problems.at(-1)).toMatch(/^A message is waiting to be sent and will be retried: /);
+
+  line.mend();
+  await test.worker.wake();
+  await eventually(() => test.db.countOutbox("me") === 0);
+  await test.worker.replayOutbox();
+  await eventually(async () => (await readMailbox(servers, reader, "INBOX")).length === 1);
+  expect(await readMailbox(servers, user, "Sent")).toHaveLength(1);
+  expect(test.problems.at(-1)).toBeNull();
+});
+
+it("brings back what the server will never take", async () => {
+  const rejected: SendRejection[] = [];
+  const events = { onSendRejected: (_: string, rejection: SendRejection) => rejected.push(rejection) };
+  const test = await start({ smtp: servers.ports.smallSubmission, events });
+  send(test, [["someone@example.test"]], "x".repeat(998).concat("\r\n").repeat(2000));
+  await test.worker.replayOutbox();
+  send(test, [["refused@example.test"]]);
+  await test.worker.replayOutbox();
+  expect(rejected).toMatchObject([
+    { draftId: "draft", limitBytes: 1_048_576 },
+    { draftId: "draft", reason: "rejected", rejected: ["refused@example.test"] },
+  ]);
+  expect(rejected[0]?.reason).toBeUndefined();
+  expect(test.db.getDraft("draft")).not.toBeNull();
+  expect(test.db.countOutbox("me")).toBe(0);
+});
+
+it("keeps one copy in Sent when the server files one too, and never touches other mail", async () => {
+  const test = await start();
+  await appendMessage(
+    servers,
+    user,
+    "Sent",
+    message("x@x")
+      .toString()
+      .replace(/X-Nuvelo.*\r\n/, ""),
+  );
+  send(test, [["someone@elsewhere.test"]]);
+  await test.worker.replayOutbox();
+  await appendMessage(servers, user, "Sent", message("someone@elsewhere.test"));
+  await eventually(async () => {
+    const copies = await readMailbox(servers, user, "Sent");
+    return copies.filter(({ raw }) => raw.includes(SEND_ID)).length === 1 && copies.length === 2;
+  });
+});

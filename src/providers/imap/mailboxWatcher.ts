@@ -84,10 +84,10 @@ export class MailboxWatcher {
     if (this.wasConnected) {
       this.reconnects++;
       this.options.onState?.(this.state);
-      // What arrived in the meantime was announced to nobody.
-      this.onChange();
     }
     this.wasConnected = true;
+    // What arrived before was announced to nobody.
+    this.onChange();
   }
 
   /** A connection can die without a word; one that answers is alive. */

@@ -1,0 +1,41 @@
+import type { FetchMessageObject } from "imapflow";
+import { expect, it } from "vitest";
+import { aFolder } from "../../../test/fixtures/mailStore";
+import { hasAttachmentParts, namesOfAttachments, toSummary, uidSet } from "./envelopes";
+
+const inbox = aFolder("me", "inbox");
+const fetched = (fields: Partial<FetchMessageObject>) =>
+  ({ seq: 1, uid: 7, ...fields }) as FetchMessageObject;
+
+it("threads a message by what it answers", () => {
+  const threadOf = (headers: string, envelope = {}) =>
+    toSummary(inbox, fetched({ envelope, headers: Buffer.from(headers) })).threadId;
+  const messageId = "<own@x>";
+  expect(threadOf("References: <root@x>\r\n <mid@x>\r\n", { messageId, inReplyTo: "<mid@x>" })).toBe(
+    "root@x",
+  );
+  expect(threadOf("In-Reply-To: your mail <mid@x>\r\n", { messageId })).toBe("mid@x");
+  expect(threadOf("", { messageId })).toBe("own@x");
+  expect(threadOf("")).toBe("uid:me-inbox:7");
+});
+
+it("takes the server's date when the message has none", () => {
+  const internalDate = new Date("2024-05-01T10:00:00Z");
+  expect(toSummary(inbox, fetched({ internalDate })).date).toBe("2024-05-01T10:00:00.000Z");
+});
+
+it("sees attachments in the structure of a message", () => {
+  const text = { type: "text/plain" };
+  const alternative = { type: "multipart/alternative", childNodes: [text, { type: "text/html" }] };
+  const picture = { type: "image/png", disposition: "inline", parameters: { name: "logo.png" } };
+  const notes = { ...text, disposition: "attachment", dispositionParameters: { filename: "notes.txt" } };
+  const mixed = { type: "multipart/mixed", childNodes: [alternative, picture, notes] };
+  expect([alternative, picture, notes, mixed].map(hasAttachmentParts)).toEqual([false, true, true, true]);
+  expect(namesOfAttachments(mixed)).toEqual(["logo.png", "notes.txt"]);
+  const many = { type: "multipart/mixed", childNodes: Array.from({ length: 80 }, () => picture) };
+  expect(namesOfAttachments(many)).toHaveLength(50);
+});
+
+it("writes UIDs as ranges", () => {
+  expect(uidSet([5, 1, 2, 3, 9])).toBe("1:3,5,9");
+});

@@ -1,0 +1,38 @@
+import { expect, it } from "vitest";
+import { toRemoteFolders } from "./folders";
+
+const listed = (path: string, delimiter = "/", ...flags: string[]) => ({
+  path,
+  delimiter,
+  flags: new Set(flags),
+});
+
+it("knows folders by the server's marks, else by their names", () => {
+  const folders = toRemoteFolders([
+    listed("[Gmail]", "/", "\\Noselect"),
+    listed("[Gmail]/All Mail", "/", "\\All", "\\HasNoChildren"),
+    listed("INBOX.Sent", "."),
+    listed("Starred"),
+    listed("Sent Items"),
+    listed("Verzonden", "/", "\\Sent"),
+    listed("INBOX"),
+    listed("Flat", ""),
+  ]);
+  expect(folders.map(({ path, role }) => `${path}: ${role}`)).toEqual([
+    "INBOX: inbox",
+    "INBOX/Sent: sent",
+    "Sent Items: sent",
+    "Verzonden: sent",
+    "[Gmail]/All Mail: all",
+    "Flat: custom",
+    "Starred: custom",
+  ]);
+  expect(folders[1]).toEqual({
+    remoteId: "INBOX.Sent",
+    name: "Sent",
+    path: "INBOX/Sent",
+    role: "sent",
+    parentRemoteId: "INBOX",
+    position: 1,
+  });
+});

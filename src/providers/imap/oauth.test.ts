@@ -1,0 +1,88 @@
+import { createHash } from "node:crypto";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { refreshAccessToken, runOAuth } from "./oauth";
+import { OAUTH_PROVIDERS, type OAuthConfig } from "./oauthProviders";
+
+let server: Server;
+let config: OAuthConfig;
+let asked: URLSearchParams[];
+let answer: object;
+
+beforeEach(async () => {
+  vi.stubEnv("MS_CLIENT_ID", "client-1");
+  asked = [];
+  const claims = Buffer.from(JSON.stringify({ preferred_username: "ann@example.net" })).toString("base64url");
+  answer = { access_token: "access", refresh_token: "refresh", id_token: `x.${claims}.x` };
+  server = createServer(async (request, response) => {
+    let body = "";
+    for await (const chunk of request) body += chunk;
+    asked.push(new URLSearchParams(body));
+    response.end(JSON.stringify(answer));
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const { port } = server.address() as AddressInfo;
+  config = { ...OAUTH_PROVIDERS.microsoft, tokenUrl: `http://127.0.0.1:${port}/token` };
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  server.close();
+});
+
+/** What the person's browser does after the sign-in page. */
+async function comeBack(address: string, parameters: Record<string, string>): Promise<string> {
+  const back = new URL(new URL(address).searchParams.get("redirect_uri") ?? "");
+  expect((await fetch(new URL("/favicon.ico", back))).status).toBe(404);
+  back.search = new URLSearchParams(parameters).toString();
+  return (await fetch(back)).text();
+}
+
+it("trades the code for tokens, proving that it asked for it", async () => {
+  let address = "";
+  const signIn = runOAuth(
+    "microsoft",
+    (opened) => {
+      address = opened;
+      const state = new URL(opened).searchParams.get("state") ?? "";
+      void comeBack(opened, { state, code: "the-code" });
+    },
+    config,
+  );
+  expect(await signIn).toMatchObject({
+    email: "ann@example.net",
+    accessToken: "access",
+    refreshToken: "refresh",
+  });
+  const verifier = asked[0]?.get("code_verifier") ?? "";
+  const challenge = createHash("sha256").update(verifier).digest("base64url");
+  expect(new URL(address).searchParams.get("code_challenge")).toBe(challenge);
+  expect(asked[0]?.get("code")).toBe("the-code");
+});
+
+it.each([
+  [{ state: "wrong", code: "x" }, "Invalid OAuth response"],
+  [{ error: "access_denied" }, "access_denied"],
+])("does not sign in after %o", async (parameters, message) => {
+  let page: Promise<string> | undefined;
+  const signIn = runOAuth(
+    "microsoft",
+    (opened) => {
+      page = comeBack(opened, parameters as Record<string, string>);
+    },
+    config,
+  );
+  await expect(signIn).rejects.toThrow(message);
+  expect(await page).toContain("Sign-in failed");
+  expect(asked).toEqual([]);
+});
+
+it("renews a token for one purpose and keeps the old refresh token when none comes", async () => {
+  answer = { access_token: "fresh" };
+  const renewed = await refreshAccessToken("microsoft", "old", "contacts", config);
+  expect(renewed).toMatchObject({ accessToken: "fresh", refreshToken: "old" });
+  expect(renewed.expiresAt).toBeGreaterThan(Date.now() + 3_590_000);
+  expect(asked[0]?.get("scope")).toBe(
+    "https://graph.microsoft.com/Contacts.Read https://graph.microsoft.com/People.Read offline_access",
+  );
+});

@@ -14,6 +14,9 @@ import type { LocalDrafts } from "./engine/localDrafts";
 import { applyFlags, deleteForever, folderForRole, groupBy, messagesOf, moveTo } from "./engine/moves";
 import type { Inverse } from "./engine/undoStack";
 
+/** What the store changes without keeping the window waiting; servers take more in one command. */
+const HERE_AT_ONCE = 200;
+
 /** What was selected when it was counted. */
 export interface Selection {
   ids: string[];
@@ -60,7 +63,7 @@ export class BulkJob {
     for (const mail of reachesServer(this.op) ? this.selection.onServer : []) {
       if (mail.count > 0) await this.onServer(mail);
     }
-    for (const ids of chunk(this.selection.ids)) {
+    for (const ids of chunk(this.selection.ids, HERE_AT_ONCE)) {
       this.here(ids);
       this.advance(ids.length);
       await nextTurn();

@@ -81,12 +81,12 @@ it("notices a push connection that died without a word", async () => {
     onDead: () => seen.push("dead"),
     onState: ({ alive, reconnects }) => seen.push(`${alive ? "up" : "down"} ${reconnects}`),
   });
-  expect(seen).toEqual(["up 0"]);
+  expect(seen.splice(0)).toEqual(["up 0", "change"]);
   line.freeze();
   await eventually(() => seen.includes("change"));
-  expect(seen).toEqual(["up 0", "down 0", "dead", "up 0", "up 1", "change"]);
+  expect(seen).toEqual(["down 0", "dead", "up 0", "up 1", "change"]);
   await servers.deliver(user, "Subject: news\r\n\r\nHello\r\n");
-  await eventually(() => seen.length > 6, 2000);
+  await eventually(() => seen.length > 5, 2000);
   stop();
   line.close();
 });

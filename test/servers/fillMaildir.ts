@@ -1,0 +1,50 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, utimesSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+const MINUTES_APART = 5;
+
+/** Lays plain mail into a mailbox that no server has opened yet, newest last: the quick way to a large one. */
+export function fillMaildir(maildir: string, count: number): void {
+  for (const name of ["cur", "new", "tmp"]) mkdirSync(join(maildir, name), { recursive: true });
+  const now = Math.floor(Date.now() / 1000);
+  for (let i = 0; i < count; i++) {
+    const time = now - (count - i) * MINUTES_APART * 60;
+    const raw = message(i, new Date(time * 1000).toUTCString());
+    const path = join(maildir, "cur", `${time}.M${i}P1.bench,S=${raw.length}:2,${i % 5 ? "S" : ""}`);
+    writeFileSync(path, raw);
+    utimesSync(path, time, time);
+  }
+  execFileSync("chown", ["-R", "mail:mail", join(maildir, "..")]);
+}
+
+/** One in three is a newsletter, three in four answer another one. */
+function message(i: number, date: string): string {
+  const sender = `person${i % 400}@company${i % 60}.example`;
+  const id = (at: number) => `<message-${at}@company.example>`;
+  const root = i - (i % 4);
+  return [
+    `From: Person ${i % 400} <${sender}>`,
+    "To: Anna Berger <anna@example.test>",
+    `Subject: ${i % 4 ? "Re: " : ""}Plan ${root} for the ${["garden", "harbour", "station", "school"][i % 4]}`,
+    `Message-ID: ${id(i)}`,
+    ...(i === root ? [] : [`In-Reply-To: ${id(i - 1)}`, `References: ${id(root)} ${id(i - 1)}`]),
+    `Date: ${date}`,
+    ...(i % 3
+      ? []
+      : [`List-Unsubscribe: <https://company${i % 60}.example/leave?u=${i}>`, "Precedence: bulk"]),
+    "MIME-Version: 1.0",
+    'Content-Type: multipart/alternative; boundary="parts"',
+    "",
+    "--parts",
+    "Content-Type: text/plain; charset=utf-8",
+    "",
+    `Dear Anna, this is letter number ${i}. ${"We should talk about it this week. ".repeat(12)}`,
+    "--parts",
+    "Content-Type: text/html; charset=utf-8",
+    "",
+    `<p>Dear Anna, this is letter number ${i}.</p>`,
+    "--parts--",
+    "",
+  ].join("\r\n");
+}

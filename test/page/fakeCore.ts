@@ -1,8 +1,10 @@
 import type { EventMap, EventName, MailBridge } from "../../src/bridge/contract";
 import type { BulkProgress, BulkScope } from "../../src/common/records/bulk";
 import { type CategoryCounts, INBOX_CATEGORIES } from "../../src/common/records/categories";
+import type { ContactSuggestion } from "../../src/common/records/contacts";
 import type { Draft } from "../../src/common/records/drafts";
 import type { MessageQuery, MessageSummary } from "../../src/common/records/messages";
+import type { AccountInput } from "../../src/common/records/requests";
 import { type AppSettings, DEFAULT_SETTINGS } from "../../src/common/records/settings";
 import { type Mailbox, makeMailbox } from "./mailbox";
 
@@ -175,6 +177,28 @@ export class FakeCore {
     );
   }
 
+  /** The people of the mailbox whose name or address has a word that begins so. */
+  private suggest(prefix: string): ContactSuggestion[] {
+    const people = new Map(this.box.messages.flatMap(({ from }) => (from ? [[from.email, from]] : [])));
+    return [...people.values()]
+      .filter(({ name, email }) =>
+        `${name} ${email}`
+          .toLowerCase()
+          .split(/\s+/)
+          .some((word) => word.startsWith(prefix.toLowerCase())),
+      )
+      .slice(0, 8)
+      .map((person, i) => ({
+        ...person,
+        weight: 1,
+        lastUsedAt: "",
+        source: i % 2 ? "carddav" : "mail",
+        sources: [],
+        photo: null,
+        company: "",
+      }));
+  }
+
   private newDraft(accountId: string, changes: Partial<Draft> = {}): Draft {
     return {
       id: `draft${++this.lastId}`,
@@ -211,6 +235,25 @@ export class FakeCore {
           this.emit("accounts:changed", {});
         },
         oauthAvailable: () => ({ gmail: false, microsoft: false }),
+        discover: (email: string) => {
+          const domain = email.split("@")[1];
+          return {
+            provider: "imap",
+            imap: { host: `imap.${domain}`, port: 993, secure: true },
+            smtp: { host: `smtp.${domain}`, port: 587, secure: false },
+            confident: false,
+          };
+        },
+        test: ({ password }: AccountInput) =>
+          password === "wrong"
+            ? { ok: false, code: "auth", error: "535 Authentication failed", stage: "imap" }
+            : { ok: true, code: null, error: null, stage: null },
+        add: ({ email, displayName }: AccountInput) => {
+          const account = { ...makeMailbox({ accounts: 1 }).accounts[0]!, id: `a${++this.lastId}new`, email };
+          box.accounts.push({ ...account, displayName: displayName ?? email });
+          this.emit("accounts:changed", {});
+          return account;
+        },
       },
       folders: { list: (accountId: string) => box.folders.filter((f) => f.accountId === accountId) },
       settings: {
@@ -407,10 +450,34 @@ export class FakeCore {
           return { undoUntil: new Date(Date.now() + 10_000).toISOString() };
         },
         cancelSend: () => true,
-        suggest: () => [],
+        changeFrom: (draft: Draft, accountId: string, identityEmail: string) => ({
+          ...draft,
+          accountId,
+          identityEmail,
+        }),
+        suggest: (prefix: string) => this.suggest(prefix),
+        pickFiles: () => [
+          {
+            filename: "Floor plan.pdf",
+            mimeType: "application/pdf",
+            path: "/home/me/plan.pdf",
+            size: 1_840_000,
+          },
+          { filename: "Terrace.jpg", mimeType: "image/jpeg", path: "/home/me/terrace.jpg", size: 4_200_000 },
+        ],
+        pickImage: () => null,
+        fileSizes: (paths: string[]) => paths.map(() => 50_000),
+        saveFile: (filename: string, mimeType: string, bytes: Uint8Array) => ({
+          filename,
+          mimeType,
+          path: `/compose/${filename}`,
+          size: bytes.length,
+        }),
+        holdPictures: () => {},
+        releasePictures: () => {},
         sizeLimit: () => ({ bytes: 26_214_400, source: "estimated", provider: null, domain: "example.com" }),
       },
-      templates: { list: () => [] },
+      templates: { list: () => [], save: (template: object) => ({ ...template, id: `t${++this.lastId}` }) },
       attachments: { dataUrl: () => PICTURE, open: () => {}, preview: () => "external", saveAs: () => null },
       calendar: { response: () => null },
       reports: {

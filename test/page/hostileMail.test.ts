@@ -99,7 +99,11 @@ it("runs nothing that a mail brings", async () => {
   expect(await page.evaluate(() => "hacked" in globalThis)).toBe(false);
   expect(await requests("shell:openExternal")).toEqual([]);
   expect(await frame.locator("script, svg, math, form, input, button, [onerror]").count()).toBe(0);
-  expect(await frame.locator("h1").evaluate("(title) => getComputedStyle(title).color")).toBe("rgb(1, 2, 3)");
+  expect(
+    await frame
+      .locator("h1")
+      .evaluate((title) => title.ownerDocument.defaultView!.getComputedStyle(title).color),
+  ).toBe("rgb(1, 2, 3)");
 });
 
 it("opens links outside, and asks first when one shows another site", async () => {

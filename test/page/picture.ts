@@ -28,7 +28,63 @@ const openRow = (n: number) => async (page: Page) => {
 const goTo = (name: string) => (page: Page) =>
   page.getByRole("button", { name, exact: true }).first().click();
 
+const body = (page: Page) => page.getByRole("textbox", { name: /Write your message|เขียนข้อความ/ });
+
+/** A letter with a little of everything that the editor can do. */
+const compose = async (page: Page) => {
+  await page.keyboard.press("c");
+  await page.getByRole("combobox").first().fill("jon");
+  await page.waitForTimeout(250);
+  await page.keyboard.press("Enter");
+  await page.getByRole("textbox", { name: /^(Subject|เรื่อง|หัวเรื่อง)$/ }).fill("The summer house in June");
+  await body(page).click();
+  await page.keyboard.type("Hi Jonas,");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("we would like to come for ");
+  await page.keyboard.press("Control+b");
+  await page.keyboard.type("two weeks");
+  await page.keyboard.press("Control+b");
+  await page.keyboard.type(" in June. What we need:");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("- Keys for four people\nThe new floor plan\n\nSee you soon 👋");
+};
+
+const wizard = (preset: string, fill?: (page: Page) => Promise<void>) => async (page: Page) => {
+  await page.getByRole("button", { name: preset }).click();
+  await page.waitForTimeout(100);
+  await fill?.(page);
+};
+const wrongPassword = wizard("Other email", async (page) => {
+  await page.getByLabel("Email address").fill("anna@riverside.example");
+  await page.getByLabel("Password", { exact: true }).fill("wrong");
+  await page.waitForTimeout(200);
+  await page.keyboard.press("Enter");
+  await page.waitForTimeout(200);
+});
+
 const SHOTS: Record<string, Shot> = {
+  compose: { act: compose },
+  "compose-dark": { dark: true, act: compose },
+  "compose-small": { size: SMALL, act: compose },
+  "compose-th": { size: SMALL, dark: true, options: thai, act: compose },
+  "compose-files": {
+    act: async (page) => {
+      await compose(page);
+      await page.getByRole("button", { name: "Attach files" }).click();
+    },
+  },
+  "compose-suggest": {
+    act: async (page) => {
+      await page.keyboard.press("c");
+      await page.getByRole("combobox").first().fill("s");
+      await page.waitForTimeout(250);
+    },
+  },
+  wizard: { options: { accounts: 0 } },
+  "wizard-small-dark": { size: SMALL, dark: true, options: { accounts: 0 } },
+  "wizard-th": { options: { accounts: 0, settings: { locale: "th" } } },
+  "wizard-gmail": { options: { accounts: 0 }, act: wizard("Gmail") },
+  "wizard-wrong": { size: SMALL, options: { accounts: 0 }, act: wrongPassword },
   mail: { act: openRow(0) },
   "mail-dark": { dark: true, act: openRow(0) },
   "mail-small": { size: SMALL, act: openRow(1) },

@@ -52,7 +52,7 @@ export function MessageCard({
       data-unread={m.flags.seen ? "0" : "1"}
       data-folded={clean?.quoted ? "1" : "0"}
       onPointerDownCapture={onFocus}
-      className="@container overflow-clip rounded-xl border shadow-raised"
+      className="@container scroll-mt-3 overflow-clip rounded-xl border shadow-raised"
     >
       <CardHeader m={m} expanded={expanded} body={content.body} onToggle={onToggle} />
       {isDraft && <DraftStrip message={m} onDiscarded={onDiscarded} />}

@@ -1,5 +1,5 @@
 import { AlarmClock, Mail, Zap } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { MessageSummary } from "../../common/records/messages";
 import type { Template } from "../../common/records/templates";
 import { useT } from "../i18n/useT";
@@ -150,15 +150,24 @@ function useThread(active: MessageSummary) {
       openedId,
       messages: messages.filter((message) => message.id !== messageId),
     }));
-  const known = thread.openedId === id && thread.messages.length > 0;
-  return { thread: known ? thread.messages : [active], drop };
+  const known = thread.messages.some((message) => message.id === id);
+  return { thread: known ? thread.messages : [active], isCurrent: thread.openedId === id, drop };
 }
 
 function Conversation({ active }: { active: MessageSummary }) {
-  const { thread, drop } = useThread(active);
+  const { thread, isCurrent, drop } = useThread(active);
+  const cards = useRef<HTMLDivElement>(null);
   const [state, setState] = useState({ openedId: active.id, expanded: [active.id], focusId: active.id });
   const opened =
     state.openedId === active.id ? state : { openedId: active.id, expanded: [active.id], focusId: active.id };
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the earlier messages move the open one down when they come
+  useLayoutEffect(() => {
+    const card = cards.current!.querySelector<HTMLElement>(`[data-id="${CSS.escape(active.id)}"]`);
+    const pane = cards.current!.parentElement!;
+    pane.scrollTop = 0;
+    if (card && card.offsetTop - pane.offsetTop > pane.clientHeight / 2) card.scrollIntoView();
+  }, [active.id, isCurrent]);
 
   const toggle = (id: string) => {
     const isOpen = opened.expanded.includes(id);
@@ -173,7 +182,7 @@ function Conversation({ active }: { active: MessageSummary }) {
     else drop(id);
   };
   return (
-    <div className="space-y-2.5">
+    <div ref={cards} className="space-y-2.5">
       {thread.map((message) => (
         <MessageCard
           key={message.id}

@@ -1,0 +1,129 @@
+import type { Browser, Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { openBrowser } from "./browser";
+import type { FakeOptions } from "./fakeCore";
+import { servePage } from "./servePage";
+
+/** The list, the open conversation and the ticks of tracked mail, over a made-up mailbox. */
+
+vi.setConfig({ testTimeout: 30_000 });
+
+let server: Awaited<ReturnType<typeof servePage>>;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  [server, browser] = await Promise.all([servePage(), openBrowser()]);
+}, 60_000);
+afterAll(async () => {
+  await browser?.close();
+  await server?.close();
+});
+afterEach(() => page.close());
+
+async function open(options: FakeOptions = {}, width = 1320): Promise<void> {
+  page = await browser.newPage({ viewport: { width, height: 840 } });
+  await page.addInitScript((given) => Object.assign(globalThis, { fakeOptions: given }), options);
+  await page.goto(server.url);
+  await rows().first().waitFor();
+}
+
+const rows = () => page.locator("[role=row]");
+const row = (subject: string) => page.locator("[role=row]", { hasText: subject }).first();
+const folder = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
+const asked = (channel: string) =>
+  page.evaluate(
+    (wanted) => fakeCore.requests.filter((request) => request.channel === wanted).map(({ args }) => args),
+    channel,
+  );
+
+test("scrolling lists every message once, however few of them are drawn", async () => {
+  await open({ messages: 900 });
+  await page.getByRole("tab", { name: "All" }).click();
+  const seen = new Set<string>();
+  const end = page.getByText("No older mail");
+  while (!(await end.isVisible())) {
+    const drawn = await rows().evaluateAll((list) => list.map((element) => element.getAttribute("data-id")!));
+    expect(drawn.length).toBeLessThan(60);
+    for (const id of drawn) seen.add(id);
+    await page.locator("[data-message-list]").evaluate((list) => void (list.scrollTop += 1200));
+    await page.waitForTimeout(20);
+  }
+  const inbox = await page.evaluate(
+    () =>
+      fakeCore.box.messages.filter(({ folderId, snoozedUntil }) => /INBOX$/.test(folderId) && !snoozedUntil)
+        .length,
+  );
+  expect(await page.getByRole("grid").getAttribute("aria-rowcount")).toBe(String(inbox));
+  expect(seen.size).toBe(inbox);
+});
+
+test("a selection grows by shift, and can take in what is not loaded", async () => {
+  await open();
+  await rows()
+    .nth(1)
+    .click({ modifiers: ["Control"] });
+  await rows()
+    .nth(4)
+    .click({ modifiers: ["Shift"] });
+  await page.getByText("4 selected").waitFor();
+  await page.getByRole("checkbox", { name: "All" }).click();
+  await page.getByText("All 100 messages on this page are selected.").waitFor();
+  await page.getByRole("button", { name: /^Select all \d+ messages in Primary$/ }).click();
+  expect(await page.getByRole("button", { name: "Snooze (b)" }).count()).toBe(0);
+  await page.getByRole("button", { name: "Archive (e)" }).click();
+  await expect.poll(() => asked("bulk:run")).toMatchObject([[expect.anything(), { kind: "archive" }]]);
+});
+
+test("a quote folds when the conversation shows what it repeats", async () => {
+  await open();
+  await page.evaluate(() => {
+    const reply = fakeCore.box.messages.find(
+      ({ subject, folderId }) => /^Re: Floor/.test(subject) && /INBOX/.test(folderId),
+    )!;
+    const earlier = fakeCore.box.messages.find(
+      ({ threadId, id, snippet }) => threadId === reply.threadId && id !== reply.id && snippet.length > 40,
+    )!;
+    const quote = `<blockquote>${earlier.snippet}</blockquote>`;
+    const html = `<p>Yes, gladly.</p><div>On Mon, Dec 14, 2026, Suda &lt;suda@riverside.example&gt; wrote:</div>${quote}`;
+    Object.assign(fakeCore.box.bodies.get(reply.id)!, { html });
+  });
+  await row("Re: Floor plans for Thursday").click();
+  const frame = page.frameLocator("iframe");
+  const quote = frame.locator("blockquote");
+  await frame.getByText("Yes, gladly.").waitFor();
+  expect(await quote.isVisible()).toBe(false);
+  await page.keyboard.press('"');
+  await quote.waitFor();
+  await frame.getByRole("button", { name: "Hide earlier messages" }).click();
+  await quote.waitFor({ state: "hidden" });
+});
+
+test("a tick shows its details and leaves the row alone", async () => {
+  await open();
+  await folder("Sent");
+  const tick = page.getByRole("button", { name: /^Read ·/ });
+  await tick.hover();
+  const details = page.getByRole("dialog", { name: "Read tracking details" });
+  await details.waitFor();
+  await tick.click();
+  await page.mouse.move(900, 700);
+  await page.waitForTimeout(400);
+  expect(await details.isVisible()).toBe(true);
+  await page.keyboard.press("Escape");
+  await details.waitFor({ state: "hidden" });
+  expect(await tick.evaluate((button) => button === button.ownerDocument.activeElement)).toBe(true);
+  expect(await page.getByText("Select a message to read it.").isVisible()).toBe(true);
+});
+
+test("the tabs take dropped mail and fit any width", async () => {
+  await open({}, 1100);
+  const strip = page.getByRole("tablist");
+  const social = page.getByRole("tab", { name: /Social/ });
+  const id = await rows().first().getAttribute("data-id");
+  await rows().first().dragTo(social);
+  await expect.poll(() => asked("categories:move")).toEqual([[[id], "social"]]);
+  expect(await strip.evaluate((element) => element.scrollWidth - element.clientWidth)).toBeLessThan(2);
+  await social.press("End");
+  expect(await page.getByRole("tab", { selected: true }).getAttribute("data-tab")).toBe("updates");
+});

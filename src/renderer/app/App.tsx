@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { ComposerRow } from "../compose/ComposerRow";
 import { useT } from "../i18n/useT";
 import { BlockSheet } from "../list/BlockSheet";
 import { ForeverSheet } from "../list/ForeverSheet";
@@ -7,6 +8,7 @@ import { LockScreen } from "../lock/LockScreen";
 import { CommandPalette } from "../palette/CommandPalette";
 import { MessageMenu } from "../reader/MessageMenu";
 import { Settings } from "../settings/Settings";
+import { SetupWizard } from "../setup/SetupWizard";
 import { Sidebar } from "../sidebar/Sidebar";
 import { SendFirstDialog } from "../status/SendFirstDialog";
 import { SortingScreen } from "../status/SortingScreen";
@@ -51,10 +53,14 @@ function Shell() {
           <Screen />
         </main>
       </div>
+      <div inert={wizard || locked}>
+        <ComposerRow />
+      </div>
       <SnoozeDialog />
       <BlockSheet />
       <ForeverSheet />
       {!wizard && <SortingScreen />}
+      {wizard && <SetupWizard onClose={() => useStore.getState().setShowWizard(false)} />}
       <SendFirstDialog />
       <ShortcutHelp />
       <Toast />

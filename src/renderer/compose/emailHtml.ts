@@ -110,10 +110,8 @@ function tidySpan(element: HTMLElement): void {
     if (face && !styles.has("font-family")) styles.set("font-family", singleQuoted(face));
     if (colour && !styles.has("color")) styles.set("color", colour);
   }
-  if (styles.size === 0) return unwrap(element);
-  if (element.tagName === "FONT") return replaceBySpan(element, css(styles));
-  for (const name of element.getAttributeNames()) if (name !== "style") element.removeAttribute(name);
-  setStyle(element, "", styles);
+  if (styles.size === 0) unwrap(element);
+  else replaceBySpan(element, css(styles));
 }
 
 /** A link whose whole text has one colour takes that colour itself, or its underline would stay blue. */

@@ -1,9 +1,7 @@
 import { SIGNATURE_MARKER } from "../../common/signatures";
 import { signatureHtmlToText } from "./signature/signatureHtml";
 
-const BLOCKS = new Set(
-  "p div h1 h2 h3 h4 h5 h6 ul ol li blockquote pre table tr hr".split(" "),
-);
+const BLOCKS = new Set("p div h1 h2 h3 h4 h5 h6 ul ol li blockquote pre table tr hr".split(" "));
 
 const tidy = (text: string) =>
   text
@@ -87,7 +85,12 @@ function listText(list: Element): string {
     .filter(({ localName }) => localName === "li")
     .map((item, position) => {
       const bullet = first === null ? "- " : `${first + position}. `;
-      return bullet + blocksOf(item).join("\n").replaceAll("\n", `\n${" ".repeat(bullet.length)}`);
+      return (
+        bullet +
+        blocksOf(item)
+          .join("\n")
+          .replaceAll("\n", `\n${" ".repeat(bullet.length)}`)
+      );
     })
     .join("\n");
 }

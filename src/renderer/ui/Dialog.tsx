@@ -105,7 +105,8 @@ export function Dialog({
   );
 }
 
-function keepFocusInside(panel: Element, event: KeyboardEvent): void {
+/** Tab goes round inside the panel. */
+export function keepFocusInside(panel: Element, event: KeyboardEvent): void {
   const places = [...panel.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
     (place) => place.offsetParent !== null,
   );

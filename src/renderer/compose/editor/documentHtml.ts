@@ -2,7 +2,7 @@ import { getTextBetween, getTextSerializersFromSchema } from "@tiptap/core";
 import { DOMParser, DOMSerializer, type Node } from "@tiptap/pm/model";
 import { SCHEMA } from "./schema";
 
-interface Written {
+export interface Written {
   html: string;
   text: string;
 }

@@ -21,6 +21,14 @@ export function widthAttrs(width: unknown): { width?: string; style?: string } {
   return { width: String(px), style: `width: ${px}px; max-width: 100%; height: auto` };
 }
 
+declare module "@tiptap/core" {
+  interface Commands<ReturnType> {
+    pictures: {
+      insertPicture: (picture: { src: string; alt: string; width: number | null }) => ReturnType;
+    };
+  }
+}
+
 /** A picture in a line of text. Embedded ones are held outside the document, which knows them by a short address. */
 export const SizedImage = Image.extend({
   addAttributes: () => ({
@@ -28,5 +36,11 @@ export const SizedImage = Image.extend({
     alt: { default: null },
     title: { default: null },
     width: { default: null, parseHTML: parseWidth, renderHTML: ({ width }) => widthAttrs(width) },
+  }),
+  addCommands: () => ({
+    insertPicture:
+      ({ src, ...attrs }) =>
+      ({ commands }) =>
+        commands.insertContent({ type: "image", attrs: { ...attrs, src: holdPicture(src) } }),
   }),
 }).configure({ inline: true, allowBase64: true });

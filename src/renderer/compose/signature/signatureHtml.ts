@@ -1,8 +1,7 @@
 import DOMPurify from "dompurify";
 import type { SignatureLogo } from "../../../common/records/accounts";
 
-const FORBID_TAGS =
-  "style script svg math form input button textarea select iframe object embed".split(" ");
+const FORBID_TAGS = "style script svg math form input button textarea select iframe object embed".split(" ");
 
 export function sanitizeSignatureHtml(html: string): string {
   return DOMPurify.sanitize(html, {

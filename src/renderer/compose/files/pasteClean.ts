@@ -3,7 +3,8 @@
 const ALWAYS_DROP =
   /^(?:mso-|white-space|font-variant|line-height|text-indent|margin|padding|tab-stops|font-kerning|font-feature|text-autospace|letter-spacing|word-spacing|orphans|widows|text-transform|-webkit-|caret-color|outline|display|position|float|height|min-|max-|box-sizing|border)/i;
 
-const WHITE = /^(?:transparent|none|initial|inherit|rgba\(0, *0, *0, *0\)|#fff|#ffffff|white|rgb\(255, *255, *255\))$/i;
+const WHITE =
+  /^(?:transparent|none|initial|inherit|rgba\(0, *0, *0, *0\)|#fff|#ffffff|white|rgb\(255, *255, *255\))$/i;
 const NONE = /^none$/i;
 /** Values that say what holds anyway, or what would stay black on a dark page. */
 const NOISE: Record<string, RegExp> = {

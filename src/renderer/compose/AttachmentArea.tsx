@@ -1,0 +1,97 @@
+import { Paperclip, X } from "lucide-react";
+import type { Draft, DraftAttachment } from "../../common/records/drafts";
+import { bytes } from "../format/numbers";
+import { useT } from "../i18n/useT";
+import { Button } from "../ui/Button";
+import { classes } from "../ui/classes";
+import type { OpenDraft } from "./OpenDraft";
+import { OverLimit, SizeMeter } from "./size/SizeMeter";
+import { shrinkCandidates } from "./size/shrinkPictures";
+import { knownSize } from "./size/sizeState";
+import type { Size } from "./size/useSize";
+
+export interface AttachmentAreaProps {
+  draft: Draft;
+  open: OpenDraft;
+  size: Size;
+  sending: boolean;
+  onSendAnyway: () => void;
+}
+
+/** The attached files and how much of the account's limit the message takes. */
+export function AttachmentArea({ draft, open, size, sending, onSendAnyway }: AttachmentAreaProps) {
+  const t = useT();
+  const { limit, state, shrinking } = size;
+  const { attachments } = draft;
+  if (attachments.length === 0 && state.verdict === "ok") return null;
+  return (
+    <div className="shrink-0 border-t">
+      <div className="flex max-h-28 flex-wrap items-center gap-1.5 overflow-y-auto px-3 py-2">
+        {attachments.map((file, position) => (
+          <FileChip
+            // biome-ignore lint/suspicious/noArrayIndexKey: two files can be alike in everything but their place
+            key={position}
+            file={file}
+            over={position === state.crossing}
+            onRemove={() =>
+              open.patch({ attachments: open.current.attachments.filter((_, at) => at !== position) })
+            }
+          />
+        ))}
+        <span className="flex-1" />
+        {limit && <SizeMeter state={state} limit={limit} />}
+      </div>
+      {limit && state.verdict === "over" && (
+        <OverLimit total={state.estimate.total} limit={limit}>
+          {attachments.length > 0 && (
+            <Button size="sm" onClick={size.removeLargest}>
+              {t("size.removeLargest")}
+            </Button>
+          )}
+          {shrinkCandidates(attachments).length > 0 && (
+            <Button size="sm" disabled={shrinking} onClick={() => void size.shrink()}>
+              {t(shrinking ? "size.shrinking" : "size.shrink")}
+            </Button>
+          )}
+          <Button size="sm" disabled={sending} onClick={onSendAnyway}>
+            {t("size.sendAnyway")}
+          </Button>
+        </OverLimit>
+      )}
+    </div>
+  );
+}
+
+interface FileChipProps {
+  file: DraftAttachment;
+  /** This file takes the message over the limit. */
+  over: boolean;
+  onRemove: () => void;
+}
+
+function FileChip({ file, over, onRemove }: FileChipProps) {
+  const t = useT();
+  const size = knownSize(file);
+  return (
+    <span
+      data-over={over || undefined}
+      title={over ? t("size.fileOver") : undefined}
+      className={classes(
+        "inline-flex h-7 max-w-64 items-center gap-1.5 rounded-md border pr-1 pl-2 text-xs",
+        over ? "border-danger bg-danger-soft text-danger" : "bg-sunken",
+      )}
+    >
+      <Paperclip aria-hidden className="size-3.5 shrink-0 text-muted" />
+      <span className="truncate font-medium">{file.filename}</span>
+      {size !== null && <span className="shrink-0 text-muted">{bytes(size)}</span>}
+      <button
+        type="button"
+        aria-label={t("common.remove")}
+        onClick={onRemove}
+        className="grid size-5 shrink-0 place-items-center rounded-sm text-muted hover:bg-pressed hover:text-ink"
+      >
+        <X aria-hidden className="size-3.5" />
+      </button>
+    </span>
+  );
+}

@@ -1,0 +1,240 @@
+import "./compose.css";
+import type { Editor } from "@tiptap/core";
+import { EditorContent } from "@tiptap/react";
+import { CircleAlert, Minus, Trash2, X } from "lucide-react";
+import { type CSSProperties, type DragEvent, useEffect, useRef, useState } from "react";
+import type { Draft } from "../../common/records/drafts";
+import { useT } from "../i18n/useT";
+import { pluginBridge } from "../plugins/pluginBridge";
+import { bridgeMessage } from "../store/bridgeError";
+import { useStore } from "../store/store";
+import { Banner } from "../ui/Banner";
+import { Button } from "../ui/Button";
+import { classes } from "../ui/classes";
+import { IconButton } from "../ui/IconButton";
+import { AttachmentArea } from "./AttachmentArea";
+import { useComposeLook } from "./composeLook";
+import { darkInk } from "./editor/formats";
+import { contentOf, useComposeEditor } from "./editor/useComposeEditor";
+import { DropOverlay } from "./files/DropOverlay";
+import { takeFiles } from "./files/takeFiles";
+import { HeaderRows } from "./header/HeaderRows";
+import { releasePictures } from "./heldPictures";
+import { editLink } from "./links";
+import { hasContent, OpenDraft } from "./OpenDraft";
+import { runOperation } from "./pluginOps";
+import { draftNoteText } from "./size/sizeState";
+import { useSize } from "./size/useSize";
+import { FormatToolbar } from "./toolbar/FormatToolbar";
+import { ContextBar } from "./toolbar/TableBar";
+import { ScheduleSend } from "./tools/ScheduleSend";
+import { ToolRow } from "./tools/ToolRow";
+import { useSending } from "./useSending";
+
+const AUTOSAVE_MS = 3000;
+
+/** One compose window: a card for one open draft. */
+export function Composer({ draft }: { draft: Draft }) {
+  const t = useT();
+  const [open] = useState(() => new OpenDraft(draft));
+  const [minimized, setMinimized] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const [schedule, setSchedule] = useState("");
+  const { showFormatting, toggleFormatting } = useFormattingSwitch();
+  const look = useComposeLook();
+  const size = useSize(open, draft);
+  const { sending, send } = useSending(open, { look, size, schedule, setError });
+
+  const editor = useComposeEditor(open, {
+    onLink: () => void editLink(editor),
+    onSend: () => void send(),
+    onFiles: (files) => void take(files, "inline"),
+  });
+  const take = (files: File[], mode: "inline" | "attach") => takeFiles(open, editor, files, mode, setError);
+  const drag = useFileDrag((files) => void take(files, "attach"));
+  useSaving(open);
+  usePluginOperations(open, editor);
+
+  const close = async () => {
+    const entry = open.entry();
+    const last = entry && { ...entry, ...contentOf(editor) };
+    if (last && hasContent(last)) {
+      try {
+        await mail.compose.saveDraft(last, { push: true });
+      } catch (failure) {
+        return setError(bridgeMessage(failure));
+      }
+      useStore.getState().showToast(t("compose.draftSaved"));
+    }
+    open.settle();
+    useStore.getState().closeCompose(draft.id);
+  };
+
+  const discard = async () => {
+    open.settle();
+    useStore.getState().closeCompose(draft.id);
+    await mail.compose.deleteDraft(draft.id);
+    useStore.getState().showToast(t("compose.draftDiscarded"));
+  };
+
+  const title = draft.subject || t("compose.newMessage");
+  return (
+    <section
+      aria-label={title}
+      className={classes(
+        "animate-rise pointer-events-auto relative flex flex-col overflow-hidden rounded-t-xl border border-line-strong bg-raised shadow-float",
+        minimized ? "w-72 shrink-0" : "h-[600px] max-h-[calc(100vh-1rem)] w-[700px] min-w-0",
+      )}
+      {...drag.events}
+    >
+      <header className="flex h-10 shrink-0 items-center gap-0.5 bg-sunken pr-1.5 pl-4">
+        {minimized ? (
+          <button
+            type="button"
+            onClick={() => setMinimized(false)}
+            className="h-full min-w-0 flex-1 truncate text-left text-sm font-semibold"
+          >
+            {title}
+          </button>
+        ) : (
+          <>
+            <h2 className="min-w-0 flex-1 truncate text-sm font-semibold">{title}</h2>
+            <IconButton icon={Minus} label={t("compose.minimize")} onClick={() => setMinimized(true)} />
+          </>
+        )}
+        <IconButton icon={X} label={t("compose.close")} onClick={() => void close()} />
+      </header>
+      <div className={minimized ? "hidden" : "contents"}>
+        <HeaderRows draft={draft} open={open} editor={editor} onError={setError} />
+        <ToolRow
+          draft={draft}
+          open={open}
+          editor={editor}
+          formatting={showFormatting}
+          onFormatting={toggleFormatting}
+        />
+        {draft.sendError && (
+          <Banner tone="caution" icon={CircleAlert} className="mx-3 my-1.5 shrink-0">
+            {draftNoteText(draft.sendError, t)}
+          </Banner>
+        )}
+        {showFormatting && (
+          <FormatToolbar editor={editor} defaultFont={look.font} defaultSizePx={look.sizePx} />
+        )}
+        <ContextBar editor={editor} />
+        <MessageBody editor={editor} />
+        <AttachmentArea
+          draft={draft}
+          open={open}
+          size={size}
+          sending={sending}
+          onSendAnyway={() => void send(true)}
+        />
+        {error && (
+          <p role="alert" className="shrink-0 px-4 pt-1 text-sm text-danger">
+            {error}
+          </p>
+        )}
+        <footer className="flex shrink-0 items-center gap-2 border-t px-3 py-2.5">
+          <Button look="primary" disabled={sending} onClick={() => void send()} className="min-w-24">
+            {t(schedule ? "compose.schedule" : "compose.send")}
+          </Button>
+          <ScheduleSend value={schedule} onChange={setSchedule} />
+          <span className="flex-1" />
+          <IconButton icon={Trash2} label={t("compose.discard")} onClick={() => void discard()} />
+        </footer>
+        {drag.active && (
+          <DropOverlay
+            onLeave={drag.end}
+            onDropInline={(files) => void take(files, "inline")}
+            onDropAttach={(files) => void take(files, "attach")}
+          />
+        )}
+      </div>
+    </section>
+  );
+}
+
+function MessageBody({ editor }: { editor: Editor }) {
+  const { font, sizePx, color } = useComposeLook();
+  const ink = color ? { "--compose-ink": color, "--compose-ink-dk": darkInk(color) } : {};
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: a press beside the text leads into it
+    // biome-ignore lint/a11y/useKeyWithClickEvents: as above
+    <div
+      className="compose-body min-h-0 flex-1 overflow-y-auto px-4 py-3"
+      style={{ fontFamily: font.stack, fontSize: sizePx, ...ink } as CSSProperties}
+      onClick={(event) => event.target === event.currentTarget && editor.commands.focus("end")}
+    >
+      <EditorContent editor={editor} />
+    </div>
+  );
+}
+
+/** Saves while the person writes, and what is left when the window goes. */
+function useSaving(open: OpenDraft): void {
+  useEffect(() => {
+    const timer = setInterval(() => void open.saveChanges(), AUTOSAVE_MS);
+    return () => {
+      clearInterval(timer);
+      if (open.entry()) return;
+      void open.saveChanges();
+      releasePictures(open.current, useStore.getState().composers);
+    };
+  }, [open]);
+}
+
+function usePluginOperations(open: OpenDraft, editor: Editor): void {
+  useEffect(
+    () =>
+      pluginBridge.registerComposer(open.current.id, (operation) => runOperation(open, editor, operation)),
+    [open, editor],
+  );
+}
+
+function useFormattingSwitch() {
+  const settings = useStore((state) => state.settings);
+  const [showFormatting, setShow] = useState(settings?.compose.showFormatting !== false);
+  const toggleFormatting = () => {
+    setShow(!showFormatting);
+    if (!settings) return;
+    const compose = { ...settings.compose, showFormatting: !showFormatting };
+    useStore
+      .getState()
+      .setSettings({ compose })
+      .catch(() => {});
+  };
+  return { showFormatting, toggleFormatting };
+}
+
+/** Whether files are being dragged over the card. Every element inside reports its own entering and leaving. */
+function useFileDrag(onDrop: (files: File[]) => void) {
+  const depth = useRef(0);
+  const [active, setActive] = useState(false);
+  const hasFiles = (event: DragEvent) => event.dataTransfer.types.includes("Files");
+  const end = () => {
+    depth.current = 0;
+    setActive(false);
+  };
+  const events = {
+    onDragEnter(event: DragEvent) {
+      if (!hasFiles(event)) return;
+      event.preventDefault();
+      depth.current++;
+      setActive(true);
+    },
+    onDragLeave(event: DragEvent) {
+      if (!hasFiles(event)) return;
+      depth.current = Math.max(0, depth.current - 1);
+      if (depth.current === 0) setActive(false);
+    },
+    onDragOver: (event: DragEvent) => event.preventDefault(),
+    onDrop(event: DragEvent) {
+      if (event.defaultPrevented || !hasFiles(event)) return;
+      event.preventDefault();
+      end();
+      onDrop([...event.dataTransfer.files]);
+    },
+  };
+  return { active, end, events };
+}

@@ -1,0 +1,60 @@
+import type { Draft } from "../../common/records/drafts";
+import { useStore } from "../store/store";
+
+/**
+ * The draft of one compose window. The store holds it, and others change it there too: plug-ins, look-ups, other
+ * controls. So every change starts from what the store has at that moment.
+ */
+export class OpenDraft {
+  private changed = false;
+  /** Set from the moment a send begins: nothing may be saved over what is leaving. */
+  leaving = false;
+
+  constructor(private latest: Draft) {}
+
+  /** The store's entry, or null once the window is closed. */
+  entry(): Draft | null {
+    const entry = useStore.getState().composers.find(({ id }) => id === this.latest.id) ?? null;
+    if (entry) this.latest = entry;
+    return entry;
+  }
+
+  get current(): Draft {
+    return this.entry() ?? this.latest;
+  }
+
+  /** A change by the writer: the next save takes it along. */
+  patch(fields: Partial<Draft>): void {
+    this.changed = true;
+    this.complete(fields);
+  }
+
+  /** Adds what was only looked up. */
+  complete(fields: Partial<Draft>): void {
+    const entry = this.entry();
+    if (!entry) return;
+    this.latest = { ...entry, ...fields };
+    useStore.getState().updateCompose(this.latest);
+  }
+
+  /** There is nothing left to save. */
+  settle(): void {
+    this.changed = false;
+  }
+
+  async saveChanges(): Promise<void> {
+    if (!this.changed || this.leaving) return;
+    this.changed = false;
+    try {
+      await mail.compose.saveDraft(this.current);
+    } catch {
+      this.changed = true;
+    }
+  }
+}
+
+export function hasContent({ to, subject, text, attachments, html }: Draft): boolean {
+  return (
+    to.length > 0 || subject !== "" || text.trim() !== "" || attachments.length > 0 || html.includes("<img ")
+  );
+}

@@ -1,0 +1,50 @@
+import type { Editor } from "@tiptap/core";
+import { signatureFor, wrapSignatureHtml } from "../../common/signatures";
+import { useStore } from "../store/store";
+import { normaliseHtml } from "./editor/documentHtml";
+import { contentOf } from "./editor/useComposeEditor";
+import type { OpenDraft } from "./OpenDraft";
+import { swapSignature } from "./signature/signatureHtml";
+
+const identityOf = (accountId: string, address: string) =>
+  useStore
+    .getState()
+    .accounts.find(({ id }) => id === accountId)
+    ?.identities.find(({ email }) => email.toLowerCase() === address.toLowerCase());
+
+/** Writes from another address, under its own signature. */
+export async function changeSender(
+  draft: OpenDraft,
+  editor: Editor,
+  accountId: string,
+  address: string,
+): Promise<void> {
+  const before = draft.current;
+  if (accountId === before.accountId && address === before.identityEmail) return;
+  const previous = wrapSignatureHtml(identityOf(before.accountId, before.identityEmail)?.signatureHtml ?? "");
+  const next = wrapSignatureHtml(signatureFor(identityOf(accountId, address), before.inReplyTo !== null));
+
+  const oldHtml = contentOf(editor).html;
+  const swapped = swapSignature(oldHtml, previous, next, normaliseHtml);
+  if (swapped !== oldHtml) editor.commands.setContent(swapped, { emitUpdate: false });
+  const newHtml = contentOf(editor).html;
+  try {
+    const changed = await mail.compose.changeFrom({ ...before, ...contentOf(editor) }, accountId, address);
+    const { identityEmail, tracking, secure, remoteDraftId } = changed;
+    draft.patch({
+      accountId: changed.accountId,
+      identityEmail,
+      tracking,
+      secure,
+      remoteDraftId,
+      ...contentOf(editor),
+    });
+  } catch (error) {
+    // The mail still leaves from the old address, so it must not carry the new one's name.
+    const now = contentOf(editor).html;
+    const restored = now === newHtml ? oldHtml : swapSignature(now, next, previous, normaliseHtml);
+    if (restored !== now) editor.commands.setContent(restored, { emitUpdate: false });
+    draft.patch(contentOf(editor));
+    throw error;
+  }
+}

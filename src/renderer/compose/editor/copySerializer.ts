@@ -1,0 +1,22 @@
+import { DOMSerializer, type Fragment } from "@tiptap/pm/model";
+import { withPictures } from "../heldPictures";
+import { SCHEMA } from "./schema";
+
+/** Writes what is copied with its pictures inside, so that other programs can have them too. */
+export class CopySerializer extends DOMSerializer {
+  constructor() {
+    super(DOMSerializer.nodesFromSchema(SCHEMA), DOMSerializer.marksFromSchema(SCHEMA));
+  }
+
+  override serializeFragment(
+    fragment: Fragment,
+    options?: { document?: Document },
+    target?: HTMLElement | DocumentFragment,
+  ): HTMLElement | DocumentFragment {
+    const copy = super.serializeFragment(fragment, options, target);
+    for (const picture of copy.querySelectorAll("img")) {
+      picture.setAttribute("src", withPictures(picture.getAttribute("src") ?? ""));
+    }
+    return copy;
+  }
+}

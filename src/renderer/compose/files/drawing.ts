@@ -1,0 +1,81 @@
+/** Pictures drawn anew at another size. */
+
+export const SHRINK_MAX_EDGE = 1600;
+export const SHRINK_QUALITY = 0.82;
+const ALPHA_SAMPLE_PX = 64;
+/** For a drawing that has no size of its own. */
+const FALLBACK_PX = 600;
+
+export type DrawnType = "image/jpeg" | "image/png";
+
+export function shrinkDimensions(width: number, height: number, maxEdge = SHRINK_MAX_EDGE) {
+  const edge = Math.max(width, height);
+  if (edge <= maxEdge || edge <= 0) return { width, height };
+  const side = (length: number) => Math.max(1, Math.round((length * maxEdge) / edge));
+  return { width: side(width), height: side(height) };
+}
+
+/** The picture upright and ready to be drawn, or null. */
+export async function decode(picture: Blob): Promise<ImageBitmap | null> {
+  try {
+    return await createImageBitmap(picture, { imageOrientation: "from-image" });
+  } catch {
+    return decodeByElement(picture);
+  }
+}
+
+/** Vector drawings only decode in an element. */
+async function decodeByElement(picture: Blob): Promise<ImageBitmap | null> {
+  const address = URL.createObjectURL(picture);
+  try {
+    const element = new Image();
+    element.src = address;
+    await element.decode();
+    return await createImageBitmap(element, {
+      resizeWidth: element.naturalWidth || FALLBACK_PX,
+      resizeHeight: element.naturalHeight || FALLBACK_PX,
+      resizeQuality: "high",
+    });
+  } catch {
+    return null;
+  } finally {
+    URL.revokeObjectURL(address);
+  }
+}
+
+/** Draws the picture at a size. JPEG knows no transparency: white stands where it was. */
+export async function draw(
+  bitmap: ImageBitmap,
+  { width, height }: { width: number; height: number },
+  type: DrawnType,
+): Promise<Blob> {
+  const canvas = document.createElement("canvas");
+  canvas.width = width;
+  canvas.height = height;
+  const context = canvas.getContext("2d");
+  if (!context) throw new Error("no canvas");
+  context.imageSmoothingQuality = "high";
+  if (type === "image/jpeg") {
+    context.fillStyle = "#ffffff";
+    context.fillRect(0, 0, width, height);
+  }
+  context.drawImage(bitmap, 0, 0, width, height);
+  return new Promise((resolve, reject) => {
+    canvas.toBlob(
+      (blob) => (blob ? resolve(blob) : reject(new Error("no picture"))),
+      type,
+      type === "image/jpeg" ? SHRINK_QUALITY : undefined,
+    );
+  });
+}
+
+export function hasAlpha(bitmap: ImageBitmap): boolean {
+  const width = Math.min(ALPHA_SAMPLE_PX, bitmap.width);
+  const height = Math.min(ALPHA_SAMPLE_PX, bitmap.height);
+  const context = Object.assign(document.createElement("canvas"), { width, height }).getContext("2d");
+  if (!context) return false;
+  context.drawImage(bitmap, 0, 0, width, height);
+  const { data } = context.getImageData(0, 0, width, height);
+  for (let at = 3; at < data.length; at += 4) if (data[at]! < 255) return true;
+  return false;
+}

@@ -1,0 +1,61 @@
+import type { Editor } from "@tiptap/core";
+import { t } from "../../i18n/t";
+import { bridgeMessage } from "../../store/bridgeError";
+import { useStore } from "../../store/store";
+import type { OpenDraft } from "../OpenDraft";
+import { filesToAttachments } from "./attachFiles";
+import { inlineImage, isInlineImage } from "./inlineImage";
+
+const toast = (text: string) => useStore.getState().showToast(text);
+
+async function insertPicture(editor: Editor, picture: File): Promise<void> {
+  try {
+    const { src, width } = await inlineImage(picture);
+    const alt = picture.name.replace(/\.[^.]*$/, "");
+    editor.chain().focus().insertPicture({ src, alt, width }).run();
+  } catch {
+    toast(t("editor.imageFailed"));
+  }
+}
+
+/** Pictures go into the text with mode "inline"; all other files are attached. */
+export async function takeFiles(
+  draft: OpenDraft,
+  editor: Editor,
+  files: readonly File[],
+  mode: "inline" | "attach",
+  onError: (message: string) => void,
+): Promise<void> {
+  const isPicture = (file: File) => mode === "inline" && isInlineImage(file);
+  for (const picture of files.filter(isPicture)) await insertPicture(editor, picture);
+  const others = files.filter((file) => !isPicture(file));
+  if (others.length === 0) return;
+  try {
+    const { attachments, tooBig } = await filesToAttachments(others);
+    if (attachments.length > 0) {
+      draft.patch({ attachments: [...draft.current.attachments, ...attachments] });
+      toast(t("editor.attached", { n: attachments.length }));
+    }
+    for (const name of tooBig) toast(t("editor.pasteTooBig", { name }));
+  } catch (error) {
+    onError(bridgeMessage(error));
+  }
+}
+
+/** Lets the person choose a picture for the text. */
+export async function pickPicture(editor: Editor): Promise<void> {
+  const picked = await mail.compose.pickImage().catch(() => ({ error: "failed" }));
+  if (!picked) return;
+  const [, type, content] =
+    ("dataUrl" in picked && /^data:([^;,]+);base64,(.+)$/s.exec(picked.dataUrl)) || [];
+  if (!type || !content || !("filename" in picked)) {
+    toast(t("editor.imageFailed"));
+    return;
+  }
+  try {
+    const bytes = Uint8Array.from(atob(content), (char) => char.charCodeAt(0));
+    await insertPicture(editor, new File([bytes], picked.filename, { type }));
+  } catch {
+    toast(t("editor.imageFailed"));
+  }
+}

@@ -1,0 +1,101 @@
+import type { Editor } from "@tiptap/core";
+import { type ReactNode, useState } from "react";
+import type { Draft } from "../../../common/records/drafts";
+import type { EmailAddress } from "../../../common/records/messages";
+import { useT } from "../../i18n/useT";
+import { bridgeMessage } from "../../store/bridgeError";
+import { useStore } from "../../store/store";
+import { changeSender } from "../changeSender";
+import type { OpenDraft } from "../OpenDraft";
+import { AddressInput } from "./AddressInput";
+import { FromPicker } from "./FromPicker";
+
+const suggest = (prefix: string) => mail.compose.suggest(prefix);
+
+export interface HeaderRowsProps {
+  draft: Draft;
+  open: OpenDraft;
+  editor: Editor;
+  onError: (message: string | null) => void;
+}
+
+export function HeaderRows({ draft, open, editor, onError }: HeaderRowsProps) {
+  const t = useT();
+  const accounts = useStore((state) => state.accounts);
+  const [showCc, setShowCc] = useState(draft.cc.length + draft.bcc.length > 0);
+  const [emptyAtFirst] = useState(draft.to.length === 0);
+
+  const addresses = (field: "to" | "cc" | "bcc") => ({
+    label: t(`compose.${field}`),
+    value: draft[field],
+    onChange: (list: EmailAddress[]) => open.patch({ [field]: list }),
+    suggest,
+  });
+
+  return (
+    <div className="shrink-0 px-4">
+      <HeaderRow label={t("compose.from")}>
+        <FromPicker
+          accounts={accounts}
+          accountId={draft.accountId}
+          identityEmail={draft.identityEmail}
+          onChange={(accountId, email) => {
+            onError(null);
+            changeSender(open, editor, accountId, email).catch((error) => onError(bridgeMessage(error)));
+          }}
+        />
+      </HeaderRow>
+      <HeaderRow
+        label={t("compose.to")}
+        trailing={
+          !showCc && (
+            <button
+              type="button"
+              onClick={() => setShowCc(true)}
+              className="shrink-0 rounded-sm text-xs text-muted hover:text-ink"
+            >
+              {t("compose.ccBcc")}
+            </button>
+          )
+        }
+      >
+        <AddressInput autoFocus={emptyAtFirst} {...addresses("to")} />
+      </HeaderRow>
+      {showCc && (
+        <>
+          <HeaderRow label={t("compose.cc")}>
+            <AddressInput {...addresses("cc")} />
+          </HeaderRow>
+          <HeaderRow label={t("compose.bcc")}>
+            <AddressInput {...addresses("bcc")} />
+          </HeaderRow>
+        </>
+      )}
+      <HeaderRow label={t("compose.subject")}>
+        <input
+          aria-label={t("compose.subject")}
+          placeholder={t("compose.subject")}
+          value={draft.subject}
+          onChange={(event) => open.patch({ subject: event.target.value })}
+          className="h-7 w-full bg-transparent text-sm font-medium placeholder:font-normal focus-visible:outline-none"
+        />
+      </HeaderRow>
+    </div>
+  );
+}
+
+interface HeaderRowProps {
+  label: string;
+  trailing?: ReactNode;
+  children: ReactNode;
+}
+
+export function HeaderRow({ label, trailing, children }: HeaderRowProps) {
+  return (
+    <div className="flex min-h-9 items-center gap-2 border-b py-0.5">
+      <span className="w-14 shrink-0 text-xs text-muted">{label}</span>
+      <div className="min-w-0 flex-1">{children}</div>
+      {trailing}
+    </div>
+  );
+}

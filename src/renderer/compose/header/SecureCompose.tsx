@@ -1,0 +1,203 @@
+import { Key, Lock, PenLine, Search } from "lucide-react";
+import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from "react";
+import type { Account } from "../../../common/records/accounts";
+import type { Draft, SecureOptions } from "../../../common/records/drafts";
+import type { PgpLookupCandidate, SecureCapabilities } from "../../../common/records/security";
+import { displayAddress } from "../../format/addresses";
+import { useT } from "../../i18n/useT";
+import { Button } from "../../ui/Button";
+import { classes } from "../../ui/classes";
+import { Popover } from "../../ui/Popover";
+
+type Method = "smime" | "pgp";
+const METHOD_NAMES: Record<Method, string> = { smime: "S/MIME", pgp: "OpenPGP" };
+
+function recipientsOf({ to, cc, bcc }: Draft): string[] {
+  return [...to, ...cc, ...bcc].map(({ email }) => email.trim().toLowerCase()).filter(Boolean);
+}
+
+/** Asks anew whenever the recipients change; only the answer to the newest question counts. */
+function useCapabilities(identityEmail: string, recipients: readonly string[]) {
+  const [capabilities, setCapabilities] = useState<SecureCapabilities | null>(null);
+  const asked = useRef(0);
+  const refresh = useCallback(async () => {
+    const question = ++asked.current;
+    const answer = await mail.security.capabilities(identityEmail, [...recipients]).catch(() => null);
+    if (answer && question === asked.current) setCapabilities(answer);
+  }, [identityEmail, recipients]);
+  useEffect(() => {
+    void refresh();
+    return () => void asked.current++;
+  }, [refresh]);
+  return { capabilities, refresh };
+}
+
+export interface SecureComposeProps {
+  draft: Draft;
+  account: Account;
+  onChange: (secure: SecureOptions) => void;
+}
+
+/** Signing and encryption, for senders who have a certificate or key. */
+export function SecureCompose({ draft, account, onChange }: SecureComposeProps) {
+  const identity = account.identities.find(({ email }) => email === draft.identityEmail);
+  const methods = (["smime", "pgp"] as const).filter((method) => identity?.[method]?.fingerprint);
+  if (methods.length === 0) return null;
+  return <SecureSwitch key={methods.join()} draft={draft} methods={methods} onChange={onChange} />;
+}
+
+interface SecureSwitchProps extends Omit<SecureComposeProps, "account"> {
+  methods: Method[];
+}
+
+function SecureSwitch({ draft, methods, onChange }: SecureSwitchProps) {
+  const t = useT();
+  const list = recipientsOf(draft).join();
+  const recipients = useMemo(() => (list ? list.split(",") : []), [list]);
+  const { capabilities, refresh } = useCapabilities(draft.identityEmail, recipients);
+  const [lookup, setLookup] = useState<string | null>(null);
+  const findButton = useRef<HTMLButtonElement>(null);
+
+  const choice: SecureOptions = draft.secure ?? { mode: methods[0]!, sign: false, encrypt: false };
+  const method = methods.find((available) => available === choice.mode) ?? methods[0]!;
+  const canEncrypt = capabilities?.[method].ready === true;
+  const missing = capabilities?.[method].missing ?? [];
+  const change = (part: Partial<SecureOptions>) => onChange({ ...choice, mode: method, ...part });
+  const firstMissing = method === "pgp" && recipients.length > 0 ? missing[0] : undefined;
+
+  return (
+    <div className="flex items-center gap-2.5 text-xs">
+      {methods.length > 1 ? (
+        <select
+          value={method}
+          aria-label={`${METHOD_NAMES.smime} / ${METHOD_NAMES.pgp}`}
+          onChange={(event) => onChange({ ...choice, mode: event.target.value as Method, encrypt: false })}
+          className="h-6 rounded-sm border border-line-strong bg-raised px-1"
+        >
+          {methods.map((available) => (
+            <option key={available} value={available}>
+              {METHOD_NAMES[available]}
+            </option>
+          ))}
+        </select>
+      ) : (
+        <span className="text-muted">{METHOD_NAMES[method]}</span>
+      )}
+      <Choice
+        checked={choice.sign}
+        onChange={(sign) => change({ sign })}
+        tip={t("compose.signTitle")}
+        icon={<PenLine aria-hidden className="size-3.5" />}
+      >
+        {t("compose.sign")}
+      </Choice>
+      <Choice
+        checked={choice.encrypt && canEncrypt}
+        disabled={!canEncrypt}
+        onChange={(encrypt) => change({ encrypt })}
+        tip={
+          canEncrypt ? t("compose.encryptTitle") : t("compose.encryptMissing", { list: missing.join(", ") })
+        }
+        icon={<Lock aria-hidden className="size-3.5" />}
+      >
+        {t("compose.encrypt")}
+      </Choice>
+      {firstMissing && (
+        <button
+          ref={findButton}
+          type="button"
+          data-tip={t("compose.findKeyTitle", { email: firstMissing })}
+          onClick={() => setLookup(firstMissing)}
+          className="inline-flex items-center gap-1 rounded-sm text-accent hover:underline"
+        >
+          <Search aria-hidden className="size-3.5" />
+          {t("compose.findKey")}
+        </button>
+      )}
+      {lookup && findButton.current && (
+        <Popover anchor={findButton.current} side="top" align="end" onClose={() => setLookup(null)}>
+          <KeyLookup
+            key={lookup}
+            email={lookup}
+            onClose={() => setLookup(null)}
+            onImported={() => {
+              setLookup(null);
+              void refresh();
+            }}
+          />
+        </Popover>
+      )}
+    </div>
+  );
+}
+
+interface ChoiceProps {
+  checked: boolean;
+  disabled?: boolean;
+  onChange: (checked: boolean) => void;
+  tip: string;
+  icon: ReactNode;
+  children: ReactNode;
+}
+
+function Choice({ checked, disabled, onChange, tip, icon, children }: ChoiceProps) {
+  return (
+    <label data-tip={tip} className={classes("inline-flex items-center gap-1", disabled && "opacity-50")}>
+      <input
+        type="checkbox"
+        checked={checked}
+        disabled={disabled}
+        onChange={(event) => onChange(event.target.checked)}
+        className="accent-accent"
+      />
+      {icon}
+      {children}
+    </label>
+  );
+}
+
+interface KeyLookupProps {
+  email: string;
+  onImported: () => void;
+  onClose: () => void;
+}
+
+/** Keys found on the network; the person compares the fingerprint before one is used. */
+function KeyLookup({ email, onImported, onClose }: KeyLookupProps) {
+  const t = useT();
+  const [candidates, setCandidates] = useState<PgpLookupCandidate[] | null>(null);
+  useEffect(() => {
+    mail.security.pgpLookup(email).then(setCandidates, () => setCandidates([]));
+  }, [email]);
+
+  const use = (candidate: PgpLookupCandidate) => {
+    // A key that the core refuses stays on show.
+    mail.security.pgpImportCandidate(candidate).then(onImported, () => {});
+  };
+
+  return (
+    <div className="flex w-96 flex-col gap-2 p-3 text-sm">
+      <h3 className="flex items-center gap-2 font-semibold">
+        <Key aria-hidden className="size-4" />
+        {t("compose.findKeyFor", { email })}
+      </h3>
+      {candidates === null && <p className="text-muted">{t("compose.searchingKeys")}</p>}
+      {candidates?.length === 0 && <p className="text-muted">{t("security.pgp.lookupNone")}</p>}
+      {candidates?.map((candidate) => (
+        <div key={candidate.fingerprint} className="flex flex-col items-start gap-1 rounded-md border p-2">
+          <p className="max-w-full truncate">{candidate.userIds.map(displayAddress).join(", ")}</p>
+          <p className="selectable font-mono text-xs break-all">
+            {candidate.fingerprint.toUpperCase()} · {candidate.source.toUpperCase()} · {candidate.algorithm}
+          </p>
+          <p className="text-xs text-muted">{t("compose.confirmFingerprint")}</p>
+          <Button size="sm" look="primary" onClick={() => use(candidate)}>
+            {t("security.pgp.useKey")}
+          </Button>
+        </div>
+      ))}
+      <Button size="sm" onClick={onClose} className="self-end">
+        {t("common.cancel")}
+      </Button>
+    </div>
+  );
+}

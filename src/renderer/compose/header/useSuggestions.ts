@@ -1,0 +1,46 @@
+import { useEffect, useRef, useState } from "react";
+import type { ContactSuggestion } from "../../../common/records/contacts";
+import type { EmailAddress } from "../../../common/records/messages";
+
+const DELAY_MS = 90;
+
+export type Suggest = (prefix: string) => Promise<ContactSuggestion[]>;
+
+interface Suggestions {
+  /** What was typed when these were asked for. */
+  query: string;
+  list: ContactSuggestion[];
+}
+const NONE: Suggestions = { query: "", list: [] };
+
+/** The people who fit what is being typed, without those who are recipients already. */
+export function useSuggestions(
+  text: string,
+  value: readonly EmailAddress[],
+  suggest: Suggest,
+  onAnswer: () => void,
+): Suggestions {
+  const [suggestions, setSuggestions] = useState(NONE);
+  const asked = useRef(0);
+  const answered = useRef(onAnswer);
+  answered.current = onAnswer;
+
+  useEffect(() => {
+    const query = text.trim();
+    const request = ++asked.current;
+    if (!query) {
+      setSuggestions(NONE);
+      return;
+    }
+    const taken = new Set(value.map(({ email }) => email.toLowerCase()));
+    const timer = setTimeout(async () => {
+      const found = await suggest(query).catch(() => []);
+      if (request !== asked.current) return;
+      setSuggestions({ query, list: found.filter(({ email }) => !taken.has(email.toLowerCase())) });
+      answered.current();
+    }, DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [text, value, suggest]);
+
+  return suggestions;
+}

@@ -1,0 +1,88 @@
+import type { Editor } from "@tiptap/core";
+import type { Node } from "@tiptap/pm/model";
+import type { NodeView } from "@tiptap/pm/view";
+import { createRoot, type Root } from "react-dom/client";
+import { PictureControls } from "./PictureControls";
+import { mayShowPicture } from "./remotePictures";
+
+/**
+ * Draws a picture of the message. Quoted mail can hold a great many, so each is plain elements until it is selected;
+ * only then come its controls.
+ */
+export class PictureView implements NodeView {
+  readonly dom = document.createElement("span");
+  readonly image = this.dom.appendChild(document.createElement("img"));
+  private controls: { root: Root; holder: HTMLElement } | null = null;
+
+  constructor(
+    readonly editor: Editor,
+    public node: Node,
+    readonly position: () => number | undefined,
+  ) {
+    this.dom.className = "nuvelo-image";
+    this.image.draggable = true;
+    this.image.dataset.dragHandle = "";
+    this.draw();
+  }
+
+  update(node: Node): boolean {
+    if (node.type !== this.node.type) return false;
+    this.node = node;
+    this.draw();
+    this.drawControls();
+    return true;
+  }
+
+  /** The width while it is being dragged, else the one that the message has. */
+  showWidth(width: number | null): void {
+    if (width) this.image.width = width;
+    else this.image.removeAttribute("width");
+    this.image.style.width = width ? `${width}px` : "";
+  }
+
+  private draw(): void {
+    const { src, alt, title, width } = this.node.attrs;
+    const shown = mayShowPicture(src, this.editor);
+    this.dom.classList.toggle("is-blocked", !shown);
+    if (!shown) this.image.removeAttribute("src");
+    else if (this.image.getAttribute("src") !== src) this.image.src = src;
+    this.image.alt = alt ?? "";
+    if (title) this.image.title = title;
+    else this.image.removeAttribute("title");
+    this.showWidth(width);
+  }
+
+  selectNode(): void {
+    if (!this.editor.isEditable) return;
+    this.dom.classList.add("is-active");
+    const holder = document.createElement("span");
+    holder.contentEditable = "false";
+    this.controls = { holder: this.dom.appendChild(holder), root: createRoot(holder) };
+    this.drawControls();
+  }
+
+  private drawControls(): void {
+    this.controls?.root.render(<PictureControls view={this} node={this.node} />);
+  }
+
+  deselectNode(): void {
+    this.dom.classList.remove("is-active");
+    const { controls } = this;
+    this.controls = null;
+    controls?.holder.remove();
+    // React may be drawing at this moment.
+    queueMicrotask(() => controls?.root.unmount());
+  }
+
+  stopEvent(event: Event): boolean {
+    return event.target instanceof Element && this.controls?.holder.contains(event.target) === true;
+  }
+
+  ignoreMutation(): boolean {
+    return true;
+  }
+
+  destroy(): void {
+    this.deselectNode();
+  }
+}

@@ -1,0 +1,56 @@
+import type { Editor } from "@tiptap/core";
+import { closeHistory } from "@tiptap/pm/history";
+import { NodeSelection } from "@tiptap/pm/state";
+import { CONTENT_PX, SizedImage } from "../editor/pictureNode";
+import { PictureView } from "./PictureView";
+import { maxWidth, stepWidth } from "./widths";
+
+interface SelectedImage {
+  position: number;
+  width: number | null;
+}
+
+export function selectedImage({ selection }: Editor["state"]): SelectedImage | null {
+  if (!(selection instanceof NodeSelection) || selection.node.type.name !== "image") return null;
+  return { position: selection.from, width: selection.node.attrs.width };
+}
+
+/** Changes a picture's width as an undo step of its own; the picture stays selected. */
+export function setPictureWidth(editor: Editor, position: number, width: number | null): void {
+  const tr = closeHistory(editor.state.tr).setNodeAttribute(position, "width", width);
+  editor.view.dispatch(tr.setSelection(NodeSelection.create(tr.doc, position)));
+}
+
+function resize(editor: Editor, direction: 1 | -1): boolean {
+  const image = selectedImage(editor.state);
+  if (!image) return false;
+  const shown = editor.view.nodeDOM(image.position);
+  const picture = shown instanceof Element ? shown.querySelector("img") : null;
+  const current = image.width ?? (picture?.getBoundingClientRect().width || CONTENT_PX);
+  setPictureWidth(editor, image.position, stepWidth(current, direction, maxWidth(editor)));
+  return true;
+}
+
+function focusBar(editor: Editor): boolean {
+  const image = selectedImage(editor.state);
+  const shown = image && editor.view.nodeDOM(image.position);
+  const first =
+    shown instanceof Element ? shown.querySelector<HTMLElement>("[data-picture-bar] button") : null;
+  first?.focus();
+  return first !== null;
+}
+
+/** The message's picture with handles and a bar to size it by. */
+export const ResizableImage = SizedImage.extend({
+  addNodeView() {
+    const { editor } = this;
+    return ({ node, getPos }) => new PictureView(editor, node, getPos);
+  },
+  addKeyboardShortcuts() {
+    return {
+      "Alt-ArrowRight": () => resize(this.editor, 1),
+      "Alt-ArrowLeft": () => resize(this.editor, -1),
+      "Alt-F10": () => focusBar(this.editor),
+    };
+  },
+});

@@ -1,0 +1,27 @@
+import type { Editor } from "@tiptap/core";
+import { CONTENT_PX, MAX_PX, MIN_PX } from "../editor/pictureNode";
+
+export const PRESETS = { small: 200, medium: 400, large: CONTENT_PX } as const;
+export type Preset = keyof typeof PRESETS | "original";
+
+const held = (width: number, max: number) =>
+  Math.max(MIN_PX, Math.min(Math.max(MIN_PX, Math.round(max)), Math.round(width)));
+
+/** The width that dragging one edge of a picture by `dx` gives. */
+export function dragWidth(start: number, dx: number, side: "left" | "right", max: number): number {
+  return held(side === "right" ? start + dx : start - dx, max);
+}
+
+export function stepWidth(current: number, direction: 1 | -1, max: number): number {
+  return held(current + direction * Math.max(10, Math.round(current / 10)), max);
+}
+
+export function activePreset(width: number | null, natural: number | null): Preset | null {
+  if (width === null || (natural !== null && width === Math.min(natural, MAX_PX))) return "original";
+  const preset = Object.entries(PRESETS).find(([, px]) => px === width);
+  return preset ? (preset[0] as Preset) : null;
+}
+
+export function maxWidth(editor: Editor): number {
+  return Math.max(CONTENT_PX, editor.view.dom.clientWidth - 8);
+}

@@ -1,0 +1,49 @@
+import { TriangleAlert } from "lucide-react";
+import type { ReactNode } from "react";
+import type { SizeLimit } from "../../../common/records/sync";
+import { useT } from "../../i18n/useT";
+import { classes } from "../../ui/classes";
+import { meterText, meterTitle, overText, type SizeState } from "./sizeState";
+
+const FILL = { ok: "bg-accent", near: "bg-caution", over: "bg-danger" };
+
+export function SizeMeter({ state, limit }: { state: SizeState; limit: SizeLimit }) {
+  const t = useT();
+  const { verdict, estimate } = state;
+  const percent = Math.min(100, Math.round((estimate.total / limit.bytes) * 100));
+  return (
+    <div
+      data-state={verdict}
+      data-source={limit.source}
+      data-tip={meterTitle(limit, t)}
+      className="flex items-center gap-2 text-xs text-muted"
+    >
+      <span className="h-1 w-24 overflow-hidden rounded-full bg-pressed">
+        <span className={classes("block h-full", FILL[verdict])} style={{ width: `${percent}%` }} />
+      </span>
+      <span className={classes(verdict !== "ok" && "font-medium text-ink")}>
+        {meterText(estimate.total, limit, t)}
+      </span>
+    </div>
+  );
+}
+
+/** Says that the message is too big, with the ways out. */
+export function OverLimit({
+  total,
+  limit,
+  children,
+}: {
+  total: number;
+  limit: SizeLimit;
+  children: ReactNode;
+}) {
+  const t = useT();
+  return (
+    <div className="mx-3 mb-2 flex flex-wrap items-center gap-2 rounded-lg bg-danger-soft px-3 py-2 text-sm">
+      <TriangleAlert aria-hidden className="size-4 shrink-0 text-danger" />
+      <span className="min-w-56 flex-1">{overText(total, limit, t)}</span>
+      <span className="flex flex-wrap gap-1.5">{children}</span>
+    </div>
+  );
+}

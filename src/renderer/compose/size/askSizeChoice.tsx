@@ -1,0 +1,59 @@
+import { useT } from "../../i18n/useT";
+import { ask } from "../../ui/ask";
+import { Button } from "../../ui/Button";
+import { Dialog } from "../../ui/Dialog";
+
+/** A plug-in that can take a file out of the message, for instance by a link to it. */
+export interface SizeDialogAction {
+  pluginId: string;
+  command: string;
+  name: string;
+}
+
+export type SizeChoice = "send" | "remove" | "shrink" | { plugin: SizeDialogAction } | null;
+
+export interface SizeDialogOptions {
+  title: string;
+  message: string;
+  canRemove: boolean;
+  canShrink: boolean;
+  pluginActions: SizeDialogAction[];
+}
+
+export function askSizeChoice(options: SizeDialogOptions): Promise<SizeChoice> {
+  return ask((answer) => <SizeDialog {...options} onChoice={answer} />);
+}
+
+function SizeDialog({
+  title,
+  message,
+  canRemove,
+  canShrink,
+  pluginActions,
+  onChoice,
+}: SizeDialogOptions & { onChoice: (choice: SizeChoice) => void }) {
+  const t = useT();
+  return (
+    <Dialog
+      title={title}
+      level="dialog"
+      onClose={() => onChoice(null)}
+      footer={<Button onClick={() => onChoice("send")}>{t("size.sendAnyway")}</Button>}
+    >
+      <p className="mb-4 text-pretty">{message}</p>
+      <div className="flex flex-col gap-2">
+        {canShrink && (
+          <Button look="primary" data-autofocus onClick={() => onChoice("shrink")}>
+            {t("size.shrink")}
+          </Button>
+        )}
+        {canRemove && <Button onClick={() => onChoice("remove")}>{t("size.removeLargest")}</Button>}
+        {pluginActions.map((plugin) => (
+          <Button key={`${plugin.pluginId} ${plugin.command}`} onClick={() => onChoice({ plugin })}>
+            {t("size.pluginShare", { name: plugin.name })}
+          </Button>
+        ))}
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,44 @@
+import type { Locale } from "../../../common/i18n/catalogue";
+import type { PluginRecord } from "../../../common/records/installedPlugins";
+import { t } from "../../i18n/t";
+import { bridgeMessage } from "../../store/bridgeError";
+import { useStore } from "../../store/store";
+import type { SizeDialogAction } from "./askSizeChoice";
+
+const MOST_OFFERS = 3;
+
+interface Manifest {
+  name: string;
+  localized?: { th?: { name?: string } };
+  extensionPoints?: { sizeDialogAction?: { command: string } };
+}
+type Plugin = Pick<PluginRecord, "id" | "enabled" | "killedReason" | "granted" | "manifest">;
+
+/** What plug-ins offer to do with a message that is too big. */
+export function sizeDialogActions(plugins: readonly Plugin[], locale: Locale): SizeDialogAction[] {
+  return plugins
+    .filter(
+      ({ enabled, killedReason, granted }) => enabled && !killedReason && granted.includes("compose.modify"),
+    )
+    .flatMap(({ id, manifest }) => {
+      const { name, localized, extensionPoints } = manifest as unknown as Manifest;
+      const command = extensionPoints?.sizeDialogAction?.command;
+      const shownName = (locale === "th" && localized?.th?.name) || name;
+      return command ? { pluginId: id, command, name: shownName } : [];
+    })
+    .slice(0, MOST_OFFERS);
+}
+
+export async function pluginOffers(locale: Locale): Promise<SizeDialogAction[]> {
+  if (!useStore.getState().features.plugins) return [];
+  const plugins = await mail.plugins.list().catch(() => []);
+  return sizeDialogActions(plugins as Plugin[], locale);
+}
+
+export async function runPluginOffer({ pluginId, command, name }: SizeDialogAction, draftId: string) {
+  try {
+    await mail.plugins.runCommand(pluginId, command, { source: "sizeDialog", draftId });
+  } catch (error) {
+    useStore.getState().showToast(t("plugins.commandFailed", { name, detail: bridgeMessage(error) }));
+  }
+}

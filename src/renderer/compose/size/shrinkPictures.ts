@@ -1,0 +1,81 @@
+import type { DraftAttachment } from "../../../common/records/drafts";
+import { type DrawnType, decode, draw, hasAlpha, SHRINK_MAX_EDGE, shrinkDimensions } from "../files/drawing";
+
+const SMALL_ENOUGH = 300 * 1024;
+/** A copy that saves less is not worth its loss. */
+const KEEP_UP_TO = 0.9;
+
+const EXT_MIME: Record<string, string> = {
+  jpg: "image/jpeg",
+  jpeg: "image/jpeg",
+  jfif: "image/jpeg",
+  png: "image/png",
+  webp: "image/webp",
+};
+const SHRINKABLE = new Set(Object.values(EXT_MIME));
+
+export function shrinkableType(mimeType: string, filename: string): string | null {
+  const type = mimeType.toLowerCase().replace("image/jpg", "image/jpeg");
+  if (SHRINKABLE.has(type)) return type;
+  return EXT_MIME[/\.(\w+)$/.exec(filename)?.[1]?.toLowerCase() ?? ""] ?? null;
+}
+
+export function shrinkCandidates(attachments: readonly DraftAttachment[]): number[] {
+  return attachments.flatMap(({ isInline, path, mimeType, filename }, position) =>
+    !isInline && path && shrinkableType(mimeType, filename) ? position : [],
+  );
+}
+
+export function shrunkFilename(filename: string, type: DrawnType): string {
+  const dot = filename.lastIndexOf(".");
+  const stem = dot > 0 ? filename.slice(0, dot) : filename;
+  return `${stem || "picture"}.${type === "image/png" ? "png" : "jpg"}`;
+}
+
+async function shrink(attachment: DraftAttachment): Promise<{ file: DraftAttachment; saved: number } | null> {
+  const { path, filename, mimeType } = attachment;
+  const bytes = await mail.compose.readImage(path!);
+  if (!bytes) throw new Error("The picture cannot be read");
+  const type = shrinkableType(mimeType, filename)!;
+  const bitmap = await decode(new Blob([new Uint8Array(bytes)], { type }));
+  if (!bitmap) throw new Error("The picture cannot be drawn");
+  try {
+    const { width, height } = bitmap;
+    if (Math.max(width, height) <= SHRINK_MAX_EDGE && bytes.length <= SMALL_ENOUGH) return null;
+    const drawnAs = type === "image/png" && hasAlpha(bitmap) ? "image/png" : "image/jpeg";
+    const smaller = await draw(bitmap, shrinkDimensions(width, height), drawnAs);
+    if (smaller.size === 0 || smaller.size > bytes.length * KEEP_UP_TO) return null;
+    const content = new Uint8Array(await smaller.arrayBuffer());
+    const saved = await mail.compose.saveImage(shrunkFilename(filename, drawnAs), drawnAs, content);
+    const { filename: name, mimeType: newType, path: newPath, size } = saved;
+    const file = { ...attachment, filename: name, mimeType: newType, path: newPath, size };
+    return { file, saved: bytes.length - content.length };
+  } finally {
+    bitmap.close();
+  }
+}
+
+export interface ShrinkResult {
+  attachments: DraftAttachment[];
+  /** Bytes. */
+  saved: number;
+  replaced: number;
+  failed: number;
+}
+
+/** Smaller copies of the attached pictures, one after another; a picture that cannot be helped stays as it is. */
+export async function shrinkPictures(attachments: readonly DraftAttachment[]): Promise<ShrinkResult> {
+  const result: ShrinkResult = { attachments: [...attachments], saved: 0, replaced: 0, failed: 0 };
+  for (const position of shrinkCandidates(attachments)) {
+    try {
+      const shrunk = await shrink(attachments[position]!);
+      if (!shrunk) continue;
+      result.attachments[position] = shrunk.file;
+      result.saved += shrunk.saved;
+      result.replaced++;
+    } catch {
+      result.failed++;
+    }
+  }
+  return result;
+}

@@ -1,0 +1,37 @@
+import type { ComponentProps, MouseEvent } from "react";
+import { classes } from "../../ui/classes";
+
+/** A press on a tool must not take the focus, or the selection, from the text that it is for. */
+export const keepFocus = (event: MouseEvent) => event.preventDefault();
+
+export interface ToolbarButtonProps extends ComponentProps<"button"> {
+  label: string;
+  /** Only for what can be on or off. */
+  pressed?: boolean;
+}
+
+export function ToolbarButton({ label, pressed, className, ...rest }: ToolbarButtonProps) {
+  return (
+    <button
+      type="button"
+      data-tb=""
+      aria-label={label}
+      data-tip={label}
+      aria-pressed={pressed}
+      onMouseDown={keepFocus}
+      className={classes(
+        "inline-flex h-7 min-w-7 shrink-0 items-center justify-center gap-0.5 rounded-md px-1 text-xs transition-colors",
+        "disabled:pointer-events-none disabled:opacity-35 [&>svg]:size-4",
+        pressed || rest["aria-expanded"]
+          ? "bg-accent-soft text-accent"
+          : "text-muted hover:bg-hover hover:text-ink",
+        className,
+      )}
+      {...rest}
+    />
+  );
+}
+
+export function ToolbarSeparator() {
+  return <span aria-hidden className="mx-0.5 h-4 w-px shrink-0 bg-line-strong" />;
+}

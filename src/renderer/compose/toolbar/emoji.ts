@@ -1,0 +1,17 @@
+/** One string a group: the segmenter keeps joined signs whole. */
+const GROUPS = {
+  smileys: "😀😃😄😁😆😅😂🤣😊😇🙂😉😌😍🥰😘😋😛😜🤪🤗🤔🤨😐😑😶🙄😏😬😴😷🤒🥳😎🤓😕😟🙁😮😲😳🥺😢😭😱😤😡🤯",
+  people: "👍👎👌✌️🤞🤝👏🙌🙏💪👋🤙👉👈👆👇✋🖐️👊✍️🙋🙇🤦🤷💁🙆🙅👀🧠👨\u200d💻👩\u200d💻🧑\u200d🤝\u200d🧑",
+  nature: "🌞🌝⭐🌟✨⚡🔥🌈☀️⛅🌧️❄️🌊🌸🌹🌻🌷🍀🌳🌴🐶🐱🐼🐨🦊🐻🐰🐘🦋🐝",
+  food: "☕🍵🧋🍺🍷🥂🍾🍰🎂🍪🍫🍩🍕🍔🍟🍜🍣🍱🍚🥗🍎🍌🍉🍓🥭🍍",
+  objects: "📧📨📩📎📌📍📅📆🗓️⏰⌛📝✏️📄📊📈📉💼💻🖥️📱☎️🔑🔒💡🎁🎉🎊🏆🚀✈️🚗🏠💰💳",
+  symbols: "❤️🧡💛💚💙💜🖤🤍💯✅☑️✔️❌❎⚠️❗❓➕➖➡️⬅️⬆️⬇️🔴🟠🟡🟢🔵🟣⚪⚫⭕🔔🆗🆕🆒",
+};
+export type EmojiGroup = keyof typeof GROUPS;
+
+const signs = new Intl.Segmenter("en", { granularity: "grapheme" });
+
+export const EMOJI_GROUPS = Object.entries(GROUPS).map(([id, text]) => ({
+  id: id as EmojiGroup,
+  emoji: [...signs.segment(text)].map(({ segment }) => segment),
+}));

@@ -1,0 +1,38 @@
+import { type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef } from "react";
+
+const tools = (toolbar: Element | null) => [...(toolbar?.querySelectorAll<HTMLElement>("[data-tb]") ?? [])];
+
+function makeStop(items: HTMLElement[], stop: HTMLElement | undefined): void {
+  for (const item of items) item.tabIndex = item === stop ? 0 : -1;
+}
+
+/** Tab stops at the toolbar once; arrow keys go through its tools. */
+export function useRovingToolbar() {
+  const ref = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const items = tools(ref.current);
+    makeStop(items, items[0]);
+  });
+  return {
+    ref,
+    onFocus(event: FocusEvent) {
+      const items = tools(ref.current);
+      const focused = items.find((item) => item === event.target);
+      if (focused) makeStop(items, focused);
+    },
+    onKeyDown(event: KeyboardEvent) {
+      const items = tools(ref.current);
+      const at = items.findIndex((item) => item === event.target);
+      if (at < 0) return;
+      const target = {
+        ArrowRight: (at + 1) % items.length,
+        ArrowLeft: (at - 1 + items.length) % items.length,
+        Home: 0,
+        End: items.length - 1,
+      }[event.key];
+      if (target === undefined) return;
+      event.preventDefault();
+      items[target]!.focus();
+    },
+  };
+}

@@ -1,0 +1,62 @@
+import { Clock, X } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { useT } from "../../i18n/useT";
+import { IconButton } from "../../ui/IconButton";
+
+export interface ScheduleSendProps {
+  /** Local date and time as its field writes them; empty for none. */
+  value: string;
+  onChange: (value: string) => void;
+}
+
+export function ScheduleSend({ value, onChange }: ScheduleSendProps) {
+  const t = useT();
+  const [opened, setOpened] = useState(false);
+  const button = useRef<HTMLButtonElement>(null);
+  const field = useRef<HTMLInputElement>(null);
+  const before = useRef(false);
+  const open = opened || value !== "";
+
+  useEffect(() => {
+    if (open) field.current?.focus();
+    else if (before.current) button.current?.focus();
+    before.current = open;
+  }, [open]);
+
+  if (!open) {
+    return (
+      <button
+        ref={button}
+        type="button"
+        onClick={() => setOpened(true)}
+        className="inline-flex h-8 shrink-0 items-center gap-1.5 rounded-md px-2.5 text-sm text-muted hover:bg-hover hover:text-ink"
+      >
+        <Clock aria-hidden className="size-4" />
+        {t("compose.scheduleSend")}
+      </button>
+    );
+  }
+  return (
+    <span className="inline-flex items-center gap-1.5 text-sm">
+      <Clock aria-hidden className="size-4 text-accent" />
+      <input
+        ref={field}
+        type="datetime-local"
+        aria-label={t("compose.scheduleAt")}
+        data-tip={t("compose.scheduleSend")}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+        className="h-8 rounded-md border border-line-strong bg-raised px-2"
+      />
+      <IconButton
+        icon={X}
+        size="sm"
+        label={t("compose.scheduleCancel")}
+        onClick={() => {
+          onChange("");
+          setOpened(false);
+        }}
+      />
+    </span>
+  );
+}

@@ -1,0 +1,103 @@
+import { LayoutTemplate, Save } from "lucide-react";
+import { useEffect, useState } from "react";
+import type { Template } from "../../../common/records/templates";
+import { useT } from "../../i18n/useT";
+import { askText } from "../../ui/ask";
+import { Pop } from "../toolbar/Pop";
+
+export interface TemplateMenuProps {
+  accountId: string;
+  onInsert: (template: Template) => void;
+  /** The message as it stands. */
+  onSaveCurrent: () => Pick<Template, "subject" | "html" | "text">;
+  onSaved?: (template: Template) => void;
+}
+
+export function TemplateMenu({ accountId, onInsert, onSaveCurrent, onSaved }: TemplateMenuProps) {
+  const t = useT();
+  const save = async () => {
+    const name = (await askText(t("templates.namePlaceholder")))?.trim();
+    if (!name) return;
+    const template: Template = {
+      id: "",
+      accountId: null,
+      name,
+      ...onSaveCurrent(),
+      quick: false,
+      position: 0,
+      updatedAt: "",
+    };
+    const saved = await mail.templates.save(template).catch(() => null);
+    if (saved) onSaved?.(saved);
+  };
+  return (
+    <Pop label={t("templates.title")} trigger={<LayoutTemplate aria-hidden />} className="w-72">
+      {(close) => (
+        <>
+          <div className="px-2 pt-1 pb-1.5 text-xs font-medium text-muted">{t("templates.title")}</div>
+          <TemplateList
+            accountId={accountId}
+            onChoose={(template) => {
+              onInsert(template);
+              close();
+            }}
+          />
+          <hr className="mx-2 my-1" />
+          <button
+            type="button"
+            role="menuitem"
+            onClick={() => {
+              close();
+              void save();
+            }}
+            className="flex w-full items-center gap-2 rounded-md px-2 py-1.5 text-left text-sm hover:bg-hover"
+          >
+            <Save aria-hidden className="size-4 text-muted" />
+            {t("templates.saveCurrent")}
+          </button>
+        </>
+      )}
+    </Pop>
+  );
+}
+
+interface TemplateListProps {
+  accountId: string;
+  onChoose: (template: Template) => void;
+}
+
+function TemplateList({ accountId, onChoose }: TemplateListProps) {
+  const t = useT();
+  const [templates, setTemplates] = useState<Template[]>([]);
+  useEffect(() => {
+    let wanted = true;
+    mail.templates.list(accountId).then(
+      (list) => wanted && setTemplates(list),
+      () => {},
+    );
+    return () => {
+      wanted = false;
+    };
+  }, [accountId]);
+
+  if (templates.length === 0)
+    return <p className="px-2 py-1 text-sm text-muted">{t("templates.menuEmpty")}</p>;
+  return (
+    <div className="max-h-60 overflow-y-auto">
+      {templates.map((template) => (
+        <button
+          key={template.id}
+          type="button"
+          role="menuitem"
+          onClick={() => onChoose(template)}
+          className="block w-full rounded-md px-2 py-1.5 text-left hover:bg-hover"
+        >
+          <span className="block truncate text-sm">{template.name}</span>
+          <span className="block truncate text-xs text-muted">
+            {template.subject || template.text.slice(0, 80)}
+          </span>
+        </button>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,113 @@
+import type { Editor } from "@tiptap/core";
+import { useEditorState } from "@tiptap/react";
+import { ALargeSmall, ImagePlus, Link, Paperclip, Signature, Unlink } from "lucide-react";
+import type { Draft } from "../../../common/records/drafts";
+import type { Template } from "../../../common/records/templates";
+import { wrapSignatureHtml } from "../../../common/signatures";
+import { useT } from "../../i18n/useT";
+import { useStore } from "../../store/store";
+import { contentOf } from "../editor/useComposeEditor";
+import { pickPicture } from "../files/takeFiles";
+import { SecureCompose } from "../header/SecureCompose";
+import { withPictures } from "../heldPictures";
+import { editLink } from "../links";
+import type { OpenDraft } from "../OpenDraft";
+import { EmojiPicker } from "../toolbar/EmojiPicker";
+import { ToolbarButton, ToolbarSeparator } from "../toolbar/ToolbarButton";
+import { TemplateMenu } from "./TemplateMenu";
+import { TrackingMenu } from "./TrackingMenu";
+
+export interface ToolRowProps {
+  draft: Draft;
+  open: OpenDraft;
+  editor: Editor;
+  formatting: boolean;
+  onFormatting: () => void;
+}
+
+/** What can be put into a message, and how it travels. */
+export function ToolRow({ draft, open, editor, formatting, onFormatting }: ToolRowProps) {
+  const t = useT();
+  const account = useStore((state) => state.accounts.find(({ id }) => id === draft.accountId));
+  const inLink = useEditorState({ editor, selector: ({ editor }) => editor.isActive("link") });
+
+  const attach = async () => {
+    const files = await mail.compose.pickFiles();
+    if (files.length > 0) open.patch({ attachments: [...open.current.attachments, ...files] });
+  };
+
+  const insertTemplate = ({ subject, html }: Template) => {
+    editor.chain().focus().insertContent(html).run();
+    const before = open.current.subject;
+    open.patch({ subject: subject && !before.trim() ? subject : before, ...contentOf(editor) });
+  };
+  const snapshot = () => {
+    const { html, text } = contentOf(editor);
+    return { subject: open.current.subject, html: withPictures(html), text };
+  };
+
+  return (
+    <div className="flex shrink-0 flex-wrap items-center border-b px-2 py-1">
+      <ToolbarButton label={t("editor.formatting")} pressed={formatting} onClick={onFormatting}>
+        <ALargeSmall aria-hidden />
+      </ToolbarButton>
+      <ToolbarButton label={t("editor.link")} pressed={inLink} onClick={() => void editLink(editor)}>
+        <Link aria-hidden />
+      </ToolbarButton>
+      {inLink && (
+        <ToolbarButton
+          label={t("editor.unlink")}
+          onClick={() => editor.chain().focus().extendMarkRange("link").unsetLink().run()}
+        >
+          <Unlink aria-hidden />
+        </ToolbarButton>
+      )}
+      <ToolbarButton label={t("editor.image")} onClick={() => void pickPicture(editor)}>
+        <ImagePlus aria-hidden />
+      </ToolbarButton>
+      <EmojiPicker editor={editor} />
+      <ToolbarSeparator />
+      <ToolbarButton label={t("compose.attach")} onClick={() => void attach()}>
+        <Paperclip aria-hidden />
+      </ToolbarButton>
+      <SignatureButton draft={draft} editor={editor} />
+      <TemplateMenu
+        accountId={draft.accountId}
+        onInsert={insertTemplate}
+        onSaveCurrent={snapshot}
+        onSaved={({ name }) => useStore.getState().showToast(t("compose.savedTemplate", { name }))}
+      />
+      <span className="flex-1" />
+      {account && (
+        <SecureCompose draft={draft} account={account} onChange={(secure) => open.patch({ secure })} />
+      )}
+      <TrackingMenu
+        tracking={draft.tracking}
+        onChange={(key, on) => open.patch({ tracking: { ...open.current.tracking, [key]: on } })}
+      />
+    </div>
+  );
+}
+
+function SignatureButton({ draft, editor }: Pick<ToolRowProps, "draft" | "editor">) {
+  const t = useT();
+  const identities = useStore(
+    (state) => state.accounts.find(({ id }) => id === draft.accountId)?.identities ?? NO_IDENTITIES,
+  );
+  const identity = identities.find(({ email }) => email === draft.identityEmail) ?? identities[0];
+  const signature = identity?.signatureHtml;
+  const use = () => {
+    if (signature) editor.chain().focus().insertContent(wrapSignatureHtml(signature)).run();
+    else {
+      const key = `${draft.accountId}:${identity?.email ?? draft.identityEmail}`;
+      useStore.getState().openSettings("signatures", key);
+    }
+  };
+  return (
+    <ToolbarButton label={t(signature ? "compose.insertSignature" : "compose.setUpSignature")} onClick={use}>
+      <Signature aria-hidden />
+    </ToolbarButton>
+  );
+}
+
+const NO_IDENTITIES: never[] = [];

@@ -1,0 +1,66 @@
+import { Eye } from "lucide-react";
+import { useRef, useState } from "react";
+import type { DraftTracking } from "../../../common/records/drafts";
+import { useT } from "../../i18n/useT";
+import { classes } from "../../ui/classes";
+import { Popover } from "../../ui/Popover";
+
+const CHOICES = [
+  ["pixel", "compose.trackOpened", "compose.trackPixelTitle"],
+  ["links", "compose.trackClicked", "compose.trackLinksTitle"],
+  ["mdn", "compose.trackReceipt", "compose.trackMdnTitle"],
+] as const;
+
+export interface TrackingMenuProps {
+  tracking: DraftTracking;
+  onChange: (key: keyof DraftTracking, on: boolean) => void;
+}
+
+export function TrackingMenu({ tracking, onChange }: TrackingMenuProps) {
+  const t = useT();
+  const button = useRef<HTMLButtonElement>(null);
+  const [open, setOpen] = useState(false);
+  const on = tracking.pixel || tracking.links || tracking.mdn;
+  const state = t(on ? "compose.trackingOn" : "compose.trackingOff");
+  const close = () => {
+    setOpen(false);
+    button.current?.focus();
+  };
+  return (
+    <>
+      <button
+        ref={button}
+        type="button"
+        aria-label={state}
+        data-tip={state}
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+        className="inline-flex h-7 shrink-0 items-center gap-1.5 rounded-md px-2 text-xs text-muted hover:bg-hover hover:text-ink"
+      >
+        <Eye aria-hidden className={classes("size-4", on && "text-[var(--track-opened)]")} />
+        {t("tracking.title")}
+      </button>
+      {open && button.current && (
+        <Popover anchor={button.current} align="end" onClose={close}>
+          <fieldset aria-label={t("tracking.title")} className="flex flex-col p-1.5 text-sm">
+            {CHOICES.map(([key, label, tip]) => (
+              <label
+                key={key}
+                data-tip={t(tip)}
+                className="flex items-center gap-2.5 rounded-md px-2 py-1.5 hover:bg-hover"
+              >
+                <input
+                  type="checkbox"
+                  checked={tracking[key]}
+                  onChange={(event) => onChange(key, event.target.checked)}
+                  className="accent-accent"
+                />
+                {t(label)}
+              </label>
+            ))}
+          </fieldset>
+        </Popover>
+      )}
+    </>
+  );
+}

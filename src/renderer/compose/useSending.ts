@@ -1,0 +1,109 @@
+import { useRef, useState } from "react";
+import type { Draft } from "../../common/records/drafts";
+import type { SizeLimit } from "../../common/records/sync";
+import { isValidEmail } from "../format/addresses";
+import { useLocale, useT } from "../i18n/useT";
+import { bridgeMessage } from "../store/bridgeError";
+import { useStore } from "../store/store";
+import { askConfirm } from "../ui/ask";
+import { type ComposeLook, mailLook } from "./composeLook";
+import { toEmailHtml } from "./emailHtml";
+import type { OpenDraft } from "./OpenDraft";
+import { htmlToPlainText } from "./plainText";
+import { askSizeChoice } from "./size/askSizeChoice";
+import { pluginOffers, runPluginOffer } from "./size/pluginOffers";
+import { shrinkCandidates } from "./size/shrinkPictures";
+import { overText, sizeState } from "./size/sizeState";
+import type { Size } from "./size/useSize";
+
+export interface SendingOptions {
+  look: ComposeLook;
+  size: Size;
+  /** Local date and time; empty for now. */
+  schedule: string;
+  setError: (message: string | null) => void;
+}
+
+/** The way from the Send button to the core. `force` sends also what is too big. */
+export function useSending(draft: OpenDraft, { look, size, schedule, setError }: SendingOptions) {
+  const t = useT();
+  const locale = useLocale();
+  const [sending, setSending] = useState(false);
+  /** Set at once: a held key must not send twice before the page has drawn again. */
+  const underWay = useRef(false);
+
+  function recipientError({ to, cc, bcc }: Draft): string | null {
+    const recipients = [...to, ...cc, ...bcc];
+    const wrong = recipients.find(({ email }) => !isValidEmail(email));
+    if (wrong) return t("compose.invalidAddress", { email: wrong.email });
+    return recipients.length === 0 ? t("compose.noRecipients") : null;
+  }
+
+  /** Whether to go on; the other ways out are taken here. */
+  async function sizeIsAccepted(outgoing: Draft, limit: SizeLimit): Promise<boolean> {
+    const { attachments } = outgoing;
+    const choice = await askSizeChoice({
+      title: t(limit.source === "estimated" ? "size.dialogTitleEstimated" : "size.dialogTitle"),
+      message: overText(sizeState(outgoing, limit).estimate.total, limit, t),
+      canRemove: attachments.length > 0,
+      canShrink: shrinkCandidates(attachments).length > 0,
+      pluginActions: await pluginOffers(locale),
+    });
+    if (choice === "remove") size.removeLargest();
+    if (choice === "shrink") void size.shrink();
+    if (choice !== null && typeof choice === "object") void runPluginOffer(choice.plugin, outgoing.id);
+    return choice === "send";
+  }
+
+  /** What leaves: the draft as it is now, written for other people's mail programs. */
+  function outgoingDraft(): Draft {
+    const { current } = draft;
+    return {
+      ...current,
+      html: toEmailHtml(current.html, mailLook(look)),
+      text: htmlToPlainText(current.html),
+      sendAt: schedule ? new Date(schedule).toISOString() : null,
+    };
+  }
+
+  async function handOver(outgoing: Draft): Promise<void> {
+    draft.leaving = true;
+    setSending(true);
+    try {
+      await useStore.getState().sendDraft(outgoing);
+    } catch (error) {
+      draft.leaving = false;
+      setSending(false);
+      const message = bridgeMessage(error);
+      if (draft.entry()) return setError(message);
+      // The window was closed meanwhile, with all that it held.
+      await mail.compose.saveDraft(draft.current);
+      useStore.getState().showToast(message);
+    }
+  }
+
+  async function send(force = false): Promise<void> {
+    if (underWay.current) return;
+    underWay.current = true;
+    try {
+      const problem = recipientError(draft.current);
+      setError(problem);
+      if (problem) return;
+      const unnamed = draft.current.subject.trim() === "";
+      if (
+        unnamed &&
+        !(await askConfirm(t("compose.confirmNoSubject"), t("compose.send"), { harmless: true }))
+      ) {
+        return;
+      }
+      const { limit } = size;
+      const tooBig = limit && sizeState(outgoingDraft(), limit).verdict === "over";
+      if (!force && tooBig && !(await sizeIsAccepted(outgoingDraft(), limit))) return;
+      await handOver(outgoingDraft());
+    } finally {
+      underWay.current = false;
+    }
+  }
+
+  return { sending, send };
+}

@@ -1,0 +1,45 @@
+import { ExternalLink } from "lucide-react";
+import type { MailPreset } from "../../common/records/sync";
+import { useT } from "../i18n/useT";
+import { presentationOf } from "./presets";
+
+/** How to get the app password that the provider wants in place of the normal one. */
+export function AppPasswordHelp({ preset, providerName }: { preset: MailPreset; providerName: string }) {
+  const t = useT();
+  const provider = { provider: providerName };
+  const { note } = presentationOf(preset.id);
+  const open = (address: string | null) => () => {
+    if (address) mail.shell.openExternal(address).catch(() => {});
+  };
+  return (
+    <section className="rounded-lg bg-sunken px-3.5 py-3 text-xs">
+      <h4 className="text-sm font-semibold">{t("wizard.help.title", provider)}</h4>
+      <p className="mt-0.5 text-pretty text-muted">{t("wizard.help.why", provider)}</p>
+      <ol className="mt-2 list-decimal space-y-1 pl-4">
+        <li>
+          {t("wizard.help.step1")}{" "}
+          <LinkButton label={t("wizard.help.step1Link")} onClick={open(preset.twoStepUrl)} />
+        </li>
+        <li>
+          {t("wizard.help.step2")}{" "}
+          <LinkButton label={t("wizard.help.step2Link")} onClick={open(preset.appPasswordUrl)} />
+        </li>
+        <li>{t("wizard.help.step3")}</li>
+      </ol>
+      {note && <p className="mt-2 text-pretty text-muted">{t(note)}</p>}
+    </section>
+  );
+}
+
+function LinkButton({ label, onClick }: { label: string; onClick: () => void }) {
+  return (
+    <button
+      type="button"
+      onClick={onClick}
+      className="font-medium whitespace-nowrap text-accent hover:underline"
+    >
+      {label}
+      <ExternalLink aria-hidden className="ml-1 inline size-3" />
+    </button>
+  );
+}

@@ -1,0 +1,14 @@
+import { classes } from "../ui/classes";
+import { presentationOf } from "./presets";
+
+export function ProviderBadge({ id }: { id: string }) {
+  const { letter, look } = presentationOf(id).badge;
+  return (
+    <span
+      aria-hidden
+      className={classes("grid size-9 shrink-0 place-items-center rounded-lg text-base font-bold", look)}
+    >
+      {letter}
+    </span>
+  );
+}

@@ -1,0 +1,47 @@
+import { TriangleAlert } from "lucide-react";
+import { useState } from "react";
+import { presetById } from "../../common/mailPresets";
+import { useT } from "../i18n/useT";
+import { ERROR_TEXT } from "./errorTexts";
+import { presentationOf } from "./presets";
+import type { Setup, SetupError } from "./useSetup";
+
+/** What went wrong and what helps, with the server's own words on request. */
+export function SetupErrorBox({ error, form }: { error: SetupError; form: Setup["form"] }) {
+  const t = useT();
+  const [showDetail, setShowDetail] = useState(false);
+  const text = ERROR_TEXT[error.code];
+  if (!text) return null;
+  const sending = error.stage === "smtp";
+  const provider = t(presentationOf(form.presetId).name);
+  const { host } = sending ? form.servers.smtp : form.servers.imap;
+  const needsAppPassword = presetById(form.presetId).appPasswordUrl !== null;
+  return (
+    <div
+      role="alert"
+      className="flex max-h-36 gap-2.5 overflow-y-auto rounded-lg bg-danger-soft px-3 py-2.5 text-sm"
+    >
+      <TriangleAlert aria-hidden className="mt-0.5 size-4 shrink-0 text-danger" />
+      <div className="min-w-0 flex-1 text-pretty">
+        <p className="font-medium">{t(text.title)}</p>
+        {sending && <p>{t("wizard.err.stageSmtp")}</p>}
+        {text.body && <p>{t(text.body, { provider, host })}</p>}
+        {error.code === "auth" && needsAppPassword && <p>{t("wizard.err.auth.appHint", { provider })}</p>}
+        {error.detail && (
+          <>
+            <button
+              type="button"
+              onClick={() => setShowDetail(!showDetail)}
+              className="text-xs text-muted underline hover:text-ink"
+            >
+              {t(showDetail ? "wizard.hideDetails" : "wizard.details")}
+            </button>
+            {showDetail && (
+              <p className="selectable mt-1 font-mono text-xs break-words text-muted">{error.detail}</p>
+            )}
+          </>
+        )}
+      </div>
+    </div>
+  );
+}

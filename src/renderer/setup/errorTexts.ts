@@ -1,0 +1,27 @@
+import type { MessageKey } from "../../common/i18n/english";
+
+interface ErrorText {
+  title: MessageKey;
+  body?: MessageKey;
+}
+
+/** What each failure says; a code without a row says nothing. */
+export const ERROR_TEXT: Record<string, ErrorText | undefined> = {
+  "invalid-email": { title: "wizard.invalidEmail" },
+  "password-required": { title: "wizard.passwordRequired" },
+  "host-required": { title: "wizard.hostRequired" },
+  cancelled: { title: "wizard.cancelled" },
+  auth: { title: "wizard.err.auth.title", body: "wizard.err.auth.body" },
+  duplicate: { title: "wizard.err.duplicate.title", body: "wizard.err.duplicate.body" },
+  host: { title: "wizard.err.host.title", body: "wizard.err.host.body" },
+  offline: { title: "wizard.err.offline.title", body: "wizard.err.offline.body" },
+  refused: { title: "wizard.err.refused.title", body: "wizard.err.refused.body" },
+  timeout: { title: "wizard.err.timeout.title", body: "wizard.err.timeout.body" },
+  tls: { title: "wizard.err.tls.title", body: "wizard.err.tls.body" },
+  "oauth-unavailable": {
+    title: "wizard.err.oauthUnavailable.title",
+    body: "wizard.err.oauthUnavailable.body",
+  },
+  "oauth-cancelled": { title: "wizard.err.oauthCancelled.title", body: "wizard.err.oauthCancelled.body" },
+  unknown: { title: "wizard.err.unknown.title", body: "wizard.err.unknown.body" },
+};

@@ -1,0 +1,267 @@
+import { useEffect, useRef, useState } from "react";
+import { classifyAccountError, errorDetail } from "../../common/accountErrors";
+import { addressDomain, presetById, presetForEmail } from "../../common/mailPresets";
+import type { ServerSettings } from "../../common/records/accounts";
+import type { AccountInput } from "../../common/records/requests";
+import type { AccountErrorCode, AccountTestResult, OAuthProvider } from "../../common/records/sync";
+import { isValidEmail } from "../format/addresses";
+import { useStore } from "../store/store";
+import { withTimeout } from "./withTimeout";
+
+export type SetupStep = "choose" | "details" | "done";
+/** The look-up of servers leaves the form free; the others block it. */
+export type SetupPhase = "detecting" | "testing" | "adding" | "oauth";
+
+export interface SetupError {
+  code: AccountErrorCode;
+  /** What the server or the system said. */
+  detail: string | null;
+  stage: AccountTestResult["stage"];
+}
+
+interface Servers {
+  imap: ServerSettings;
+  smtp: ServerSettings;
+}
+
+const NO_SERVERS: Servers = {
+  imap: { host: "", port: 993, secure: true },
+  smtp: { host: "", port: 587, secure: false },
+};
+
+interface Form {
+  step: SetupStep;
+  presetId: string;
+  email: string;
+  name: string;
+  password: string;
+  servers: Servers;
+  serversOpen: boolean;
+  serversEdited: boolean;
+  serversGuessed: boolean;
+  /** The provider that the address belongs to, when the form went over to it by itself. */
+  switchedTo: string | null;
+  phase: SetupPhase | null;
+  error: SetupError | null;
+}
+
+const START: Form = {
+  step: "choose",
+  presetId: "gmail",
+  email: "",
+  name: "",
+  password: "",
+  servers: NO_SERVERS,
+  serversOpen: false,
+  serversEdited: false,
+  serversGuessed: false,
+  switchedTo: null,
+  phase: null,
+  error: null,
+};
+
+const hasHosts = ({ imap, smtp }: Servers) => imap.host !== "" && smtp.host !== "";
+
+/** Errors that end when the field they speak of is changed. */
+const EMAIL_ERRORS = ["invalid-email", "duplicate"];
+const PASSWORD_ERRORS = ["auth", "password-required"];
+
+/** The steps from an address to an account. */
+export function useSetup() {
+  const [form, setForm] = useState(START);
+  const [oauthAvailable, setOauthAvailable] = useState({ gmail: false, microsoft: false });
+  /** The form as it is after changes that were not drawn yet. */
+  const latest = useRef(form);
+  /** Only the newest step may change the form when it ends. */
+  const ticket = useRef(0);
+  /** The domain that the servers were found for. */
+  const discoveredFor = useRef("");
+
+  const change = (part: Partial<Form>) => {
+    latest.current = { ...latest.current, ...part };
+    setForm(latest.current);
+  };
+  const begin = (phase: SetupPhase | null) => {
+    const own = ++ticket.current;
+    change({ phase });
+    return () => own === ticket.current;
+  };
+  const fail = (code: AccountErrorCode, detail: string | null = null, stage: SetupError["stage"] = null) =>
+    change({
+      phase: null,
+      error: { code, detail, stage },
+      ...(SERVER_ERRORS.includes(code) && { serversOpen: true }),
+    });
+  const failWith = (error: unknown) => fail(classifyAccountError(error), errorDetail(error));
+
+  useEffect(() => {
+    let open = true;
+    mail.accounts.oauthAvailable().then(
+      (available) => open && setOauthAvailable(available),
+      () => {},
+    );
+    return () => {
+      open = false;
+      ticket.current++;
+    };
+  }, []);
+
+  function applyPreset(id: string): void {
+    const { imap, smtp } = presetById(id);
+    discoveredFor.current = "";
+    change({
+      presetId: id,
+      servers: imap && smtp ? { imap, smtp } : NO_SERVERS,
+      serversEdited: false,
+      serversGuessed: false,
+    });
+  }
+
+  function choose(id: string): void {
+    applyPreset(id);
+    const ofAddress = presetForEmail(latest.current.email.trim());
+    change({
+      step: "details",
+      switchedTo: null,
+      error: null,
+      serversOpen: id === "other",
+      ...(ofAddress && ofAddress.id !== id && { email: "" }),
+    });
+  }
+
+  function isBlocking(): boolean {
+    const { phase } = latest.current;
+    return phase !== null && phase !== "detecting";
+  }
+
+  /** The address has been typed out: its provider, or its servers, can be found. */
+  function settleEmail(): void {
+    const { email, presetId, serversEdited } = latest.current;
+    const address = email.trim();
+    if (isBlocking() || serversEdited || !isValidEmail(address)) return;
+    const preset = presetForEmail(address);
+    if (preset && preset.id !== presetId) {
+      applyPreset(preset.id);
+      change({ switchedTo: preset.id });
+    } else if (presetId === "other") void lookupServers(address);
+  }
+
+  /** False when something newer has taken over meanwhile. */
+  async function lookupServers(address: string): Promise<boolean> {
+    const domain = addressDomain(address);
+    if (domain === discoveredFor.current) return true;
+    // What was found for another domain must never see this one's password.
+    discoveredFor.current = "";
+    change({ servers: NO_SERVERS, serversGuessed: false });
+    const isCurrent = begin("detecting");
+    const found = await withTimeout(mail.accounts.discover(address)).catch(() => null);
+    if (!isCurrent()) return false;
+    change({ phase: null });
+    if (!found) return true;
+    if (found.provider !== "imap") {
+      const id = found.provider === "gmail" ? "gmail" : "outlook";
+      applyPreset(id);
+      change({ switchedTo: id });
+    } else if (found.imap && found.smtp) {
+      change({ servers: { imap: found.imap, smtp: found.smtp }, serversGuessed: !found.confident });
+    }
+    discoveredFor.current = domain;
+    return true;
+  }
+
+  function accountInput(address: string, needsAppPassword: boolean): AccountInput {
+    const { name, password, servers } = latest.current;
+    const trimmed = (server: ServerSettings) => ({ ...server, host: server.host.trim() });
+    return {
+      email: address,
+      displayName: name.trim() || address,
+      provider: "imap",
+      // App passwords are shown in groups with blanks between.
+      password: needsAppPassword ? password.replace(/\s+/g, "") : password,
+      imap: trimmed(servers.imap),
+      smtp: trimmed(servers.smtp),
+    };
+  }
+
+  async function connect(): Promise<void> {
+    if (isBlocking()) return;
+    change({ error: null });
+    const { email, password, presetId, serversEdited } = latest.current;
+    const address = email.trim();
+    const needsAppPassword = presetById(presetId).appPasswordUrl !== null;
+    if (!isValidEmail(address)) return fail("invalid-email");
+    if (!password) return fail("password-required");
+    if (presetId === "other" && !serversEdited && !(await lookupServers(address))) return;
+    const input = accountInput(address, needsAppPassword);
+    if (!hasHosts({ imap: input.imap!, smtp: input.smtp! })) return fail("host-required");
+
+    const isCurrent = begin("testing");
+    try {
+      const { ok, code, error, stage } = await withTimeout(mail.accounts.test(input));
+      if (!isCurrent()) return;
+      if (!ok) return fail(code ?? "unknown", error, stage);
+      change({ phase: "adding" });
+      await mail.accounts.add(input);
+      await finish(isCurrent);
+    } catch (error) {
+      if (isCurrent()) failWith(error);
+    }
+  }
+
+  async function signIn(provider: OAuthProvider): Promise<void> {
+    if (isBlocking()) return;
+    change({ error: null });
+    const isCurrent = begin("oauth");
+    try {
+      await mail.accounts.oauth(provider);
+      await finish(isCurrent);
+    } catch (error) {
+      if (isCurrent()) failWith(error);
+    }
+  }
+
+  async function finish(isCurrent: () => boolean): Promise<void> {
+    if (!isCurrent()) return;
+    await useStore.getState().refreshAccounts();
+    if (isCurrent()) change({ phase: null, step: "done" });
+  }
+
+  const clearError = (codes: string[]) =>
+    codes.includes(latest.current.error?.code ?? "") ? { error: null } : {};
+
+  return {
+    form,
+    oauthAvailable,
+    isBlocking,
+    choose,
+    settleEmail,
+    connect,
+    signIn,
+    setEmail: (email: string) => change({ email, ...clearError(EMAIL_ERRORS) }),
+    setName: (name: string) => change({ name }),
+    setPassword: (password: string) => change({ password, ...clearError(PASSWORD_ERRORS) }),
+    setServers: (part: Partial<Servers>) =>
+      change({ servers: { ...latest.current.servers, ...part }, serversEdited: true }),
+    toggleServers: () => change({ serversOpen: !latest.current.serversOpen }),
+    cancel() {
+      begin(null);
+      fail("cancelled");
+    },
+    back() {
+      begin(null);
+      change({ error: null, switchedTo: null, step: "choose" });
+    },
+    /** Whatever still runs has nobody to tell. */
+    leave: () => void begin(null),
+  };
+}
+export type Setup = ReturnType<typeof useSetup>;
+
+/** Errors that lead to the server settings. */
+export const SERVER_ERRORS: string[] = ["host", "refused", "tls", "host-required", "timeout"];
+export const FIELD_OF_ERROR: Record<string, "password" | "email" | undefined> = {
+  auth: "password",
+  "password-required": "password",
+  "invalid-email": "email",
+  duplicate: "email",
+};

@@ -1,0 +1,80 @@
+import { type ReactNode, useState } from "react";
+import { createRoot } from "react-dom/client";
+import { useT } from "../i18n/useT";
+import { Button } from "./Button";
+import { ConfirmDialog } from "./ConfirmDialog";
+import { Dialog } from "./Dialog";
+import { TextField } from "./TextField";
+
+/** Shows a dialog from anywhere, also from outside every component, and waits for its answer. */
+export function ask<Answer>(dialog: (answer: (value: Answer) => void) => ReactNode): Promise<Answer> {
+  const holder = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(holder);
+  return new Promise((resolve) => {
+    const answer = (value: Answer) => {
+      resolve(value);
+      root.unmount();
+      holder.remove();
+    };
+    root.render(dialog(answer));
+  });
+}
+
+export function askConfirm(title: string, action: string, { harmless = false } = {}): Promise<boolean> {
+  return ask((answer) => (
+    <ConfirmDialog
+      title={title}
+      action={action}
+      harmless={harmless}
+      onConfirm={() => answer(true)}
+      // The dialog closes before it confirms.
+      onClose={() => queueMicrotask(() => answer(false))}
+    />
+  ));
+}
+
+/** One line of text, exactly as typed; null when it was cancelled. */
+export function askText(label: string, initial = ""): Promise<string | null> {
+  return ask((answer) => <TextPrompt label={label} initial={initial} onDone={answer} />);
+}
+
+interface TextPromptProps {
+  label: string;
+  initial: string;
+  onDone: (text: string | null) => void;
+}
+
+function TextPrompt({ label, initial, onDone }: TextPromptProps) {
+  const t = useT();
+  const [text, setText] = useState(initial);
+  return (
+    <Dialog
+      title={label}
+      level="dialog"
+      width="max-w-sm"
+      onClose={() => onDone(null)}
+      footer={
+        <>
+          <Button onClick={() => onDone(null)}>{t("common.cancel")}</Button>
+          <Button look="primary" onClick={() => onDone(text)}>
+            {t("common.ok")}
+          </Button>
+        </>
+      }
+    >
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          onDone(text);
+        }}
+      >
+        <TextField
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+          aria-label={label}
+          data-autofocus
+        />
+      </form>
+    </Dialog>
+  );
+}

@@ -69,6 +69,7 @@ export const compose: TextsOf<typeof english> = {
   "size.shrink": "ย่อขนาดรูปภาพ",
   "size.shrinking": "กำลังย่อขนาดรูปภาพ…",
   "size.sendAnyway": "ส่งเลย",
+  "size.pluginShare": "แชร์เป็นลิงก์ด้วย {name}",
   "size.dialogTitle": "อีเมลนี้ใหญ่เกินกว่าจะส่งได้",
   "size.dialogTitleEstimated": "อีเมลนี้อาจใหญ่เกินกว่าจะส่งได้",
   "size.removed": "นำ {name} ({size}) ออกแล้ว ตอนนี้อีเมลมีขนาด {total}",

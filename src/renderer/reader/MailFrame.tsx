@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { type Translate, useT } from "../i18n/useT";
+import { usePalette } from "../theme/usePalette";
 import { adaptForDark } from "./html/adaptForDark";
 import { type FoldLabels, foldToken, pillAt, setQuoteOpen } from "./html/foldMarkup";
 import { frameContentHeight, frameDocument, shows } from "./html/frameDocument";
@@ -39,6 +40,7 @@ export function foldLabels(t: Translate): FoldLabels {
 export function MailFrame(props: MailFrameProps) {
   const { body, dark, focused = false } = props;
   const t = useT();
+  const { ash } = usePalette();
   const frame = useRef<HTMLIFrameElement>(null);
   const [token] = useState(foldToken);
   const [height, setHeight] = useState(240);
@@ -48,11 +50,10 @@ export function MailFrame(props: MailFrameProps) {
   latest.current = { ...props, labels: foldLabels(t) };
 
   const built = useMemo(() => {
-    const ash = document.documentElement.dataset.theme === "glassy-ash";
     const sequence = ++frames;
     const fold = { labels: latest.current.labels, token };
     return { sequence, html: frameDocument(body, { dark, ash }, fold, sequence) };
-  }, [body, dark, token]);
+  }, [body, dark, ash, token]);
 
   useEffect(() => {
     const element = frame.current!;

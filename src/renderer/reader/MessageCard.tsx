@@ -5,7 +5,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import { stripTracking } from "../../common/tracking/marks";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
-import { useAppDark } from "../theme/useAppDark";
+import { usePalette } from "../theme/usePalette";
 import { Button } from "../ui/Button";
 import { Spinner } from "../ui/Spinner";
 import { Attachments } from "./Attachments";
@@ -111,7 +111,7 @@ function CardBody({
   onFocus: () => void;
 }) {
   const t = useT();
-  const appDark = useAppDark();
+  const { dark: appDark } = usePalette();
   const lightMail = useStore((state) => state.settings?.darkMail === "light");
   const [lightView, setLightView] = useState<boolean | null>(null);
   const [suspicious, setSuspicious] = useState<SuspiciousLink | null>(null);

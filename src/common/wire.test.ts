@@ -25,13 +25,13 @@ test("values arrive as they were, in order and in small texts", () => {
       id: 1,
       args: [undefined, null, "สวัสดี 👋", { deep: [new Uint8Array(0), bytes.subarray(3)] }, undefined],
     },
-    `${"x".repeat(512 * 1024 - 12)}${"👋".repeat(400_000)}`,
+    `${"x".repeat(256 * 1024 - 11)}${"👋".repeat(400_000)}`,
     bytes,
     { bytes: "not bytes", list: [] },
   ];
   const { arrived, longest } = cross(...values);
   expect(isDeepStrictEqual(arrived, values)).toBe(true);
-  expect(longest).toBeLessThan(600_000);
+  expect(longest).toBeLessThan(300_000);
 });
 
 test("a forged place for bytes touches nothing", () => {

@@ -4,7 +4,7 @@
  */
 
 /** Characters of one text; reading one takes the page a few milliseconds. */
-const PIECE = 512 * 1024;
+const PIECE = 256 * 1024;
 const PIECE_BYTES = (PIECE / 4) * 3;
 
 export interface Base64 {

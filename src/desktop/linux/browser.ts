@@ -32,7 +32,6 @@ export interface BrowserOptions {
   /** The first window's address. */
   address: string;
   size: { width: number; height: number };
-  offScreen: boolean;
   /** Whether pages reach the network by themselves. */
   network: boolean;
   debuggingPort?: number;
@@ -85,7 +84,6 @@ function switches(options: BrowserOptions): string[] {
     "--disable-backgrounding-occluded-windows",
   ];
   if (!options.network) list.push("--proxy-server=127.0.0.1:9", "--proxy-bypass-list=<-loopback>");
-  if (options.offScreen) list.push("--window-position=-32000,-32000");
   if (options.debuggingPort !== undefined) list.push(`--remote-debugging-port=${options.debuggingPort}`);
   // The browser's sandbox refuses to run for root, which only test machines do.
   if (process.getuid?.() === 0) list.push("--no-sandbox", "--test-type");

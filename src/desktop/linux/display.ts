@@ -9,7 +9,6 @@ const ATOMS = [
   "WM_CHANGE_STATE",
   "_NET_WM_PID",
   "_NET_WM_STATE",
-  "_NET_WM_STATE_SKIP_TASKBAR",
   "_NET_WM_ICON",
   "_NET_ACTIVE_WINDOW",
   "_NET_WM_NAME",
@@ -138,9 +137,10 @@ export class Display {
     this.x.ChangeProperty(0, window, this.atoms._NET_WM_STATE, this.atoms.ATOM, 32, states);
   }
 
-  /** The window must be on the screen. */
-  skipTaskbar(window: number): void {
-    this.message(window, "_NET_WM_STATE", [1, this.atoms._NET_WM_STATE_SKIP_TASKBAR, 0, 1]);
+  /** Puts the window where nobody sees it, and out of the window manager's hands: it gets no focus and no taskbar. */
+  banish(window: number): void {
+    this.x.ChangeWindowAttributes(window, { overrideRedirect: 1 });
+    this.x.MoveWindow(window, -32000, -32000);
   }
 
   async setMinimumSize(window: number, width: number, height: number): Promise<void> {

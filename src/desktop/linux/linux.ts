@@ -47,7 +47,7 @@ export async function openLinuxDesktop(options: DesktopOptions): Promise<Desktop
     display,
     icon: windowIcon(icon),
     automated,
-    browser: { program, windowClass: id, offScreen: automated },
+    browser: { program, windowClass: id },
     // Pages may send the person to the web, and nowhere else.
     openAddress: (address) => {
       if (/^https?:/i.test(address)) desktop.openAddress(address);

@@ -62,7 +62,7 @@ beforeAll(async () => {
     display: await Display.open(screen.display),
     icon: [],
     automated: false,
-    browser: { program: findBrowser()!, windowClass: "nuvelo-mail", offScreen: false },
+    browser: { program: findBrowser()!, windowClass: "nuvelo-mail" },
     openAddress: (address) => opened.push(address),
   };
 });

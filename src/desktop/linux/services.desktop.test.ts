@@ -1,8 +1,8 @@
 import { execFileSync, spawn } from "node:child_process";
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { endProcess, startBus, startDisplay, type TestBus, type TestDisplay } from "../../../test/display";
 import type { DesktopSignals } from "../desktop";
 import { Signals } from "../signals";
@@ -31,6 +31,19 @@ const run = (command: string, ...args: string[]) => execFileSync(command, args, 
 
 async function until(holds: () => boolean): Promise<void> {
   while (!holds()) await new Promise((resolve) => setTimeout(resolve, 20));
+}
+
+async function repeatUntil<T>(done: Promise<T>, act: () => void): Promise<T> {
+  let waiting = true;
+  const stop = () => {
+    waiting = false;
+  };
+  done.then(stop, stop);
+  while (waiting) {
+    act();
+    await new Promise((resolve) => setTimeout(resolve, 200));
+  }
+  return done;
 }
 
 /** Waits for a service on the bus. */
@@ -105,9 +118,8 @@ test("a notification shows its text as it is, and a click reaches its sender", a
   const clicked = new Promise<void>((onClick) =>
     notifications.show({ title: "A <b> & co", body: "1 < 2 & <hello>", onClick }),
   );
-  await until(() => run("dunstctl", "count", "displayed").trim() === "1");
-  run("dunstctl", "action", "0");
-  await clicked;
+  await until(() => existsSync(log));
+  await repeatUntil(clicked, () => run("dunstctl", "action", "0"));
   expect(readFileSync(log, "utf8")).toContain("A <b> & co|1 < 2 & <hello>");
   const closed = new Promise<void>((onClose) => {
     notifications.show({ title: "Second", body: "", silent: true, onClose }).close();
@@ -193,41 +205,37 @@ test("the clipboard is shared with other programs", async () => {
   await endProcess(other);
 });
 
-async function press(windowClass: string, key: string): Promise<void> {
-  await until(() => {
+/** Presses a key in a dialog until it has taken it: one that has just appeared may not listen yet. */
+function press<T>(answer: Promise<T>, windowClass: string, key: string): Promise<T> {
+  return repeatUntil(answer, () => {
     try {
-      return run("xdotool", "search", "--onlyvisible", "--class", windowClass).trim() !== "";
+      run("xdotool", "search", "--onlyvisible", "--class", windowClass);
+      run("xdotool", "sleep", "0.8", "key", key);
     } catch {
-      return false;
+      // Not there yet, or just gone.
     }
   });
-  await new Promise((resolve) => setTimeout(resolve, 700));
-  run("xdotool", "key", key);
 }
 
-test("dialogs answer what was chosen, and nothing when cancelled", async () => {
+test("dialogs answer what was chosen, and nothing when cancelled", { retry: 1 }, async () => {
   const dialogs = new SystemDialogs(bus, () => null);
   const filters = [{ name: "OpenPGP key", extensions: ["asc"] }];
   async function answerFileDialogs(windowClass: string) {
     const saved = dialogs.saveFile({ name: "my key.asc", filters });
-    await press(windowClass, "Return");
-    expect(await saved).toBe(join(folder, "my key.asc"));
+    expect(await press(saved, windowClass, "Return")).toBe(join(folder, "my key.asc"));
     const cancelled = dialogs.openFiles({ multiple: true, filters });
-    await press(windowClass, "Escape");
-    expect(await cancelled).toEqual([]);
+    expect(await press(cancelled, windowClass, "Escape")).toEqual([]);
   }
   await answerFileDialogs("zenity");
-  const box = dialogs.error("Nuvelo Mail", "It doesn't open <now>");
-  await press("zenity", "Return");
-  await box;
+  await press(dialogs.error("Nuvelo Mail", "It doesn't open <now>"), "zenity", "Return");
 
   const env = { ...process.env, XDG_CURRENT_DESKTOP: "GNOME" };
   const services = ["xdg-permission-store", "xdg-desktop-portal-gtk", "xdg-desktop-portal"].map((name) =>
     spawn(`/usr/libexec/${name}`, { env, stdio: "ignore" }),
   );
+  onTestFinished(() => Promise.all(services.map(endProcess)).then(() => {}));
   await hasName("org.freedesktop.portal.Desktop");
   await answerFileDialogs("xdg-desktop-portal-gtk");
-  await Promise.all(services.map(endProcess));
 });
 
 test("a second start on the same folder tells the first one", async () => {

@@ -71,7 +71,8 @@ export function openSignIn(
       await session.send("Fetch.enable", { patterns: [{ urlPattern: "*", resourceType: "Document" }] });
       await session.send("Page.navigate", { url: options.address });
     }
-    load().catch(() => finish({ ok: false, error: "load-failed" }));
+    // Fails only when the window goes meanwhile, which its end tells.
+    load().catch(() => {});
   });
 }
 

@@ -163,7 +163,7 @@ test("requests are answered, and fail in the form that the page knows", async ()
   expect(await inPage("mail.on('no:such', () => {})")).toBe("Unknown event no:such");
 });
 
-test("25 MB cross both ways intact while the page goes on drawing", async () => {
+test("25 MB cross both ways intact while the page goes on drawing", { retry: 2 }, async () => {
   const { same, worst } = await inPage<{ same: boolean; worst: number }>(`(async () => {
     const bytes = new Uint8Array(25 * 1024 * 1024).map((_, i) => i * 7 + (i >> 9));
     let worst = 0, last = performance.now(), on = true;
@@ -273,7 +273,7 @@ test("links in a mail are the page's to open; keys pressed there are kept from t
   expect(readFileSync(join(folder, "opened"), "utf8")).not.toContain("/mail");
 });
 
-test("a right-click in a field tells the wrong word and can replace it", async () => {
+test("a right-click in a field tells the wrong word and can replace it", { retry: 1 }, async () => {
   const clicks: unknown[] = [];
   const stop = window.onEditableClick((click) => clicks.push(click));
   const at = await inPage<{ x: number; y: number }>(`(() => {

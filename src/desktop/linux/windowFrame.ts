@@ -38,10 +38,10 @@ export class WindowFrame {
     this.whenReady((id) => {
       if (this.state === "hidden") {
         this.display.setState(id, this.lastStates);
+        if (this.options.automated) this.display.banish(id);
         this.display.map(id);
       }
-      if (this.options.automated) this.display.skipTaskbar(id);
-      else this.display.activate(id);
+      if (!this.options.automated) this.display.activate(id);
     });
   }
 

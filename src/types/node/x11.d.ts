@@ -47,7 +47,7 @@ declare module "x11" {
       units: 8 | 16 | 32,
       data: Buffer | number[],
     ): void;
-    ChangeWindowAttributes(wid: number, values: { eventMask: number }): void;
+    ChangeWindowAttributes(wid: number, values: { eventMask?: number; overrideRedirect?: 1 }): void;
     GetWindowAttributes(wid: number, reply: Reply<{ mapState: number }>): void;
     AllocID(): number;
     CreateWindow(wid: number, parent: number, x: number, y: number, width: number, height: number): void;
@@ -59,6 +59,7 @@ declare module "x11" {
       property: number,
       time?: number,
     ): void;
+    MoveWindow(wid: number, x: number, y: number): void;
     MapWindow(wid: number): void;
     UnmapWindow(wid: number): void;
     SendEvent(wid: number, propagate: 0 | 1, mask: number, event: object): void;

@@ -23,7 +23,7 @@ export function Chip({
         color
           ? {
               background: `color-mix(in srgb, ${color} 16%, transparent)`,
-              color: `color-mix(in srgb, ${color} 45%, var(--ink))`,
+              color: `color-mix(in srgb, ${color} 40%, var(--ink))`,
             }
           : undefined
       }

@@ -86,14 +86,15 @@ export function setFolderCursor(
 
 /** Mail that sleeps in a snooze is not unread; mail marked deleted does not count at all. */
 export function recountFolder(store: Store, id: string): void {
-  // Counting all rows and taking off the few deleted ones reads indexes only.
+  // Counting all rows and taking off the few exceptions reads indexes only; CROSS JOIN starts at the few snoozes.
   store
     .stmt(
       `UPDATE folders SET
          unread_count = (
            SELECT COUNT(*) FROM messages m
-           WHERE m.folder_id = folders.id AND m.seen = 0 AND m.deleted = 0
-             AND m.id NOT IN (SELECT message_id FROM snoozes WHERE woke_at IS NULL)),
+           WHERE m.folder_id = folders.id AND m.seen = 0 AND m.deleted = 0)
+           - (SELECT COUNT(*) FROM snoozes s CROSS JOIN messages m ON m.id = s.message_id
+              WHERE s.woke_at IS NULL AND m.folder_id = folders.id AND m.seen = 0 AND m.deleted = 0),
          total_count = (SELECT COUNT(*) FROM messages m WHERE m.folder_id = folders.id)
            - (SELECT COUNT(*) FROM messages m WHERE m.folder_id = folders.id AND m.deleted = 1)
        WHERE id = ?`,

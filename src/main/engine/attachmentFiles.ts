@@ -1,7 +1,7 @@
 import { mkdirSync } from "node:fs";
 import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { setImmediate as turnOfTheLoop } from "node:timers/promises";
+import { nextTurn } from "../../core/turns";
 import { type EngineContext, type EngineService, inBackground } from "./context";
 
 const NAME_LENGTH = 150;
@@ -47,7 +47,7 @@ export class AttachmentFiles implements EngineService {
     const { store, paths } = this.context;
     const folders = (await readdir(paths.attachmentsDir)).filter((name) => MESSAGE_FOLDER.test(name));
     for (const [at, messageId] of folders.entries()) {
-      if (at % LOOKED_UP_AT_ONCE === 0) await turnOfTheLoop();
+      if (at % LOOKED_UP_AT_ONCE === 0) await nextTurn();
       if (!store.db.open) return;
       if (store.getMessage(messageId)) continue;
       await rm(join(paths.attachmentsDir, messageId), { recursive: true, force: true });

@@ -1,11 +1,11 @@
 import { statSync } from "node:fs";
-import { setImmediate as turnOfTheLoop } from "node:timers/promises";
 import { draftIdFromMessageId, draftMessageId, draftMessageIds, isDraftCopy } from "../../common/draftCopies";
 import { estimateMessageSize, MB, rawFromBase64 } from "../../common/messageSize";
 import type { Draft, DraftAttachment } from "../../common/records/drafts";
 import type { MessageSummary } from "../../common/records/messages";
 import { nowIso } from "../../core/ids";
 import { buildRaw } from "../../core/mime/build";
+import { nextTurn } from "../../core/turns";
 import type { EngineContext } from "./context";
 import { defaultSecure, senderName, sendingIdentity, trackingDefaults } from "./identities";
 import { deleteForever, messagesOf } from "./moves";
@@ -67,7 +67,7 @@ export class Drafts {
     const wanted = !draft.secure?.encrypt && measureDraft(draft) <= LARGEST_SERVER_COPY;
     if (!account || !wanted || !store.findFolderByRole(accountId, "drafts")) return;
     try {
-      await turnOfTheLoop();
+      await nextTurn();
       const raw = await buildRaw(draft, {
         messageId: draftMessageId(id),
         fromName: senderName(account, draft.identityEmail),
@@ -144,7 +144,7 @@ export class Drafts {
     const draftId = draftIdFromMessageId(message.messageId);
     if (draftId && store.getDraftPlace(draftId)) {
       this.delete(draftId);
-    } else if (store.getFolder(message.folderId)?.role === "drafts") {
+    } else if (isUid(message.remoteId) && store.getFolder(message.folderId)?.role === "drafts") {
       this.withdraw(message.accountId, [message.remoteId]);
     } else {
       deleteForever(this.context, [messageId]);
@@ -193,11 +193,11 @@ export class Drafts {
     store.cancelDraftPushes(draft.accountId, draft.id);
     const folder = store.findFolderByRole(draft.accountId, "drafts");
     const held = this.copiesOf(draft).filter(({ folderId }) => folderId === folder?.id);
-    const uids = [draft.remoteDraftId, ...held.map(({ remoteId }) => remoteId)];
-    this.withdraw(
-      draft.accountId,
-      [...new Set(uids)].filter((uid) => uid !== null),
-    );
+    const uids = [draft.remoteDraftId, ...held.map(({ remoteId }) => remoteId)].filter(isUid);
+    this.withdraw(draft.accountId, [...new Set(uids)]);
+    // A copy that was moved here a moment ago has no UID yet; the worker finds it all the same.
+    const moving = held.filter(({ remoteId }) => !isUid(remoteId)).map(({ id }) => id);
+    deleteForever(this.context, moving);
   }
 
   private withdraw(accountId: string, uids: readonly string[]): void {
@@ -209,7 +209,7 @@ export class Drafts {
     );
     for (const remoteDraftId of uids) {
       this.dropCopy(accountId, remoteDraftId);
-      if (queued.has(remoteDraftId) || !/^\d+$/.test(remoteDraftId)) continue;
+      if (queued.has(remoteDraftId)) continue;
       store.enqueue(accountId, "deleteDraft", { kind: "deleteDraft", remoteDraftId });
     }
     if (uids.length > 0) this.context.kick(accountId);
@@ -246,6 +246,8 @@ export class Drafts {
     return { ...draft, attachments };
   }
 }
+
+const isUid = (remoteId: string | null): remoteId is string => /^\d+$/.test(remoteId ?? "");
 
 function hasContent({ to, subject, text, html, attachments }: Draft): boolean {
   return (

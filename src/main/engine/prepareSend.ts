@@ -1,4 +1,3 @@
-import { setImmediate as turnOfTheLoop } from "node:timers/promises";
 import type { Account } from "../../common/records/accounts";
 import type { Draft } from "../../common/records/drafts";
 import type { SendEnvelope } from "../../common/records/outbox";
@@ -6,6 +5,7 @@ import type { TrackedMessage, TrackedRecipient } from "../../common/records/trac
 import { injectTracking, stripTracking } from "../../common/tracking/marks";
 import { newId, newMessageId, newTrackingToken, nowIso } from "../../core/ids";
 import { type BuildRawOptions, buildRaw } from "../../core/mime/build";
+import { nextTurn } from "../../core/turns";
 
 export interface SendPart {
   raw: Uint8Array;
@@ -49,7 +49,7 @@ export async function prepareSend(
   const requestMdn = enabled && mdn;
   const build = async (options: Pick<BuildRawOptions, "htmlOverride" | "keepBcc">) => {
     // Mail with many pictures takes its time; others get theirs in between.
-    await turnOfTheLoop();
+    await nextTurn();
     return buildRaw(draft, { messageId: bracketedId, fromName, requestMdn, sendId, ...options });
   };
   const envelope = (to: string[]): SendEnvelope => ({ from: draft.identityEmail, to, messageId });

@@ -13,9 +13,10 @@ import { CardHeader } from "./CardHeader";
 import { CardNotices } from "./CardNotices";
 import { DraftStrip } from "./DraftStrip";
 import { mapParts, splitBody, threadContext } from "./html/foldQuotes";
+import type { SuspiciousLink } from "./html/liveFrame";
 import { type CleanBody, prepareBody } from "./html/prepareBody";
 import { LinkWarning } from "./LinkWarning";
-import { MailFrame, type SuspiciousLink } from "./MailFrame";
+import { MailFrame } from "./MailFrame";
 import { effectiveRisk, isTrustedSender } from "./risk";
 import { type MessageContent, useMessageContent } from "./useMessageContent";
 

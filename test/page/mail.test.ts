@@ -21,8 +21,8 @@ afterAll(async () => {
 });
 afterEach(() => page.close());
 
-async function open(options: FakeOptions = {}, width = 1320): Promise<void> {
-  page = await browser.newPage({ viewport: { width, height: 840 } });
+async function open(options: FakeOptions = {}, width = 1320, colorScheme?: "dark"): Promise<void> {
+  page = await browser.newPage({ viewport: { width, height: 840 }, colorScheme });
   await page.addInitScript((given) => Object.assign(globalThis, { fakeOptions: given }), options);
   await page.goto(server.url);
   await rows().first().waitFor();
@@ -97,6 +97,29 @@ test("a quote folds when the conversation shows what it repeats", async () => {
   await quote.waitFor();
   await frame.getByRole("button", { name: "Hide earlier messages" }).click();
   await quote.waitFor({ state: "hidden" });
+});
+
+test("a mail made for white paper reads well on a dark page", async () => {
+  await open({}, 1320, "dark");
+  await page.evaluate(() => {
+    const logo = `<svg xmlns="http://www.w3.org/2000/svg" width="200" height="50"><rect width="90" height="50"/></svg>`;
+    const html = `<table bgcolor="#ffffff"><tr><td style="background:#fff;color:#000">Black on white</td></tr></table>
+      <p style="color:#333">Dark grey</p><img src="data:image/svg+xml,${encodeURIComponent(logo)}">`;
+    const { id } = fakeCore.box.messages.find(({ subject }) => subject === "Boat")!;
+    Object.assign(fakeCore.box.bodies.get(id)!, { html });
+  });
+  await row("Boat").click();
+  const frame = page.frameLocator("iframe");
+  const colours = (text: string) =>
+    frame.getByText(text).evaluate((element) => {
+      const { color, backgroundColor } = element.ownerDocument.defaultView!.getComputedStyle(element);
+      return [color, backgroundColor];
+    });
+  await frame.locator("img[data-nuvelo-plate='1']").waitFor();
+  expect(await colours("Black on white")).toEqual(["rgb(255, 255, 255)", "rgb(22, 29, 38)"]);
+  expect(await colours("Dark grey")).toEqual(["rgb(204, 204, 204)", "rgba(0, 0, 0, 0)"]);
+  await page.getByRole("button", { name: "View on light background" }).click();
+  await expect.poll(() => colours("Black on white")).toEqual(["rgb(0, 0, 0)", "rgb(255, 255, 255)"]);
 });
 
 test("a tick shows its details and leaves the row alone", async () => {

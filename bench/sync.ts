@@ -39,9 +39,13 @@ async function ourSync({ host, ports }: MailServers, user: MailUser, folder: str
     { kind: "password", user: user.email, password: user.password },
   );
   const start = performance.now();
+  let firstShownMs = 0;
   let allStoredMs = 0;
   const onMessagesChanged = (_: string, folderId: string) => {
-    if (!allStoredMs && db.getFolder(folderId)?.role === "inbox") allStoredMs = performance.now() - start;
+    const inbox = db.getFolder(folderId);
+    if (inbox?.role !== "inbox") return;
+    firstShownMs ||= performance.now() - start;
+    if (inbox.totalCount === messages) allStoredMs ||= performance.now() - start;
   };
   const worker = new AccountSyncWorker(
     db,
@@ -70,6 +74,7 @@ async function ourSync({ host, ports }: MailServers, user: MailUser, folder: str
   await worker.stop();
   db.close();
   return {
+    firstShownMs: Math.round(firstShownMs),
     allStoredMs: Math.round(allStoredMs),
     firstPassMs: Math.round(firstPassMs),
     noChangeMs: Math.round(noChangeMs),

@@ -33,6 +33,8 @@ export interface KnownMessage {
 
 export interface SyncFolderResult {
   upserts: MessageEnvelope[];
+  /** UIDs of more new messages, to be fetched in this order. */
+  remaining: number[];
   removed: string[];
   flagUpdates: FlagUpdate[];
   cursor: string;
@@ -93,6 +95,7 @@ export interface MailProvider {
     folder: Folder,
     options: { known: ReadonlyMap<string, KnownMessage>; initialWindowDays: number },
   ): Promise<SyncFolderResult>;
+  fetchEnvelopes(folder: Folder, uids: number[]): Promise<MessageEnvelope[]>;
   backfill(
     folder: Folder,
     options: { beforeDate: string; limit: number; known?: ReadonlySet<string> },

@@ -10,6 +10,7 @@ import type { ImapConnection } from "./imapConnection";
 
 const DAY_MS = 86_400_000;
 const HEADER_BATCH = 500;
+const FIRST_BATCH = 250;
 const DATE_MARGIN_DAYS = 2;
 
 export interface SyncOptions {
@@ -28,7 +29,7 @@ export function syncFolder(
     async (client, mailbox) => {
       const uidValidity = Number(mailbox.uidValidity) || null;
       const isRebuilt = folder.uidValidity !== null && folder.uidValidity !== uidValidity;
-      const isFirst = isRebuilt || (folder.uidValidity === null && folder.syncCursor === null);
+      const isFirst = isRebuilt || folder.syncCursor === null;
       const known: SyncOptions["known"] = isRebuilt ? new Map() : held;
       // Taken before anything is fetched: a change made meanwhile must come again with the next pass.
       const cursor = cursorOf(mailbox);
@@ -43,8 +44,12 @@ export function syncFolder(
           ? ((await search(client, { since: new Date(Date.now() - initialWindowDays * DAY_MS) })) ?? [])
           : uids.filter((uid) => uid > newest);
       const newUids = candidates.filter((uid) => !known.has(String(uid)));
+      // At first the newest mail is wanted soonest. Later the oldest goes first, so that a break
+      // leaves no gap below the newest message held.
+      if (isFirst) newUids.reverse();
       return {
-        upserts: await fetchEnvelopes(client, folder, newUids),
+        upserts: await fetchEnvelopes(client, folder, newUids.slice(0, FIRST_BATCH)),
+        remaining: newUids.slice(FIRST_BATCH),
         removed: [...known.keys()].filter((id) => !onServer.has(id)),
         flagUpdates: await changedFlags(client, mailbox, folder, known, onServer),
         cursor,

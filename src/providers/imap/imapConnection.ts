@@ -180,7 +180,7 @@ function connectionLost(cause: unknown): unknown {
  */
 export function assertDone(client: ImapFlow, result: unknown, refusal: string): void {
   if (result) return;
-  if (!client.usable) throw Object.assign(new Error("Connection lost"), { code: "NoConnection" });
+  if (!client.usable || client.byeReason !== undefined) throw connectionLost(null);
   throw new Error(refusal);
 }
 

@@ -1,6 +1,6 @@
 import type { Folder, ServerSettings } from "../../common/records/accounts";
 import type { HeaderMap } from "../../common/records/categories";
-import type { MessageFlags } from "../../common/records/messages";
+import type { MessageEnvelope, MessageFlags } from "../../common/records/messages";
 import type { CapabilityFlags, SmtpSendResult, UidFilter } from "../../common/records/sync";
 import { parseRfc822, toMessageBody } from "../../core/mime/parse";
 import type {
@@ -12,6 +12,7 @@ import type {
   WatchOptions,
 } from "../mailProvider";
 import * as changes from "./changes";
+import { fetchEnvelopes } from "./envelopes";
 import * as folderSync from "./folderSync";
 import { toRemoteFolders } from "./folders";
 import { type ClientOptions, ImapConnection } from "./imapConnection";
@@ -69,6 +70,12 @@ export class ImapSmtpProvider implements MailProvider {
 
   syncFolder(folder: Folder, options: folderSync.SyncOptions) {
     return folderSync.syncFolder(this.connection, folder, options);
+  }
+
+  fetchEnvelopes(folder: Folder, uids: number[]): Promise<MessageEnvelope[]> {
+    return this.connection.withMailbox(folder.remoteId, (client) => fetchEnvelopes(client, folder, uids), {
+      uidValidity: folder.uidValidity,
+    });
   }
 
   backfill(folder: Folder, options: Parameters<MailProvider["backfill"]>[1]) {

@@ -148,6 +148,7 @@ describe("changes", () => {
     await appendMessage(servers, user, "Work", mail("doomed"));
     expect((await readMailbox(servers, user, "Work"))[0]?.uid).toBe(Number(doomed.remoteId));
 
+    test.provider.resetConnection();
     await test.worker.syncNow();
     expect(await onServer("Work")).toEqual(["innocent"]);
     expect(test.db.findByMessageId("innocent@example.net")).not.toBeNull();

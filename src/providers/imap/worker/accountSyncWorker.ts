@@ -20,6 +20,8 @@ import { messageOf, type SyncWorkerEvents, type SyncWorkerOptions, WorkerContext
 const OLDER_BATCH = 100;
 const FOUND_MAX = 50;
 const SETTLE_MS = 10_000;
+/** After a pass of this length, mail may have come to the inbox, which was first in it. */
+const LONG_PASS_MS = 3000;
 
 /** Keeps one account's mail here and on its server the same. */
 export class AccountSyncWorker {
@@ -137,6 +139,7 @@ export class AccountSyncWorker {
   /** Answers the trouble with single folders, which does not keep the others from being synchronised. */
   private async pass(): Promise<string | null> {
     const { db, accountId, provider } = this.context;
+    const start = performance.now();
     let refusal: string | null = null;
     try {
       await provider.connect();
@@ -153,8 +156,8 @@ export class AccountSyncWorker {
       }
       if (inbox && !this.context.isStopped) {
         await this.bodies.prefetch(inbox);
-        // A long pass has kept new mail waiting.
-        if (others.length > 0 && !this.context.isStopped) await this.syncInbox(inbox);
+        const isLate = performance.now() - start > LONG_PASS_MS;
+        if (isLate && others.length > 0 && !this.context.isStopped) await this.syncInbox(inbox);
       }
     } catch (error) {
       if (!this.context.isStopped) db.setAccountSync(accountId, null, messageOf(error));
@@ -185,6 +188,7 @@ export class AccountSyncWorker {
   }
 
   private async inboxChanged(): Promise<void> {
+    if (this.context.isStopped) return;
     const inbox = this.context.folder("inbox");
     if (!inbox) return;
     await this.syncFolderById(inbox.id);

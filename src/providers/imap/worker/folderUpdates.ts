@@ -6,7 +6,8 @@ import type { KnownMessage, SyncFolderResult } from "../../mailProvider";
 import { PendingChanges } from "./pendingChanges";
 import type { WorkerContext } from "./workerContext";
 
-const STORED_AT_ONCE = 40;
+const STORED_AT_ONCE = 100;
+const FETCHED_AT_ONCE = 1000;
 const DELETED_AT_ONCE = 100;
 const isUid = (remoteId: string) => /^\d+$/.test(remoteId);
 
@@ -64,18 +65,48 @@ export class FolderUpdates {
     const { initialWindowDays } = options;
     const result = await provider.syncFolder(folder, { known, initialWindowDays });
     if (!db.getFolder(folder.id)) return;
+    const { cursor, uidValidity, full } = result;
 
     this.applyFlags(folder, result.flagUpdates);
     const isRebuilt =
-      folder.uidValidity !== null && result.uidValidity !== null && folder.uidValidity !== result.uidValidity;
-    if (isRebuilt) await this.empty(folder);
-    const envelopes = this.adoptMoved({ ...folder, uidValidity: result.uidValidity }, result.upserts);
+      folder.uidValidity !== null && uidValidity !== null && folder.uidValidity !== uidValidity;
+    if (isRebuilt) {
+      await this.empty(folder);
+      db.setFolderCursor(folder.id, null, uidValidity);
+    }
+    const arrivals = await this.storeNew({ ...folder, uidValidity }, result);
+    if (this.context.isStopped) return;
     if (!isRebuilt) await this.removeGone(folder, result.removed);
-    await this.store(folder, envelopes);
-    db.setFolderCursor(folder.id, result.cursor, result.uidValidity);
+    db.setFolderCursor(folder.id, cursor, uidValidity);
     db.recountFolder(folder.id);
-    if (folder.role === "sent" && envelopes.length > 0) await this.onSentArrivals(folder, envelopes);
-    await this.announce(folder, envelopes, result);
+    if (folder.role === "sent" && arrivals.length > 0) await this.onSentArrivals(folder, arrivals);
+    await this.announce(folder, full ? [] : arrivals);
+  }
+
+  /** While one batch is stored, the next one is on its way. */
+  private async storeNew(
+    folder: Folder,
+    { upserts, remaining }: SyncFolderResult,
+  ): Promise<MessageEnvelope[]> {
+    const { db, provider, accountId, events } = this.context;
+    const stored: MessageEnvelope[] = [];
+    let coming = Promise.resolve(upserts);
+    for (let next = 0; !this.context.isStopped; next += FETCHED_AT_ONCE) {
+      const batch = this.adoptMoved(folder, await coming);
+      const uids = remaining.slice(next, next + FETCHED_AT_ONCE);
+      if (uids.length > 0) {
+        coming = provider.fetchEnvelopes(folder, uids);
+        // Its failure is met when its turn has come.
+        coming.catch(() => {});
+      }
+      await this.store(folder, batch);
+      stored.push(...batch);
+      if (uids.length === 0) break;
+      if (next > 0) continue;
+      db.recountFolder(folder.id);
+      events.onMessagesChanged?.(accountId, folder.id);
+    }
+    return stored;
   }
 
   private applyFlags(folder: Folder, updates: FlagUpdate[]): void {
@@ -114,6 +145,7 @@ export class FolderUpdates {
    */
   private adoptMoved(folder: Folder, envelopes: MessageEnvelope[]): MessageEnvelope[] {
     const { db } = this.context;
+    if (envelopes.length === 0) return envelopes;
     const held = db.listRemoteIds(folder.id);
     const pending = new PendingChanges(db, folder);
     const waiting = new Map<string, string>();
@@ -133,6 +165,7 @@ export class FolderUpdates {
 
   private async removeGone(folder: Folder, removed: string[]): Promise<void> {
     const { db, provider } = this.context;
+    if (removed.length === 0) return;
     const held = db.listRemoteIds(folder.id);
     const { moving } = new PendingChanges(db, folder);
     const gone: string[] = [];
@@ -153,20 +186,15 @@ export class FolderUpdates {
     await inTurns(gone, DELETED_AT_ONCE, (batch) => db.deleteMessages(batch));
   }
 
-  private async announce(
-    folder: Folder,
-    envelopes: MessageEnvelope[],
-    { full }: SyncFolderResult,
-  ): Promise<void> {
+  private async announce(folder: Folder, envelopes: MessageEnvelope[]): Promise<void> {
     const { db, accountId, events } = this.context;
     const quiet = this.quietUids.get(folder.id);
     const arrivals = envelopes.filter(({ remoteId }) => !quiet?.delete(remoteId));
-    if (folder.role !== "inbox" || full || arrivals.length === 0) {
-      events.onMessagesChanged?.(accountId, folder.id);
-      return;
-    }
-    await events.onInboxArrivals?.(accountId, arrivals).catch((error) => console.warn("[sync]", error));
+    const isNews = folder.role === "inbox" && arrivals.length > 0;
+    if (isNews)
+      await events.onInboxArrivals?.(accountId, arrivals).catch((error) => console.warn("[sync]", error));
     events.onMessagesChanged?.(accountId, folder.id);
+    if (!isNews) return;
     const fresh = arrivals
       .filter(({ flags }) => !flags.seen)
       .map(({ id }) => db.getMessage(id))

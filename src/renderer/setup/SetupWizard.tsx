@@ -143,7 +143,7 @@ function ProviderList({ setup, firstRun, onSkip }: ProviderListProps) {
   return (
     <div className="flex flex-col px-5 pt-4 pb-5">
       {firstRun && (
-        <div className="mb-2 self-center">
+        <div className="mb-2 self-center [@media(max-height:660px)]:hidden">
           <Peek pose="waving" size={96} />
         </div>
       )}

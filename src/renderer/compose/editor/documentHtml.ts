@@ -12,12 +12,19 @@ const written = new WeakMap<Node, Written>();
 /** Nothing loads from a document without a window: no picture is fetched by being written. */
 const paper = document.implementation.createHTMLDocument();
 
+/** Elements without a style object: with one the serialiser would go through it, which rewrites colours and quotes. */
+const pen = {
+  createElement: (name: string) => Object.defineProperty(paper.createElement(name), "style", { value: null }),
+  createTextNode: (text: string) => paper.createTextNode(text),
+  createDocumentFragment: () => paper.createDocumentFragment(),
+} as unknown as Document;
+
 function write(block: Node): Written {
   const known = written.get(block);
   if (known) return known;
   const { schema } = block.type;
   const holder = paper.createElement("div");
-  holder.append(DOMSerializer.fromSchema(schema).serializeNode(block, { document: paper }));
+  holder.append(DOMSerializer.fromSchema(schema).serializeNode(block, { document: pen }));
   const textSerializers = getTextSerializersFromSchema(schema);
   const ownText = textSerializers[block.type.name];
   const result = {

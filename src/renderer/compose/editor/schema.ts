@@ -1,4 +1,5 @@
 import { type AnyExtension, getSchema } from "@tiptap/core";
+import Link from "@tiptap/extension-link";
 import Subscript from "@tiptap/extension-subscript";
 import Superscript from "@tiptap/extension-superscript";
 import { Table, TableCell, TableHeader, TableRow } from "@tiptap/extension-table";
@@ -11,10 +12,7 @@ import { TextFormatting, TextStyleFont } from "./textFormatting";
 
 /** What a message can hold. The order decides the order of styles on an element. */
 export const EXTENSIONS: AnyExtension[] = [
-  StarterKit.configure({
-    link: { openOnClick: false, autolink: true, HTMLAttributes: { target: null, rel: null } },
-    trailingNode: false,
-  }),
+  StarterKit.configure({ link: false, trailingNode: false }),
   TextStyleFont,
   TextFormatting,
   TextAlign.configure({ types: ["heading", "paragraph"] }),
@@ -22,6 +20,10 @@ export const EXTENSIONS: AnyExtension[] = [
   Superscript,
   Indent,
   TextDirection,
+  Link.extend({ addAttributes: () => ({ href: { default: null } }) }).configure({
+    openOnClick: false,
+    HTMLAttributes: { target: null, rel: null },
+  }),
   SizedImage,
   Table.configure({ resizable: false, HTMLAttributes: {} }),
   TableRow,

@@ -11,15 +11,6 @@ declare module "@tiptap/core" {
   }
 }
 
-/** The mark behind fonts, sizes and colours; old mail writes it as `<font>`. */
-export const TextStyleFont = TextStyle.extend({
-  addOptions: () => ({ HTMLAttributes: {}, mergeNestedSpanStyles: false }),
-  parseHTML: () => [
-    { tag: "span[style]", consuming: false },
-    { tag: "font", consuming: false, getAttrs: (element) => (element.attributes.length > 0 ? {} : false) },
-  ],
-});
-
 const INLINE = new Set(["SPAN", "FONT", "A", "B", "I", "U", "S", "EM", "STRONG", "SUB", "SUP", "CODE"]);
 
 /** A value from the element, else from the nearest one of its kind around it: a text has one style mark only. */
@@ -56,6 +47,23 @@ const styled = (style: (value: string) => string, name: string) => (attributes: 
   return typeof value === "string" && value ? { style: style(value) } : {};
 };
 
+const READ = {
+  fontFamily: (element: HTMLElement) => element.style.fontFamily || faceOf(element),
+  fontSize: fontSizeOf,
+  color: (element: HTMLElement) => normalizeHex(element.style.color || element.getAttribute("color")),
+  backgroundColor: (element: HTMLElement) => normalizeHex(element.style.backgroundColor),
+};
+const hasLook = (element: HTMLElement) => (Object.values(READ).some((read) => read(element)) ? {} : false);
+
+/** The mark behind fonts, sizes and colours; old mail writes it as `<font>`. */
+export const TextStyleFont = TextStyle.extend({
+  addOptions: () => ({ HTMLAttributes: {}, mergeNestedSpanStyles: false }),
+  parseHTML: () => [
+    { tag: "span[style]", consuming: false, getAttrs: hasLook },
+    { tag: "font", consuming: false, getAttrs: hasLook },
+  ],
+});
+
 export const TextFormatting = Extension.create({
   name: "textFormatting",
 
@@ -65,22 +73,22 @@ export const TextFormatting = Extension.create({
       attributes: {
         fontFamily: {
           default: null,
-          parseHTML: nearest((element) => element.style.fontFamily || faceOf(element)),
+          parseHTML: nearest(READ.fontFamily),
           renderHTML: styled((stack) => `font-family: ${stack}`, "fontFamily"),
         },
         fontSize: {
           default: null,
-          parseHTML: nearest(fontSizeOf),
+          parseHTML: nearest(READ.fontSize),
           renderHTML: styled((size) => `font-size: ${size}`, "fontSize"),
         },
         color: {
           default: null,
-          parseHTML: nearest((element) => normalizeHex(element.style.color || element.getAttribute("color"))),
+          parseHTML: nearest(READ.color),
           renderHTML: styled((colour) => `color: ${colour}; --zm47-dk-fg: ${darkInk(colour)}`, "color"),
         },
         backgroundColor: {
           default: null,
-          parseHTML: nearest((element) => normalizeHex(element.style.backgroundColor)),
+          parseHTML: nearest(READ.backgroundColor),
           renderHTML: styled(
             (colour) => `background-color: ${colour}; --zm47-dk-bg: ${darkBackground(colour)}`,
             "backgroundColor",

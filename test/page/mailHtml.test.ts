@@ -1,0 +1,213 @@
+import type { Browser, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openBrowser } from "./browser";
+import { bundleModules } from "./modules";
+
+/** What a written message becomes: in the editor, in other people's mail programs, as plain text. */
+
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  const folder = "src/renderer/compose";
+  const files = [
+    "emailHtml.ts",
+    "plainText.ts",
+    "files/pasteClean.ts",
+    "editor/documentHtml.ts",
+    "signature/signatureHtml.ts",
+    "signature/designs.ts",
+  ];
+  const [script, opened] = await Promise.all([
+    bundleModules(files.map((file) => `${folder}/${file}`)),
+    openBrowser(),
+  ]);
+  browser = opened;
+  page = await browser.newPage();
+  await page.addScriptTag({ content: script });
+}, 60_000);
+afterAll(() => browser?.close());
+
+const call = (name: string, ...args: unknown[]): Promise<never> =>
+  page.evaluate(
+    ([wanted, given]) => {
+      const { modules } = globalThis as unknown as {
+        modules: Record<string, (...args: unknown[]) => never>;
+      };
+      return modules[wanted]!(...given);
+    },
+    [name, args] as const,
+  );
+
+const FONT = "font-family:Helvetica, Arial, sans-serif;font-size:14px";
+const LOOK = { fontFamily: "Helvetica, Arial, sans-serif", fontSizePx: 14, color: null };
+
+test.each([
+  [
+    "styles stand on their elements",
+    '<p>Hi <span style="color:#ff0000;line-height:2">red</span></p><p></p>',
+    '<p style="margin:0">Hi <span style="color:#ff0000">red</span></p><p style="margin:0"><br></p>',
+  ],
+  [
+    "an indent stays, other styles of a paragraph go",
+    '<p style="margin-left: 80px; line-height: 2; color: red">In</p>',
+    '<p style="margin:0;margin-left:80px">In</p>',
+  ],
+  [
+    "old marks and fonts become spans",
+    '<p><mark>a</mark><font face="Arial" color="#ABC">b</font><span style="line-height:2">c</span></p>',
+    '<p style="margin:0"><span style="background-color:#ffff00">a</span><span style="font-family:Arial;color:#ABC">b</span>c</p>',
+  ],
+  [
+    "a link in one colour takes it, underline and all",
+    '<p><a href="https://x.test"><span style="color: #cc0000; --zm47-dk-fg: red">x</span></a></p>',
+    '<p style="margin:0"><a href="https://x.test" style="color:#cc0000"><span style="color:#cc0000">x</span></a></p>',
+  ],
+  [
+    "a table is drawn cell by cell",
+    '<table style="min-width: 50px"><colgroup><col></colgroup><tbody><tr><td colspan="1"><p>1</p></td></tr></tbody></table>',
+    `<table style="border-collapse:collapse;margin:0" cellpadding="0" cellspacing="0" border="0"><tbody><tr><td colspan="1" style="border:1px solid #d0d0d0;padding:4px 8px;vertical-align:top;${FONT}"><p style="margin:0">1</p></td></tr></tbody></table>`,
+  ],
+  [
+    "the signature is sent as it was designed",
+    '<div data-zm47-signature=""><p class="x" style="line-height: 2">Ann <mark>B</mark></p></div>',
+    '<div data-zm47-signature=""><p class="x" style="line-height: 2">Ann <mark>B</mark></p></div>',
+  ],
+])("%s", async (_, written, sent) => {
+  expect(await call("toEmailHtml", written, LOOK)).toBe(`<div style="${FONT}">${sent}</div>`);
+});
+
+const nested = (depth: number): string =>
+  depth === 0 ? "<p>once</p>" : `<table><tr><td>${nested(depth - 1)}</td></tr></table>`;
+
+test.each([
+  ['<p>Hi <span style="color:#ff0000">red</span></p><p></p>', "Hi red"],
+  ["<p>a</p><p></p><p></p><p></p><p></p><p></p><p>b</p>", "a\n\n\nb"],
+  [nested(8), "once"],
+  ["<table><tr><td>a</td><td>b</td></tr><tr><td>c</td><td>d</td></tr></table>", "a | b\nc | d"],
+  ['<ol start="3"><li><p>x</p><ul><li><p>y</p></li></ul></li><li><p>z</p></li></ol>', "3. x\n   - y\n4. z"],
+  ["<blockquote><p>a</p><p></p><p>b</p></blockquote>", "> a\n>\n> b"],
+  [
+    '<p><a href="https://x.test/">x.test</a> <a href="https://x.test/a">here</a></p>',
+    "x.test here <https://x.test/a>",
+  ],
+  ['<p><a href="mailto:a@x.test">a@x.test</a><img src="x" alt=" logo "><img src="y"></p>', "a@x.test[logo]"],
+  [
+    '<p>Bye</p><div data-zm47-signature=""><table><tr><td>Ann</td><td>T 1</td></tr></table></div>',
+    "Bye\nAnn T 1",
+  ],
+])("as plain text: %s", async (html, text) => {
+  expect(await call("htmlToPlainText", html)).toBe(text);
+});
+
+test.each([
+  [
+    "colours",
+    '<p><span style="color: rgb(255, 0, 0)">a</span><font color="red">b</font></p>',
+    /color: #ff0000; --zm47-dk-fg: [^"]+">a<\/span>b/,
+  ],
+  [
+    "sizes",
+    '<p><font size="5">a</font><span style="font-size: 12pt">b</span></p>',
+    /font-size: 24px">a.*font-size: 16px">b/,
+  ],
+  [
+    "nested styles add up",
+    '<p><span style="color:#0000ff">a<span style="font-size:18px">b</span></span></p>',
+    /font-size: 18px; color: #0000ff[^"]*">b/,
+  ],
+  ["a font cannot bring other styles", '<p><font face="x;position:fixed">a</font></p>', /^<p>a<\/p>$/],
+  ["no script in a link", '<p><a href="javascript:alert(1)">a</a></p>', /^<p>a<\/p>$/],
+  [
+    "links open nothing by themselves",
+    '<p><a href="https://x.test" target="_blank">a</a></p>',
+    /^<p><a href="https:\/\/x\.test">a<\/a><\/p>$/,
+  ],
+  [
+    "indent",
+    '<p style="margin-left: 20px">a</p><p style="margin-left: 2em">b</p>',
+    /^<p style="margin-left: 40px">a<\/p><p>b<\/p>$/,
+  ],
+  [
+    "picture width",
+    '<p><img src="https://x.test/a.png" width="5000"><img src="cid:x" width="50%"></p>',
+    /width="4000" style="width: 4000px; max-width: 100%; height: auto"><img src="cid:x">/,
+  ],
+  [
+    "a signature is one clean block",
+    '<div data-zm47-signature="" class="a"><p class="b">Ann<script>1</script></p></div>',
+    /^<div data-zm47-signature=""><p>Ann<\/p><\/div>$/,
+  ],
+])("read into the editor: %s", async (_, html, written) => {
+  expect(await call("normaliseHtml", html)).toMatch(written);
+});
+
+test.each([
+  [
+    "a Word list",
+    '<p class="MsoListParagraph" style="mso-list:l0 level1"><span style="mso-list:Ignore">1.<span>&nbsp;</span></span>One</p><p class="MsoListParagraph"><span style="mso-list:Ignore">2.</span>Two<o:p></o:p></p>',
+    "<ol><li>One</li><li>Two</li></ol>",
+  ],
+  [
+    "noise of a word processor",
+    '<!--[if gte mso 9]><xml>x</xml><![endif]--><style>p{}</style><p class="a" lang="en" style="line-height:2;mso-x:1;color:black;font-weight:normal;text-align:center;margin-left:40px">a<!--c--></p>',
+    '<p style="text-align: center; margin-left: 40px">a</p>',
+  ],
+  [
+    "the bold wrapper of online documents",
+    '<b id="docs-internal-guid-1" style="font-weight:normal"><p>a <b>b</b></p></b>',
+    "<p>a <b>b</b></p>",
+  ],
+  [
+    "what was copied here",
+    '<p data-pm-slice="1 1 []" class="x">a</p>',
+    '<p data-pm-slice="1 1 []" class="x">a</p>',
+  ],
+])("pasted: %s", async (_, pasted, clean) => {
+  expect(await call("cleanPastedHtml", pasted)).toBe(clean);
+});
+
+test("another sender's signature takes the place of the last one of its kind", async () => {
+  const same = "(html) => html";
+  const swap = (body: string, before: string, after: string) =>
+    page.evaluate(
+      `modules.swapSignature(${[body, before, after].map((text) => JSON.stringify(text))}, ${same})`,
+    );
+  expect(await swap("<i>A</i>text<i>A</i>", "<i>A</i>", "<i>$& B</i>")).toBe("<i>A</i>text<i>$& B</i>");
+  expect(await swap("text", "<i>A</i>", "")).toBe("text");
+  expect(await swap("text", "<i>A</i>", "<i>B</i>")).toBe("text<br><i>B</i>");
+});
+
+const PERSON = {
+  fullName: "Ann Lee",
+  jobTitle: "Architect",
+  department: "",
+  company: "Lee & Co",
+  phone: "+66 (0)2 123",
+  mobile: "12",
+  email: "ann@lee.example",
+  website: "lee.example",
+  address: "",
+  disclaimer: "",
+  social: { linkedin: "", x: "@ann", facebook: "", instagram: "", whatsapp: "12345" },
+  accent: "#AA0000",
+};
+
+test("a designed signature says the same in HTML and in text", async () => {
+  const { html, text } = (await call("renderSignature", PERSON, "bold")) as { html: string; text: string };
+  expect(text).toBe(
+    "Ann Lee\nArchitect\nLee & Co\nT +66 (0)2 123\nM 12\nE ann@lee.example\nW lee.example\nX: https://x.com/ann",
+  );
+  expect(html).toContain('color:#aa0000;font-weight:bold">Ann Lee</strong>');
+  expect(html).toContain("M&nbsp;12</td>");
+  expect(html).toContain('<a href="tel:+6602123"');
+});
+
+test("a signature leaves out what cannot be a link, and is empty without content", async () => {
+  const none = Object.fromEntries(Object.keys(PERSON).map((key) => [key, key === "social" ? {} : ""]));
+  expect(await call("renderSignature", none, "classic")).toEqual({ html: "", text: "" });
+  const name = { ...none, fullName: "Ann", website: "host:8080" };
+  const { html, text } = (await call("renderSignature", name, "compact")) as { html: string; text: string };
+  expect(text).toBe("Ann");
+  expect(html.match(/<tr>/g)).toHaveLength(1);
+});

@@ -91,6 +91,7 @@ export class MailDb extends Store {
   dueScheduledDrafts = this.on(drafts.dueScheduledDrafts);
 
   enqueue = this.on(outbox.enqueue);
+  enqueueTogether = this.on(outbox.enqueueTogether);
   listOutbox = this.on(outbox.listOutbox);
   getOutbox = this.on(outbox.getOutbox);
   removeOutbox = this.on(outbox.removeOutbox);
@@ -189,6 +190,7 @@ export class MailDb extends Store {
   constructor(path: string, options: StoreOptions = {}) {
     super(path, options);
     try {
+      outbox.dropUnfinished(this);
       this.dropDuplicateAttachments();
       this.backfillSnippets();
       this.book.evaluatePending();

@@ -1,8 +1,10 @@
 import type { OutboxEntry, OutboxItem, OutboxKind, OutboxPayload } from "../../common/records/outbox";
 import { newId, nowIso } from "../ids";
-import { outboxColumns, outlineOf } from "./outboxIndex";
+import { nextTurn } from "../turns";
+import { outboxColumns, outlineOf, UNFINISHED } from "./outboxIndex";
 import { withMarks } from "./outboxMarks";
 import { json, parse } from "./rows";
+import { getKv, setKv } from "./settings";
 import type { Store } from "./store";
 
 const FIRST_WAIT_MS = 5000;
@@ -14,8 +16,69 @@ export function enqueue(
   store: Store,
   accountId: string,
   kind: OutboxKind,
-  unmarked: OutboxPayload,
+  payload: OutboxPayload,
 ): OutboxItem {
+  const item = writeItem(store, accountId, kind, payload);
+  store.outboxIndex.put(entryOf(item));
+  return item;
+}
+
+/**
+ * Queues operations that carry messages as one: all of them count from the moment `complete` has run, in one
+ * transaction with what it does, or none does. Writing a large message takes long, so each has a turn of its own.
+ */
+export async function enqueueTogether(
+  store: Store,
+  accountId: string,
+  payloads: Iterable<OutboxPayload>,
+  complete: () => void,
+): Promise<void> {
+  const entries: OutboxEntry[] = [];
+  const ids = () => entries.map(({ id }) => id);
+  try {
+    for (const payload of payloads) {
+      store.transaction(() => {
+        const item = writeItem(store, accountId, payload.kind, payload);
+        entries.push(entryOf(item));
+        setKv(store, UNFINISHED, [...getKv<string[]>(store, UNFINISHED, []), item.id]);
+      });
+      await nextTurn();
+    }
+    store.transaction(() => {
+      finish(store, ids());
+      for (const entry of entries) store.outboxIndex.put(entry);
+      complete();
+    });
+  } catch (error) {
+    drop(store, ids());
+    throw error;
+  }
+}
+
+/** What was being queued when the program ended never counted: its draft is still there. */
+export function dropUnfinished(store: Store): void {
+  const ids = getKv<string[]>(store, UNFINISHED, []);
+  if (ids.length > 0) drop(store, ids);
+}
+
+function drop(store: Store, ids: readonly string[]): void {
+  store.transaction(() => {
+    for (const id of ids) removeOutbox(store, id);
+    finish(store, ids);
+  });
+}
+
+function finish(store: Store, ids: readonly string[]): void {
+  const others = getKv<string[]>(store, UNFINISHED, []).filter((id) => !ids.includes(id));
+  setKv(store, UNFINISHED, others);
+}
+
+const entryOf = (item: OutboxItem): OutboxEntry => ({
+  ...item,
+  payload: item.payload && outlineOf(item.payload),
+});
+
+function writeItem(store: Store, accountId: string, kind: OutboxKind, unmarked: OutboxPayload): OutboxItem {
   const payload = withMarks(store, accountId, unmarked);
   const now = nowIso();
   const item: OutboxItem = {
@@ -34,7 +97,6 @@ export function enqueue(
        VALUES (?, ?, ?, ?, 0, ?, NULL, ?)`,
     )
     .run(item.id, accountId, kind, json(payload), now, now);
-  store.outboxIndex.put({ ...item, payload: outlineOf(payload) });
   return item;
 }
 

@@ -2,6 +2,9 @@ import type { OutboxEntry, OutboxKind, OutboxOutline, OutboxPayload } from "../.
 import type { Connection } from "./connection";
 import { nullableStr, num, parse, type Row, str } from "./rows";
 
+/** Names the rows of sends that are still being written; they do not count yet. */
+export const UNFINISHED = "outbox.unfinished";
+
 /**
  * The queue without its messages, held in memory. A queued send carries a whole mail, and merely
  * walking past ten large ones in the table takes half a second.
@@ -42,8 +45,12 @@ export class OutboxIndex {
   private load(): Map<string, OutboxEntry> {
     this.entries ??= new Map(
       this.db
-        .prepare<[], Row>("SELECT * FROM outbox ORDER BY created_at, rowid")
-        .all()
+        .prepare<[string], Row>(
+          `SELECT * FROM outbox WHERE id NOT IN (
+             SELECT ids.value FROM settings, json_each(settings.value_json) ids WHERE settings.key = ?)
+           ORDER BY created_at, rowid`,
+        )
+        .all(UNFINISHED)
         .map((row) => [str(row.id), rowToEntry(row)]),
     );
     return this.entries;

@@ -122,20 +122,20 @@ export class Sending implements EngineService {
     if (!prepared) return false;
 
     const { tracked, parts, sentRaw, messageId, sendId } = prepared;
-    // All or nothing: a scheduled mail keeps its time until the outbox has it.
-    store.transaction(() => {
+    const job = {
+      accountId: account.id,
+      parts,
+      sentRaw,
+      messageId,
+      sendId,
+      draftId: draft.id,
+      remoteDraftId: store.getDraftPlace(draft.id)?.remoteDraftId ?? null,
+    };
+    // A scheduled mail keeps its time until the outbox has all of it.
+    await enqueueSend(store, job, () => {
       if (tracked) store.createTracked(tracked);
       store.cancelDraftPushes(account.id, draft.id);
-      const { remoteDraftId } = this.drafts.put({ ...unmapped, sendAt: null });
-      enqueueSend(store, {
-        accountId: account.id,
-        parts,
-        sentRaw,
-        messageId,
-        sendId,
-        draftId: draft.id,
-        remoteDraftId,
-      });
+      this.drafts.put({ ...unmapped, sendAt: null });
     });
     if (tracked) {
       this.tracking.register(tracked.recipients.map(({ token }) => ({ token, sentAt: tracked.sentAt })));

@@ -1,4 +1,4 @@
-import type { SendEnvelope } from "../../common/records/outbox";
+import type { OutboxPayload, SendEnvelope } from "../../common/records/outbox";
 import type { MailDb } from "../../core/store/mailDb";
 import { withoutBrackets } from "./envelopes";
 
@@ -24,28 +24,38 @@ export interface SendJob {
 const base64 = (bytes: Uint8Array) =>
   Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64");
 
-/** Queues a built message: its parts, then its copy for Sent, then the end of its draft. */
-export function enqueueSend(db: Pick<MailDb, "enqueue" | "findFolderByRole">, job: SendJob): void {
-  const { accountId, parts, sendId } = job;
+/** What the outbox gets for a built message: its parts, then its copy for Sent. Made one by one, as they are large. */
+export function* sendPayloads(job: SendJob, sentFolderId: string | undefined): Generator<OutboxPayload> {
+  const { parts, sendId } = job;
   const messageId = withoutBrackets(job.messageId) ?? "";
   for (const [index, { raw, envelope }] of parts.entries()) {
     const isLast = index === parts.length - 1;
-    db.enqueue(accountId, "send", {
+    yield {
       kind: "send",
       rawBase64: base64(raw),
       envelope: { ...envelope, messageId },
       draftId: isLast ? job.draftId : null,
       sendId,
-    });
+    };
   }
   const copy = job.sentRaw ?? parts[0]?.raw;
   if (copy) {
     // Without a Sent folder the row still counts the parts that have left.
-    const folderId = db.findFolderByRole(accountId, "sent")?.id ?? "";
-    const filing = { folderId, rawBase64: base64(copy), messageId, sendId, parts: parts.length };
-    db.enqueue(accountId, "fileSent", { kind: "fileSent", ...filing });
+    const filing = { folderId: sentFolderId ?? "", messageId, sendId, parts: parts.length };
+    yield { kind: "fileSent", rawBase64: base64(copy), ...filing };
   }
-  if (job.remoteDraftId) {
-    db.enqueue(accountId, "deleteDraft", { kind: "deleteDraft", remoteDraftId: job.remoteDraftId });
-  }
+}
+
+/** Queues a built message. `complete` runs in the transaction from which on it is sure to leave. */
+export async function enqueueSend(
+  db: Pick<MailDb, "enqueue" | "enqueueTogether" | "findFolderByRole">,
+  job: SendJob,
+  complete: () => void = () => {},
+): Promise<void> {
+  const { accountId, remoteDraftId } = job;
+  const sent = db.findFolderByRole(accountId, "sent");
+  await db.enqueueTogether(accountId, sendPayloads(job, sent?.id), () => {
+    complete();
+    if (remoteDraftId) db.enqueue(accountId, "deleteDraft", { kind: "deleteDraft", remoteDraftId });
+  });
 }

@@ -31,10 +31,10 @@ const message = (to: string, body = "Hello") =>
     `From: ${user.email}\r\nTo: ${to}\r\nSubject: Plans\r\nMessage-ID: <plans@x>\r\nX-Nuvelo-Send-Id: ${SEND_ID}\r\n\r\n${body}\r\n`,
   );
 
-function send(test: TestWorker, recipients: string[][], body?: string): void {
+async function send(test: TestWorker, recipients: string[][], body?: string): Promise<void> {
   const draft = { id: "draft", accountId: "me", remoteDraftId: null, updatedAt: "2024-01-01T00:00:00.000Z" };
   test.db.saveDraft(draft as Parameters<typeof test.db.saveDraft>[0]);
-  enqueueSend(test.db, {
+  await enqueueSend(test.db, {
     accountId: "me",
     parts: recipients.map((to) => ({
       raw: message(to.join(", "), body),
@@ -53,7 +53,7 @@ it("lets one refused recipient not keep the others from their mail", async () =>
   const test = await start({ events: { onSendPartial: (_, notice) => partial.push(notice) } });
   const [one, two] = [servers.addUser(), servers.addUser()];
   const refused = "refused@example.test";
-  send(test, [[one.email], [two.email], [refused]]);
+  await send(test, [[one.email], [two.email], [refused]]);
   await test.worker.replayOutbox();
   for (const each of [one, two]) {
     await eventually(async () => (await readMailbox(servers, each, "INBOX")).length === 1);
@@ -74,7 +74,7 @@ it("waits for a server that is away and then sends once, whatever fails after th
   const test = await start({ smtp: line.port, events: { onSendPartial } });
   const reader = servers.addUser();
   line.cut();
-  send(test, [[reader.email, "refused@example.test"]]);
+  await send(test, [[reader.email, "refused@example.test"]]);
   await test.worker.replayOutbox();
   expect(test.db.countOutbox("me")).toBe(2);
   expect(test.problems.at(-1)).toMatch(/^A message is waiting to be sent and will be retried: /);
@@ -92,9 +92,9 @@ it("brings back what the server will never take", async () => {
   const rejected: SendRejection[] = [];
   const events = { onSendRejected: (_: string, rejection: SendRejection) => rejected.push(rejection) };
   const test = await start({ smtp: servers.ports.smallSubmission, events });
-  send(test, [["someone@example.test"]], "x".repeat(998).concat("\r\n").repeat(2000));
+  await send(test, [["someone@example.test"]], "x".repeat(998).concat("\r\n").repeat(2000));
   await test.worker.replayOutbox();
-  send(test, [["refused@example.test"]]);
+  await send(test, [["refused@example.test"]]);
   await test.worker.replayOutbox();
   expect(rejected).toMatchObject([
     { draftId: "draft", limitBytes: 1_048_576 },
@@ -115,7 +115,7 @@ it("keeps one copy in Sent when the server files one too, and never touches othe
       .toString()
       .replace(/X-Nuvelo.*\r\n/, ""),
   );
-  send(test, [["someone@elsewhere.test"]]);
+  await send(test, [["someone@elsewhere.test"]]);
   await test.worker.replayOutbox();
   await appendMessage(servers, user, "Sent", message("someone@elsewhere.test"));
   await eventually(async () => {

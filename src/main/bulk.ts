@@ -29,7 +29,7 @@ export class Bulk {
   }
 
   private async count(scope: BulkScope): Promise<BulkCount> {
-    const ids = this.idsIn(scope);
+    const ids = await this.idsIn(scope);
     const onServer: ServerMail[] = [];
     for (const folder of this.wholeFolders(scope)) {
       const counted = await this.countOnServer(folder);
@@ -63,11 +63,12 @@ export class Bulk {
     return { jobId: job.id, total };
   }
 
-  private idsIn(scope: BulkScope): string[] {
+  private async idsIn(scope: BulkScope): Promise<string[]> {
     const { store } = this.context;
     if (scope.kind === "search") return store.searchIds(scope.query);
     const { kind: _, ...query } = scope;
-    return [...this.localDrafts.merge(query, []), ...store.listMessageIds(query)].map(({ id }) => id);
+    const drafts = this.localDrafts.merge(query, []).map(({ id }) => id);
+    return [...drafts, ...(await store.listMessageIds(query))];
   }
 
   /** Folders of which everything is selected, so that what was never downloaded counts as well. */

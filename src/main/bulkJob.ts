@@ -35,10 +35,7 @@ export interface ServerMail {
 
 /** UIDs that no action on server-only mail may touch: messages here, and those that have just been moved out. */
 export function uidsHeldHere(store: MailDb, folder: Folder): Set<string> {
-  return new Set([
-    ...store.listRemoteIds(folder.id).keys(),
-    ...new PendingChanges(store, folder).leavingUids,
-  ]);
+  return new Set([...store.listRemoteIdsOnly(folder.id), ...new PendingChanges(store, folder).leavingUids]);
 }
 
 /** One action on everything that was selected, in steps, with one entry on the undo stack. */

@@ -67,7 +67,7 @@ export class Sorting implements EngineService {
     forgetSorted(this.context.store, accountId);
   }
 
-  group(): Handlers["sorting"] {
+  group() {
     return {
       status: () => this.state,
       background: () => {
@@ -75,7 +75,7 @@ export class Sorting implements EngineService {
         this.set({ screen: false });
       },
       ack: () => this.set({ summary: null, ...(!this.isRunning && { phase: "idle", screen: false }) }),
-    };
+    } satisfies Handlers["sorting"];
   }
 
   private enqueue(accountId: string): void {

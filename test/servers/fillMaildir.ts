@@ -2,16 +2,22 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
-const MINUTES_APART = 5;
-
 /** Lays plain mail into a mailbox that no server has opened yet, newest last: the quick way to a large one. */
-export function fillMaildir(maildir: string, count: number): void {
+export function fillMaildir(
+  maildir: string,
+  count: number,
+  { minutesApart = 5, allUnread = false } = {},
+): void {
   for (const name of ["cur", "new", "tmp"]) mkdirSync(join(maildir, name), { recursive: true });
   const now = Math.floor(Date.now() / 1000);
   for (let i = 0; i < count; i++) {
-    const time = now - (count - i) * MINUTES_APART * 60;
+    const time = now - (count - i) * minutesApart * 60;
     const raw = message(i, new Date(time * 1000).toUTCString());
-    const path = join(maildir, "cur", `${time}.M${i}P1.bench,S=${raw.length}:2,${i % 5 ? "S" : ""}`);
+    const path = join(
+      maildir,
+      "cur",
+      `${time}.M${i}P1.bench,S=${raw.length}:2,${i % 5 && !allUnread ? "S" : ""}`,
+    );
     writeFileSync(path, raw);
     utimesSync(path, time, time);
   }

@@ -1,16 +1,13 @@
-import type {
-  MessageQuery,
-  MessageRef,
-  MessageSummary,
-  RemoteIdEntry,
-  ThreadInfo,
-} from "../../common/records/messages";
+import type { MessageQuery, MessageSummary, RemoteIdEntry, ThreadInfo } from "../../common/records/messages";
+import type { ColumnStatement } from "../statements";
+import { inTurns } from "../turns";
 import { LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
 import { bool, json, num, type Row, str } from "./rows";
 import type { Store } from "./store";
 
 const PAGE = 100;
 const LARGEST_PAGE = 500;
+const IDS_AT_ONCE = 2000;
 
 /** SQL conditions on the message row `m`, with their values. */
 interface Filter {
@@ -52,13 +49,41 @@ export function listMessages(store: Store, query: MessageQuery = {}): MessageSum
   );
 }
 
-/** Every match, for actions on a whole view: neither paged nor without the further copies in Sent. */
-export function listMessageIds(store: Store, query: MessageQuery): MessageRef[] {
-  return merged(store, query, filterOf(query), -1).map((row) => ({
-    id: str(row.id),
-    accountId: str(row.account_id),
-    folderId: str(row.folder_id),
-  }));
+/**
+ * Every match, for actions on a whole view: neither paged nor without the further copies in Sent. Each folder's newest
+ * mail comes first.
+ */
+export async function listMessageIds(store: Store, query: MessageQuery): Promise<string[]> {
+  const { key, direction } = orderOf(query);
+  const filter = filterOf(query);
+  const rowids = partsOf(store, query).flatMap((part) =>
+    rowidsOf(
+      store,
+      `SELECT m.rowid FROM messages m WHERE ${[...part.where, ...filter.where].join(" AND ")}
+       ORDER BY ${key} ${direction}, m.rowid`,
+    ).all(...part.values, ...filter.values),
+  );
+  return idsAt(store, rowids);
+}
+
+const rowidsOf = (store: Store, sql: string) => store.stmt(sql).pluck() as ColumnStatement<number>;
+
+/** Row numbers are found at once; to read as many ids takes a while. */
+export async function idsAt(store: Store, rowids: readonly number[]): Promise<string[]> {
+  const read = store
+    .stmt("SELECT m.id FROM json_each(?) k CROSS JOIN messages m ON m.rowid = k.value ORDER BY k.key")
+    .pluck() as ColumnStatement<string>;
+  const ids: string[] = [];
+  await inTurns(rowids, IDS_AT_ONCE, (part) => {
+    for (const id of read.all(json(part))) ids.push(id);
+  });
+  return ids;
+}
+
+/** The UIDs of a folder's messages, and the placeholders of those that have none yet. */
+export function listRemoteIdsOnly(store: Store, folderId: string): string[] {
+  const read = store.stmt("SELECT remote_id FROM messages WHERE folder_id = ?").pluck();
+  return (read as ColumnStatement<string>).all(folderId);
 }
 
 export function listRemoteIds(store: Store, folderId: string): Map<string, RemoteIdEntry> {
@@ -131,12 +156,12 @@ function pageStart(store: Store, query: MessageQuery): { sortDate: string; rowid
 
 /** The matches of every part of the view in list order, at most `limit` from each part. */
 function merged(store: Store, query: MessageQuery, filter: Filter, limit: number): Row[] {
-  const { key, direction } = query.snoozedOnly ? SOONEST_FIRST : NEWEST_FIRST;
+  const { key, direction } = orderOf(query);
   const sign = direction === "ASC" ? 1 : -1;
   const rows = partsOf(store, query).flatMap((part) =>
     store
       .stmt(
-        `SELECT m.rowid, m.id, m.account_id, m.folder_id, ${key} AS place FROM messages m
+        `SELECT m.rowid, ${key} AS place FROM messages m
          WHERE ${[...part.where, ...filter.where].join(" AND ")}
          ORDER BY place ${direction}, m.rowid LIMIT ?`,
       )
@@ -147,6 +172,8 @@ function merged(store: Store, query: MessageQuery, filter: Filter, limit: number
     return str(a.place) < str(b.place) ? -sign : sign;
   });
 }
+
+const orderOf = ({ snoozedOnly }: MessageQuery) => (snoozedOnly ? SOONEST_FIRST : NEWEST_FIRST);
 
 /** Splits a view into parts that an index holds in list order. */
 function partsOf(store: Store, query: MessageQuery): Filter[] {

@@ -72,9 +72,9 @@ test("much mail is cleared in steps that leave room for other work", async () =>
   db.upsertMessages(Array.from({ length: 150 }, (_, n) => anEnvelope(folders.inbox, n + 1)));
   db.upsertMessages([anEnvelope(folders.trash, 1)]);
   const clearing = db.clearMail({ folderId: folders.inbox.id });
-  expect(db.listMessageIds({ role: "inbox" })).toHaveLength(50);
+  expect(db.listMessages({ role: "inbox" })).toHaveLength(50);
   await clearing;
-  expect(db.listMessageIds({})).toHaveLength(1);
+  expect(await db.listMessageIds({})).toHaveLength(1);
   expect(db.db.prepare("SELECT COUNT(*) AS n FROM messages_fts").get()).toEqual({ n: 1 });
 });
 
@@ -190,13 +190,13 @@ describe("listings", () => {
     expect(subjects(db.listMessages(query))).toEqual(expected);
   });
 
-  test("Sent shows the first visible copy of a mail, and a select-all covers every copy", () => {
+  test("Sent shows the first visible copy of a mail, and a select-all covers every copy", async () => {
     const { db, folders } = aMailStore();
     const copy = (uid: number) => anEnvelope(folders.sent, uid, { messageId: "one@example.org" });
     db.upsertMessages([copy(1), copy(2), copy(3)]);
     db.db.exec("UPDATE messages SET deleted = 1 WHERE remote_id = '1'");
     expect(subjects(db.listMessages({ folderId: folders.sent.id }))).toEqual(["Mail 2"]);
-    expect(db.listMessageIds({ folderId: folders.sent.id })).toHaveLength(2);
+    expect(await db.listMessageIds({ folderId: folders.sent.id })).toHaveLength(2);
   });
 
   test("a conversation counts a mail once in each folder", () => {

@@ -61,6 +61,7 @@ export class MailDb extends Store {
   listMessages = this.on(listings.listMessages);
   listMessageIds = this.on(listings.listMessageIds);
   listRemoteIds = this.on(listings.listRemoteIds);
+  listRemoteIdsOnly = this.on(listings.listRemoteIdsOnly);
   getThread = this.on(listings.getThread);
 
   getBody = this.on(bodies.getBody);

@@ -4,6 +4,7 @@ import { parseSearchQuery } from "../../common/searchQuery";
 import { htmlToText } from "../mime/htmlToText";
 import type { ColumnStatement } from "../statements";
 import { listAccounts } from "./accounts";
+import { idsAt } from "./listings";
 import { LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
 import { json, str } from "./rows";
 import type { Store } from "./store";
@@ -25,12 +26,8 @@ export function search(store: Store, query: string, options: SearchOptions = {})
 }
 
 /** Every match, for actions on a whole search result. */
-export function searchIds(store: Store, query: string): string[] {
-  const ids = store
-    .stmt("SELECT m.id FROM json_each(?) k CROSS JOIN messages m ON m.rowid = k.value ORDER BY k.key")
-    .pluck() as ColumnStatement<string>;
-  return ids.all(json(matchesOf(store, query, { all: true })));
-}
+export const searchIds = (store: Store, query: string): Promise<string[]> =>
+  idsAt(store, matchesOf(store, query, { all: true }));
 
 function matchesOf(store: Store, query: string, options: SearchOptions): number[] {
   const { text, labels, categories } = parseSearchQuery(query);

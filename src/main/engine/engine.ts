@@ -62,7 +62,7 @@ export class MailEngine {
   readonly templates;
   readonly categories;
   readonly labels;
-  readonly sorting: Handlers["sorting"];
+  readonly sorting;
   readonly bulk: Handlers["bulk"];
   readonly blocking: Handlers["blocking"];
   readonly sending: Sending;

@@ -5,6 +5,8 @@ import { signOut } from "./imapConnection";
 const BACKOFF_MS = [1000, 2000, 5000, 10_000, 30_000];
 const HEARTBEAT_MS = 10_000;
 const ANSWER_MS = 4000;
+/** A thousand messages marked elsewhere are one piece of news. */
+const GATHER_MS = 50;
 const NEWS = ["exists", "expunge", "flags"] as const;
 
 /**
@@ -21,6 +23,7 @@ export class MailboxWatcher {
   private isAlive = false;
   private retryTimer: NodeJS.Timeout | undefined;
   private beatTimer: NodeJS.Timeout | undefined;
+  private newsTimer: NodeJS.Timeout | undefined;
 
   constructor(
     private readonly makeClient: () => Promise<ImapFlow>,
@@ -42,7 +45,9 @@ export class MailboxWatcher {
   stop(): void {
     this.isStopped = true;
     clearTimeout(this.retryTimer);
+    clearTimeout(this.newsTimer);
     this.retryTimer = undefined;
+    this.newsTimer = undefined;
     const client = this.letGo();
     if (client?.usable) void signOut(client);
     else client?.close();
@@ -70,7 +75,7 @@ export class MailboxWatcher {
   }
 
   private adopt(client: ImapFlow): void {
-    for (const event of NEWS) client.on(event, this.onChange);
+    for (const event of NEWS) client.on(event, this.gather);
     client.once("close", () => {
       if (client !== this.client) return;
       this.letGo();
@@ -89,6 +94,13 @@ export class MailboxWatcher {
     // What arrived before was announced to nobody.
     this.onChange();
   }
+
+  private readonly gather = (): void => {
+    this.newsTimer ??= setTimeout(() => {
+      this.newsTimer = undefined;
+      if (!this.isStopped) this.onChange();
+    }, GATHER_MS);
+  };
 
   /** A connection can die without a word; one that answers is alive. */
   private async beat(client: ImapFlow): Promise<void> {
@@ -123,7 +135,7 @@ export class MailboxWatcher {
     const { client } = this;
     this.client = null;
     clearInterval(this.beatTimer);
-    for (const event of NEWS) client?.off(event, this.onChange);
+    for (const event of NEWS) client?.off(event, this.gather);
     this.setAlive(false);
     return client;
   }

@@ -20,8 +20,6 @@ const PHASE_TEXT = {
 } as const satisfies Record<SetupPhase, string>;
 
 const OAUTH_NAMES = { gmail: "Google", microsoft: "Microsoft" };
-/** The server box may have to open first. */
-const FOCUS_DELAY_MS = 60;
 
 export function AccountForm({ setup }: { setup: Setup }) {
   const t = useT();
@@ -39,16 +37,13 @@ export function AccountForm({ setup }: { setup: Setup }) {
   const { error } = form;
   useEffect(() => {
     if (!error) return;
-    const timer = setTimeout(() => {
-      const field = FIELD_OF_ERROR[error.code];
-      if (field === "email") email.current?.focus();
-      if (field === "password") {
-        password.current?.focus();
-        password.current?.select();
-      }
-      if (SERVER_ERRORS.includes(error.code)) host.current?.focus();
-    }, FOCUS_DELAY_MS);
-    return () => clearTimeout(timer);
+    const field = FIELD_OF_ERROR[error.code];
+    if (field === "email") email.current?.focus();
+    if (field === "password") {
+      password.current?.focus();
+      password.current?.select();
+    }
+    if (SERVER_ERRORS.includes(error.code)) host.current?.focus();
   }, [error]);
 
   return (

@@ -13,9 +13,6 @@ import { ProviderBadge } from "./ProviderBadge";
 import { presentationOf } from "./presets";
 import { type Setup, useSetup } from "./useSetup";
 
-/** A new step is drawn before its first control can take the focus. */
-const FOCUS_DELAY_MS = 30;
-
 /** Leads from nothing to a connected mail account. */
 export function SetupWizard({ onClose }: { onClose: () => void }) {
   const t = useT();
@@ -73,11 +70,7 @@ function Frame({ step, title, subtitle, onClose, onEscape, children }: FrameProp
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each step has its own first control
   useEffect(() => {
-    const timer = setTimeout(
-      () => dialog.current?.querySelector<HTMLElement>("[data-autofocus]")?.focus(),
-      FOCUS_DELAY_MS,
-    );
-    return () => clearTimeout(timer);
+    dialog.current?.querySelector<HTMLElement>("[data-autofocus]")?.focus();
   }, [step]);
 
   useEffect(() => {

@@ -9,6 +9,7 @@ export interface Written {
 
 /** Blocks never change in place, so a keystroke writes only its own paragraph anew, however long the mail is. */
 const written = new WeakMap<Node, Written>();
+const serializer = DOMSerializer.fromSchema(SCHEMA);
 /** Nothing loads from a document without a window: no picture is fetched by being written. */
 const paper = document.implementation.createHTMLDocument();
 
@@ -22,10 +23,9 @@ const pen = {
 function write(block: Node): Written {
   const known = written.get(block);
   if (known) return known;
-  const { schema } = block.type;
   const holder = paper.createElement("div");
-  holder.append(DOMSerializer.fromSchema(schema).serializeNode(block, { document: pen }));
-  const textSerializers = getTextSerializersFromSchema(schema);
+  holder.append(serializer.serializeNode(block, { document: pen }));
+  const textSerializers = getTextSerializersFromSchema(SCHEMA);
   const ownText = textSerializers[block.type.name];
   const result = {
     html: holder.innerHTML,

@@ -91,7 +91,7 @@ export const Indent = Extension.create({
 });
 
 export const TextDirection = Extension.create({
-  name: "textDirection",
+  name: "writingDirection",
 
   addGlobalAttributes: () => [
     {

@@ -42,6 +42,8 @@ function focusBar(editor: Editor): boolean {
 
 /** The message's picture with handles and a bar to size it by. */
 export const ResizableImage = SizedImage.extend({
+  // The editor draws once before its views come; only they know which pictures may load.
+  renderHTML: () => ["img"],
   addNodeView() {
     const { editor } = this;
     return ({ node, getPos }) => new PictureView(editor, node, getPos);

@@ -22,7 +22,7 @@ export function useRovingToolbar() {
     },
     onKeyDown(event: KeyboardEvent) {
       const items = tools(ref.current);
-      const at = items.findIndex((item) => item === event.target);
+      const at = items.indexOf(event.target as HTMLElement);
       if (at < 0) return;
       const target = {
         ArrowRight: (at + 1) % items.length,

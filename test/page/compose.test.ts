@@ -1,0 +1,299 @@
+import type { Browser, Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import type { Draft } from "../../src/common/records/drafts";
+import { openBrowser } from "./browser";
+import type { FakeOptions } from "./fakeCore";
+import { servePage } from "./servePage";
+
+/** Writing a message, over a made-up mailbox. */
+
+vi.setConfig({ testTimeout: 30_000 });
+
+let server: Awaited<ReturnType<typeof servePage>>;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  [server, browser] = await Promise.all([servePage(), openBrowser()]);
+}, 60_000);
+afterAll(async () => {
+  await browser?.close();
+  await server?.close();
+});
+afterEach(() => page.close());
+
+async function open(options: FakeOptions = {}): Promise<void> {
+  page = await browser.newPage({ viewport: { width: 1320, height: 840 } });
+  await page.addInitScript((given) => Object.assign(globalThis, { fakeOptions: given }), options);
+  await page.goto(server.url);
+  await page.locator("[role=row]").first().waitFor();
+}
+
+async function compose(options?: FakeOptions): Promise<void> {
+  await open(options);
+  await page.keyboard.press("c");
+  await editor().waitFor();
+}
+
+/** Opens a draft that the core has. */
+async function openDraft(draft: Partial<Draft>): Promise<void> {
+  await page.evaluate(async (changes) => {
+    const { compose } = fakeCore.bridge();
+    await compose.saveDraft({ ...(await compose.newDraft("a1")), ...changes, id: "stored" });
+    fakeCore.requests.length = 0;
+    fakeCore.emit("draft:open", { draftId: "stored" });
+  }, draft);
+  await editor().waitFor();
+}
+
+const editor = () => page.locator(".tiptap");
+const tool = (name: string) => page.getByRole("button", { name, exact: true });
+const to = () => page.getByRole("combobox", { name: "To" });
+const asked = (channel: string) =>
+  page.evaluate(
+    (wanted) => fakeCore.requests.filter((request) => request.channel === wanted).map(({ args }) => args),
+    channel,
+  );
+const lastDraft = async (channel: string) => (await asked(channel)).at(-1)?.[0] as Draft;
+const ANN = { name: "Ann", email: "ann@x.example" };
+
+/** Pastes into the focused field what `fill` puts on the clipboard's `data`. */
+const paste = (fill: string) =>
+  page.evaluate(`(async () => {
+    const data = new DataTransfer();
+    ${fill}
+    const event = { clipboardData: data, bubbles: true, cancelable: true };
+    document.activeElement.dispatchEvent(new ClipboardEvent("paste", event));
+  })()`);
+
+/** Answers a request with a failure. */
+const failing = (group: string, method: string) =>
+  page.evaluate(
+    ([wantedGroup, wantedMethod]) => {
+      const scope = globalThis as unknown as { mail: Record<string, Record<string, unknown>> };
+      const { mail } = scope;
+      const fail = () => Promise.reject(new Error("Error invoking remote method 'x': Error: No way"));
+      const changed = new Proxy(mail[wantedGroup]!, {
+        get: (target, name) => (name === wantedMethod ? fail : target[String(name)]),
+      });
+      scope.mail = new Proxy(mail, {
+        get: (target, name) => (name === wantedGroup ? changed : target[String(name)]),
+      });
+    },
+    [group, method] as const,
+  );
+
+test("what is written is saved by itself, at the latest when the window goes", async () => {
+  await compose();
+  await editor().click();
+  await page.keyboard.type("Hi");
+  await vi.waitFor(
+    async () => expect(await lastDraft("compose:saveDraft")).toMatchObject({ html: "<p>Hi</p>" }),
+    5000,
+  );
+  await page.keyboard.type(" there");
+  await page.getByRole("heading", { name: "New message" }).click();
+  await page.evaluate("document.activeElement.blur()");
+  await page.keyboard.press("Escape");
+  await editor().waitFor({ state: "detached" });
+  expect(await lastDraft("compose:saveDraft")).toMatchObject({ text: "Hi there" });
+});
+
+test("an untouched message leaves nothing behind; one with a file alone is kept", async () => {
+  await compose();
+  await tool("Close (saves draft)").click();
+  await editor().waitFor({ state: "detached" });
+  expect(await asked("compose:saveDraft")).toEqual([]);
+  await page.keyboard.press("c");
+  await tool("Attach files").click();
+  await page.getByText("Floor plan.pdf").waitFor();
+  await tool("Close (saves draft)").click();
+  await page.getByText("Draft saved").waitFor();
+  expect((await asked("compose:saveDraft")).at(-1)![1]).toEqual({ push: true });
+});
+
+test("a held key sends once, and nothing is saved over what has left", async () => {
+  await compose();
+  await to().fill("ann@x.example");
+  await page.getByRole("textbox", { name: "Subject" }).fill("News");
+  await editor().click();
+  await page.keyboard.type("Hello");
+  for (let n = 0; n < 3; n++) await page.keyboard.press("Control+Enter");
+  await page.getByText("Sending…").waitFor();
+  await page.waitForTimeout(200);
+  const sent = await asked("compose:send");
+  expect(sent).toHaveLength(1);
+  expect(sent[0]![0]).toMatchObject({
+    text: "Hello",
+    html: '<div style="font-family:Helvetica, Arial, sans-serif;font-size:14px"><p style="margin:0">Hello</p></div>',
+    to: [{ name: "", email: "ann@x.example" }],
+  });
+  expect(await asked("compose:saveDraft")).toEqual([]);
+});
+
+test("a send that fails says why and leaves the message as it was", async () => {
+  await open();
+  await openDraft({ to: [ANN], subject: "News", html: "<p>Hello</p>" });
+  await failing("compose", "send");
+  await tool("Send").click();
+  await page.getByRole("alert").getByText("No way").waitFor();
+  expect(await editor().textContent()).toBe("Hello");
+  expect(await tool("Send").isEnabled()).toBe(true);
+});
+
+test("recipients come from a pasted list and from the address book", async () => {
+  await compose();
+  await to().focus();
+  await paste(`data.setData("text", "Ann <ann@x.example>, bob@x.example")`);
+  await to().pressSequentially("jon");
+  await page.getByRole("option", { name: "Jonas Berg" }).waitFor();
+  await page.keyboard.press("Enter");
+  // Typed out faster than the address book answers: what was typed counts.
+  await to().pressSequentially("suda@elsewhere.example");
+  await page.keyboard.press("Enter");
+  await tool("Close (saves draft)").click();
+  const { to: recipients } = await lastDraft("compose:saveDraft");
+  expect(recipients.map(({ email }) => email)).toEqual([
+    "ann@x.example",
+    "bob@x.example",
+    "jonas@bergundsohn.example",
+    "suda@elsewhere.example",
+  ]);
+});
+
+test("a picture goes into the text, is sized there, and crosses to the core once", async () => {
+  await compose();
+  await editor().focus();
+  await paste(`
+    const canvas = new OffscreenCanvas(300, 200);
+    canvas.getContext("2d").fillRect(0, 0, 100, 100);
+    const blob = await canvas.convertToBlob({ type: "image/webp" });
+    data.items.add(new File([blob], "house.webp", { type: "image/webp" }));
+  `);
+  const picture = editor().getByRole("img", { name: "house" });
+  await picture.waitFor();
+  const corner = await page.evaluate(`(() => {
+    const context = new OffscreenCanvas(300, 200).getContext("2d");
+    context.drawImage(document.querySelector("img[alt=house]"), 0, 0);
+    return [...context.getImageData(290, 190, 1, 1).data];
+  })()`);
+  expect(corner).toEqual([255, 255, 255, 255]);
+
+  await picture.click();
+  const handle = (await page.locator(".nuvelo-image-handle-se").boundingBox())!;
+  await page.mouse.move(handle.x + 5, handle.y + 5);
+  await page.mouse.down();
+  await page.mouse.move(handle.x + 55, handle.y + 5, { steps: 4 });
+  await page.mouse.up();
+  const width = () => picture.getAttribute("width");
+  expect(await width()).toBe("350");
+  await page.keyboard.press("Control+z");
+  expect(await width()).toBe("300");
+  await picture.click();
+  await page.keyboard.press("Alt+ArrowRight");
+  expect(await width()).toBe("330");
+
+  await vi.waitFor(async () => expect(await asked("compose:saveDraft")).toHaveLength(1), 5000);
+  await tool("Close (saves draft)").click();
+  await page.getByText("Draft saved").waitFor();
+  const saves = await asked("compose:saveDraft");
+  for (const [draft] of saves) expect((draft as Draft).html).toMatch(/<img src="blob:[^"]+" alt="house"/);
+  const held = await asked("compose:holdPictures");
+  expect(held).toHaveLength(1);
+  expect(Object.values(held[0]![1] as object)).toEqual([expect.stringMatching(/^data:image\/jpeg;base64,/)]);
+});
+
+test("answering does not fetch the sender's pictures", async () => {
+  await open();
+  const requests: string[] = [];
+  page.on("request", (request) => requests.push(request.url()));
+  const html = '<p></p><blockquote><p>Offer<img src="http://127.0.0.1:9/pixel.gif"></p></blockquote>';
+  await openDraft({ to: [ANN], inReplyTo: "a@b", html });
+  await editor().click();
+  await page.keyboard.type("Thanks");
+  await tool("Close (saves draft)").click();
+  await page.getByText("Draft saved").waitFor();
+  expect((await lastDraft("compose:saveDraft")).html).toContain("http://127.0.0.1:9/pixel.gif");
+  expect(requests.filter((url) => url.includes("pixel"))).toEqual([]);
+});
+
+test("another sender brings another signature, but only when the core agrees", async () => {
+  await open();
+  await page.evaluate(async () => {
+    const { accounts } = fakeCore.bridge();
+    for (const { id, identities } of await accounts.list()) {
+      const signed = identities.map((identity) => ({ ...identity, signatureHtml: `<b>Yours, ${id}</b>` }));
+      await accounts.update(id, { identities: signed });
+    }
+    fakeCore.emit("accounts:changed", {});
+  });
+  await page.waitForTimeout(500);
+  await openDraft({ html: '<p>Hi</p><div data-zm47-signature=""><b>Yours, a1</b></div>' });
+  const choose = async () => {
+    await tool("From").click();
+    await page.getByRole("option").last().click();
+  };
+  await choose();
+  await editor().getByText("Yours, a2").waitFor();
+  await tool("Close (saves draft)").click();
+  expect(await lastDraft("compose:saveDraft")).toMatchObject({
+    accountId: "a2",
+    text: "Hi\n\nYours, a2",
+  });
+
+  await openDraft({ html: '<p>Hi</p><div data-zm47-signature=""><b>Yours, a1</b></div>' });
+  await failing("compose", "changeFrom");
+  await choose();
+  await page.getByRole("alert").getByText("No way").waitFor();
+  expect(await editor().textContent()).toBe("HiYours, a1");
+});
+
+test("by keyboard alone a text becomes bold, coloured and a table", async () => {
+  await compose();
+  await editor().click();
+  await page.keyboard.type("Hi");
+  await page.keyboard.press("Control+a");
+  const toolbar = page.getByRole("toolbar", { name: "Formatting", exact: true });
+  const press = async (name: string) => {
+    await toolbar.getByRole("button", { name }).focus();
+    await page.keyboard.press("Enter");
+  };
+  await press("Bold (Ctrl+B)");
+  await press("Text colour");
+  await page.getByRole("button", { name: "#cc0000" }).first().focus();
+  await page.keyboard.press("Enter");
+  await page.locator(".tiptap:focus").waitFor();
+  await page.keyboard.press("ArrowRight");
+  await press("More formatting");
+  await page.getByRole("menuitemradio", { name: "Insert table" }).focus();
+  await page.keyboard.press("Enter");
+  await page.locator(".tiptap:focus").waitFor();
+  await page.keyboard.type("1");
+  await page.getByRole("toolbar", { name: "Table" }).getByText("Row below").click();
+  await tool("Close (saves draft)").click();
+  const { html } = await lastDraft("compose:saveDraft");
+  expect(html).toMatch(/<strong>Hi<\/strong>/);
+  expect(html).toMatch(/color: #cc0000/);
+  expect(html.match(/<tr>/g)).toHaveLength(4);
+});
+
+test("a message over the limit asks before it is sent", async () => {
+  await open();
+  const file = (filename: string, size: number) => ({
+    filename,
+    mimeType: "application/zip",
+    path: filename,
+    size,
+  });
+  const attachments = [file("a.zip", 7_500_000), file("b.zip", 500_000)];
+  await openDraft({ to: [ANN], subject: "Files", html: "<p>Here</p>", attachments });
+  const limit = { bytes: 10_485_760, source: "server", provider: null, domain: "x.example" } as const;
+  await page.evaluate((news) => fakeCore.emit("compose:limit", news), { accountId: "a1", limit });
+  await page.getByText("10.4 MB of 10 MB").waitFor();
+  await tool("Send").click();
+  const dialog = page.getByRole("dialog");
+  await dialog.getByText("This email is too big to send").waitFor();
+  await dialog.getByRole("button", { name: "Remove largest file" }).click();
+  await page.getByText("Removed a.zip (7.2 MB). The email is now 671 KB.").waitFor();
+  expect(await asked("compose:send")).toEqual([]);
+});

@@ -1,0 +1,114 @@
+import type { Browser, Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { openBrowser } from "./browser";
+import { servePage } from "./servePage";
+
+/** From nothing to a mail account, against a made-up core. */
+
+vi.setConfig({ testTimeout: 30_000 });
+
+let server: Awaited<ReturnType<typeof servePage>>;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  [server, browser] = await Promise.all([servePage(), openBrowser()]);
+}, 60_000);
+afterAll(async () => {
+  await browser?.close();
+  await server?.close();
+});
+beforeEach(async () => {
+  await page?.close();
+  page = await browser.newPage({ viewport: { width: 1000, height: 800 } });
+  page.setDefaultTimeout(5000);
+  await page.addInitScript("globalThis.fakeOptions = { accounts: 0 }");
+  await page.goto(server.url);
+  await page.getByText("Welcome to Nuvelo Mail").waitFor();
+});
+
+const button = (name: string) => page.getByRole("button", { name });
+const field = (name: string) => page.getByLabel(name, { exact: true });
+const asked = (channel: string) =>
+  page.evaluate(
+    (wanted) => fakeCore.requests.filter((request) => request.channel === wanted).map(({ args }) => args[0]),
+    channel,
+  );
+
+test("a wrong password is pointed at; the right one ends in the inbox", async () => {
+  await button("Other email").click();
+  await page.locator("input[type=email]:focus").waitFor();
+  await page.keyboard.type("ann@x.example");
+  await field("Password").fill("wrong");
+  await page.keyboard.press("Enter");
+  await page.getByRole("alert").getByText("not accepted").waitFor();
+  await page.locator("input[type=password]:focus").waitFor();
+  await page.keyboard.type("right");
+  await page.keyboard.press("Enter");
+  await page.getByText("You are all set").waitFor();
+  await page.keyboard.press("Enter");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  expect(await asked("accounts:add")).toMatchObject([
+    {
+      email: "ann@x.example",
+      displayName: "ann@x.example",
+      password: "right",
+      imap: { host: "imap.x.example" },
+    },
+  ]);
+});
+
+test("a corrected address never takes the password to the first domain's server", async () => {
+  await button("Other email").click();
+  await field("Email address").fill("ann@wrong.example");
+  await field("Password").fill("secret");
+  await page.getByText("We guessed these from your address").waitFor();
+  await field("Email address").fill("ann@x.example");
+  await page.keyboard.press("Enter");
+  await page.getByText("You are all set").waitFor();
+  expect(await asked("accounts:test")).toMatchObject([
+    { imap: { host: "imap.x.example" }, smtp: { host: "smtp.x.example" } },
+  ]);
+});
+
+test("a known address brings its provider's settings, and an app password loses its blanks", async () => {
+  await button("Other email").click();
+  await field("Email address").fill(" ANN@GMAIL.COM ");
+  await field("Your name (shown to people you email)").fill("Ann");
+  await page.getByText("we switched to its settings").waitFor();
+  await field("App password").fill("abcd efgh ijkl mnop");
+  const outgoing = page.getByRole("group", { name: "Outgoing mail (SMTP)" });
+  await outgoing.getByLabel("SSL/TLS").uncheck();
+  expect(await outgoing.getByLabel("Port").inputValue()).toBe("587");
+  await outgoing.getByLabel("SSL/TLS").check();
+  await button("Connect").click();
+  await page.getByText("You are all set").waitFor();
+  expect(await asked("accounts:test")).toMatchObject([
+    { email: "ANN@GMAIL.COM", password: "abcdefghijklmnop", smtp: { host: "smtp.gmail.com", port: 465 } },
+  ]);
+});
+
+test("a stopped test adds nothing, whatever its server says later", async () => {
+  await page.evaluate(`(() => {
+    const { accounts } = mail;
+    const test = () => new Promise((resolve) => { globalThis.answerTest = () => resolve({ ok: true }); });
+    globalThis.mail = new Proxy(mail, {
+      get: (target, name) => name === "accounts" ? { ...{ oauthAvailable: accounts.oauthAvailable,
+        discover: accounts.discover, add: accounts.add, list: accounts.list }, test } : target[name],
+    });
+  })()`);
+  await button("Other email").click();
+  await field("Email address").fill("ann@x.example");
+  await field("Password").fill("secret");
+  await page.keyboard.press("Enter");
+  await page.getByText("Connecting to your mailbox…").waitFor();
+  await field("Email address").focus();
+  await field("Password").focus();
+  await page.keyboard.press("Escape");
+  await page.getByRole("alert").getByText("Nothing was added").waitFor();
+  await page.evaluate("answerTest()");
+  await page.waitForTimeout(100);
+  expect(await asked("accounts:add")).toEqual([]);
+  await page.keyboard.press("Escape");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+});

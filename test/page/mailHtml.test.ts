@@ -134,6 +134,11 @@ test.each([
     /width="4000" style="width: 4000px; max-width: 100%; height: auto"><img src="cid:x">/,
   ],
   [
+    "quoting draws no lines round what a table only places",
+    '<blockquote><table><tr><td><p>a</p></td><td style="border:1px solid red"><p>b</p></td></tr></table></blockquote>',
+    /<td style="border: none"><p>a<\/p><\/td><td><p>b/,
+  ],
+  [
     "a signature is one clean block",
     '<div data-zm47-signature="" class="a"><p class="b">Ann<script>1</script></p></div>',
     /^<div data-zm47-signature=""><p>Ann<\/p><\/div>$/,

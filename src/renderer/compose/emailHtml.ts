@@ -46,8 +46,11 @@ function replaceBySpan(element: Element, style: string): void {
   element.replaceWith(span);
 }
 
-function dressCell(cell: Element, cellFont: string, extra = ""): void {
-  setStyle(cell, `border:1px solid #d0d0d0;padding:4px 8px;vertical-align:top;${cellFont}${extra}`);
+function dressCell(cell: HTMLElement, cellFont: string, headerLook = ""): void {
+  const unlined = cell.style.borderStyle === "none";
+  const lines = unlined ? "border:none" : "border:1px solid #d0d0d0";
+  const extra = unlined ? "" : headerLook;
+  setStyle(cell, `${lines};padding:4px 8px;vertical-align:top;${cellFont}${extra}`);
   cell.removeAttribute("colwidth");
   cell.removeAttribute("data-colwidth");
 }

@@ -2,12 +2,13 @@ import { type AnyExtension, getSchema } from "@tiptap/core";
 import Link from "@tiptap/extension-link";
 import Subscript from "@tiptap/extension-subscript";
 import Superscript from "@tiptap/extension-superscript";
-import { Table, TableCell, TableHeader, TableRow } from "@tiptap/extension-table";
+import { Table, TableRow } from "@tiptap/extension-table";
 import TextAlign from "@tiptap/extension-text-align";
 import StarterKit from "@tiptap/starter-kit";
 import { SignatureBlock } from "../signature/signatureNode";
 import { Indent, TextDirection } from "./paragraphs";
 import { SizedImage } from "./pictureNode";
+import { Cell, HeaderCell } from "./tableCells";
 import { TextFormatting, TextStyleFont } from "./textFormatting";
 
 /** What a message can hold. The order decides the order of styles on an element. */
@@ -27,8 +28,8 @@ export const EXTENSIONS: AnyExtension[] = [
   SizedImage,
   Table.configure({ resizable: false, HTMLAttributes: {} }),
   TableRow,
-  TableHeader,
-  TableCell,
+  HeaderCell,
+  Cell,
   SignatureBlock,
 ];
 

@@ -65,12 +65,11 @@ export function useComposeEditor(draft: OpenDraft, hooks: EditorHooks): Editor {
       }),
     ],
     content: draft.current.html,
+    autofocus: draft.current.to.length > 0 && "start",
     shouldRerenderOnTransaction: false,
     onBeforeCreate: ({ editor }) => setDraftOf(editor, draft.current.id),
-    // The stored HTML has its pictures inside; from here on it names them.
-    onCreate: ({ editor }) => {
-      if (draft.current.html.includes("data:image/")) draft.complete({ html: store(editor).html });
-    },
+    // What the editor could not take in is not sent either; its pictures are named from here on.
+    onCreate: ({ editor }) => draft.complete(store(editor)),
     onUpdate: ({ editor }) => draft.patch(store(editor)),
     editorProps: {
       attributes: {

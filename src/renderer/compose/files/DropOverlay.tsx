@@ -33,7 +33,7 @@ export function DropOverlay({ onDropInline, onDropAttach, onLeave }: DropOverlay
   });
 
   return (
-    <div className="absolute inset-0 z-10 flex flex-col gap-3 bg-raised/95 p-4">
+    <div className="absolute inset-0 z-10 flex flex-col gap-3 bg-raised p-4">
       <Zone
         icon={ImagePlus}
         title={t("editor.drop.inline")}

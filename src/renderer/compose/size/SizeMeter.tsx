@@ -40,9 +40,11 @@ export function OverLimit({
 }) {
   const t = useT();
   return (
-    <div className="mx-3 mb-2 flex flex-wrap items-center gap-2 rounded-lg bg-danger-soft px-3 py-2 text-sm">
-      <TriangleAlert aria-hidden className="size-4 shrink-0 text-danger" />
-      <span className="min-w-56 flex-1">{overText(total, limit, t)}</span>
+    <div className="mx-3 mb-2 flex flex-col gap-2 rounded-lg bg-danger-soft px-3 py-2 text-sm">
+      <span className="text-pretty">
+        <TriangleAlert aria-hidden className="mr-2 mb-0.5 inline size-4 text-danger" />
+        {overText(total, limit, t)}
+      </span>
       <span className="flex flex-wrap gap-1.5">{children}</span>
     </div>
   );

@@ -26,7 +26,7 @@ export function ContextBar({ editor }: { editor: Editor }) {
     <div
       role="toolbar"
       aria-label={t("editor.tableBar")}
-      className="flex shrink-0 flex-wrap items-center gap-0.5 border-b bg-sunken px-3 py-1 text-xs"
+      className="flex shrink-0 flex-wrap items-center border-b bg-sunken px-3 py-1 text-2xs"
     >
       <span className="mr-1 font-medium">{t("editor.tableBar")}</span>
       {ACTIONS.map(([label, command]) => {
@@ -38,7 +38,7 @@ export function ContextBar({ editor }: { editor: Editor }) {
             onMouseDown={keepFocus}
             onClick={() => command(editor.chain().focus()).run()}
             className={classes(
-              "inline-flex items-center gap-1 rounded-sm px-1.5 py-0.5 hover:bg-hover",
+              "inline-flex items-center gap-1 rounded-sm px-1 py-0.5 hover:bg-hover",
               deletes && "text-muted hover:text-danger",
             )}
           >

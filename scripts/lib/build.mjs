@@ -1,5 +1,6 @@
-import { existsSync, readdirSync, statSync, writeFileSync } from "node:fs";
-import { basename, join } from "node:path";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { root } from "./install.mjs";
 
 const STAMP = join(root, "dist", ".built");
@@ -11,8 +12,38 @@ function newestChange(path) {
   return Math.max(found.mtimeMs, ...readdirSync(path).map((name) => newestChange(join(path, name))));
 }
 
-/** Builds page and core when a source is newer than the last build. */
+/** Builds page and core when a source is newer than the last build; two commands at once build it once. */
 export async function buildWhenOld() {
+  const release = await takeTurn(join(root, ".cache", "building"));
+  try {
+    await buildNow();
+  } finally {
+    release();
+  }
+}
+
+async function takeTurn(lock) {
+  mkdirSync(dirname(lock), { recursive: true });
+  for (;;) {
+    try {
+      writeFileSync(lock, String(process.pid), { flag: "wx" });
+      return () => rmSync(lock, { force: true });
+    } catch {
+      if (!isRunning(lock)) rmSync(lock, { force: true });
+      else await sleep(100);
+    }
+  }
+}
+
+function isRunning(lock) {
+  try {
+    return process.kill(Number(readFileSync(lock, "utf8")), 0);
+  } catch (error) {
+    return error.code === "EPERM";
+  }
+}
+
+async function buildNow() {
   const newest = Math.max(
     ...SOURCES.map((name) => join(root, name))
       .filter(existsSync)

@@ -1,5 +1,6 @@
 import { homedir, release } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { ALLOWED_WHILE_LOCKED, type Handlers } from "../bridge/contract";
 import { serveBridge } from "../bridge/core";
 import { AppLock } from "../core/lock/appLock";
@@ -25,6 +26,8 @@ import { watchWake } from "./wake";
 import { createMainWindow } from "./window";
 
 const PRIVATE_VALUES_AGE_MS = 60_000;
+/** A server that doesn't answer must not keep the program from ending. */
+const QUIT_LIMIT_MS = 3000;
 
 interface ProgramOptions {
   env: Environment;
@@ -156,7 +159,7 @@ export class Program {
     this.wakeWatch = watchWake(desktop, [() => this.engine.wakeAll()]);
 
     desktop.on("allWindowsClosed", () => {
-      if (!this.background.keepRunning()) void this.quit();
+      if (!this.quitting && !this.background.keepRunning()) void this.quit();
     });
     desktop.on("sessionEnd", () => void this.quit());
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void this.quit());
@@ -193,9 +196,9 @@ export class Program {
     this.lock.stop();
     this.wakeWatch?.stop();
     this.vault.cleanup();
-    await Promise.race([this.engine.stopAll(), new Promise((resolve) => setTimeout(resolve, 3000))]);
+    const ended = Promise.allSettled([this.engine.stopAll(), this.options.desktop.close()]);
+    await Promise.race([ended, sleep(QUIT_LIMIT_MS)]);
     this.engine.context.store.close();
-    await this.options.desktop.close();
     process.exit(0);
   }
 

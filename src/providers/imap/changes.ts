@@ -39,11 +39,12 @@ export async function setFlags(
       const refusal = `The server refused to change flags in ${folder.name}`;
       const [added, removed] = [flagsWith(true), flagsWith(false)];
       const range = uidSet(uids);
+      const options = { uid: true, silent: true };
       if (added.length > 0) {
-        assertDone(client, await client.messageFlagsAdd(range, added, { uid: true }), refusal);
+        assertDone(client, await client.messageFlagsAdd(range, added, options), refusal);
       }
       if (removed.length > 0) {
-        assertDone(client, await client.messageFlagsRemove(range, removed, { uid: true }), refusal);
+        assertDone(client, await client.messageFlagsRemove(range, removed, options), refusal);
       }
     },
     { uidValidity: folder.uidValidity },

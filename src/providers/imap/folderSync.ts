@@ -32,17 +32,17 @@ export function syncFolder(
       const isFirst = isRebuilt || folder.syncCursor === null;
       const known: SyncOptions["known"] = isRebuilt ? new Map() : held;
       // Taken before anything is fetched: a change made meanwhile must come again with the next pass.
-      const cursor = cursorOf(mailbox);
+      const modseq = mailbox.highestModseq;
 
       const uids = await search(client, { all: true });
       if (!uids) throw new Error(`The server refused to list ${folder.name}`);
       const onServer = new Set(uids.map(String));
 
-      const newest = newestKnown(known);
+      const from = isFirst ? null : firstNewUid(folder.syncCursor, known);
       const candidates =
-        isFirst || newest === null
+        from === null
           ? ((await search(client, { since: new Date(Date.now() - initialWindowDays * DAY_MS) })) ?? [])
-          : uids.filter((uid) => uid > newest);
+          : uids.filter((uid) => uid >= from);
       const newUids = candidates.filter((uid) => !known.has(String(uid)));
       // At first the newest mail is wanted soonest. Later the oldest goes first, so that a break
       // leaves no gap below the newest message held.
@@ -52,7 +52,7 @@ export function syncFolder(
         remaining: newUids.slice(FIRST_BATCH),
         removed: [...known.keys()].filter((id) => !onServer.has(id)),
         flagUpdates: await changedFlags(client, mailbox, folder, known, onServer),
-        cursor,
+        cursor: cursorOf(modseq, Math.max(mailbox.uidNext || 0, (uids.at(-1) ?? 0) + 1)),
         uidValidity,
         full: isFirst,
       };
@@ -61,23 +61,29 @@ export function syncFolder(
   );
 }
 
-function cursorOf({ highestModseq, uidNext }: MailboxObject): string {
-  return highestModseq ? String(highestModseq) : `uidnext:${uidNext || 0}`;
+/** Where the next pass goes on: after which change of flags, if the server counts them, and at which UID. */
+function cursorOf(modseq: bigint | undefined, uidNext: number): string {
+  return `${modseq ? `${modseq} ` : ""}uidnext:${uidNext}`;
 }
+
+const modseqIn = (cursor: string | null) => /^\d+/.exec(cursor ?? "")?.[0];
 
 /** Null when the server refuses the search. */
 async function search(client: ImapFlow, query: Parameters<ImapFlow["search"]>[0]): Promise<number[] | null> {
   return (await client.search(query, { uid: true })) || null;
 }
 
-/** Null when no UID of the folder is known: then only recent mail is news, not all its history. */
-function newestKnown(known: SyncOptions["known"]): number | null {
-  let newest: number | null = null;
-  for (const id of known.keys()) {
-    const uid = Number(id);
-    if (uid > (newest ?? 0)) newest = uid;
-  }
-  return newest;
+/**
+ * Mail put into the folder from here can have a higher UID than mail that arrived before it and is
+ * not known yet, so the cursor decides. One of an earlier version lacks the UID: then the newest
+ * known message stands in, and without one only recent mail is news, not all the folder's history.
+ */
+function firstNewUid(cursor: string | null, known: SyncOptions["known"]): number | null {
+  const uidNext = Number(/uidnext:(\d+)/.exec(cursor ?? "")?.[1]);
+  if (uidNext) return uidNext;
+  let newest = 0;
+  for (const id of known.keys()) newest = Math.max(newest, Number(id) || 0);
+  return newest ? newest + 1 : null;
 }
 
 async function changedFlags(
@@ -89,7 +95,8 @@ async function changedFlags(
 ): Promise<FlagUpdate[]> {
   const held = [...known.keys()].filter((id) => onServer.has(id)).map(Number);
   if (held.length === 0) return [];
-  const since = highestModseq && /^\d+$/.test(syncCursor ?? "") ? BigInt(syncCursor ?? 0) : null;
+  const before = modseqIn(syncCursor);
+  const since = highestModseq && before ? BigInt(before) : null;
 
   const updates: FlagUpdate[] = [];
   const options = { uid: true, ...(since !== null && { changedSince: since }) };

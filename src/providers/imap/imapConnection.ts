@@ -2,6 +2,7 @@ import { ImapFlow, type MailboxObject } from "imapflow";
 import { isConnectionError } from "../../common/accountErrors";
 import type { ServerSettings } from "../../common/records/accounts";
 import type { CapabilityFlags } from "../../common/records/sync";
+import { nextTurn, TURN_MS } from "../../core/turns";
 import { type CredentialsSource, MailboxRebuiltError } from "../mailProvider";
 import { isLoopbackHost, tlsOptions } from "./loopback";
 
@@ -66,6 +67,7 @@ export class ImapConnection {
     });
     // The command that waits for an answer fails with the same error.
     client.on("error", () => {});
+    readInTurns(client);
     return client;
   }
 
@@ -195,5 +197,19 @@ export function readCapabilities({ capabilities }: Pick<ImapFlow, "capabilities"
     condstore: has("CONDSTORE"),
     qresync: has("QRESYNC"),
     gmailExt: has("X-GM-EXT-1"),
+  };
+}
+
+/** The library digests a burst of answers, such as ten thousand changed flags, before anything else gets its turn. */
+function readInTurns(client: ImapFlow): void {
+  const reader = client as unknown as { handleResponse(response: unknown): Promise<boolean> };
+  const handle = reader.handleResponse.bind(client);
+  let since = performance.now();
+  reader.handleResponse = async (response) => {
+    if (performance.now() - since > TURN_MS) {
+      await nextTurn();
+      since = performance.now();
+    }
+    return handle(response);
   };
 }

@@ -75,8 +75,7 @@ export class DraftCopies {
   private async removeCopies(folder: Folder, uids: string[]): Promise<void> {
     const { db, provider } = this.context;
     await provider.delete(folder, uids);
-    const held = db.listRemoteIds(folder.id);
-    const ids = uids.map((uid) => held.get(uid)?.id).filter((id) => id !== undefined);
+    const ids = uids.map((uid) => db.findByRemoteId(folder.id, uid)).filter((id) => id !== null);
     if (ids.length === 0) return;
     db.deleteMessages(ids);
     this.context.folderChanged(folder);

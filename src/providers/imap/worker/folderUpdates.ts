@@ -7,6 +7,7 @@ import { PendingChanges } from "./pendingChanges";
 import type { WorkerContext } from "./workerContext";
 
 const STORED_AT_ONCE = 100;
+const FLAGS_AT_ONCE = 1000;
 const FETCHED_AT_ONCE = 1000;
 const DELETED_AT_ONCE = 100;
 const isUid = (remoteId: string) => /^\d+$/.test(remoteId);
@@ -59,7 +60,7 @@ export class FolderUpdates {
 
   private async syncOnce(folder: Folder): Promise<void> {
     const { db, provider, options } = this.context;
-    const known = new Map<string, KnownMessage>(db.listRemoteIds(folder.id));
+    const known = new Map<string, KnownMessage>(await db.listRemoteIds(folder.id));
     for (const uid of new PendingChanges(db, folder).leavingUids)
       known.set(uid, { seen: true, flagged: false });
     const { initialWindowDays } = options;
@@ -67,7 +68,7 @@ export class FolderUpdates {
     if (!db.getFolder(folder.id)) return;
     const { cursor, uidValidity, full } = result;
 
-    this.applyFlags(folder, result.flagUpdates);
+    await inTurns(result.flagUpdates, FLAGS_AT_ONCE, (batch) => this.applyFlags(folder, batch));
     const isRebuilt =
       folder.uidValidity !== null && uidValidity !== null && folder.uidValidity !== uidValidity;
     if (isRebuilt) {
@@ -111,12 +112,10 @@ export class FolderUpdates {
 
   private applyFlags(folder: Folder, updates: FlagUpdate[]): void {
     const { db } = this.context;
-    if (updates.length === 0) return;
-    const held = db.listRemoteIds(folder.id);
     const pending = new PendingChanges(db, folder);
     const alike = new Map<string, { ids: string[]; flags: Partial<MessageFlags> }>();
     for (const { remoteId, flags: onServer } of updates) {
-      const id = held.get(remoteId)?.id;
+      const id = db.findByRemoteId(folder.id, remoteId);
       if (!id) continue;
       const flags = pending.over(id, onServer);
       const key = JSON.stringify(Object.entries(flags).sort());
@@ -130,8 +129,9 @@ export class FolderUpdates {
   /** The server has numbered the folder anew, so nothing held of it can be found there again. */
   private async empty(folder: Folder): Promise<void> {
     const { db, accountId } = this.context;
+    const held = await db.listRemoteIds(folder.id);
     const { moving } = new PendingChanges(db, folder);
-    const ids = [...db.listRemoteIds(folder.id).values()].map(({ id }) => id).filter((id) => !moving.has(id));
+    const ids = [...held.values()].map(({ id }) => id).filter((id) => !moving.has(id));
     await inTurns(ids, DELETED_AT_ONCE, (batch) => db.deleteMessages(batch));
     if (folder.role !== "drafts") return;
     for (const draft of db.listDrafts(accountId)) {
@@ -146,15 +146,11 @@ export class FolderUpdates {
   private adoptMoved(folder: Folder, envelopes: MessageEnvelope[]): MessageEnvelope[] {
     const { db } = this.context;
     if (envelopes.length === 0) return envelopes;
-    const held = db.listRemoteIds(folder.id);
     const pending = new PendingChanges(db, folder);
     const waiting = new Map<string, string>();
-    for (const [remoteId, { id }] of held) {
-      const messageId = isUid(remoteId) ? null : db.getMessage(id)?.messageId;
-      if (messageId) waiting.set(messageId, id);
-    }
+    for (const { id, messageId } of db.listUnplaced(folder.id)) if (messageId) waiting.set(messageId, id);
     return envelopes.filter(({ remoteId, messageId }) => {
-      if (held.has(remoteId) || pending.isLeaving(remoteId)) return false;
+      if (db.findByRemoteId(folder.id, remoteId) || pending.isLeaving(remoteId)) return false;
       const id = waiting.get(messageId ?? "");
       if (!id) return true;
       waiting.delete(messageId ?? "");
@@ -166,11 +162,10 @@ export class FolderUpdates {
   private async removeGone(folder: Folder, removed: string[]): Promise<void> {
     const { db, provider } = this.context;
     if (removed.length === 0) return;
-    const held = db.listRemoteIds(folder.id);
     const { moving } = new PendingChanges(db, folder);
     const gone: string[] = [];
     for (const remoteId of removed) {
-      const id = held.get(remoteId)?.id;
+      const id = db.findByRemoteId(folder.id, remoteId);
       if (!id) continue;
       if (isUid(remoteId)) {
         gone.push(id);
@@ -180,7 +175,7 @@ export class FolderUpdates {
       // The move is over, but nobody has told the new UID.
       const messageId = db.getMessage(id)?.messageId;
       const uid = messageId && (await provider.searchHeader?.(folder, "Message-ID", messageId))?.at(-1);
-      if (uid && !held.has(uid)) db.setRemoteId(id, uid);
+      if (uid && !db.findByRemoteId(folder.id, uid)) db.setRemoteId(id, uid);
       else gone.push(id);
     }
     await inTurns(gone, DELETED_AT_ONCE, (batch) => db.deleteMessages(batch));
@@ -208,13 +203,14 @@ export class FolderUpdates {
     const { db, provider } = this.context;
     const folder = db.getFolder(folderId);
     if (!folder) return { pulled: 0, exhausted: true };
-    const leaving = new PendingChanges(db, folder).leavingUids;
-    const known = new Set([...db.listRemoteIds(folderId).keys(), ...leaving]);
+    const held = await db.listRemoteIds(folderId);
+    const known = new Set([...held.keys(), ...new PendingChanges(db, folder).leavingUids]);
     const beforeDate = db.oldestMessageDate(folderId) ?? new Date().toISOString();
     await provider.connect();
     const older = await provider.backfill(folder, { beforeDate, limit, known });
-    const held = db.listRemoteIds(folderId);
-    const envelopes = older.filter(({ remoteId }) => !held.has(remoteId) && !known.has(remoteId));
+    const envelopes = older.filter(
+      ({ remoteId }) => !known.has(remoteId) && !db.findByRemoteId(folderId, remoteId),
+    );
     if (envelopes.length > 0) {
       await this.store(folder, envelopes);
       this.context.folderChanged(folder);
@@ -229,11 +225,10 @@ export class FolderUpdates {
     const found = await provider.searchServer(query, folder, limit);
     if (!folder || found.length === 0) return [];
     const pending = new PendingChanges(db, folder);
-    const held = db.listRemoteIds(folder.id);
     const envelopes = found
       .filter(({ remoteId }) => !pending.isLeaving(remoteId))
       .map((envelope) => {
-        const id = held.get(envelope.remoteId)?.id ?? envelope.id;
+        const id = db.findByRemoteId(folder.id, envelope.remoteId) ?? envelope.id;
         return { ...envelope, id, flags: pending.over(id, envelope.flags) };
       });
     await this.store(folder, envelopes);
@@ -252,12 +247,12 @@ export class FolderUpdates {
         const remoteId = payload.remoteIds[index];
         if (db.getMessage(id)?.folderId !== folder.id || !remoteId) continue;
         db.moveMessages([id], source.id);
-        if (!db.listRemoteIds(source.id).has(remoteId)) db.setRemoteId(id, remoteId);
+        if (!db.findByRemoteId(source.id, remoteId)) db.setRemoteId(id, remoteId);
       }
       db.removeOutbox(rowId);
       this.context.folderChanged(source);
     }
-    const ids = [...db.listRemoteIds(folder.id).values()].map(({ id }) => id);
+    const ids = [...(await db.listRemoteIds(folder.id)).values()].map(({ id }) => id);
     await inTurns(ids, DELETED_AT_ONCE, (batch) => db.deleteMessages(batch));
     db.deleteFolder(folder.id);
   }

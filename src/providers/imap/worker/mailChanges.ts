@@ -65,12 +65,12 @@ async function findUnnamed(
   newUids: Map<string, string>,
 ): Promise<void> {
   if (!provider.searchHeader || newUids.size === ids.length) return;
-  const taken = new Set([...db.listRemoteIds(destination.id).keys(), ...newUids.values()]);
+  const taken = new Set(newUids.values());
   for (const [at, id] of ids.entries()) {
     const messageId = messageIds?.[at] ?? db.getMessage(id)?.messageId;
     if (newUids.has(id) || !messageId) continue;
     const found = await provider.searchHeader(destination, "Message-ID", messageId).catch(() => []);
-    const uid = found.filter((each) => !taken.has(each)).at(-1);
+    const uid = found.filter((each) => !taken.has(each) && !db.findByRemoteId(destination.id, each)).at(-1);
     if (!uid) continue;
     newUids.set(id, uid);
     taken.add(uid);
@@ -86,8 +86,8 @@ function recordUid({ db }: WorkerContext, id: string, destination: Folder, uid: 
     return;
   }
   // A sync may have met the mail there first and taken it for new.
-  const double = db.listRemoteIds(destination.id).get(uid);
-  if (double && double.id !== id) db.deleteMessages([double.id]);
+  const double = db.findByRemoteId(destination.id, uid);
+  if (double && double !== id) db.deleteMessages([double]);
   db.setRemoteId(id, uid);
 }
 

@@ -1,0 +1,63 @@
+import { type AddressInfo, connect, createServer, type Server, type Socket } from "node:net";
+
+const LONGEST_DELAY_MS = 40;
+
+/** The way to a server on a bad day: it delays, breaks off, or lets only half of something through. */
+export class BadLine {
+  /** From now on nothing is disturbed. */
+  isQuiet = false;
+  breaks = 0;
+
+  private constructor(
+    private readonly server: Server,
+    /** How likely each piece of traffic is to end the connection. */
+    private readonly risk: number,
+    private readonly random: () => number,
+  ) {}
+
+  static async to(port: number, risk: number, random: () => number): Promise<BadLine> {
+    const server = createServer();
+    const line = new BadLine(server, risk, random);
+    server.on("connection", (client) => line.join(client, port));
+    await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+    return line;
+  }
+
+  get port(): number {
+    return (this.server.address() as AddressInfo).port;
+  }
+
+  close(): void {
+    this.server.close();
+  }
+
+  private join(client: Socket, port: number): void {
+    const remote = connect(port, "127.0.0.1");
+    this.pass(client, remote);
+    this.pass(remote, client);
+  }
+
+  private pass(from: Socket, to: Socket): void {
+    let isBroken = false;
+    let last = Promise.resolve();
+    from.on("error", () => to.destroy());
+    from.on("close", () => void last.then(() => to.destroy()));
+    from.on("data", (data) => {
+      last = last.then(async () => {
+        if (!this.isQuiet && this.random() < 0.2) await wait(this.random() * LONGEST_DELAY_MS);
+        isBroken ||= to.destroyed;
+        if (!isBroken && !this.isQuiet && this.random() < this.risk) {
+          isBroken = true;
+          this.breaks++;
+          const half = Math.floor(data.length * this.random());
+          if (half > 0 && this.random() < 0.5) to.write(data.subarray(0, half));
+          from.destroy();
+          to.end();
+        }
+        if (!isBroken) to.write(data);
+      });
+    });
+  }
+}
+
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));

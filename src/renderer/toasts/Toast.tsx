@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { useT } from "../i18n/useT";
 import type { NoticeAction, UndoNotice } from "../store/state";
 import { useStore } from "../store/store";
+import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
 
 const TICK_MS = 250;
@@ -34,10 +35,17 @@ export function Toast() {
   const undo = useStore((state) => state.undo);
   const undoLast = useStore((state) => state.undoLast);
   const seconds = useSecondsLeft(undo);
+  const composing = useStore((state) => state.composers.length > 0);
   if (!toast && !undo) return null;
 
   return (
-    <div className="pointer-events-none fixed inset-x-0 bottom-5 z-50 flex flex-col items-center gap-2">
+    <div
+      className={classes(
+        "pointer-events-none fixed inset-x-4 z-50 flex flex-col gap-2",
+        // Beside the compose window, or at least above its buttons.
+        composing ? "bottom-17 items-start" : "bottom-5 items-center",
+      )}
+    >
       {toast && (
         <Bar>
           <span className="min-w-0 py-1 wrap-anywhere">{toast}</span>

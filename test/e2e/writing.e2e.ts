@@ -1,0 +1,121 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type ParsedMail, simpleParser } from "mailparser";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { startDisplay, type TestDisplay } from "../display";
+import { RunningProgram } from "../runProgram";
+import { type MailUser, mailServers } from "../servers/mailServers";
+import { readMailbox } from "../servers/readMailbox";
+
+/** The first minutes with the program: an account, a letter, its way to somebody else. */
+
+const servers = mailServers();
+const userData = mkdtempSync(join(tmpdir(), "nuvelo-writing-"));
+let display: TestDisplay;
+let program: RunningProgram;
+let ann: MailUser;
+let ben: MailUser;
+
+beforeAll(async () => {
+  [ann, ben] = [servers.addUser(), servers.addUser()];
+  display = await startDisplay();
+  program = await RunningProgram.start({ userData, display: display.display, ca: servers.caPath });
+  program.page.setDefaultTimeout(20_000);
+});
+afterAll(async () => {
+  await program?.stop();
+  await display?.stop();
+  rmSync(userData, { recursive: true, force: true });
+});
+
+const button = (name: string) => program.page.getByRole("button", { name, exact: true });
+const editor = () => program.page.locator(".tiptap");
+
+async function received(user: MailUser, folder = "INBOX"): Promise<ParsedMail> {
+  const raw = await vi.waitFor(
+    async () => {
+      const last = (await readMailbox(servers, user, folder)).at(-1);
+      if (!last) throw new Error("Nothing has arrived");
+      return last.raw;
+    },
+    { timeout: 30_000, interval: 300 },
+  );
+  return simpleParser(Buffer.from(raw, "latin1"), { skipImageLinks: true });
+}
+
+test("a newcomer connects an account", async () => {
+  const { page } = program;
+  await page.getByText("Welcome to Nuvelo Mail").waitFor();
+  await page.getByRole("button", { name: "Other email" }).click();
+  await page.getByLabel("Email address").fill(ann.email);
+  await page.getByLabel("Your name (shown to people you email)").fill("Ann Lee");
+  await page.getByLabel("Password", { exact: true }).fill(ann.password);
+  for (const [group, port] of [
+    ["Incoming mail (IMAP)", servers.ports.imaps],
+    ["Outgoing mail (SMTP)", servers.ports.submissions],
+  ] as const) {
+    const row = page.getByRole("group", { name: group });
+    await row.getByLabel("SSL/TLS").check();
+    await row.getByLabel("Server").fill(servers.host);
+    await row.getByLabel("Port").fill(String(port));
+  }
+  await button("Connect").click();
+  await button("Open inbox").click();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+});
+
+test("a letter with a picture arrives as it was written", async () => {
+  const { page } = program;
+  await program.ask("settings", "set", { undoSendSeconds: 0 });
+  await button("Compose").click();
+  await page.getByRole("combobox", { name: "To" }).fill(ben.email);
+  await page.getByRole("textbox", { name: "Subject" }).fill("Grüße aus dem Garten");
+  await editor().click();
+  await page.keyboard.type("Look at ");
+  await page.keyboard.press("Control+b");
+  await page.keyboard.type("this");
+  await page.keyboard.press("Control+b");
+  await page.keyboard.press("Enter");
+  await page.evaluate(`(async () => {
+    const canvas = new OffscreenCanvas(40, 30);
+    canvas.getContext("2d").fillRect(0, 0, 20, 20);
+    const blob = await canvas.convertToBlob({ type: "image/png" });
+    const data = new DataTransfer();
+    data.items.add(new File([blob], "garden.png", { type: "image/png" }));
+    const event = { clipboardData: data, bubbles: true, cancelable: true };
+    document.querySelector(".tiptap").dispatchEvent(new ClipboardEvent("paste", event));
+  })()`);
+  await editor().getByRole("img", { name: "garden" }).waitFor();
+  for (let n = 0; n < 3; n++) await page.keyboard.press("Control+Enter");
+  await editor().waitFor({ state: "detached" });
+
+  const mail = await received(ben);
+  expect(mail.subject).toBe("Grüße aus dem Garten");
+  expect(mail.from?.text).toContain("Ann Lee");
+  expect(mail.text).toContain("Look at this\n[garden]");
+  expect(mail.html).toContain('<p style="margin:0">Look at <strong>this</strong></p>');
+  const [picture] = mail.attachments;
+  expect(picture).toMatchObject({ contentType: "image/png", related: true });
+  expect(mail.html).toContain(`src="cid:${picture!.cid}"`);
+  await new Promise((resolve) => setTimeout(resolve, 2000));
+  expect(await readMailbox(servers, ben, "INBOX")).toHaveLength(1);
+});
+
+test("a draft that is closed lies on the server, and goes with its discarding", async () => {
+  const { page } = program;
+  await button("Compose").click();
+  await page.getByRole("textbox", { name: "Subject" }).fill("Later");
+  await editor().click();
+  await page.keyboard.type("Not yet");
+  await button("Close (saves draft)").click();
+  await page.getByText("Draft saved").waitFor();
+  expect((await received(ann, "Drafts")).text).toContain("Not yet");
+
+  await button("Drafts").first().click();
+  await page.getByRole("row", { name: "Later" }).click();
+  const card = page.getByRole("region", { name: "Later" });
+  await card.getByText("Not yet").waitFor();
+  await card.getByRole("button", { name: "Discard draft" }).click();
+  await vi.waitFor(async () => expect(await readMailbox(servers, ann, "Drafts")).toEqual([]), 20_000);
+});

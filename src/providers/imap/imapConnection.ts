@@ -1,5 +1,6 @@
 import { ImapFlow, type MailboxObject } from "imapflow";
 import { isConnectionError } from "../../common/accountErrors";
+import { BRAND } from "../../common/brand";
 import type { ServerSettings } from "../../common/records/accounts";
 import type { CapabilityFlags } from "../../common/records/sync";
 import { nextTurn, TURN_MS } from "../../core/turns";
@@ -62,6 +63,7 @@ export class ImapConnection {
       connectionTimeout: CONNECT_MS,
       greetingTimeout: GREETING_MS,
       socketTimeout: SILENCE_MS,
+      clientInfo: { name: BRAND, version: false, vendor: false, "support-url": false },
       logger: false,
       ...options,
     });

@@ -124,12 +124,13 @@ export class AccountSyncWorker {
     context.isSyncing = true;
     context.report();
     this.running = this.pass();
-    const error = await this.running.catch(messageOf);
+    const outcome = await this.running.then(
+      (refusal) => ({ error: refusal, isConnected: true }),
+      (error) => ({ error: messageOf(error), isConnected: false }),
+    );
     context.isSyncing = false;
-    if (!context.isStopped) {
-      context.report(error);
-      if (error === null) this.ensureWatch();
-    }
+    context.report(outcome.error);
+    if (outcome.isConnected) this.ensureWatch();
     if (this.isQueued) {
       this.isQueued = false;
       void this.syncNow();

@@ -14,6 +14,7 @@ import type { Sending } from "./sending";
 import { messageOf, type WorkerContext } from "./workerContext";
 
 const APPLIED_AT_ONCE = 50;
+const TURN_OF_OTHERS_MS = 50;
 const DELETE_GIVE_UP_ATTEMPTS = 5;
 
 /** Carries the changes made here to the server, in the order in which they were made. */
@@ -52,17 +53,21 @@ export class OutboxReplay {
   }
 
   private async runWhileAsked(): Promise<void> {
+    let isUnfinished = false;
     while (this.isQueued && !this.context.isStopped) {
       this.isQueued = false;
-      await this.pass();
+      isUnfinished = await this.pass();
     }
-    this.scheduleRetry();
+    if (!this.context.isStopped) this.comeBack(isUnfinished);
   }
 
-  /** Comes back when the first of the failed rows is due again. */
-  private scheduleRetry(): void {
+  /** Goes on after others had their turn, or else when the first of the failed rows is due again. */
+  private comeBack(isUnfinished: boolean): void {
     clearTimeout(this.retryTimer);
-    if (this.context.isStopped) return;
+    if (isUnfinished) {
+      this.retryTimer = setTimeout(() => void this.run(), TURN_OF_OTHERS_MS);
+      return;
+    }
     const now = nowIso();
     const waiting = this.context.db
       .listOutbox(this.context.accountId)
@@ -74,24 +79,24 @@ export class OutboxReplay {
     this.retryTimer = setTimeout(() => void this.run(), delay + 1).unref();
   }
 
-  private async pass(): Promise<void> {
+  /** True when there was more to do than one pass may. */
+  private async pass(): Promise<boolean> {
     const { db, accountId } = this.context;
     const now = nowIso();
     const isLineBack = this.isLineBack;
     this.isLineBack = false;
     const blocked = new Set<string>();
     let applied = 0;
-    for (const { id, payload: listed } of db.listOutbox(accountId)) {
+    for (const { id, payload: listed, notBefore, lastError } of db.listOutbox(accountId)) {
       if (this.context.isStopped || applied === APPLIED_AT_ONCE) break;
-      const entry = db.listOutbox(accountId).find((row) => row.id === id);
-      if (!entry || !listed) continue;
-      const keys = keysOf(listed);
-      const isDue = entry.notBefore <= now || (isLineBack && isConnectionError(entry.lastError));
+      const keys = listed ? keysOf(listed) : [];
+      const isDue = notBefore <= now || (isLineBack && isConnectionError(lastError));
       if (!isDue || keys.some((key) => blocked.has(key))) {
         for (const key of keys) blocked.add(key);
         continue;
       }
-      if (listed.kind === "fileSent" && !this.sending.hasLeft(listed)) continue;
+      if (listed?.kind === "fileSent" && !this.sending.hasLeft(listed)) continue;
+      // Read only now: an earlier row may have changed or removed this one.
       const item = db.getOutbox(id);
       if (!item) continue;
       applied++;
@@ -101,11 +106,12 @@ export class OutboxReplay {
         this.refusals.delete(id);
       } catch (error) {
         // Closing the connection is no failure of the row.
-        if (this.context.isStopped) return;
+        if (this.context.isStopped) break;
         if (!this.settle(item, error)) for (const key of keys) blocked.add(key);
       }
     }
     if (applied > 0) this.context.report();
+    return applied === APPLIED_AT_ONCE;
   }
 
   private async apply(item: OutboxItem, payload: OutboxPayload): Promise<void> {

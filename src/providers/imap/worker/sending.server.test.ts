@@ -123,3 +123,21 @@ it("keeps one copy in Sent when the server files one too, and never touches othe
     return copies.filter(({ raw }) => raw.includes(SEND_ID)).length === 1 && copies.length === 2;
   });
 });
+
+it("does not send again what the server has filed, though its answer was lost", async () => {
+  const test = await start();
+  let tries = 0;
+  test.provider.send = async () => {
+    tries++;
+    await appendMessage(servers, user, "Sent", message("someone@elsewhere.test"));
+    throw Object.assign(new Error("Connection closed unexpectedly"), { code: "ECONNRESET" });
+  };
+  await send(test, [["someone@elsewhere.test"]]);
+  await test.worker.replayOutbox();
+  expect(test.db.countOutbox("me")).toBe(2);
+  test.dueNow();
+  await test.worker.replayOutbox();
+  await eventually(() => test.db.countOutbox("me") === 0);
+  expect(tries).toBe(1);
+  await eventually(async () => (await readMailbox(servers, user, "Sent")).length === 1);
+});

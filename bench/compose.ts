@@ -1,29 +1,47 @@
-import { onFakePages } from "./lib/fakePage";
-import { openReply, typingResult, watchKeys } from "./page/typing";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { startDisplay } from "../test/display";
+import { RunningProgram } from "../test/runProgram";
+import { pasteMail, typingResult, watchKeys } from "./page/typing";
 
 interface Options {
   characters?: number;
-  /** Between two keys. */
+  /** Milliseconds between two keys. */
   pause?: number;
+  /** Megabytes. */
   pictures?: number;
 }
 
-const MB = 1024 * 1024;
+const KB = 1024;
 const TEXT = "Thank you for the news, we would like to know more about it. ";
+/** A mail server that nobody runs: the account is only there to write from. */
+const NOWHERE = { host: "127.0.0.1", port: 9, secure: true };
 
-/** How soon a typed letter shows in a reply that holds much: the real page in a browser, saving as it goes. */
+/** How soon a typed letter shows in a message that holds much: the real program, saving as it goes. */
 export async function run({ characters = 200, pause = 60, pictures = 10 }: Options = {}) {
-  return onFakePages(async (open) => {
-    const page = await open();
-    const quoted = await page.evaluate(openReply, pictures * MB);
+  const display = await startDisplay();
+  const userData = mkdtempSync(join(tmpdir(), "nuvelo-typing-"));
+  const program = await RunningProgram.start({ userData, display: display.display });
+  const { page } = program;
+  try {
+    const login = { email: "me@example.test", password: "none", provider: "imap" } as const;
+    await program.ask("accounts", "add", { ...login, imap: NOWHERE, smtp: NOWHERE });
+    await page.getByRole("dialog").waitFor();
+    await page.keyboard.press("Escape");
+    await page.getByRole("button", { name: "Compose", exact: true }).click();
     const editor = page.locator(".tiptap");
-    await editor.locator("table").waitFor();
-    await page.waitForTimeout(2000);
+    await editor.click();
+    const quoted = await page.evaluate(pasteMail, pictures * KB * KB);
+    await editor.locator("blockquote").waitFor();
+    await page.waitForTimeout(8000);
+
     await editor.locator("p").first().click();
+    await page.keyboard.press("End");
     await page.evaluate(watchKeys);
     for (let n = 0; n < characters; n++) await page.keyboard.type(TEXT[n % TEXT.length]!, { delay: pause });
     await page.waitForTimeout(3500);
-    const { times, savedBytes } = await page.evaluate(typingResult);
+    const { times, mostSent, totalSent } = await page.evaluate(typingResult);
     const sorted = [...times].sort((a, b) => a - b);
     const at = (part: number) => Math.round(sorted[Math.floor((sorted.length - 1) * part)]!);
     return {
@@ -31,9 +49,18 @@ export async function run({ characters = 200, pause = 60, pictures = 10 }: Optio
         "key to painted frame p95 ms": at(0.95),
         "median ms": at(0.5),
         "slowest ms": at(1),
-        "largest save KB": Math.round(Math.max(...savedBytes) / 1024),
+        "largest save KB": Math.round(mostSent / KB),
       },
-      beside: { keys: times.length, saves: savedBytes.length, "quoted KB": Math.round(quoted / 1024) },
+      beside: {
+        keys: times.length,
+        "all saves KB": Math.round(totalSent / KB),
+        "quoted KB": Math.round(quoted / KB),
+        "pictures MB": pictures,
+      },
     };
-  });
+  } finally {
+    await program.stop();
+    await display.stop();
+    rmSync(userData, { recursive: true, force: true });
+  }
 }

@@ -1,4 +1,7 @@
-import { onFakePages } from "./lib/fakePage";
+import { join } from "node:path";
+import { runnerImport } from "vite";
+import type * as Browser from "../test/page/browser";
+import type * as PageServer from "../test/page/servePage";
 import { changeOneRow, openNewsletter, scrollThrough, watchTasks } from "./page/measures";
 
 interface Options {
@@ -13,9 +16,21 @@ const WAIT_MS = 300;
 
 /** How quickly the page answers with much mail in the list: the real page in a browser, over a made-up mailbox. */
 export async function run({ rows = 2000, scrolled = 5000 }: Options = {}) {
-  return onFakePages(async (openPage) => {
+  const { servePage } = await load<typeof PageServer>("servePage.ts");
+  const { openBrowser } = await load<typeof Browser>("browser.ts");
+  process.env.NODE_ENV = "production";
+  const site = await servePage();
+  const browser = await openBrowser();
+  try {
     /** The made-up core answers on the page's own thread, so its mailbox is no larger than a measurement needs. */
-    const open = (messages: number) => openPage({ messages }, watchTasks);
+    const open = async (messages: number) => {
+      const page = await browser.newPage({ viewport: { width: 1320, height: 840 } });
+      await page.addInitScript((fakeOptions) => Object.assign(globalThis, { fakeOptions }), { messages });
+      await page.addInitScript(watchTasks);
+      await page.goto(site.url);
+      await page.locator("[role=row]").first().waitFor();
+      return page;
+    };
 
     const reader = await open(400);
     const opened = await series(9, () => reader.evaluate(openNewsletter));
@@ -35,7 +50,15 @@ export async function run({ rows = 2000, scrolled = 5000 }: Options = {}) {
         "slowest of them ms": scrolling.slowest,
       },
     };
-  });
+  } finally {
+    await browser.close();
+    await site.close();
+  }
+}
+
+/** These build the page by its own sources, so they can't be part of this bundle. */
+async function load<Module>(file: string): Promise<Module> {
+  return (await runnerImport<Module>(join(process.cwd(), "test", "page", file))).module;
 }
 
 async function series<T>(times: number, measure: () => Promise<T>): Promise<T[]> {

@@ -1,21 +1,15 @@
-/** What runs inside the page while a reply is written; each function travels there alone. */
+/** What runs inside the page while a message is written; each function travels there alone. */
 
 interface PageUnderTest {
-  mail: {
-    compose: { newDraft(accountId: string): Promise<object>; saveDraft(draft: object): Promise<object> };
-  };
-  fakeCore: {
-    box: { accounts: { id: string }[] };
-    requests: { channel: string; args: unknown[] }[];
-    emit(name: string, payload: object): void;
-  };
+  nuveloSend: (text: string) => void;
   /** Milliseconds from each key to the frame that shows it. */
   keyTimes: number[];
+  /** Characters that went to the core, by second. */
+  sent: Map<number, number>;
 }
 
-/** Opens a reply that quotes a newsletter of 100 KB and holds embedded pictures of so many bytes. */
-export async function openReply(pictureBytes: number): Promise<number> {
-  const { mail, fakeCore } = globalThis as unknown as PageUnderTest;
+/** Pastes a quoted newsletter of 100 KB and embedded pictures of so many bytes; the answer is the quote's length. */
+export function pasteMail(pictureBytes: number): number {
   const side = 800;
   const canvas = Object.assign(document.createElement("canvas"), { width: side, height: side });
   const context = canvas.getContext("2d")!;
@@ -31,20 +25,30 @@ export async function openReply(pictureBytes: number): Promise<number> {
     `<p><span style="color:#444444">${"Words of a newsletter that nobody reads to its end. ".repeat(6)}</span></p>` +
     '<p><a href="https://news.example/story">Read on</a></p></td>';
   const newsletter = `<table>${`<tr>${story}${story}</tr>`.repeat(105)}</table>`;
-  const draft = await mail.compose.newDraft(fakeCore.box.accounts[0]!.id);
-  const html = `<p></p>${pictures}<blockquote>${newsletter}</blockquote>`;
-  await mail.compose.saveDraft({ ...draft, id: "reply", html, inReplyTo: "a@b", subject: "Re: News" });
-  fakeCore.emit("draft:open", { draftId: "reply" });
+  const clipboardData = new DataTransfer();
+  clipboardData.setData(
+    "text/html",
+    `<p>Hello</p>${pictures}<blockquote>${newsletter}</blockquote><p>End</p>`,
+  );
+  const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+  document.querySelector(".tiptap")!.dispatchEvent(event);
   return newsletter.length;
 }
 
 export function watchKeys(): void {
-  const times: number[] = [];
-  Object.assign(globalThis, { keyTimes: times });
+  const page = globalThis as unknown as PageUnderTest;
+  const { nuveloSend: send } = page;
+  page.keyTimes = [];
+  page.sent = new Map();
+  page.nuveloSend = (text) => {
+    const second = Math.floor(performance.now() / 1000);
+    page.sent.set(second, (page.sent.get(second) ?? 0) + text.length);
+    send(text);
+  };
   const { port1, port2 } = new MessageChannel();
   const waiting: number[] = [];
   // A message sent from a frame arrives once that frame is drawn.
-  port1.onmessage = () => times.push(performance.now() - waiting.shift()!);
+  port1.onmessage = () => page.keyTimes.push(performance.now() - waiting.shift()!);
   window.addEventListener(
     "keydown",
     ({ timeStamp }) => {
@@ -55,8 +59,12 @@ export function watchKeys(): void {
   );
 }
 
-export function typingResult(): { times: number[]; savedBytes: number[] } {
-  const { keyTimes, fakeCore } = globalThis as unknown as PageUnderTest;
-  const saves = fakeCore.requests.filter(({ channel }) => channel === "compose:saveDraft").slice(1);
-  return { times: keyTimes, savedBytes: saves.map(({ args }) => JSON.stringify(args).length) };
+export function typingResult(): { times: number[]; mostSent: number; totalSent: number } {
+  const { keyTimes, sent } = globalThis as unknown as PageUnderTest;
+  const bursts = [...sent.values()];
+  return {
+    times: keyTimes,
+    mostSent: Math.max(...bursts),
+    totalSent: bursts.reduce((sum, n) => sum + n, 0),
+  };
 }

@@ -21,9 +21,10 @@ import { createHandlers } from "./handlers/handlers";
 import { eventLogger } from "./log/logEvent";
 import type { RotatingLog } from "./log/rotatingLog";
 import { type OpenStore, openStore } from "./openStore";
+import { Preview } from "./preview";
 import { APP_VERSION } from "./version";
 import { watchWake } from "./wake";
-import { createMainWindow } from "./window";
+import { createMainWindow, onReturn } from "./window";
 
 const PRIVATE_VALUES_AGE_MS = 60_000;
 /** A server that doesn't answer must not keep the program from ending. */
@@ -33,6 +34,8 @@ interface ProgramOptions {
   env: Environment;
   desktop: Desktop;
   log: RotatingLog;
+  /** Already on its way; it is answered as soon as the services stand. */
+  window: MainWindow;
   appFolder: string;
 }
 
@@ -75,7 +78,7 @@ export class Program {
       store,
       secrets,
       () => emit("security:changed", {}),
-      threadedMailCrypto(new URL("./mailCryptoThread.mjs", import.meta.url)),
+      threadedMailCrypto(join(appFolder, "dist", "core", "mailCryptoThread.mjs")),
     );
     this.engine = new MailEngine(
       store,
@@ -101,6 +104,7 @@ export class Program {
       (locked) => emit("lock:changed", { locked }),
       new WindowsHello(join(appFolder, "resources", "hello.ps1")),
     );
+    const preview = new Preview(desktop, this.engine.attachments, env.hiddenWindow);
     this.appearance = new Appearance(desktop, { noMaterial: env.noMaterial });
     this.background = new Background({
       desktop,
@@ -119,6 +123,7 @@ export class Program {
       this.privateValues = null;
     });
     this.broadcast.on("messages:changed", () => this.background.refresh());
+    this.broadcast.on("lock:changed", ({ locked }) => preview.setLocked(locked));
     log.setContext(() => this.knownPrivateValues());
     const build = env.development ? " (development build)" : "";
     log.info("app", `started ${APP_VERSION}${build} on ${process.platform} ${release()} ${process.arch}`);
@@ -127,6 +132,7 @@ export class Program {
       engine: this.engine,
       desktop,
       lock: this.lock,
+      preview,
       appearance: this.appearance,
       window: () => this.window,
       env,
@@ -146,13 +152,14 @@ export class Program {
   showMainWindow(): void {
     if (this.quitting) return;
     if (this.window && !this.window.destroyed) this.window.show();
-    else this.openWindow(true);
+    else this.openAgain();
   }
 
   private run(startedOver: boolean): void {
-    const { env, desktop } = this.options;
-    const window = this.openWindow(!env.background);
+    const { desktop, window } = this.options;
+    window.setBackground(this.appearance.windowBackground(this.engine.context.store.getSettings()));
     this.lock.start(window, desktop);
+    this.adopt(window);
     this.background.apply();
     if (startedOver) this.tellOfNewDatabase(window);
     this.engine.startAll();
@@ -165,22 +172,22 @@ export class Program {
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void this.quit());
   }
 
-  private openWindow(show: boolean): MainWindow {
-    const { desktop } = this.options;
-    const window = createMainWindow(desktop, {
-      background: this.appearance.windowBackground(this.engine.context.store.getSettings()),
-      show,
-      onReturn: () => this.wakeWatch?.wake(),
-    });
-    if (this.window) this.lock.watch(window);
+  private openAgain(): void {
+    const background = this.appearance.windowBackground(this.engine.context.store.getSettings());
+    const window = createMainWindow(this.options.desktop, { background, show: true });
+    this.lock.watch(window);
+    this.adopt(window);
+  }
+
+  private adopt(window: MainWindow): void {
     this.window = window;
     this.background.attach(window);
+    onReturn(window, () => this.wakeWatch?.wake());
+    watchEditing(window, this.options.desktop, this.broadcast.emit);
     this.broadcast.connect(serveBridge(window.port, this.handlers, (channel) => this.gate(channel)));
-    watchEditing(window, desktop, this.broadcast.emit);
     window.on("closed", () => {
       if (this.window === window) this.window = null;
     });
-    return window;
   }
 
   /** Nothing but the lock screen is answered while the program is locked. */

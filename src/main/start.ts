@@ -3,10 +3,12 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { applyLegacyEnv } from "../core/environment";
 import { openDesktop } from "../desktop/open";
+import { SOLID_WINDOW_BG } from "./appearance";
 import { type Environment, readEnvironment } from "./env";
 import { moveFormerData } from "./formerData";
 import { RotatingLog } from "./log/rotatingLog";
-import { Program } from "./program";
+import type { Program } from "./program";
+import { createMainWindow } from "./window";
 
 /** The folder of the program itself, with `dist` and `resources` in it. */
 const APP_FOLDER = join(import.meta.dirname, "..", "..");
@@ -40,7 +42,13 @@ async function start(): Promise<void> {
     await desktop.close();
     return;
   }
-  program = await Program.start({ env, desktop, log, appFolder: APP_FOLDER });
+  // The window takes its time to appear: it starts before the larger part of the program is even read.
+  const window = createMainWindow(desktop, {
+    background: SOLID_WINDOW_BG[desktop.theme.systemDark ? "dark" : "light"],
+    show: !env.background,
+  });
+  const { Program } = await import("./program");
+  program = await Program.start({ env, desktop, log, window, appFolder: APP_FOLDER });
 }
 
 function openLog(env: Environment): RotatingLog {

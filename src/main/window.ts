@@ -6,14 +6,10 @@ export interface MainWindowOptions {
   background: string;
   /** False at a start in the background. */
   show: boolean;
-  onReturn: () => void;
 }
 
 /** The one window of the program. It stays hidden until its page has been drawn. */
-export function createMainWindow(
-  desktop: Desktop,
-  { background, show, onReturn }: MainWindowOptions,
-): MainWindow {
+export function createMainWindow(desktop: Desktop, { background, show }: MainWindowOptions): MainWindow {
   const window = desktop.createWindow({
     title: "Nuvelo Mail",
     width: 1320,
@@ -28,18 +24,21 @@ export function createMainWindow(
       window.show();
     });
   }
+  return window;
+}
 
+/** Tells when the person comes back to a window that was out of sight for a while. */
+export function onReturn(window: MainWindow, returned: () => void): void {
   let leftAt = 0;
   const left = () => {
     leftAt = Date.now();
   };
-  const returned = () => {
-    if (leftAt > 0 && Date.now() - leftAt >= LONG_OUT_OF_SIGHT_MS) onReturn();
+  const back = () => {
+    if (leftAt > 0 && Date.now() - leftAt >= LONG_OUT_OF_SIGHT_MS) returned();
     leftAt = 0;
   };
   window.on("hide", left);
   window.on("minimize", left);
-  window.on("show", returned);
-  window.on("restore", returned);
-  return window;
+  window.on("show", back);
+  window.on("restore", back);
 }

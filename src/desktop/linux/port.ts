@@ -10,8 +10,10 @@ export class DevToolsPort implements PagePort {
   private session: DevToolsSession | null = null;
   private context: number | null = null;
   private readonly listeners = new Set<(text: string) => void>();
+  /** What the page said before anybody listened: it can be loaded sooner than the core has its services. */
+  private early: string[] = [];
   private readonly bindings = new Map<string, (text: string) => void>([
-    ["nuveloSend", (text) => this.listeners.forEach((listener) => void listener(text))],
+    ["nuveloSend", (text) => this.hear(text)],
   ]);
 
   /** Whether our page is in the window now. */
@@ -47,7 +49,13 @@ export class DevToolsPort implements PagePort {
 
   onText(listener: (text: string) => void): Unsubscribe {
     this.listeners.add(listener);
+    for (const text of this.early.splice(0)) listener(text);
     return () => this.listeners.delete(listener);
+  }
+
+  private hear(text: string): void {
+    if (this.listeners.size === 0) this.early.push(text);
+    for (const listener of this.listeners) listener(text);
   }
 
   async send(texts: readonly string[]): Promise<void> {

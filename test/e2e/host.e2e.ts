@@ -1,0 +1,79 @@
+import { once } from "node:events";
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { startDisplay, type TestDisplay } from "../display";
+import { accountOn, RunningProgram, spawnCore } from "../runProgram";
+import { mailServers } from "../servers/mailServers";
+
+/** The program as a guest of its machine: one instance, one window, an end with everything stored. */
+
+const servers = mailServers();
+const userData = mkdtempSync(join(tmpdir(), "nuvelo-host-"));
+let display: TestDisplay;
+let program: RunningProgram;
+
+const start = () => RunningProgram.start({ userData, display: display.display, ca: servers.caPath });
+
+beforeAll(async () => {
+  display = await startDisplay();
+  program = await start();
+});
+afterAll(async () => {
+  await program?.stop();
+  await display?.stop();
+  rmSync(userData, { recursive: true, force: true });
+});
+
+const inPage = (script: string) => program.page.evaluate(script);
+
+test("the page hears the events it may know, and no others", async () => {
+  expect(await inPage(`try { mail.on("no:such", () => {}) } catch (error) { error.message }`)).toBe(
+    "Unknown event no:such",
+  );
+});
+
+test("behind the lock only the lock screen is answered", async () => {
+  await program.ask("security", "setPin", { pin: "2580" });
+  const { appLock } = await program.ask("settings", "get");
+  await program.ask("settings", "set", { appLock: { ...appLock, enabled: true, onStartup: false } });
+  await program.ask("security", "lock");
+  const refused = await program.ask("messages", "list", {}).catch((error: Error) => error.message);
+  expect(refused).toContain("Error invoking remote method 'messages:list': Error: locked");
+  expect((await program.ask("settings", "get")).locale).toBe("en");
+  expect(await program.ask("security", "unlockPin", "2580")).toBe(true);
+  await program.ask("messages", "list", {});
+});
+
+test("a second start ends and leaves the first one running", async () => {
+  const second = spawnCore({ userData, display: display.display });
+  const [code] = await once(second, "exit");
+  expect(code).toBe(0);
+  expect(program.core.exitCode).toBeNull();
+});
+
+test("what was done just before the end is there at the next start", async () => {
+  const [anna] = servers.users;
+  await program.ask("accounts", "add", accountOn(servers, anna!, "Anna"));
+  await program.ask("settings", "set", { locale: "th" });
+  const ended = Date.now();
+  await program.stop();
+  expect(Date.now() - ended).toBeLessThan(4000);
+  expect(readdirSync(join(userData, "tmp", "attachments"))).toEqual([]);
+  const log = readFileSync(join(userData, "logs", "nuvelo-mail.log"), "utf8");
+  expect(log).not.toMatch(/uncaught|unhandled/);
+  expect(log).not.toContain(anna!.email);
+
+  program = await start();
+  expect((await program.ask("accounts", "list")).map(({ email }) => email)).toEqual([anna!.email]);
+  await vi.waitFor(async () => expect(await inPage("document.documentElement.lang")).toBe("th"), 5000);
+});
+
+test("killing the core takes its window with it", async () => {
+  const closed = new Promise((resolve) => program.browser.once("disconnected", resolve));
+  await program.stop("SIGKILL");
+  await closed;
+  program = await start();
+  expect(await program.ask("accounts", "list")).toHaveLength(1);
+});

@@ -100,7 +100,8 @@ test("what is written is saved by itself, at the latest when the window goes", a
 });
 
 test("an untouched message leaves nothing behind; one with a file alone is kept", async () => {
-  await compose();
+  await open();
+  await openDraft({ html: '<p></p><div data-zm47-signature=""><b>Ann</b></div>' });
   await tool("Close (saves draft)").click();
   await editor().waitFor({ state: "detached" });
   expect(await asked("compose:saveDraft")).toEqual([]);

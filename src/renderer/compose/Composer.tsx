@@ -1,5 +1,6 @@
 import "./compose.css";
 import type { Editor } from "@tiptap/core";
+import type { Node } from "@tiptap/pm/model";
 import { EditorContent } from "@tiptap/react";
 import { CircleAlert, Minus, Trash2, X } from "lucide-react";
 import { type CSSProperties, type DragEvent, useEffect, useRef, useState } from "react";
@@ -21,7 +22,7 @@ import { takeFiles } from "./files/takeFiles";
 import { HeaderRows } from "./header/HeaderRows";
 import { releasePictures } from "./heldPictures";
 import { editLink } from "./links";
-import { hasContent, OpenDraft } from "./OpenDraft";
+import { OpenDraft } from "./OpenDraft";
 import { runOperation } from "./pluginOps";
 import { draftNoteText } from "./size/sizeState";
 import { useSize } from "./size/useSize";
@@ -58,7 +59,7 @@ export function Composer({ draft }: { draft: Draft }) {
   const close = async () => {
     const entry = open.entry();
     const last = entry && { ...entry, ...contentOf(editor) };
-    if (last && hasContent(last)) {
+    if (last && isWorthKeeping(last, editor)) {
       try {
         await mail.compose.saveDraft(last, { push: true });
       } catch (failure) {
@@ -155,6 +156,19 @@ export function Composer({ draft }: { draft: Draft }) {
   );
 }
 
+/** Someone to write to, a subject, a file, or anything in the text but the signature that came with it. */
+function isWorthKeeping({ to, subject, attachments }: Draft, { state }: Editor): boolean {
+  const written = state.doc.children.some(
+    (block) =>
+      block.type.name !== "nuveloSignature" && (block.textContent.trim() !== "" || hasPicture(block)),
+  );
+  return to.length > 0 || subject !== "" || attachments.length > 0 || written;
+}
+
+function hasPicture(block: Node): boolean {
+  return block.type.name === "image" || block.children.some(hasPicture);
+}
+
 function MessageBody({ editor }: { editor: Editor }) {
   const { font, sizePx, color } = useComposeLook();
   const ink = color ? { "--compose-ink": color, "--compose-ink-dk": darkInk(color) } : {};
@@ -230,9 +244,9 @@ function useFileDrag(onDrop: (files: File[]) => void) {
     },
     onDragOver: (event: DragEvent) => event.preventDefault(),
     onDrop(event: DragEvent) {
+      end();
       if (event.defaultPrevented || !hasFiles(event)) return;
       event.preventDefault();
-      end();
       onDrop([...event.dataTransfer.files]);
     },
   };

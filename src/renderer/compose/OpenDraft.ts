@@ -52,9 +52,3 @@ export class OpenDraft {
     }
   }
 }
-
-export function hasContent({ to, subject, text, attachments, html }: Draft): boolean {
-  return (
-    to.length > 0 || subject !== "" || text.trim() !== "" || attachments.length > 0 || html.includes("<img ")
-  );
-}

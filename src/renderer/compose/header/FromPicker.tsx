@@ -1,5 +1,6 @@
 import { Check, ChevronDown } from "lucide-react";
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
+import { cleanName } from "../../../common/addresses";
 import type { Account } from "../../../common/records/accounts";
 import { displayAddress } from "../../format/addresses";
 import { useT } from "../../i18n/useT";
@@ -27,7 +28,7 @@ export function fromOptions(accounts: readonly Account[]): FromOption[] {
         accountName: displayName || email,
         color,
         email: identity.email,
-        label: displayAddress(identity),
+        label: displayAddress({ ...identity, name: cleanName(identity.name, identity.email) }),
       }));
   });
 }

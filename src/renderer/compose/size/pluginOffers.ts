@@ -39,6 +39,9 @@ export async function runPluginOffer({ pluginId, command, name }: SizeDialogActi
   try {
     await mail.plugins.runCommand(pluginId, command, { source: "sizeDialog", draftId });
   } catch (error) {
-    useStore.getState().showToast(t("plugins.commandFailed", { name, detail: bridgeMessage(error) }));
+    const detail = bridgeMessage(error).replace(/^plugin-error:\s*/, "");
+    const stopped = detail === "plugin-not-running";
+    const text = stopped ? t("plugins.notRunning", { name }) : t("plugins.commandFailed", { name, detail });
+    useStore.getState().showToast(text);
   }
 }

@@ -1,13 +1,14 @@
 import type { MessageQuery, MessageSummary, RemoteIdEntry, ThreadInfo } from "../../common/records/messages";
 import type { ColumnStatement } from "../statements";
-import { inTurns } from "../turns";
+import { inTurns, nextTurn } from "../turns";
 import { LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
-import { bool, json, num, type Row, str } from "./rows";
+import { bool, json, nullableStr, num, type Row, str } from "./rows";
 import type { Store } from "./store";
 
 const PAGE = 100;
 const LARGEST_PAGE = 500;
 const IDS_AT_ONCE = 2000;
+const REMOTE_IDS_AT_ONCE = 2000;
 
 /** SQL conditions on the message row `m`, with their values. */
 interface Filter {
@@ -80,22 +81,29 @@ export async function idsAt(store: Store, rowids: readonly number[]): Promise<st
   return ids;
 }
 
-/** The UIDs of a folder's messages, and the placeholders of those that have none yet. */
-export function listRemoteIdsOnly(store: Store, folderId: string): string[] {
-  const read = store.stmt("SELECT remote_id FROM messages WHERE folder_id = ?").pluck();
-  return (read as ColumnStatement<string>).all(folderId);
+/** What a folder holds, by UID. Folders can be large: the program goes on while this one is read. */
+export async function listRemoteIds(store: Store, folderId: string): Promise<Map<string, RemoteIdEntry>> {
+  const page = store.stmt(
+    `SELECT remote_id, id, seen, flagged FROM messages WHERE folder_id = ? AND remote_id > ?
+     ORDER BY remote_id LIMIT ${REMOTE_IDS_AT_ONCE}`,
+  );
+  const entries = new Map<string, RemoteIdEntry>();
+  for (let last = ""; ; await nextTurn()) {
+    const rows = page.all(folderId, last);
+    for (const row of rows) {
+      entries.set(str(row.remote_id), { id: str(row.id), seen: bool(row.seen), flagged: bool(row.flagged) });
+    }
+    if (rows.length < REMOTE_IDS_AT_ONCE) return entries;
+    last = str(rows.at(-1)?.remote_id);
+  }
 }
 
-export function listRemoteIds(store: Store, folderId: string): Map<string, RemoteIdEntry> {
-  const rows = store
-    .stmt("SELECT remote_id, id, seen, flagged FROM messages WHERE folder_id = ?")
-    .all(folderId);
-  return new Map(
-    rows.map((row) => [
-      str(row.remote_id),
-      { id: str(row.id), seen: bool(row.seen), flagged: bool(row.flagged) },
-    ]),
-  );
+/** Messages whose UID in their folder is not known yet. */
+export function listUnplaced(store: Store, folderId: string): { id: string; messageId: string | null }[] {
+  return store
+    .stmt("SELECT id, message_id FROM messages WHERE folder_id = ? AND remote_id GLOB '*[^0-9]*'")
+    .all(folderId)
+    .map((row) => ({ id: str(row.id), messageId: nullableStr(row.message_id) }));
 }
 
 /** A conversation over all folders and accounts; a mail counts once in each folder. */

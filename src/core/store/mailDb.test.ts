@@ -328,6 +328,26 @@ describe("search", () => {
     expect(subjects(db.search(query))).toEqual(expected);
   });
 
+  test("the first letters of common words find the same mail with and without the index", () => {
+    const { db, folders } = aMailStore();
+    const subjects = ["Éclair", "re:ec", "xec", "no e\u0301c", "x\u0301ec", "_ec_", "EC2", "none"];
+    db.upsertMessages(
+      Array.from({ length: 80 }, (_, n) =>
+        anEnvelope(folders.inbox, n + 1, {
+          subject: subjects[n % 8],
+          from: null,
+          to: [],
+          flags: { deleted: n > 70 },
+        }),
+      ),
+    );
+    const found = (limit: number) => db.search("ec", { limit }).map((message) => message.id);
+    const all = db.search("ec", { all: true }).map((message) => message.id);
+    expect(all).toHaveLength(45);
+    expect(found(10)).toEqual(all.slice(0, 10));
+    expect(found(100)).toEqual(all);
+  });
+
   test("a structured search looks into spam and trash only when asked to", () => {
     expect(subjects(db.searchStructured({ terms: "invoice" }))).toEqual(["Invoice from ACME"]);
     expect(subjects(db.searchStructured({ terms: "invoice", folderRole: "trash" }))).toEqual(["Old invoice"]);

@@ -47,6 +47,7 @@ export class MailDb extends Store {
   setFlags = this.on(messages.setFlags);
   moveMessages = this.on(messages.moveMessages);
   getMessage = this.on(messages.getMessage);
+  findByRemoteId = this.on(messages.findByRemoteId);
   findByMessageId = this.on(messages.findByMessageId);
   listByMessageId = this.on(messages.listByMessageId);
   oldestMessageDate = this.on(messages.oldestMessageDate);
@@ -61,7 +62,7 @@ export class MailDb extends Store {
   listMessages = this.on(listings.listMessages);
   listMessageIds = this.on(listings.listMessageIds);
   listRemoteIds = this.on(listings.listRemoteIds);
-  listRemoteIdsOnly = this.on(listings.listRemoteIdsOnly);
+  listUnplaced = this.on(listings.listUnplaced);
   getThread = this.on(listings.getThread);
 
   getBody = this.on(bodies.getBody);

@@ -134,6 +134,13 @@ export function moveMessages(store: Store, ids: string[], folderId: string): voi
   });
 }
 
+/** The id of the message that a folder holds under a UID. */
+export function findByRemoteId(store: Store, folderId: string, remoteId: string): string | null {
+  return nullableStr(
+    store.stmt("SELECT id FROM messages WHERE folder_id = ? AND remote_id = ?").get(folderId, remoteId)?.id,
+  );
+}
+
 export function getMessage(store: Store, id: string): MessageSummary | null {
   const row = store.stmt(`SELECT m.*, ${LABEL_IDS} FROM messages m WHERE m.id = ?`).get(id);
   return row ? rowToMessage(row) : null;

@@ -6,6 +6,7 @@ import type { ColumnStatement } from "../statements";
 import { listAccounts } from "./accounts";
 import { idsAt } from "./listings";
 import { LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
+import { recentMatches } from "./recentMatches";
 import { json, str } from "./rows";
 import type { Store } from "./store";
 
@@ -31,8 +32,8 @@ export const searchIds = (store: Store, query: string): Promise<string[]> =>
 
 function matchesOf(store: Store, query: string, options: SearchOptions): number[] {
   const { text, labels, categories } = parseSearchQuery(query);
-  const terms = prefixTerms(text.split(/\s+/));
-  if (terms.length === 0 && labels.length === 0 && categories.length === 0) return [];
+  const words = cleanWords(text.split(/\s+/));
+  if (words.length === 0 && labels.length === 0 && categories.length === 0) return [];
 
   const where = ["m.deleted = 0"];
   const values: unknown[] = [];
@@ -51,22 +52,25 @@ function matchesOf(store: Store, query: string, options: SearchOptions): number[
     values.push(options.accountId);
   }
   const limit = options.all ? EVERYTHING : Math.min(options.limit ?? 100, 500);
-  return newestMatches(store, terms, { where: where.join(" AND "), values }, limit);
+  return newestMatches(store, words, { where: where.join(" AND "), values }, limit);
 }
 
-/** Row numbers, newest first, of the mail that has all terms and passes the filter. */
+/** Row numbers, newest first, of the mail that has all words and passes the filter. */
 function newestMatches(
   store: Store,
-  terms: string[],
+  words: string[],
   filter: { where: string; values: unknown[] },
   limit: number,
 ): number[] {
   const numbers = (sql: string) => store.stmt(sql).pluck() as ColumnStatement<number>;
   const newestFirst = `SELECT m.rowid FROM messages m WHERE ${filter.where} ORDER BY m.date DESC`;
-  if (terms.length === 0) return numbers(`${newestFirst} LIMIT ?`).all(...filter.values, limit);
+  const newest = (count: number) => numbers(`${newestFirst} LIMIT ?`).all(...filter.values, count);
+  if (words.length === 0) return newest(limit);
+  const recent = limit === EVERYTHING ? null : recentMatches(store, words, newest, limit);
+  if (recent) return recent;
 
   const matches = numbers("SELECT rowid FROM messages_fts WHERE messages_fts MATCH ?").all(
-    terms.join(" AND "),
+    words.map(asPrefix).join(" AND "),
   );
   if (matches.length <= QUICKLY_SORTED) {
     return numbers(
@@ -91,7 +95,7 @@ export function searchAny(
   keywords: string[],
   options: { accountId?: string; limit?: number } = {},
 ): MessageSummary[] {
-  const terms = prefixTerms(keywords);
+  const terms = cleanWords(keywords).map(asPrefix);
   if (terms.length === 0) return [];
   const inAccount = options.accountId === undefined ? "" : "AND m.account_id = ?";
   return store
@@ -121,7 +125,7 @@ export function searchStructured(store: Store, query: StructuredQuery): MessageS
   };
   const containing = (text: string) => `%${text}%`;
 
-  const terms = prefixTerms((query.terms ?? "").split(/\s+/));
+  const terms = cleanWords((query.terms ?? "").split(/\s+/)).map(asPrefix);
   if (terms.length > 0) add("messages_fts MATCH ?", terms.join(" AND "));
   if (query.accountId) add("m.account_id = ?", query.accountId);
   if (query.from) add("m.from_json LIKE ?", containing(query.from));
@@ -185,16 +189,12 @@ export function suggestContacts(store: Store, prefix: string, limit = 8): Contac
     .slice(0, limit);
 }
 
-/**
- * Full-text terms that match the words as beginnings. A word without any letter or digit matches
- * nothing in the index, so it would empty a search for all words.
- */
-function prefixTerms(words: string[]): string[] {
-  return words
-    .map((word) => word.replace(/["*()]/g, "").trim())
-    .filter((word) => /[\p{L}\p{N}]/u.test(word))
-    .map((word) => `"${word}"*`);
-}
+/** A word without any letter or digit matches nothing in the index, so it would empty a search for all words. */
+const cleanWords = (words: string[]): string[] =>
+  words.map((word) => word.replace(/["*()]/g, "").trim()).filter((word) => /[\p{L}\p{N}]/u.test(word));
+
+/** A full-text term that matches words beginning with this one. */
+const asPrefix = (word: string) => `"${word}"*`;
 
 /** A bare date as an upper bound includes that whole day. */
 const throughDay = (date: string) => (date.length === 10 ? `${date}T23:59:59.999Z` : date);

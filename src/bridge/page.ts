@@ -3,7 +3,8 @@
  * core: `mail` and `nuveloFiles`.
  */
 import { type Base64, PieceReader, PieceSender } from "../common/wire";
-import { EVENT_CHANNELS, type EventMap, IPC_METHODS, type MailBridge } from "./contract";
+import { EVENT_CHANNELS, IPC_METHODS } from "./channels";
+import type { EventMap, MailBridge } from "./contract";
 
 interface FileBridge {
   /** Where a dropped, pasted or picked file lies; "" when no folder has it. */

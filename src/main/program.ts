@@ -1,7 +1,8 @@
 import { homedir, release } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { ALLOWED_WHILE_LOCKED, type Handlers } from "../bridge/contract";
+import { ALLOWED_WHILE_LOCKED } from "../bridge/channels";
+import type { Handlers } from "../bridge/contract";
 import { serveBridge } from "../bridge/core";
 import { AppLock } from "../core/lock/appLock";
 import { WindowsHello } from "../core/lock/windowsHello";

@@ -1,4 +1,5 @@
-import { type Handlers, IPC_METHODS, type RequestGroup } from "../bridge/contract";
+import { IPC_METHODS } from "../bridge/channels";
+import type { Handlers, RequestGroup } from "../bridge/contract";
 import type { AiIndexStatus, AiSortProgress } from "../common/records/ai";
 import type { UpdateStatus } from "../common/records/updates";
 import { APP_VERSION } from "./version";

@@ -3,7 +3,7 @@ import type { Store } from "./store";
 
 /** Nearly every mail has a word that begins with any one or two letters. */
 const MATCHES_MOST_MAIL = /^[a-z0-9]{1,2}$/i;
-const ROWS_PER_MATCH = 3;
+const ROWS_PER_MATCH = 10;
 
 /**
  * Finds mail by the first letter or two of its words without the index, which would collect nearly all mail

@@ -49,14 +49,15 @@ async function buildNow() {
       .filter(existsSync)
       .map(newestChange),
   );
-  if (existsSync(STAMP) && statSync(STAMP).mtimeMs >= newest) return;
+  if (existsSync(STAMP) && Number(readFileSync(STAMP, "utf8")) >= newest) return;
   const { build } = await import("vite");
   const options = { root, logLevel: "warn" };
   await Promise.all([
     build({ ...options, root: undefined, configFile: join(root, "vite.config.ts") }),
     build({ ...options, configFile: join(root, "vite.core.config.ts") }),
   ]);
-  writeFileSync(STAMP, "");
+  // What changed while this was building is built the next time.
+  writeFileSync(STAMP, String(newest));
 }
 
 /** Bundles one TypeScript file that runs under Node, and gives the path of the result. */

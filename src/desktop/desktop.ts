@@ -178,7 +178,9 @@ export interface Theme {
 
 export interface SecondaryWindow {
   readonly destroyed: boolean;
+  /** Also brings a hidden window back. */
   focus(): void;
+  hide(): void;
   close(): void;
   onClosed(listener: () => void): Unsubscribe;
 }

@@ -174,10 +174,15 @@ export class MemoryWindow implements MainWindow {
 class MemorySecondaryWindow implements SecondaryWindow {
   destroyed = false;
   timesFocused = 0;
+  visible = true;
   private readonly listeners = new Set<() => void>();
 
   focus(): void {
     this.timesFocused++;
+    this.visible = true;
+  }
+  hide(): void {
+    this.visible = false;
   }
   close(): void {
     this.destroyed = true;

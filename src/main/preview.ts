@@ -19,6 +19,7 @@ export type PreviewAnswer = "window" | "external" | "unavailable";
 /** Shows received files: PDF in a window of its own, everything else with the system's program for it. */
 export class Preview {
   private readonly viewers = new Map<string, SecondaryWindow>();
+  private locked = false;
 
   constructor(
     private readonly desktop: Desktop,
@@ -28,7 +29,7 @@ export class Preview {
 
   async preview(id: string): Promise<PreviewAnswer> {
     const copy = await this.files.plainPath(id);
-    if (!copy) return "unavailable";
+    if (!copy || this.locked) return "unavailable";
     if (await holdsPdf(copy.path)) {
       this.openViewer(copy);
       return "window";
@@ -38,7 +39,16 @@ export class Preview {
 
   async open(id: string): Promise<void> {
     const copy = await this.files.plainPath(id);
-    if (copy) await this.openOutside(copy);
+    if (copy && !this.locked) await this.openOutside(copy);
+  }
+
+  /** What the viewers show is mail too: while the program is locked they are off the screen. */
+  setLocked(locked: boolean): void {
+    this.locked = locked;
+    for (const viewer of this.viewers.values()) {
+      if (locked) viewer.hide();
+      else viewer.focus();
+    }
   }
 
   /** A stranger's program or script is never started; it can still be saved. */

@@ -23,9 +23,13 @@ export async function distrustReason(
   // A web server's certificate comes from the same authorities, but vouches for no mail address.
   if (!signer.canSign || !isForMail(certificate)) return "untrusted-chain";
   systemRoots ??= rootCertificates.flatMap(readRoot);
-  const carried = carriedDers.slice(0, MAX_CARRIED).map((der) => new X509Certificate(der));
-  const path = findPath(certificate, [...trusted, ...systemRoots], carried, new Set());
-  return path ? validatePath(certificate, path) : "untrusted-chain";
+  try {
+    const carried = carriedDers.slice(0, MAX_CARRIED).map((der) => new X509Certificate(der));
+    const path = findPath(certificate, [...trusted, ...systemRoots], carried, new Set());
+    return path ? await validatePath(certificate, path) : "untrusted-chain";
+  } catch (error) {
+    return (error as Error).message || "untrusted-chain";
+  }
 }
 
 function isForMail(certificate: X509Certificate): boolean {
@@ -52,7 +56,13 @@ function findPath(
 }
 
 function isIssuedBy(certificate: X509Certificate, issuer: X509Certificate): boolean {
-  return issuer.ca && certificate.checkIssued(issuer) && certificate.verify(issuer.publicKey);
+  return (
+    issuer.ca &&
+    certificate.checkIssued(issuer) &&
+    certificate.verify(issuer.publicKey) &&
+    // An authority that was renewed with its old key exists twice.
+    Date.parse(issuer.validTo) > Date.now()
+  );
 }
 
 /** Dates, name constraints and policies along the path are the toolkit's to judge. */
@@ -64,12 +74,8 @@ async function validatePath(signer: X509Certificate, path: X509Certificate[]): P
     certs: [...between, toPkijs(signer)],
     checkDate: new Date(),
   });
-  try {
-    const { result, resultMessage } = await engine.verify();
-    return result ? null : resultMessage || "untrusted-chain";
-  } catch (error) {
-    return (error instanceof Error && error.message) || "untrusted-chain";
-  }
+  const { result, resultMessage } = await engine.verify();
+  return result ? null : resultMessage || "untrusted-chain";
 }
 
 function toPkijs(certificate: X509Certificate): pkijs.Certificate {

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { type SmimeSigner, verifySignature } from "./cmsSignature";
 import { encryptMessage, signMessage, unwrapSmime } from "./smime";
 import { Partners } from "./testing/partners";
@@ -132,6 +132,21 @@ describe("a signature", () => {
       "unknown-signer",
       "untrusted-chain",
     ]);
+  });
+
+  it("is believed when its authority was renewed with the same key", async () => {
+    const renewal = ["-in", "ca.csr", "-extfile", "ca.ext", "-signkey", "ca.key", "-days", "1"];
+    partners.openssl("x509", "-req", ...renewal, "-out", "former.pem");
+    const former = partners.read("former.pem").toString();
+    const signed = await signMessage(message, alice);
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 5 * 24 * 3600_000 });
+    try {
+      const trust = { trustedPems: [former, ca], fromEmail: null };
+      const result = await unwrapSmime(signed, { keys: [], trust });
+      expect(result!.signature).toMatchObject({ state: "valid" });
+    } finally {
+      vi.useRealTimers();
+    }
   });
 
   it("with text of its own inside does not vouch for the text beside it", async () => {

@@ -1,6 +1,5 @@
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { pathToFileURL } from "node:url";
 import { build } from "vite";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { generateKeyPair } from "./pgpKeys";
@@ -27,7 +26,7 @@ beforeAll(async () => {
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 it("does the same work without holding this thread", async () => {
-  const crypto = threadedMailCrypto(pathToFileURL(join(folder, "thread.mjs")));
+  const crypto = threadedMailCrypto(join(folder, "thread.mjs"));
   const { privateArmored, publicArmored } = await generateKeyPair({
     name: "A",
     email: "a@b.c",

@@ -15,7 +15,7 @@ interface Waiting {
 }
 
 /** The same operations on another thread, which starts with the first secure message. */
-export function threadedMailCrypto(script: URL): MailCrypto {
+export function threadedMailCrypto(script: string): MailCrypto {
   const waiting = new Map<number, Waiting>();
   let thread: Worker | null = null;
   let lastId = 0;

@@ -16,6 +16,7 @@ export class ViewerWindow implements SecondaryWindow {
   private readonly listeners = new Set<() => void>();
   private readonly browser: Browser;
   private readonly frame: WindowFrame;
+  private wantsShown = true;
 
   constructor(
     private readonly host: PageWindowHost,
@@ -43,7 +44,13 @@ export class ViewerWindow implements SecondaryWindow {
   }
 
   focus(): void {
+    this.wantsShown = true;
     this.frame.show();
+  }
+
+  hide(): void {
+    this.wantsShown = false;
+    this.frame.hide();
   }
 
   close(): void {
@@ -58,7 +65,7 @@ export class ViewerWindow implements SecondaryWindow {
   private async load(): Promise<void> {
     const { session, targetId } = await attachPage(this.browser.tools);
     refuseNewWindows(this.browser.tools, targetId, this.host.openAddress);
-    session.on("Page.loadEventFired", () => this.frame.show());
+    session.on("Page.loadEventFired", () => this.wantsShown && this.frame.show());
     await session.send("Page.enable");
     await answerRequests(this.browser.tools, session, async ({ url, kind }) => {
       if (url === `${ORIGIN}/`) return this.shell();

@@ -4,7 +4,7 @@ import { type Desktop, EDIT_ACTIONS, type MainWindow } from "../../desktop/deskt
 import type { Appearance } from "../appearance";
 import type { MailEngine } from "../engine/engine";
 import type { Environment } from "../env";
-import { Preview } from "../preview";
+import type { Preview } from "../preview";
 import {
   aiOff,
   cleanupOff,
@@ -23,6 +23,7 @@ export interface HandlerServices {
   engine: MailEngine;
   desktop: Desktop;
   lock: AppLock;
+  preview: Preview;
   appearance: Appearance;
   window: () => MainWindow | null;
   env: Environment;
@@ -31,9 +32,8 @@ export interface HandlerServices {
 
 /** Who answers each request of the window: the engine for mail, the machine for the rest. */
 export function createHandlers(services: HandlerServices): Handlers {
-  const { engine, desktop, lock, appearance, window, env } = services;
+  const { engine, desktop, lock, preview, appearance, window, env } = services;
   const { store } = engine.context;
-  const preview = new Preview(desktop, engine.attachments, env.hiddenWindow);
 
   return {
     accounts: engine.accounts,

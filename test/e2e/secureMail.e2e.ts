@@ -1,0 +1,207 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { Partners } from "../../src/core/secure/testing/partners";
+import { startDisplay, type TestDisplay } from "../display";
+import { accountOn, RunningProgram } from "../runProgram";
+import { type MailUser, mailServers } from "../servers/mailServers";
+import { readMailbox } from "../servers/readMailbox";
+
+/** Ann writes with this program, Ben with openssl and gpg. */
+
+const servers = mailServers();
+const ben = new Partners();
+const userData = mkdtempSync(join(tmpdir(), "nuvelo-secure-"));
+let display: TestDisplay;
+let program: RunningProgram;
+let annsMail: MailUser;
+let bensMail: MailUser;
+
+beforeAll(async () => {
+  [annsMail, bensMail] = [servers.addUser(), servers.addUser()];
+  display = await startDisplay();
+  program = await RunningProgram.start({ userData, display: display.display, ca: servers.caPath });
+  program.page.setDefaultTimeout(20_000);
+  await program.ask("accounts", "add", accountOn(servers, annsMail, "Ann Lee"));
+  await program.ask("settings", "set", { undoSendSeconds: 0 });
+  await exchangeKeys();
+  await program.page.reload();
+});
+afterAll(async () => {
+  await program?.stop();
+  await display?.stop();
+  ben.close();
+  rmSync(userData, { recursive: true, force: true });
+});
+
+const button = (name: string) => program.page.getByRole("button", { name, exact: true });
+
+async function exchangeKeys(): Promise<void> {
+  ben.certificate("ca", { subject: "/CN=Mail Authority", extensions: ["basicConstraints=critical,CA:TRUE"] });
+  for (const [name, { email }] of [
+    ["ann", annsMail],
+    ["ben", bensMail],
+  ] as const) {
+    const subject = `/CN=${name}/emailAddress=${email}`;
+    ben.certificate(name, { subject, extensions: ["extendedKeyUsage=emailProtection"], issuer: "ca" });
+  }
+  const file = ["-certfile", "ca.pem", "-passout", "pass:secret", "-out", "ann.p12"];
+  ben.openssl("pkcs12", "-export", "-in", "ann.pem", "-inkey", "ann.key", ...file);
+  const identityEmail = annsMail.email;
+  await program.ask("security", "smimeImport", {
+    identityEmail,
+    path: ben.path("ann.p12"),
+    password: "secret",
+  });
+
+  ben.gpg("--quick-gen-key", `Ben <${bensMail.email}>`, "rsa2048", "sign,encr", "never");
+  const armored = ben.gpg("--export", "--armor").toString();
+  await program.ask("security", "pgpImport", { armored });
+  const key = await program.ask("security", "pgpGenerate", {
+    identityEmail,
+    name: "Ann",
+    passphrase: "sesame",
+  });
+  ben.write("ann.asc", key.publicArmored);
+  ben.gpg("--import", "ann.asc");
+}
+
+/** A text with an attachment. */
+const letter = (text: string) =>
+  [
+    "Content-Type: multipart/mixed; boundary=letter",
+    "",
+    "--letter",
+    "Content-Type: text/plain; charset=utf-8",
+    "",
+    text,
+    "--letter",
+    "Content-Type: text/plain; name=plan.txt",
+    "Content-Disposition: attachment; filename=plan.txt",
+    "",
+    "the plan itself",
+    "--letter--",
+    "",
+  ].join("\r\n");
+
+const headers = (subject: string) =>
+  [
+    `From: Ben <${bensMail.email}>`,
+    `To: ${annsMail.email}`,
+    `Subject: ${subject}`,
+    "MIME-Version: 1.0",
+    "",
+  ].join("\r\n");
+
+function writeWithOpenssl(): string {
+  ben.write("letter", letter("Meet me at the old mill"));
+  ben.openssl("cms", "-sign", "-in", "letter", "-signer", "ben.pem", "-inkey", "ben.key", "-out", "signed");
+  const sealed = ben.openssl("cms", "-encrypt", "-aes256", "-in", "signed", "-recip", "ann.pem");
+  return headers("By S/MIME") + sealed.toString().replace(/^MIME-Version.*\n/, "");
+}
+
+function writeWithGpg(): string {
+  ben.write("letter", letter("Come by the back door"));
+  const sealed = ben.gpg("--armor", "-u", "ben", "-r", annsMail.email, "-o", "-", "-se", "letter").toString();
+  return [
+    `${headers("By OpenPGP")}Content-Type: multipart/encrypted; protocol="application/pgp-encrypted"; boundary=pgp`,
+    "",
+    "--pgp",
+    "Content-Type: application/pgp-encrypted",
+    "",
+    "Version: 1",
+    "--pgp",
+    "Content-Type: application/octet-stream",
+    "",
+    sealed,
+    "--pgp--",
+    "",
+  ].join("\r\n");
+}
+
+test.each([
+  { subject: "By S/MIME", write: writeWithOpenssl, text: "Meet me at the old mill" },
+  { subject: "By OpenPGP", write: writeWithGpg, text: "Come by the back door" },
+])("a signed and encrypted letter opens: $subject", async ({ subject, write, text }) => {
+  const { page } = program;
+  await servers.deliver(annsMail, write());
+  await page.getByRole("row", { name: subject }).click();
+  await page.getByRole("button", { name: /Encrypted · Signed and verified · .*Details/ }).waitFor();
+  await page.frameLocator("iframe").getByText(text).waitFor();
+  await page.getByText("plan.txt").waitFor();
+});
+
+test("attachments lie encrypted on the disk", async () => {
+  const folder = join(userData, "data", "attachments");
+  const files = readdirSync(folder, { recursive: true, encoding: "utf8" }).filter((name) =>
+    name.includes("plan"),
+  );
+  expect(files).toHaveLength(2);
+  for (const name of files) {
+    expect(readFileSync(join(folder, name)).subarray(0, 8).toString()).toBe("ZM47ATT1");
+  }
+});
+
+function readWithOpenssl(mail: string): string {
+  ben.write("mail", Buffer.from(mail, "latin1"));
+  ben.openssl("cms", "-decrypt", "-in", "mail", "-recip", "ben.pem", "-inkey", "ben.key", "-out", "signed");
+  return ben.openssl("cms", "-verify", "-in", "signed", "-CAfile", "ca.pem", "-purpose", "any").toString();
+}
+
+function readWithGpg(mail: string): string {
+  ben.write("mail", /-----BEGIN PGP MESSAGE-----.*-----END PGP MESSAGE-----/s.exec(mail)![0]);
+  const text = ben.gpg("--status-file", ben.path("status"), "--decrypt", "mail").toString();
+  expect(ben.read("status").toString()).toContain("GOODSIG");
+  return text;
+}
+
+test.each([
+  { method: "S/MIME", read: readWithOpenssl },
+  { method: "OpenPGP", read: readWithGpg },
+])("a letter written with $method opens in other programs", async ({ method, read }) => {
+  const { page } = program;
+  const subject = `Written with ${method}`;
+  await button("Compose").click();
+  await page.getByRole("combobox", { name: "To", exact: true }).fill(bensMail.email);
+  await page.getByRole("textbox", { name: "Subject" }).fill(subject);
+  await page.getByLabel("S/MIME / OpenPGP").selectOption(method);
+  await page.getByLabel("Sign", { exact: true }).check();
+  await page.getByLabel("Encrypt", { exact: true }).check();
+  await page.locator(".tiptap").click();
+  await page.keyboard.type("Burn this letter");
+  await page.keyboard.press("Control+Enter");
+
+  const arrived = async () => {
+    const mails = await readMailbox(servers, bensMail, "INBOX");
+    return mails.find(({ raw }) => raw.includes(subject))!.raw;
+  };
+  const mail = await vi.waitFor(arrived, { timeout: 30_000, interval: 300 });
+  expect(mail).not.toContain("Burn this letter");
+  expect(read(mail)).toContain("Burn this letter");
+});
+
+test("the lock covers the mail, refuses requests and takes a pause after five wrong PINs", async () => {
+  const { page } = program;
+  const field = page.getByPlaceholder("PIN");
+  await program.ask("security", "setPin", { pin: "2580" });
+  const { appLock } = await program.ask("settings", "get");
+  await program.ask("settings", "set", { appLock: { ...appLock, enabled: true } });
+
+  await program.ask("security", "lock");
+  await page.getByText("Nuvelo Mail is locked").waitFor();
+  await expect(program.ask("messages", "list", {})).rejects.toThrow("locked");
+  await expect(button("Compose").click({ timeout: 500 })).rejects.toThrow("Timeout");
+  await field.fill("2580");
+  await field.press("Enter");
+  await button("Compose").click();
+
+  await program.ask("security", "lock");
+  for (let guesses = 0; guesses < 5; guesses++) {
+    await field.fill("0000");
+    await button("Unlock").click();
+    await page.getByText(guesses < 4 ? "Wrong PIN." : /Too many attempts — try again in \d+ s\./).waitFor();
+  }
+  expect(await field.isDisabled()).toBe(true);
+  expect(await program.ask("security", "unlockPin", "2580")).toBe(false);
+});

@@ -13,14 +13,14 @@ afterEach(() => program.close());
 
 it("stores a draft with the pictures that it only names, and does not send them back", async () => {
   const { compose } = program.engine;
-  const named =
-    '<img src="blob:https://nuvelo.localhost/1"><img src="blob:https://nuvelo.localhost/unknown">';
+  const address = "blob:https://nuvelo.localhost/1";
+  const named = `<p>${address}</p><img src="${address}">`;
   const draft = { ...(await compose.newDraft("me")), html: named };
-  compose.holdPictures(draft.id, { "blob:https://nuvelo.localhost/1": "data:image/png;base64,QQ==" });
+  compose.holdPictures(draft.id, { [address]: "data:image/png;base64,QQ==" });
   expect((await compose.saveDraft(draft)).html).toBe(named);
-  const stored = '<img src="data:image/png;base64,QQ=="><img src="blob:https://nuvelo.localhost/unknown">';
+  const stored = `<p>${address}</p><img src="data:image/png;base64,QQ==">`;
   expect(compose.getDraft(draft.id)).toMatchObject({ html: stored });
   compose.releasePictures(draft.id);
-  await compose.saveDraft({ ...draft, id: "other" });
-  expect(compose.getDraft("other")).toMatchObject({ html: named });
+  await expect(compose.saveDraft(draft)).rejects.toThrow("A picture of this message is missing");
+  expect(compose.getDraft(draft.id)).toMatchObject({ html: stored });
 });

@@ -1,6 +1,5 @@
+import { embedPictures } from "../../common/heldPictures";
 import type { Draft } from "../../common/records/drafts";
-
-const ADDRESS = /blob:[^"'\s)<>]+/g;
 
 /**
  * The embedded pictures of drafts that are open in the window. They cross to here once; the drafts that follow name
@@ -22,7 +21,11 @@ export class HeldPictures {
   /** The draft with its pictures inside, as it is stored and sent. */
   fill(draft: Draft): Draft {
     const held = this.byDraft.get(draft.id);
-    if (!held) return draft;
-    return { ...draft, html: draft.html.replace(ADDRESS, (address) => held.get(address) ?? address) };
+    const html = embedPictures(draft.html, (address) => {
+      const dataUrl = held?.get(address);
+      if (!dataUrl) throw new Error("A picture of this message is missing. Remove it and add it again.");
+      return dataUrl;
+    });
+    return { ...draft, html };
   }
 }

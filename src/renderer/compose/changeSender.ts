@@ -12,6 +12,13 @@ const identityOf = (accountId: string, address: string) =>
     .accounts.find(({ id }) => id === accountId)
     ?.identities.find(({ email }) => email.toLowerCase() === address.toLowerCase());
 
+/** Exchanges the text without a word to the draft; the cursor stays. */
+function writeAnew(editor: Editor, html: string): void {
+  const { from } = editor.state.selection;
+  editor.commands.setContent(html, { emitUpdate: false });
+  editor.commands.setTextSelection(Math.min(from, editor.state.doc.content.size));
+}
+
 /** Writes from another address, under its own signature. */
 export async function changeSender(
   draft: OpenDraft,
@@ -26,7 +33,7 @@ export async function changeSender(
 
   const oldHtml = contentOf(editor).html;
   const swapped = swapSignature(oldHtml, previous, next, normaliseHtml);
-  if (swapped !== oldHtml) editor.commands.setContent(swapped, { emitUpdate: false });
+  if (swapped !== oldHtml) writeAnew(editor, swapped);
   const newHtml = contentOf(editor).html;
   try {
     const changed = await mail.compose.changeFrom({ ...before, ...contentOf(editor) }, accountId, address);
@@ -43,7 +50,7 @@ export async function changeSender(
     // The mail still leaves from the old address, so it must not carry the new one's name.
     const now = contentOf(editor).html;
     const restored = now === newHtml ? oldHtml : swapSignature(now, next, previous, normaliseHtml);
-    if (restored !== now) editor.commands.setContent(restored, { emitUpdate: false });
+    if (restored !== now) writeAnew(editor, restored);
     draft.patch(contentOf(editor));
     throw error;
   }

@@ -1,3 +1,4 @@
+import { embedPictures, namedPictures } from "../../common/heldPictures";
 import type { Draft } from "../../common/records/drafts";
 
 /**
@@ -16,7 +17,6 @@ const addresses = new Map<string, string>();
 const handedOver = new Map<string, Set<string>>();
 
 const DATA_URL = /^data:(image\/[a-z0-9.+-]+);base64,/i;
-const ADDRESS = /blob:[^"'\s)<>]+/g;
 
 function decode(base64: string): Uint8Array<ArrayBuffer> {
   return Uint8Array.fromBase64?.(base64) ?? Uint8Array.from(atob(base64), (char) => char.charCodeAt(0));
@@ -26,6 +26,8 @@ function decode(base64: string): Uint8Array<ArrayBuffer> {
 export function holdPicture(src: string): string {
   const known = addresses.get(src);
   if (known) return known;
+  // Another page's address: nothing here or there can follow it.
+  if (src.startsWith("blob:") && !pictures.has(src)) return "";
   const [start, type] = DATA_URL.exec(src) ?? [];
   if (start === undefined) return src;
   try {
@@ -39,23 +41,23 @@ export function holdPicture(src: string): string {
   }
 }
 
-const heldIn = (html: string) =>
-  [...new Set(html.match(ADDRESS) ?? [])].filter((address) => pictures.has(address));
+/** The picture behind an address, as others can read it. */
+export const dataUrlOf = (address: string) => pictures.get(address)?.dataUrl ?? address;
 
 /** The HTML as others can read it, with its pictures inside. */
-export function withPictures(html: string): string {
-  return html.replace(ADDRESS, (address) => pictures.get(address)?.dataUrl ?? address);
-}
+export const withPictures = (html: string) => embedPictures(html, dataUrlOf);
 
 /** Bytes of each embedded picture, as often as it shows. */
 export function pictureSizes(html: string): number[] {
-  return (html.match(ADDRESS) ?? []).flatMap((address) => pictures.get(address)?.bytes ?? []);
+  return namedPictures(html).flatMap((address) => pictures.get(address)?.bytes ?? []);
 }
+
+const heldIn = (html: string) => new Set(namedPictures(html).filter((address) => pictures.has(address)));
 
 /** Gives the core what it needs to save or send the draft; later requests find it there. */
 export function handOverPictures({ id, html }: Pick<Draft, "id" | "html">): void {
   const sent = handedOver.get(id) ?? new Set();
-  const missing = heldIn(html).filter((address) => !sent.has(address));
+  const missing = [...heldIn(html)].filter((address) => !sent.has(address));
   if (missing.length === 0) return;
   handedOver.set(id, new Set([...sent, ...missing]));
   const content = Object.fromEntries(missing.map((address) => [address, pictures.get(address)!.dataUrl]));

@@ -1,5 +1,5 @@
 import { DOMSerializer, type Fragment } from "@tiptap/pm/model";
-import { withPictures } from "../heldPictures";
+import { dataUrlOf } from "../heldPictures";
 import { SCHEMA } from "./schema";
 
 /** Writes what is copied with its pictures inside, so that other programs can have them too. */
@@ -15,7 +15,7 @@ export class CopySerializer extends DOMSerializer {
   ): HTMLElement | DocumentFragment {
     const copy = super.serializeFragment(fragment, options, target);
     for (const picture of copy.querySelectorAll("img")) {
-      picture.setAttribute("src", withPictures(picture.getAttribute("src") ?? ""));
+      picture.setAttribute("src", dataUrlOf(picture.getAttribute("src") ?? ""));
     }
     return copy;
   }

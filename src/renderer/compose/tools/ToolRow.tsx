@@ -77,14 +77,15 @@ export function ToolRow({ draft, open, editor, formatting, onFormatting }: ToolR
         onSaveCurrent={snapshot}
         onSaved={({ name }) => useStore.getState().showToast(t("compose.savedTemplate", { name }))}
       />
-      <span className="flex-1" />
-      {account && (
-        <SecureCompose draft={draft} account={account} onChange={(secure) => open.patch({ secure })} />
-      )}
-      <TrackingMenu
-        tracking={draft.tracking}
-        onChange={(key, on) => open.patch({ tracking: { ...open.current.tracking, [key]: on } })}
-      />
+      <div className="ml-auto flex flex-wrap items-center justify-end gap-x-1">
+        {account && (
+          <SecureCompose draft={draft} account={account} onChange={(secure) => open.patch({ secure })} />
+        )}
+        <TrackingMenu
+          tracking={draft.tracking}
+          onChange={(key, on) => open.patch({ tracking: { ...open.current.tracking, [key]: on } })}
+        />
+      </div>
     </div>
   );
 }

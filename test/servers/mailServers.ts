@@ -7,7 +7,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import SMTPConnection from "nodemailer/lib/smtp-connection";
 import { makeCertificate } from "./authority";
 import { type DovecotOptions, type DovecotPorts, passwordOf, startDovecot } from "./dovecot";
-import { type PostfixPorts, startPostfix } from "./postfix";
+import { endPostfix, type PostfixPorts, startPostfix } from "./postfix";
 
 export interface MailUser {
   email: string;
@@ -95,6 +95,7 @@ export class MailServers {
           else child.once("exit", () => resolve());
         }),
     );
+    endPostfix(this.info.folder);
     for (const child of this.processes) child.kill("SIGTERM");
     await Promise.all(ended);
     rmSync(this.info.folder, { recursive: true, force: true, maxRetries: 5 });
@@ -133,6 +134,7 @@ export async function startMailServers(options: DovecotOptions = {}): Promise<Ma
   };
   const servers = new MailServers(info, processes);
   process.once("exit", () => {
+    endPostfix(folder);
     for (const child of processes) child.kill("SIGTERM");
   });
   await Promise.all(Object.values(ports).map((port) => answers(port, folder)));

@@ -1,5 +1,5 @@
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { ServerCertificate } from "./authority";
 import { authSocket } from "./dovecot";
@@ -11,6 +11,16 @@ export interface PostfixPorts {
   submissions: number;
   /** As `submission`, for messages up to 1 MiB only. */
   smallSubmission: number;
+}
+
+/** Ends the server itself; the script that started it would leave it running. */
+export function endPostfix(folder: string): void {
+  try {
+    const pid = Number(readFileSync(join(folder, "postfix-queue", "pid", "master.pid"), "utf8"));
+    process.kill(pid, "SIGTERM");
+  } catch {
+    // It has ended already, or never came up.
+  }
 }
 
 /**

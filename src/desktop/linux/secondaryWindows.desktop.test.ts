@@ -91,6 +91,10 @@ test("a PDF is shown under its own title; its links open outside", async () => {
   });
   expect(new Set(opened)).toEqual(new Set(["https://example.org/from-pdf"]));
   expect(titles()).toEqual(["รายงาน.pdf — Nuvelo Mail"]);
+  viewer.hide();
+  await until(() => titles().length === 0);
+  viewer.focus();
+  await until(() => titles().length === 1);
   const closed = new Promise<void>((resolve) => viewer.onClosed(resolve));
   viewer.close();
   await closed;

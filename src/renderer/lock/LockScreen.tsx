@@ -51,7 +51,7 @@ function Cover({ children }: { children: ReactNode }) {
       // Escape must not lift the cover.
       {...{ closedby: "none" }}
       onKeyDown={(event) => event.stopPropagation()}
-      className="fixed inset-0 m-0 grid size-full max-h-none max-w-none place-items-center overflow-y-auto bg-[var(--canvas-solid,var(--canvas))] p-6 text-ink focus-visible:outline-none"
+      className="fixed inset-0 m-0 grid size-full max-h-none max-w-none content-start justify-items-center overflow-y-auto bg-[var(--canvas-solid,var(--canvas))] px-6 pt-[28vh] pb-6 text-ink focus-visible:outline-none"
     >
       {children}
     </dialog>

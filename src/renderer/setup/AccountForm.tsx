@@ -92,7 +92,9 @@ export function AccountForm({ setup }: { setup: Setup }) {
           value={form.name}
           onChange={(event) => setup.setName(event.target.value)}
         />
-        {needsAppPassword && <AppPasswordHelp preset={preset} providerName={t(name)} />}
+        {needsAppPassword && (
+          <AppPasswordHelp preset={preset} providerName={t(name)} canSignIn={oauth !== null} />
+        )}
         <TextField
           ref={password}
           label={t(needsAppPassword ? "wizard.appPassword" : "wizard.password")}

@@ -3,8 +3,15 @@ import type { MailPreset } from "../../common/records/sync";
 import { useT } from "../i18n/useT";
 import { presentationOf } from "./presets";
 
+export interface AppPasswordHelpProps {
+  preset: MailPreset;
+  providerName: string;
+  /** The browser sign-in stands above, so nothing needs to promise it for later. */
+  canSignIn: boolean;
+}
+
 /** How to get the app password that the provider wants in place of the normal one. */
-export function AppPasswordHelp({ preset, providerName }: { preset: MailPreset; providerName: string }) {
+export function AppPasswordHelp({ preset, providerName, canSignIn }: AppPasswordHelpProps) {
   const t = useT();
   const provider = { provider: providerName };
   const { note } = presentationOf(preset.id);
@@ -26,7 +33,9 @@ export function AppPasswordHelp({ preset, providerName }: { preset: MailPreset; 
         </li>
         <li>{t("wizard.help.step3")}</li>
       </ol>
-      {note && <p className="mt-2 text-pretty text-muted">{t(note)}</p>}
+      {note && !(canSignIn && preset.oauth === "microsoft") && (
+        <p className="mt-2 text-pretty text-muted">{t(note)}</p>
+      )}
     </section>
   );
 }

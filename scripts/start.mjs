@@ -15,7 +15,7 @@ if (!process.env.DISPLAY)
   giveUp("Nuvelo Mail opens a window: start it from a desktop session (DISPLAY is not set).");
 ensurePackages();
 if (!process.env.NUVELOMAIL_BROWSER && !findProgram(...BROWSERS)) {
-  ensureDebianPackages(["chromium"], "The window of Nuvelo Mail");
+  ensureDebianPackages(["chromium", "fonts-noto-color-emoji"], "The window of Nuvelo Mail");
 }
 const { buildWhenOld } = await import("./lib/build.mjs");
 await buildWhenOld();

@@ -6,7 +6,7 @@ import type { KnownMessage, SyncFolderResult } from "../../mailProvider";
 import { PendingChanges } from "./pendingChanges";
 import type { WorkerContext } from "./workerContext";
 
-const STORED_AT_ONCE = 100;
+const STORED_AT_ONCE = 60;
 const FLAGS_AT_ONCE = 1000;
 const FETCHED_AT_ONCE = 1000;
 const DELETED_AT_ONCE = 100;

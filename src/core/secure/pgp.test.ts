@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { encryptMessage, signMessage, unwrapPgp } from "./pgp";
-import { generateKeyPair, readKeys } from "./pgpKeys";
+import { generateKeyPair, readKeyFile, readKeys } from "./pgpKeys";
 import { Partners } from "./testing/partners";
 
 const partners = new Partners();
@@ -130,10 +130,11 @@ describe("their mail here", () => {
 
 it("reads every key of an export, each with its own secret", async () => {
   partners.gpg("--quick-gen-key", "Carol <carol@example.org>", "ed25519", "sign", "never");
-  const text =
-    partners.gpg("--export", "--armor").toString() +
-    partners.gpg("--export-secret-keys", "--armor").toString();
+  const text = [["--export"], ["--export-secret-keys", "--armor"]]
+    .map((options) => readKeyFile(partners.gpg(...options)))
+    .join("\n");
   const read = await readKeys(text);
+  expect(read.filter(({ info }) => !info.isPrivate)).toHaveLength(3);
   const secrets = read.flatMap(({ info, privateArmored }) =>
     privateArmored ? [{ info, privateArmored }] : [],
   );

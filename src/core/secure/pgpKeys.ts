@@ -1,6 +1,8 @@
 import {
   type AlgorithmInfo,
+  armor,
   decryptKey,
+  enums,
   generateKey,
   type Key,
   type PrivateKey,
@@ -9,6 +11,7 @@ import {
   readPrivateKey,
 } from "openpgp";
 import type { PgpUserId } from "../../common/records/security";
+import { asBuffer } from "./entity";
 
 export interface PgpKeyInfo {
   fingerprint: string;
@@ -51,6 +54,13 @@ export async function readKeys(text: string): Promise<ReadKey[]> {
     }
   }
   return read;
+}
+
+/** A key file holds armour, or bare packets, whose first bit is set as no text's is. */
+export function readKeyFile(file: Uint8Array): string {
+  const bytes = asBuffer(file);
+  const isText = bytes.includes("-----BEGIN PGP") || (bytes[0] ?? 0) < 0x80;
+  return isText ? bytes.toString("utf8") : armor(enums.armor.publicKey, bytes);
 }
 
 export async function generateKeyPair(options: {

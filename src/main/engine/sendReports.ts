@@ -1,3 +1,4 @@
+import { securityErrorText } from "../../common/i18n/securityError";
 import { translate } from "../../common/i18n/translate";
 import { formatSize } from "../../common/messageSize";
 import type { Draft, SendErrorNote } from "../../common/records/drafts";
@@ -27,7 +28,8 @@ export class SendReports implements EngineService {
     const error = message.split("\n")[0]!.slice(0, 300);
     console.error("[main] send failed before it was queued:", error);
     this.context.emit("send:failed", { draftId: draft.id, subject: draft.subject, error });
-    const body = this.text("send.failed", { subject: this.titled(draft.subject), error });
+    const reason = securityErrorText(this.context.store.getSettings().locale, error);
+    const body = this.text("send.failed", { subject: this.titled(draft.subject), error: reason });
     this.notify(this.text("send.failedTitle"), body, { draftId: draft.id });
   }
 

@@ -1,9 +1,7 @@
 import { type FormEvent, useCallback, useEffect, useState } from "react";
-import type { MessageKey } from "../../common/i18n/english";
 import type { LockState } from "../../common/records/security";
-import { t as text } from "../i18n/t";
 import { useT } from "../i18n/useT";
-import { bridgeMessage } from "../store/bridgeError";
+import { errorText } from "../store/bridgeError";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
 import { TextField } from "../ui/TextField";
@@ -14,10 +12,7 @@ const PIN_MIN = 4;
 const IDLE_MINUTES = [0, 1, 5, 10, 30, 60];
 
 function tellError(error: unknown): void {
-  const code = bridgeMessage(error).split(":")[0]!;
-  const key = `security.err.${code}` as MessageKey;
-  const known = text(key);
-  useStore.getState().showToast(known === key ? bridgeMessage(error) : known);
+  useStore.getState().showToast(errorText(error));
 }
 
 /** Where the app lock gets its PIN and learns when to engage. */

@@ -2,6 +2,7 @@ import { intlTag } from "../../common/i18n/translate";
 import type { SortingState } from "../../common/records/categories";
 import { fmt } from "../format/numbers";
 import { currentLocale, t } from "../i18n/t";
+import { errorText } from "./bridgeError";
 import { autoMoveNotices } from "./movedMail";
 import { UNIFIED_INBOX } from "./state";
 import type { GetStore, SetStore } from "./store";
@@ -115,7 +116,7 @@ export function listenToCore(set: SetStore, get: GetStore): void {
     say(t("send.partial", { subject: named(subject), who: rejected.join(", ") }));
   });
   mail.on("send:failed", ({ draftId, subject, error }) => {
-    const text = t("send.failed", { subject: named(subject), error });
+    const text = t("send.failed", { subject: named(subject), error: errorText(error) });
     get().showToast(text, openDraft(draftId), "send-failed");
   });
   mail.on("delete:failed", ({ count, gaveUp }) => {

@@ -94,6 +94,7 @@ function storeBody(db: MailDb, { envelope, text }: SampleMail): void {
 
 /** New envelopes as a sync brings them: one batch, then some time on the network. */
 async function storing(db: MailDb, from: number): Promise<Timing> {
+  await db.cats.warmUp();
   const batches = Array.from({ length: 20 }, (_, n) =>
     batchFrom(from + n * BATCH).map((mail) => mail.envelope),
   );

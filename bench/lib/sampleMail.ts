@@ -52,6 +52,9 @@ export interface SampleMail {
   text: string;
 }
 
+/** Scattered as real ones are: that is what makes storing them dear. */
+const messageId = (n: number) => `${(Math.imul(n + 1, 2654435761) >>> 0).toString(36)}.${n}@example.net`;
+
 export function sampleMail(n: number): SampleMail {
   const random = randomFrom(n + 1);
   const account = n % SAMPLE_ACCOUNTS.length;
@@ -59,7 +62,8 @@ export function sampleMail(n: number): SampleMail {
   const place = SHARES.findIndex((part) => (share -= part) < 0);
   const folder = SAMPLE_FOLDERS[account * SHARES.length + Math.max(place, 0)] as Folder;
   const envelope = anEnvelope(folder, n + 1, {
-    threadId: `thread-${Math.floor(n / 3)}`,
+    messageId: messageId(n),
+    threadId: messageId(n - (n % 3)),
     subject: sentence(random, 3 + Math.floor(random() * 6)),
     from: person(Math.floor(PEOPLE ** random())),
     flags: { seen: random() < 0.9 },

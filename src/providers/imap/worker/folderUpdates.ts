@@ -260,6 +260,7 @@ export class FolderUpdates {
   private async store(folder: Folder, envelopes: MessageEnvelope[]): Promise<void> {
     const { db } = this.context;
     if (folder.role === "inbox") await this.fillMissingHeaders(folder, envelopes);
+    await db.cats.warmUp();
     await inTurns(envelopes, STORED_AT_ONCE, (batch) => {
       db.transaction(() => {
         for (const envelope of batch) this.rethread(envelope);

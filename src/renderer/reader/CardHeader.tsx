@@ -48,7 +48,8 @@ export function CardHeader({
     <header
       onClick={toggle}
       className={classes(
-        "flex items-start gap-3 px-4 py-3",
+        "flex gap-3 px-4 py-3",
+        expanded ? "items-start" : "items-center",
         unread ? "bg-accent-soft shadow-[inset_3px_0_0_var(--accent)]" : "hover:bg-hover",
       )}
     >
@@ -107,7 +108,7 @@ function ClosedLine({ m }: { m: MessageSummary }) {
   const t = useT();
   const people = useRowPeople(m);
   const line = people.outgoing ? [peopleText(people, t), m.snippet].filter(Boolean).join(" · ") : m.snippet;
-  return <div className="truncate text-sm text-muted">{line}</div>;
+  return line ? <div className="truncate text-sm text-muted">{line}</div> : null;
 }
 
 function Addresses({ m, body }: { m: MessageSummary; body: MessageBody | null }) {

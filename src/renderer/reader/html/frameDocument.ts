@@ -3,7 +3,8 @@ import type { CleanBody } from "./prepareBody";
 
 /** The white page that mail is written for, and the dark ones it is adapted to. */
 const BASE_CSS = `
-:root { color-scheme: light; margin: 0; }
+/* The frame is as tall as the mail; a bar below a wide one must not call for a second bar beside it. */
+:root { color-scheme: light; margin: 0; overflow: auto hidden; scrollbar-width: thin; }
 body {
   margin: 0; padding: 16px 20px; overflow-wrap: anywhere;
   font: 14px/1.5 'Segoe UI Variable', 'Segoe UI', system-ui, sans-serif;

@@ -19,6 +19,7 @@ export function followHeight(
     if (now === bottom && doc.documentElement.scrollHeight <= fitted) return;
     bottom = now;
     fitted = Math.min(MAX_HEIGHT, Math.max(MIN_HEIGHT, frameContentHeight(frame, doc) + 8));
+    if (fitted === MAX_HEIGHT) doc.documentElement.style.overflowY = "auto";
     onHeight(fitted);
   };
   adjust();

@@ -21,8 +21,7 @@ let bensMail: MailUser;
 beforeAll(async () => {
   [annsMail, bensMail] = [servers.addUser(), servers.addUser()];
   display = await startDisplay();
-  program = await RunningProgram.start({ userData, display: display.display, ca: servers.caPath });
-  program.page.setDefaultTimeout(20_000);
+  await start();
   await program.ask("accounts", "add", accountOn(servers, annsMail, "Ann Lee"));
   await program.ask("settings", "set", { undoSendSeconds: 0 });
   await exchangeKeys();
@@ -34,6 +33,11 @@ afterAll(async () => {
   ben.close();
   rmSync(userData, { recursive: true, force: true });
 });
+
+async function start(): Promise<void> {
+  program = await RunningProgram.start({ userData, display: display.display, ca: servers.caPath });
+  program.page.setDefaultTimeout(20_000);
+}
 
 const button = (name: string) => program.page.getByRole("button", { name, exact: true });
 
@@ -181,22 +185,23 @@ test.each([
   expect(read(mail)).toContain("Burn this letter");
 });
 
-test("the lock covers the mail, refuses requests and takes a pause after five wrong PINs", async () => {
-  const { page } = program;
-  const field = page.getByPlaceholder("PIN");
+test("a start is locked until the PIN is typed, and five wrong ones end in a pause", async () => {
   await program.ask("security", "setPin", { pin: "2580" });
   const { appLock } = await program.ask("settings", "get");
   await program.ask("settings", "set", { appLock: { ...appLock, enabled: true } });
+  await program.stop();
+  await start();
 
-  await program.ask("security", "lock");
+  const { page } = program;
+  const field = page.getByPlaceholder("PIN");
   await page.getByText("Nuvelo Mail is locked").waitFor();
   await expect(program.ask("messages", "list", {})).rejects.toThrow("locked");
-  await expect(button("Compose").click({ timeout: 500 })).rejects.toThrow("Timeout");
   await field.fill("2580");
   await field.press("Enter");
-  await button("Compose").click();
+  await page.getByRole("row", { name: "By OpenPGP" }).click();
 
   await program.ask("security", "lock");
+  await expect(button("Compose").click({ timeout: 500 })).rejects.toThrow("Timeout");
   for (let guesses = 0; guesses < 5; guesses++) {
     await field.fill("0000");
     await button("Unlock").click();

@@ -1,6 +1,7 @@
 import { setImmediate } from "node:timers/promises";
 
-const TURN_MS = 10;
+/** How long one piece of work may go on before others get their turn. */
+export const TURN_MS = 10;
 
 /** Lets everything that waits go first. */
 export const nextTurn = (): Promise<void> => setImmediate();

@@ -91,7 +91,8 @@ export class Bulk {
     ]);
     if (!listing) return null;
     const { uidValidity, uidNext } = listing;
-    const count = serverOnlyUids(listing.uids, uidsHeldHere(this.context.store, folder), uidNext).length;
+    const held = await uidsHeldHere(this.context.store, folder);
+    const count = serverOnlyUids(listing.uids, held, uidNext).length;
     return { folderId: folder.id, accountId: folder.accountId, uidValidity, uidNext, count };
   }
 }

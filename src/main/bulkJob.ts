@@ -15,7 +15,7 @@ import { applyFlags, deleteForever, folderForRole, groupBy, messagesOf, moveTo }
 import type { Inverse } from "./engine/undoStack";
 
 /** What the store changes without keeping the window waiting; servers take more in one command. */
-const HERE_AT_ONCE = 200;
+const HERE_AT_ONCE = 100;
 
 /** What was selected when it was counted. */
 export interface Selection {
@@ -34,8 +34,9 @@ export interface ServerMail {
 }
 
 /** UIDs that no action on server-only mail may touch: messages here, and those that have just been moved out. */
-export function uidsHeldHere(store: MailDb, folder: Folder): Set<string> {
-  return new Set([...store.listRemoteIdsOnly(folder.id), ...new PendingChanges(store, folder).leavingUids]);
+export async function uidsHeldHere(store: MailDb, folder: Folder): Promise<Set<string>> {
+  const held = await store.listRemoteIds(folder.id);
+  return new Set([...held.keys(), ...new PendingChanges(store, folder).leavingUids]);
 }
 
 /** One action on everything that was selected, in steps, with one entry on the undo stack. */
@@ -195,7 +196,7 @@ export class BulkJob {
     if (mail.uidValidity !== null && listing.uidValidity !== mail.uidValidity) {
       throw new Error("The server has renumbered the folder");
     }
-    return serverOnlyUids(listing.uids, uidsHeldHere(store, folder), mail.uidNext);
+    return serverOnlyUids(listing.uids, await uidsHeldHere(store, folder), mail.uidNext);
   }
 
   private async changeOnServer(

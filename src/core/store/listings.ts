@@ -57,26 +57,29 @@ export function listMessages(store: Store, query: MessageQuery = {}): MessageSum
 export async function listMessageIds(store: Store, query: MessageQuery): Promise<string[]> {
   const { key, direction } = orderOf(query);
   const filter = filterOf(query);
-  const rowids = partsOf(store, query).flatMap((part) =>
-    rowidsOf(
-      store,
-      `SELECT m.rowid FROM messages m WHERE ${[...part.where, ...filter.where].join(" AND ")}
+  // An index alone finds the rows of a folder; what else is asked of them takes longer, and is asked in turns.
+  const first = isChoice(query) ? filter : { where: [], values: [] };
+  const rowids = partsOf(store, query).flatMap((part) => {
+    const found = store.stmt(
+      `SELECT m.rowid FROM messages m WHERE ${[...part.where, ...first.where].join(" AND ")}
        ORDER BY ${key} ${direction}, m.rowid`,
-    ).all(...part.values, ...filter.values),
-  );
-  return idsAt(store, rowids);
+    );
+    return (found.pluck() as ColumnStatement<number>).all(...part.values, ...first.values);
+  });
+  return idsAt(store, rowids, filter);
 }
 
-const rowidsOf = (store: Store, sql: string) => store.stmt(sql).pluck() as ColumnStatement<number>;
-
-/** Row numbers are found at once; to read as many ids takes a while. */
-export async function idsAt(store: Store, rowids: readonly number[]): Promise<string[]> {
+export async function idsAt(store: Store, rowids: readonly number[], filter?: Filter): Promise<string[]> {
+  const { where, values } = filter ?? { where: ["TRUE"], values: [] };
   const read = store
-    .stmt("SELECT m.id FROM json_each(?) k CROSS JOIN messages m ON m.rowid = k.value ORDER BY k.key")
+    .stmt(
+      `SELECT m.id FROM json_each(?) k CROSS JOIN messages m ON m.rowid = k.value
+       WHERE ${where.join(" AND ")} ORDER BY k.key`,
+    )
     .pluck() as ColumnStatement<string>;
   const ids: string[] = [];
   await inTurns(rowids, IDS_AT_ONCE, (part) => {
-    for (const id of read.all(json(part))) ids.push(id);
+    for (const id of read.all(json(part), ...values)) ids.push(id);
   });
   return ids;
 }
@@ -193,10 +196,12 @@ function partsOf(store: Store, query: MessageQuery): Filter[] {
   );
 }
 
+const isChoice = ({ snoozedOnly, label, labelId }: MessageQuery) => Boolean(snoozedOnly || label || labelId);
+
 function scopesOf(store: Store, query: MessageQuery): Filter[] {
   const { accountId, folderId, role } = query;
   // A view of chosen messages is read from that choice; the plus sign keeps SQLite from walking the folder.
-  const walk = query.snoozedOnly || query.label || query.labelId ? "+m." : "m.";
+  const walk = isChoice(query) ? "+m." : "m.";
   if (folderId !== undefined) {
     return accountId === undefined
       ? [{ where: [`${walk}folder_id = ?`], values: [folderId] }]

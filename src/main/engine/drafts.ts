@@ -219,9 +219,9 @@ export class Drafts {
   private dropCopy(accountId: string, remoteDraftId: string): void {
     const { store } = this.context;
     const folder = store.findFolderByRole(accountId, "drafts");
-    const row = folder && store.listRemoteIds(folder.id).get(remoteDraftId);
-    if (!row) return;
-    store.deleteMessages([row.id]);
+    const copy = folder && store.findByRemoteId(folder.id, remoteDraftId);
+    if (!copy) return;
+    store.deleteMessages([copy]);
     this.context.folderChanged(accountId, folder.id);
   }
 

@@ -188,7 +188,7 @@ export function assertDone(client: ImapFlow, result: unknown, refusal: string): 
   throw new Error(refusal);
 }
 
-export function readCapabilities({ capabilities }: Pick<ImapFlow, "capabilities">): CapabilityFlags | null {
+function readCapabilities({ capabilities }: Pick<ImapFlow, "capabilities">): CapabilityFlags | null {
   if (!capabilities) return null;
   const has = (...names: string[]) => names.some((name) => capabilities.has(name));
   return {

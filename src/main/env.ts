@@ -14,6 +14,7 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
   const hook = (name: string) => (development ? text(name) : null);
   const hookIsOn = (name: string) => hook(name) === "1";
   const positive = (value: string | null) => (Number(value) > 0 ? Number(value) : null);
+  const notNegative = (value: string | null) => (value !== null && Number(value) >= 0 ? Number(value) : null);
   const given = argument(args, "user-data-dir");
   const debuggingPort = argument(args, "remote-debugging-port");
   const hiddenWindow = hookIsOn("NUVELOMAIL_HIDDEN_WINDOW");
@@ -38,6 +39,15 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     legacyMail: hookIsOn("NUVELOMAIL_TEST_LEGACY_MAIL"),
     fallbackPollMs: positive(hook("NUVELOMAIL_TEST_FALLBACK_POLL_MS")),
     pushHeartbeatMs: positive(hook("NUVELOMAIL_TEST_PUSH_HEARTBEAT_MS")),
+    codeClearMs: positive(hook("NUVELOMAIL_TEST_CODE_CLEAR_MS")),
+    /** A file that takes note of every notification. */
+    notifyLog: hook("NUVELOMAIL_TEST_NOTIFY_LOG"),
+    sorting: {
+      chunk: positive(text("NUVELOMAIL_SORT_CHUNK")) ?? undefined,
+      pauseMs: notNegative(text("NUVELOMAIL_SORT_PAUSE_MS")) ?? undefined,
+      screenMin: notNegative(text("NUVELOMAIL_SORT_SCREEN_MIN")) ?? undefined,
+      offline: hookIsOn("NUVELOMAIL_TEST_SORT_OFFLINE"),
+    },
     /** The one automated answer to save dialogs. */
     savePath: hook("NUVELOMAIL_E2E_SAVE_PATH"),
     showIntro: hookIsOn("NUVELOMAIL_TEST_SHOW_INTRO"),

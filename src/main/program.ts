@@ -95,6 +95,9 @@ export class Program {
         tuning: {
           fallbackPollMs: env.fallbackPollMs ?? undefined,
           pushHeartbeatMs: env.pushHeartbeatMs ?? undefined,
+          codeClearMs: env.codeClearMs ?? undefined,
+          notifyLog: env.notifyLog ?? undefined,
+          sorting: env.sorting,
           legacyMail: env.legacyMail,
         },
       },

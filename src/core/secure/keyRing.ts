@@ -67,7 +67,8 @@ export class DesktopKeyring {
   async smimeCertsFor(emails: string[]): Promise<Map<string, string>> {
     const found = new Map<string, string>();
     for (const email of emails.map((address) => address.toLowerCase())) {
-      const known = this.db.certificatesFor(email);
+      const trusted = this.db.listCertificates("ca").filter((authority) => authority.email === email);
+      const known = [...this.db.certificatesFor(email), ...trusted];
       const verified = known.filter(({ source }) => source !== "unverified");
       const certificate = (verified.length > 0 ? verified : known).find(
         (candidate) => this.usable(candidate) && certInfo(candidate.pem).canEncrypt,
@@ -135,7 +136,8 @@ export class DesktopKeyring {
     const info = certInfo(pem);
     const stored = this.db.getCertificate(info.fingerprint);
     if (stored) {
-      if (verified && stored.source === "unverified")
+      if (stored.kind === "ca") this.db.upsertCertificate({ ...stored, email });
+      else if (verified && stored.source === "unverified")
         this.db.upsertCertificate({ ...stored, source: "harvest" });
       return;
     }

@@ -128,6 +128,20 @@ describe("with S/MIME", () => {
     );
   });
 
+  it.each(["before", "after"])(
+    "writes to somebody whose own authority was trusted %s their mail",
+    async (when) => {
+      const subject = "/CN=Carol/emailAddress=carol@example.org";
+      const certPem = partners.certificate("carol", { subject });
+      const keyPem = partners.read("carol.key").toString();
+      const signed = await signMessage(message, { certPem, keyPem, chainPems: [] });
+      if (when === "after") await received(signed, "carol@example.org");
+      service.importCa(partners.path("carol.pem"));
+      expect((await received(signed, "carol@example.org"))?.security.signature).toBe("valid");
+      expect((await service.keyring.smimeCertsFor(["carol@example.org"])).size).toBe(1);
+    },
+  );
+
   it("never lets a certificate of anybody's making take a verified one's place", async () => {
     const subject = "/CN=Bob/emailAddress=bob@example.org";
     const certPems = ["first", "second"].map((name) => partners.certificate(name, { subject }));

@@ -92,10 +92,14 @@ export class SecurityService {
   }
 
   importCa(path: string): Certificate[] {
-    const authorities = parseCertificates(readFileSync(path))
+    const authorities: Certificate[] = [];
+    for (const info of parseCertificates(readFileSync(path))) {
+      const stored = this.db.getCertificate(info.fingerprint);
       // A bundle may hold the user's own certificate, which must go on signing.
-      .filter(({ fingerprint }) => this.db.getCertificate(fingerprint)?.kind !== "identity")
-      .map((info) => toAuthority(info, "manual"));
+      if (stored?.kind === "identity") continue;
+      // A correspondent who made their own certificate can still be written to.
+      authorities.push({ ...toAuthority(info, "manual"), email: stored?.email ?? null });
+    }
     for (const authority of authorities) this.db.upsertCertificate(authority);
     if (authorities.length > 0) this.onChange();
     return authorities;

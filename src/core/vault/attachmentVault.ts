@@ -29,7 +29,7 @@ export class AttachmentVault {
     this.legacyKeys = deriveLegacyAttachmentKeys(dbKeyHex);
     this.writeKey = options.writeSalt ? deriveAttachmentKey(dbKeyHex, options.writeSalt) : this.key;
     rmSync(tempDir, { recursive: true, force: true });
-    mkdirSync(tempDir, { recursive: true });
+    mkdirSync(tempDir, { recursive: true, mode: 0o700 });
   }
 
   save(path: string, bytes: Uint8Array): void {

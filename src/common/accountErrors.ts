@@ -2,7 +2,7 @@ import type { AccountErrorCode } from "./records/sync";
 
 /** Marks an error's message with a code that survives the way to the window. */
 export const errorTag = (code: AccountErrorCode): string => `[nuvelo:${code}]`;
-export const TAG_RE = /\[(?:nuvelo|zm47):([a-z-]+)\]/;
+const TAG_RE = /\[(?:nuvelo|zm47):([a-z-]+)\]/;
 
 const BRIDGE_PREFIX = /^Error invoking remote method '[^']*':\s*(?:\w*Error:\s*)?/;
 const DETAIL_LENGTH = 300;

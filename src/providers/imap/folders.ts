@@ -44,7 +44,7 @@ const BY_NAME: Record<string, FolderRole> = {
   archive: "archive",
 };
 
-export function roleFromName(name: string, specialUse: string | null): FolderRole {
+function roleFromName(name: string, specialUse: string | null): FolderRole {
   const attribute = specialUse?.toLowerCase();
   const marked = attribute && BY_ATTRIBUTE.find(([fragment]) => attribute.includes(fragment));
   return marked ? marked[1] : (BY_NAME[name.toLowerCase()] ?? "custom");

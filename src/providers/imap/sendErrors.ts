@@ -32,12 +32,12 @@ export function classifySendError(error: unknown): AccountErrorCode {
   return isPermanentRefusal(fields, all) ? "rejected" : classifyAccountError(error);
 }
 
-export function isSizeRejection({ responseCode }: Pick<ErrorFields, "responseCode">, all: string): boolean {
+function isSizeRejection({ responseCode }: Pick<ErrorFields, "responseCode">, all: string): boolean {
   if (MAILBOX_FULL.test(all)) return false;
   return SIZE_TEXT.test(all) || responseCode === 552 || responseCode === 413 || /^552[ -]/m.test(all);
 }
 
-export function isPermanentRefusal({ responseCode, code }: ErrorFields, all: string): boolean {
+function isPermanentRefusal({ responseCode, code }: ErrorFields, all: string): boolean {
   if (code === "EAUTH" || (responseCode && SIGN_IN_REPLIES.includes(responseCode))) return false;
   if (responseCode && responseCode >= 550 && responseCode <= 559) return true;
   return code === "EENVELOPE" && /(^|\s)5\d\d[ -]/m.test(all);

@@ -36,8 +36,6 @@ export interface Desktop {
 
   /** Output of the Windows registry's query command; "" wherever there is none. */
   queryRegistry(args: readonly string[], limitMs: number): Promise<string>;
-  /** Asks the system to recognise the person at the computer. */
-  readonly personCheck: PersonCheck;
 
   /** Closes all windows and the tray, and leaves nothing running. */
   close(): Promise<void>;
@@ -290,12 +288,6 @@ export interface Worker {
   onMessage(listener: (message: unknown) => void): Unsubscribe;
   onExit(listener: (code: number | null) => void): Unsubscribe;
   kill(): void;
-}
-
-export interface PersonCheck {
-  available(): Promise<boolean>;
-  /** True only when the system has recognised the person. */
-  ask(reason: string): Promise<boolean>;
 }
 
 /** What the machine layer must know before it starts. */

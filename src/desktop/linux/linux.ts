@@ -119,9 +119,7 @@ export async function openLinuxDesktop(options: DesktopOptions): Promise<Desktop
     graphics: async () => (await mainWindow?.graphics()) ?? [],
     fork: forkWorker,
 
-    // Services of Windows.
     queryRegistry: async () => "",
-    personCheck: { available: async () => false, ask: async () => false },
 
     async close() {
       const closed = new Promise<void>((resolve) => signals.on("allWindowsClosed", resolve));

@@ -85,12 +85,15 @@ describe("their mail here", () => {
   it("has a signature that covers every byte and the sender’s address", async () => {
     const content = "Content-Type: text/plain\r\n\r\nten euros";
     partners.write("content", content);
-    const signature = partners.gpg("--armor", "-u", "bob", "-o", "-", "--detach-sign", "content").toString();
+    // Bob's clock is a little fast.
+    const soon = ["--faked-system-time", String(Math.floor(Date.now() / 1000) + 300)];
+    const options = [...soon, "--armor", "-u", "bob", "-o", "-"];
+    const signature = partners.gpg(...options, "--detach-sign", "content").toString();
     const type = 'Content-Type: multipart/signed; protocol="application/pgp-signature"; boundary=b';
     const part = `--b\r\nContent-Type: application/pgp-signature\r\n\r\n${signature}\r\n--b--`;
     const raw = `From: bob@example.org\r\n${type}\r\n\r\n--b\r\n${content}\r\n${part}`;
-    const verdict = async (text: string, options = from("bob@example.org")) =>
-      (await unwrapPgp(Buffer.from(text), options))!.signature;
+    const verdict = async (text: string, keys = from("bob@example.org")) =>
+      (await unwrapPgp(Buffer.from(text), keys))!.signature;
     expect(await verdict(raw)).toMatchObject({
       state: "valid",
       signer: { name: "Bob", email: "bob@example.org" },

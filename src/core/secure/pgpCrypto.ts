@@ -35,6 +35,13 @@ const LONG_HASHES: Record<string, "sha384" | "sha512"> = {
   ed448: "sha512",
 };
 
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+/** The moment to judge signatures by: a sender's clock may run ahead of ours. */
+export function verificationDate(): Date {
+  return new Date(Date.now() + DAY_MS);
+}
+
 /** The hash is named in the message's header, so it is chosen here and not by the toolkit. */
 export async function signDetachedArmored(
   content: Uint8Array,
@@ -76,6 +83,7 @@ export async function verifyDetached(
       message,
       signature,
       verificationKeys: candidates,
+      date: verificationDate(),
       format: "binary",
     });
     const [result] = signatures;
@@ -119,6 +127,7 @@ export async function decryptArmored(
   const { data, signatures } = await decrypt({
     message,
     decryptionKeys,
+    date: verificationDate(),
     format: "binary",
     ...(verificationKeys.length > 0 && { verificationKeys }),
   });

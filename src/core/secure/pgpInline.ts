@@ -16,6 +16,7 @@ import {
   type PgpVerification,
   readAllKeys,
   unknownSigner,
+  verificationDate,
 } from "./pgpCrypto";
 import { userIdsOf } from "./pgpKeys";
 
@@ -100,6 +101,7 @@ async function openSigned(
         armoredSignature: block.slice(block.indexOf("-----BEGIN PGP SIGNATURE-----")),
       }),
       verificationKeys: keys,
+      date: verificationDate(),
       format: "binary",
     });
     const [result] = signatures;

@@ -126,13 +126,14 @@ describe("messages", () => {
     });
   });
 
-  test("writing to somebody brings their earlier mail back to primary", () => {
+  test("somebody the user has written to is suggested, and their earlier mail comes back to primary", () => {
     const { db, folders } = aMailStore();
     const offer = anEnvelope(folders.inbox, 1);
     db.upsertMessages([offer]);
     db.cats.move([offer.id], "promotions", "guess");
     db.upsertMessages([anEnvelope(folders.sent, 1, { to: [{ name: "", email: "Ann@example.net" }] })]);
     expect(db.getMessage(offer.id)?.category).toBe("primary");
+    expect(db.suggestContacts("an")).toMatchObject([{ email: "ann@example.net" }]);
   });
 
   test("a failing envelope undoes the whole batch", () => {

@@ -1,4 +1,5 @@
 import { setImmediate as turnOfTheLoop } from "node:timers/promises";
+import { normalizeEmail } from "../../common/addresses";
 import type {
   EmailAddress,
   MessageEnvelope,
@@ -59,7 +60,11 @@ export function upsertMessages(store: Store, envelopes: MessageEnvelope[]): void
       const tab = store.cats.decide(message, headers, gmailCategory, context);
       const risk = store.risk.assessEnvelope(message, role);
       if (role === "sent") {
-        newCorrespondents.push(...store.cats.noteSentTo([...message.to, ...message.cc]));
+        const recipients = [...message.to, ...message.cc];
+        const added = store.cats.noteSentTo(recipients);
+        newCorrespondents.push(...added);
+        const isAdded = ({ email }: EmailAddress) => added.includes(normalizeEmail(email) ?? "");
+        for (const person of recipients.filter(isAdded)) store.book.noteSentFolder(person, message.date);
       }
       const rowid = writeRow(store, message, [tab.category, tab.source, risk.level, json(risk.reasons)]);
       insertFtsRow(store, rowid, message, message.snippet);

@@ -80,7 +80,7 @@ function Bar({ children }: { children: ReactNode }) {
   return (
     <div
       role="status"
-      className="animate-rise pointer-events-auto flex max-w-[calc(100vw-2rem)] flex-wrap items-center gap-x-2 gap-y-1 rounded-lg bg-ink py-1 pr-2 pl-4 text-sm text-surface shadow-float"
+      className="animate-rise pointer-events-auto flex max-w-[calc(100vw-2rem)] flex-wrap items-center gap-x-2 gap-y-1 rounded-lg bg-ink px-4 py-1 text-sm text-surface shadow-float has-[button]:pr-2"
     >
       {children}
     </div>

@@ -58,6 +58,8 @@ export function AddressInput({ label, value, onChange, suggest, autoFocus }: Add
   const outrun = suggestions.query !== text.trim() && isValidEmail(text.trim());
 
   const onKeyDown = (event: KeyboardEvent) => {
+    // These keys still belong to the word that an input method is putting together.
+    if (event.nativeEvent.isComposing) return;
     const { key } = event;
     const step = { ArrowDown: 1, ArrowUp: -1 }[key];
     const chosen = shown && !outrun ? list[active] : undefined;

@@ -77,6 +77,12 @@ export function HeaderRows({ draft, open, editor, onError }: HeaderRowsProps) {
           placeholder={t("compose.subject")}
           value={draft.subject}
           onChange={(event) => open.patch({ subject: event.target.value })}
+          onKeyDown={(event) => {
+            // The text comes next, not the tools above it; Shift+Tab leads from there to them.
+            if (event.key !== "Tab" || event.shiftKey) return;
+            event.preventDefault();
+            editor.commands.focus();
+          }}
           className="h-7 w-full bg-transparent text-sm font-medium placeholder:font-normal focus-visible:outline-none"
         />
       </HeaderRow>

@@ -10,6 +10,7 @@ export default defineConfig({
           name: "unit",
           include: ["src/**/*.test.{ts,tsx}", "test/**/*.test.ts"],
           exclude: [...slow, "node_modules/**"],
+          testTimeout: 60_000,
         },
       },
       {

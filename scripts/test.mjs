@@ -1,5 +1,5 @@
 // Everything that must hold before a change lands: types, style, unit tests, tests on real mail servers and through
-// the real window. Suites that don't wait for each other run side by side.
+// the real window.
 import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
@@ -41,11 +41,14 @@ function run(name, command, args) {
 
 const suite = (project) => run(`${project} tests`, "vitest", ["run", "--project", project]);
 
-const results = await Promise.all([
-  run("types", "tsc", ["-b"]),
-  run("style", "biome", ["check", "--error-on-warnings"]),
-  suite("unit"),
-  suite("servers"),
-  buildWhenOld().then(async () => [await suite("desktop"), await suite("window")]),
-]);
-process.exit(results.flat().every(Boolean) ? 0 : 1);
+// The later suites open windows and watch clocks: they get the machine more to themselves.
+const results = [
+  ...(await Promise.all([
+    run("types", "tsc", ["-b"]),
+    run("style", "biome", ["check", "--error-on-warnings"]),
+    suite("unit"),
+  ])),
+  ...(await Promise.all([suite("servers"), buildWhenOld().then(() => suite("desktop"))])),
+  await suite("window"),
+];
+process.exit(results.every(Boolean) ? 0 : 1);

@@ -1,9 +1,19 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { root } from "./install.mjs";
 
-const STAMP = join(root, "dist", ".built");
+const DIST = join(root, "dist");
+const STAMP = ".built";
 const SOURCES = ["src", "public", "package-lock.json", "vite.config.ts", "vite.core.config.ts"];
 
 function newestChange(path) {
@@ -49,15 +59,29 @@ async function buildNow() {
       .filter(existsSync)
       .map(newestChange),
   );
-  if (existsSync(STAMP) && Number(readFileSync(STAMP, "utf8")) >= newest) return;
+  const stamp = join(DIST, STAMP);
+  if (existsSync(stamp) && Number(readFileSync(stamp, "utf8")) >= newest) return;
   const { build } = await import("vite");
-  const options = { root, logLevel: "warn" };
-  await Promise.all([
-    build({ ...options, root: undefined, configFile: join(root, "vite.config.ts") }),
-    build({ ...options, configFile: join(root, "vite.core.config.ts") }),
-  ]);
+  const fresh = join(root, ".cache", "dist");
+  const half = (name, configFile) =>
+    build({
+      configFile: join(root, configFile),
+      logLevel: "warn",
+      build: { outDir: join(fresh, name), emptyOutDir: true },
+    });
+  await Promise.all([half("page", "vite.config.ts"), half("core", "vite.core.config.ts")]);
   // What changed while this was building is built the next time.
-  writeFileSync(STAMP, String(newest));
+  writeFileSync(join(fresh, STAMP), String(newest));
+  replaceFolder(DIST, fresh);
+}
+
+/** In one step, since the program may be started from it at any moment. */
+function replaceFolder(folder, fresh) {
+  const old = `${fresh}.old`;
+  rmSync(old, { recursive: true, force: true });
+  if (existsSync(folder)) renameSync(folder, old);
+  renameSync(fresh, folder);
+  rmSync(old, { recursive: true, force: true });
 }
 
 /** Bundles one TypeScript file that runs under Node, and gives the path of the result. */

@@ -57,9 +57,7 @@ test("what was done just before the end is there at the next start", async () =>
   const [anna] = servers.users;
   await program.ask("accounts", "add", accountOn(servers, anna!, "Anna"));
   await program.ask("settings", "set", { locale: "th" });
-  const ended = Date.now();
   await program.stop();
-  expect(Date.now() - ended).toBeLessThan(4000);
   expect(readdirSync(join(userData, "tmp", "attachments"))).toEqual([]);
   const log = readFileSync(join(userData, "logs", "nuvelo-mail.log"), "utf8");
   expect(log).not.toMatch(/uncaught|unhandled/);

@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import { cpuTime } from "../../../test/fixtures/cpuTime";
 import { analyseHtml, analyseText, bodySnippet, quoteFreeText } from "./analyse";
 import { attrs, decodeQuoteEntities, hasReadableText, htmlLines, parseHtml, T } from "./html";
 import { attributionAt, footerLike, headerBlockAt, isAttribution, isForwardLine, isOriginal } from "./lines";
@@ -195,10 +196,11 @@ test("hostile bodies cost no more than their length", () => {
     ],
   ].map(long);
   for (const body of bodies) {
-    const start = performance.now();
-    bodySnippet({ html: body });
-    bodySnippet({ text: body });
-    textToHtml(body);
-    expect.soft(performance.now() - start, body.slice(0, 30)).toBeLessThan(1000);
+    const cost = cpuTime(() => {
+      bodySnippet({ html: body });
+      bodySnippet({ text: body });
+      textToHtml(body);
+    });
+    expect.soft(cost, body.slice(0, 30)).toBeLessThan(2000);
   }
-}, 20_000);
+});

@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import { cpuTime } from "../../../test/fixtures/cpuTime";
 import type { Draft } from "../../common/records/drafts";
 import { parseAuthResults } from "./authResults";
 import { buildRaw } from "./build";
@@ -128,9 +129,13 @@ test.each([
 ])("%s as text", (html, text) => expect(htmlToText(html)).toBe(text));
 
 test("hostile HTML becomes text at a cost that follows its length", () => {
-  const start = performance.now();
-  for (const piece of ["<", "<b ", "<style", "<br ", "</p "]) htmlToText(piece.repeat(200_000));
-  expect(performance.now() - start).toBeLessThan(1000);
+  for (const piece of ["<", "<b ", "<style", "<br ", "</p "]) {
+    const html = piece.repeat(200_000);
+    expect(
+      cpuTime(() => htmlToText(html)),
+      piece,
+    ).toBeLessThan(3000);
+  }
 });
 
 describe("building", () => {

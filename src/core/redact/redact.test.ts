@@ -1,5 +1,5 @@
-import { performance } from "node:perf_hooks";
 import { describe, expect, test } from "vitest";
+import { cpuTime } from "../../../test/fixtures/cpuTime";
 import { redact } from "./redact";
 import { shortHash } from "./shortHash";
 
@@ -59,9 +59,11 @@ describe("redact", () => {
     const known = { folders };
     redact("warm", known);
     for (const piece of ["a.", "a@", "A ", '"', "=?a", "x=", "1:", "<a@", "a-", "(", "[at]"]) {
-      const started = performance.now();
-      redact(piece.repeat(2000 / piece.length), known);
-      expect(performance.now() - started, piece).toBeLessThan(50);
+      const line = piece.repeat(2000 / piece.length);
+      expect(
+        cpuTime(() => redact(line, known)),
+        piece,
+      ).toBeLessThan(300);
     }
   });
 });

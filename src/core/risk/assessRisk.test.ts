@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import { cpuTime } from "../../../test/fixtures/cpuTime";
 import { assessRisk, type RiskContext, type RiskInput } from "./assessRisk";
 import { claimedBrand } from "./brands";
 import { domainOfEmail, isIp, registrableDomain } from "./hosts";
@@ -141,9 +142,11 @@ test("links are found in any markup, at a cost that follows its length", () => {
   const html = `<a name=x>no</a><A\nHREF = 'http://a.b/?c&amp;d&#101;'><b>A</b>&nbsp; B</A><a href=//c.d>x`;
   expect(extractLinks(html, "")).toEqual([{ href: "http://a.b/?c&de", text: "A B" }]);
   expect(extractLinks("<a href=x>y</a>".repeat(600), "")).toHaveLength(500);
-  const start = performance.now();
   for (const piece of ["<a ", "<a href=x>", '<a href="', "<a href=x", "<", "<a href ", "</a "]) {
-    extractLinks(`${piece.repeat(200_000)}</a>`, "");
+    const html = `${piece.repeat(200_000)}</a>`;
+    expect(
+      cpuTime(() => extractLinks(html, "")),
+      piece,
+    ).toBeLessThan(2000);
   }
-  expect(performance.now() - start).toBeLessThan(2000);
 });

@@ -1,5 +1,10 @@
+import type { Draft } from "./records/drafts";
+
 /** An embedded picture that a draft names by its address in the window's page. */
 const NAMED = /(<img\b[^>]*?\ssrc=")(blob:[^"]+)/gi;
+
+/** By name: the pictures themselves, as data URLs. */
+export type DraftPictures = ReadonlyMap<string, string>;
 
 export function namedPictures(html: string): string[] {
   return [...html.matchAll(NAMED)].map(([, , address]) => address!);
@@ -8,4 +13,10 @@ export function namedPictures(html: string): string[] {
 /** The HTML with the pictures themselves in place of their addresses. */
 export function embedPictures(html: string, dataUrlOf: (address: string) => string): string {
   return html.replace(NAMED, (_, start: string, address: string) => start + dataUrlOf(address));
+}
+
+/** The draft as it is sent: its text holds what it only named. */
+export function withPictures(draft: Draft, pictures: DraftPictures): Draft {
+  if (pictures.size === 0) return draft;
+  return { ...draft, html: embedPictures(draft.html, (name) => pictures.get(name) ?? name) };
 }

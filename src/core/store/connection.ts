@@ -1,7 +1,7 @@
 import { closeSync, copyFileSync, existsSync, openSync, readSync, rmSync } from "node:fs";
 import Database from "better-sqlite3-multiple-ciphers";
 import { flushFile, flushFolderOf, renameWithRetry } from "../files/durable";
-import { MIGRATIONS, TUNING_INDEXES } from "./migrations";
+import { DRAFT_PICTURES, MIGRATIONS, TUNING_INDEXES } from "./migrations";
 
 export type Connection = Database.Database;
 
@@ -134,5 +134,6 @@ export function migrate(connection: Connection): void {
       connection.pragma(`user_version = ${done + 1}`);
     })();
   }
+  connection.exec(DRAFT_PICTURES);
   if (version <= MIGRATIONS.length) connection.exec(TUNING_INDEXES);
 }

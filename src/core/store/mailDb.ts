@@ -85,6 +85,7 @@ export class MailDb extends Store {
   suggestContacts = this.on(search.suggestContacts);
 
   saveDraft = this.on(drafts.saveDraft);
+  setRemoteDraftId = this.on(drafts.setRemoteDraftId);
   getDraft = this.on(drafts.getDraft);
   listDrafts = this.on(drafts.listDrafts);
   getDraftPlace = this.on(drafts.getDraftPlace);

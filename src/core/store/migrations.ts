@@ -479,6 +479,16 @@ export const MIGRATIONS: readonly string[] = [
   );`,
 ];
 
+/** Embedded pictures that the text of a draft names instead of holding them. Belongs to no version either. */
+export const DRAFT_PICTURES = `
+  CREATE TABLE IF NOT EXISTS draft_pictures (
+    draft_id TEXT NOT NULL REFERENCES drafts(id) ON DELETE CASCADE,
+    name TEXT NOT NULL,
+    data_url TEXT NOT NULL,
+    PRIMARY KEY (draft_id, name)
+  );
+`;
+
 /**
  * Indexes that only make reads fast. They belong to no version, so they can come and go.
  * All but the senders are partial: each lists the few rows that some query looks for among very many.

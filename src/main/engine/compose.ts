@@ -25,10 +25,7 @@ export function composeGroup(context: EngineContext, { drafts, files, sending, s
   return {
     newDraft: (accountId, identityEmail?, purpose?) => newDraft(context, accountId, identityEmail, purpose),
     quoteFor: (messageId, mode) => quoteFor(context, files, messageId, mode),
-    async saveDraft(draft, options?) {
-      const saved = await drafts.save(pictures.fill(draft), options);
-      return { ...saved, html: draft.html };
-    },
+    saveDraft: async (draft, options?) => drafts.save(draft, { ...options, pictures: pictures.of(draft) }),
     changeFrom(draft, accountId, identityEmail) {
       const changed = drafts.changeFrom(pictures.fill(draft), accountId, identityEmail);
       return { ...changed, html: draft.html };
@@ -73,9 +70,8 @@ async function openDraft(
   if (!message) throw new Error("Message not found");
   if (own && store.getFolder(message.folderId)?.role === "drafts") {
     if (own.remoteDraftId === message.remoteId) return own;
-    const found = { ...own, remoteDraftId: message.remoteId };
-    store.saveDraft(found);
-    return found;
+    store.setRemoteDraftId(own.id, message.remoteId);
+    return { ...own, remoteDraftId: message.remoteId };
   }
   const rebuilt = { ...(await draftFromMessage(context, files, messageId)), updatedAt: nowIso() };
   store.saveDraft(rebuilt);

@@ -1,5 +1,6 @@
 import { statSync } from "node:fs";
 import { draftIdFromMessageId, draftMessageId, draftMessageIds, isDraftCopy } from "../../common/draftCopies";
+import { type DraftPictures, withPictures } from "../../common/heldPictures";
 import { estimateMessageSize, MB, rawFromBase64 } from "../../common/messageSize";
 import type { Draft, DraftAttachment } from "../../common/records/drafts";
 import type { MessageSummary } from "../../common/records/messages";
@@ -13,6 +14,13 @@ import { deleteForever, messagesOf } from "./moves";
 const PUSH_EVERY_MS = 30_000;
 /** A larger draft stays on this computer alone. */
 const LARGEST_SERVER_COPY = 64 * MB;
+
+interface SaveOptions {
+  /** Makes the server's copy at once. */
+  push?: boolean;
+  /** What the text names instead of holding it. */
+  pictures?: DraftPictures;
+}
 
 /**
  * The mail being written. Every save is stored here at once; a copy follows to the account's Drafts folder now and
@@ -32,19 +40,19 @@ export class Drafts {
     return draft && this.remapped(draft);
   }
 
-  async save(draft: Draft, { push = false }: { push?: boolean } = {}): Promise<Draft> {
+  async save(draft: Draft, { push = false, pictures = new Map() }: SaveOptions = {}): Promise<Draft> {
     if (this.discarded.has(draft.id) || this.isLeaving(draft.id)) return { ...draft, updatedAt: nowIso() };
     const isNew = !this.context.store.getDraftPlace(draft.id);
-    const saved = this.put(draft);
+    const saved = this.put(draft, pictures);
     if (!saved.remoteDraftId && (push || isNew)) this.listChanged(saved.accountId);
 
     const due = push || Date.now() - (this.pushedAt.get(draft.id) ?? 0) > PUSH_EVERY_MS;
-    if (due && hasContent(saved)) await this.push(saved);
+    if (due && hasContent(saved)) await this.push(withPictures(saved, pictures));
     return saved;
   }
 
   /** Stores a draft as it stands. One to be encrypted has no copy that others could read. */
-  put(draft: Draft): Draft {
+  put(draft: Draft, pictures?: DraftPictures): Draft {
     const { store } = this.context;
     // The worker notes where the server's copy lies, mostly after the composer has read the draft.
     const { remoteDraftId = null } = store.getDraftPlace(draft.id) ?? draft;
@@ -53,7 +61,7 @@ export class Drafts {
       this.withdrawCopies(stored);
       stored.remoteDraftId = null;
     }
-    store.saveDraft(stored);
+    store.saveDraft(stored, pictures);
     return stored;
   }
 

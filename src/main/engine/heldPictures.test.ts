@@ -22,5 +22,8 @@ it("stores a draft with the pictures that it only names, and does not send them 
   expect(compose.getDraft(draft.id)).toMatchObject({ html: stored });
   compose.releasePictures(draft.id);
   await expect(compose.saveDraft(draft)).rejects.toThrow("A picture of this message is missing");
-  expect(compose.getDraft(draft.id)).toMatchObject({ html: stored });
+  program.store.setRemoteDraftId(draft.id, "7");
+  expect(compose.getDraft(draft.id)).toMatchObject({ html: stored, remoteDraftId: "7" });
+  await compose.saveDraft({ ...draft, html: "<p>Without</p>" });
+  expect(program.store.db.prepare("SELECT count(*) AS n FROM draft_pictures").get()).toEqual({ n: 0 });
 });

@@ -1,4 +1,4 @@
-import { embedPictures } from "../../common/heldPictures";
+import { type DraftPictures, namedPictures, withPictures } from "../../common/heldPictures";
 import type { Draft } from "../../common/records/drafts";
 
 /**
@@ -18,14 +18,19 @@ export class HeldPictures {
     this.byDraft.delete(draftId);
   }
 
-  /** The draft with its pictures inside, as it is stored and sent. */
-  fill(draft: Draft): Draft {
-    const held = this.byDraft.get(draft.id);
-    const html = embedPictures(draft.html, (address) => {
+  /** The pictures that the draft names. */
+  of({ id, html }: Draft): DraftPictures {
+    const held = this.byDraft.get(id);
+    const named = namedPictures(html).map((address) => {
       const dataUrl = held?.get(address);
       if (!dataUrl) throw new Error("A picture of this message is missing. Remove it and add it again.");
-      return dataUrl;
+      return [address, dataUrl] as const;
     });
-    return { ...draft, html };
+    return new Map(named);
+  }
+
+  /** The draft with its pictures inside, as it is sent. */
+  fill(draft: Draft): Draft {
+    return withPictures(draft, this.of(draft));
   }
 }

@@ -16,7 +16,7 @@ export class DraftCopies {
   async push(rowId: string, { draftId, rawBase64, previousRemoteDraftId }: SaveDraftPayload): Promise<void> {
     const { db, provider } = this.context;
     const folder = this.context.folder("drafts");
-    const draft = db.getDraft(draftId);
+    const draft = db.getDraftPlace(draftId);
     if (!folder || !draft || this.isReplaced(rowId, draftId)) return;
 
     const previous = draft.remoteDraftId ?? previousRemoteDraftId;
@@ -24,12 +24,11 @@ export class DraftCopies {
     const raw = Buffer.from(rawBase64, "base64");
     const uid = await provider.append(folder, raw, { draft: true, seen: true });
 
-    const current = db.getDraft(draftId);
-    if (!current) {
+    if (!db.getDraftPlace(draftId)) {
       await this.removeCopies(folder, [uid]).catch(() => {});
       return;
     }
-    db.saveDraft({ ...current, remoteDraftId: uid });
+    db.setRemoteDraftId(draftId, uid);
     await this.removeOlder(folder, raw, uid).catch(() => {});
     await this.updates()
       .sync(folder)
@@ -49,7 +48,7 @@ export class DraftCopies {
   async forget(draftId: string): Promise<void> {
     const { db } = this.context;
     const folder = this.context.folder("drafts");
-    const copy = db.getDraft(draftId)?.remoteDraftId;
+    const copy = db.getDraftPlace(draftId)?.remoteDraftId;
     db.deleteDraft(draftId);
     if (folder && copy) await this.removeCopies(folder, [copy]);
   }

@@ -134,8 +134,8 @@ export class FolderUpdates {
     const ids = [...held.values()].map(({ id }) => id).filter((id) => !moving.has(id));
     await inTurns(ids, DELETED_AT_ONCE, (batch) => db.deleteMessages(batch));
     if (folder.role !== "drafts") return;
-    for (const draft of db.listDrafts(accountId)) {
-      if (draft.remoteDraftId) db.saveDraft({ ...draft, remoteDraftId: null });
+    for (const draft of db.listDraftPlaces()) {
+      if (draft.accountId === accountId) db.setRemoteDraftId(draft.id, null);
     }
   }
 

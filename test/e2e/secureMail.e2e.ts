@@ -202,6 +202,10 @@ test("a start is locked until the PIN is typed, and five wrong ones end in a pau
 
   await program.ask("security", "lock");
   await expect(button("Compose").click({ timeout: 500 })).rejects.toThrow("Timeout");
+  // The browser under the window must neither search nor print the mail behind the lock.
+  const key = '{ key: "f", ctrlKey: true, bubbles: true, cancelable: true }';
+  const search = `document.activeElement.dispatchEvent(new KeyboardEvent("keydown", ${key}))`;
+  expect(await page.evaluate(search)).toBe(false);
   for (let guesses = 0; guesses < 5; guesses++) {
     await field.fill("0000");
     await button("Unlock").click();

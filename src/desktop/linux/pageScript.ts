@@ -8,7 +8,7 @@ export const WINDOW_BINDING = "nuveloWindow";
 export const PAGE_SCRIPT = /* js */ `(() => {
   if (window !== top) return;
   const tell = (event) => ${WINDOW_BINDING}(JSON.stringify(event));
-  const browserKeys = /^(control\\+(shift\\+)?[fghijklmnoprstuw=+\\-_0-9]|control\\+(shift\\+)?(tab|f4|f5|pageup|pagedown)|f[135]|f7|f1[12]|(shift|control)\\+f5|shift\\+f3|alt\\+(arrowleft|arrowright|home|[def]))$/;
+  const browserKeys = /^(control\\+(shift\\+)?[fghijklmnoprstuw=+\\-_0-9]|control\\+(shift\\+)?(tab|f4|f5|pageup|pagedown)|f[135]|f7|f1[12]|(shift|control)\\+f5|shift\\+(f3|escape)|alt\\+(arrowleft|arrowright|home|[def]))$/;
 
   const name = (event) => [
     (event.ctrlKey || event.metaKey) && 'control', event.shiftKey && 'shift', event.altKey && 'alt', event.key.toLowerCase(),

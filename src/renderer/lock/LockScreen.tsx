@@ -30,27 +30,15 @@ function Cover({ children }: { children: ReactNode }) {
   const dialog = useRef<HTMLDialogElement>(null);
   useEffect(() => {
     const element = dialog.current!;
-    // With no control left to focus, keys would go to the page and its shortcuts.
-    const keepKeys = (event: KeyboardEvent) => {
-      if (element.contains(event.target as Node)) return;
-      event.stopPropagation();
-      element.focus();
-    };
     element.showModal();
-    window.addEventListener("keydown", keepKeys, true);
-    return () => {
-      window.removeEventListener("keydown", keepKeys, true);
-      element.close();
-    };
+    return () => element.close();
   }, []);
   return (
     <dialog
       ref={dialog}
-      tabIndex={-1}
       aria-labelledby="lock-title"
       // Escape must not lift the cover.
       {...{ closedby: "none" }}
-      onKeyDown={(event) => event.stopPropagation()}
       className="fixed inset-0 m-0 grid size-full max-h-none max-w-none content-start justify-items-center overflow-y-auto bg-[var(--canvas-solid,var(--canvas))] px-6 pt-[28vh] pb-6 text-ink focus-visible:outline-none"
     >
       {children}

@@ -4,6 +4,7 @@ import { createPortal } from "react-dom";
 import type { Attachment } from "../../common/records/messages";
 import { bytes } from "../format/numbers";
 import { useT } from "../i18n/useT";
+import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
 import { Spinner } from "../ui/Spinner";
 import { useDataUrl } from "./dataUrls";
@@ -70,6 +71,7 @@ export function Lightbox({ images, index, onClose, onIndex }: LightboxProps) {
     const before = document.activeElement;
     panel.current?.focus();
     const onKey = (event: KeyboardEvent) => {
+      if (useStore.getState().locked) return;
       event.stopImmediatePropagation();
       const now = latest.current!;
       if (event.key === "Escape") now.onClose();

@@ -1,7 +1,8 @@
 import * as pgp from "./pgp";
+import { importPkcs12 } from "./pkcs12";
 import * as smime from "./smime";
 
-/** The work on whole messages: plain data in and out, and up to a second of computing for a large one. */
+/** What can take a second and more of computing, with plain data in and out. */
 export const mailCrypto = {
   signSmime: smime.signMessage as Crypto<typeof smime.signMessage>,
   encryptSmime: smime.encryptMessage as Crypto<typeof smime.encryptMessage>,
@@ -9,6 +10,8 @@ export const mailCrypto = {
   signPgp: pgp.signMessage as Crypto<typeof pgp.signMessage>,
   encryptPgp: pgp.encryptMessage as Crypto<typeof pgp.encryptMessage>,
   unwrapPgp: pgp.unwrapPgp,
+  // Some programs protect such a file with a password that takes long to try.
+  openPkcs12: async (file: Uint8Array, password: string) => importPkcs12(file, password),
 };
 
 /** Bytes that cross threads arrive as plain arrays of bytes. */

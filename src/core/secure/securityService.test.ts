@@ -84,13 +84,13 @@ describe("with S/MIME", () => {
     { from: "old programs", options: ["-legacy"] },
   ])("imports a file of $from, signs and encrypts, and reads its own mail", async ({ options }) => {
     const path = pkcs12("alice", "secret", ...options);
-    expect(() => service.importPkcs12(path, "wrong", "alice@example.org")).toThrow(/^bad-password$/);
-    expect(() => service.importPkcs12(path, "secret", "other@example.org")).toThrow(
+    await expect(service.importPkcs12(path, "wrong", "alice@example.org")).rejects.toThrow(/^bad-password$/);
+    await expect(service.importPkcs12(path, "secret", "other@example.org")).rejects.toThrow(
       "cert-email-mismatch:alice@example.org",
     );
     expect(db.listCertificates()).toEqual([]);
 
-    service.importPkcs12(path, "secret", "Alice@example.org");
+    await service.importPkcs12(path, "secret", "Alice@example.org");
     expect(changes).toHaveBeenCalledTimes(1);
     expect(db.listCertificates("ca")).toHaveLength(1);
     expect(db.getAccount("one")?.identities[0]?.smime).toMatchObject({
@@ -113,7 +113,7 @@ describe("with S/MIME", () => {
   });
 
   it("goes on signing when a bundle of authorities holds the own certificate", async () => {
-    service.importPkcs12(pkcs12("alice", "secret"), "secret", "alice@example.org");
+    await service.importPkcs12(pkcs12("alice", "secret"), "secret", "alice@example.org");
     partners.write("bundle.pem", Buffer.concat([partners.read("ca.pem"), partners.read("alice.pem")]));
     expect(service.importCa(partners.path("bundle.pem"))).toHaveLength(1);
     await expect(service.protect(message, draft("smime", true, false), [])).resolves.toBeDefined();

@@ -21,7 +21,6 @@ import {
   type ReadKey,
   readKeys,
 } from "./pgpKeys";
-import { importPkcs12 } from "./pkcs12";
 
 export interface UnwrapHook {
   /** Null for mail that is neither signed nor encrypted. */
@@ -67,8 +66,8 @@ export class SecurityService {
     };
   }
 
-  importPkcs12(path: string, password: string, identityEmail: string): Certificate {
-    const { info, keyPem, chainPems } = importPkcs12(readFileSync(path), password);
+  async importPkcs12(path: string, password: string, identityEmail: string): Promise<Certificate> {
+    const { info, keyPem, chainPems } = await this.crypto.openPkcs12(readFileSync(path), password);
     const email = identityEmail.toLowerCase();
     if (info.emails.length > 0 && !info.emails.includes(email)) {
       throw new Error(`cert-email-mismatch:${info.emails.join(",")}`);

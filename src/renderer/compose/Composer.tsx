@@ -3,7 +3,7 @@ import type { Editor } from "@tiptap/core";
 import type { Node } from "@tiptap/pm/model";
 import { EditorContent } from "@tiptap/react";
 import { CircleAlert, Minus, Trash2, X } from "lucide-react";
-import { type CSSProperties, type DragEvent, useEffect, useRef, useState } from "react";
+import { type CSSProperties, type DragEvent, type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { Draft } from "../../common/records/drafts";
 import { useT } from "../i18n/useT";
 import { pluginBridge } from "../plugins/pluginBridge";
@@ -86,6 +86,7 @@ export function Composer({ draft }: { draft: Draft }) {
         "animate-rise pointer-events-auto relative flex flex-col overflow-hidden rounded-t-xl border border-line-strong bg-raised shadow-float",
         minimized ? "w-72 shrink-0" : "h-[600px] max-h-[calc(100vh-1rem)] w-[700px] min-w-0",
       )}
+      onKeyDown={keepKeys}
       {...drag.events}
     >
       <header className="flex h-10 shrink-0 items-center gap-0.5 bg-sunken pr-1.5 pl-4">
@@ -154,6 +155,11 @@ export function Composer({ draft }: { draft: Draft }) {
       </div>
     </section>
   );
+}
+
+/** On a button in here, too, a letter must not archive or answer the mail behind the window. */
+function keepKeys(event: KeyboardEvent): void {
+  if (event.key !== "Escape" && !event.ctrlKey && !event.metaKey) event.stopPropagation();
 }
 
 /** Someone to write to, a subject, a file, or anything in the text but the signature that came with it. */

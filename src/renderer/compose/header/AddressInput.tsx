@@ -1,5 +1,5 @@
 import { Cloud, Contact, FileUp, type LucideIcon, Mail, X } from "lucide-react";
-import { type ClipboardEvent, type KeyboardEvent, useId, useRef, useState } from "react";
+import { type ClipboardEvent, type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from "react";
 import type { ContactSource, ContactSuggestion } from "../../../common/records/contacts";
 import type { EmailAddress } from "../../../common/records/messages";
 import { Avatar } from "../../avatars/Avatar";
@@ -44,6 +44,14 @@ export function AddressInput({ label, value, onChange, suggest, autoFocus }: Add
   });
   const list = text.trim() ? suggestions.list : [];
   const shown = open && list.length > 0;
+
+  // Many recipients scroll; the place to write the next one stays in sight.
+  const count = value.length;
+  useLayoutEffect(() => {
+    if (count > 0 && document.activeElement === input.current) {
+      input.current?.scrollIntoView({ block: "nearest" });
+    }
+  }, [count]);
 
   const commit = (addresses: EmailAddress[]) => {
     const taken = new Set(value.map(({ email }) => email.toLowerCase()));
@@ -93,7 +101,7 @@ export function AddressInput({ label, value, onChange, suggest, autoFocus }: Add
         event.preventDefault();
         input.current?.focus();
       }}
-      className="flex min-h-7 flex-wrap items-center gap-1 py-0.5"
+      className="flex max-h-28 min-h-7 flex-wrap items-center gap-1 overflow-y-auto py-0.5"
     >
       {value.map((address) => (
         <RecipientChip

@@ -22,7 +22,8 @@ export interface HeaderRowsProps {
 export function HeaderRows({ draft, open, editor, onError }: HeaderRowsProps) {
   const t = useT();
   const accounts = useStore((state) => state.accounts);
-  const [showCc, setShowCc] = useState(draft.cc.length + draft.bcc.length > 0);
+  const [ccAtFirst] = useState(draft.cc.length + draft.bcc.length > 0);
+  const [showCc, setShowCc] = useState(ccAtFirst);
   const [emptyAtFirst] = useState(draft.to.length === 0);
 
   const addresses = (field: "to" | "cc" | "bcc") => ({
@@ -52,7 +53,7 @@ export function HeaderRows({ draft, open, editor, onError }: HeaderRowsProps) {
             <button
               type="button"
               onClick={() => setShowCc(true)}
-              className="shrink-0 rounded-sm text-xs text-muted hover:text-ink"
+              className="rounded-sm text-xs text-muted hover:text-ink"
             >
               {t("compose.ccBcc")}
             </button>
@@ -64,7 +65,7 @@ export function HeaderRows({ draft, open, editor, onError }: HeaderRowsProps) {
       {showCc && (
         <>
           <HeaderRow label={t("compose.cc")}>
-            <AddressInput {...addresses("cc")} />
+            <AddressInput autoFocus={!ccAtFirst} {...addresses("cc")} />
           </HeaderRow>
           <HeaderRow label={t("compose.bcc")}>
             <AddressInput {...addresses("bcc")} />
@@ -81,7 +82,7 @@ export function HeaderRows({ draft, open, editor, onError }: HeaderRowsProps) {
             // The text comes next, not the tools above it; Shift+Tab leads from there to them.
             if (event.key !== "Tab" || event.shiftKey) return;
             event.preventDefault();
-            editor.commands.focus();
+            editor.view.focus();
           }}
           className="h-7 w-full bg-transparent text-sm font-medium placeholder:font-normal focus-visible:outline-none"
         />
@@ -98,10 +99,11 @@ interface HeaderRowProps {
 
 export function HeaderRow({ label, trailing, children }: HeaderRowProps) {
   return (
-    <div className="flex min-h-9 items-center gap-2 border-b py-0.5">
+    <div className="flex items-baseline gap-2 border-b py-1">
       <span className="w-14 shrink-0 text-xs text-muted">{label}</span>
+      {/* Before the field for the Tab key, which so leads from each field to the next one. */}
+      {trailing && <span className="order-last shrink-0">{trailing}</span>}
       <div className="min-w-0 flex-1">{children}</div>
-      {trailing}
     </div>
   );
 }

@@ -111,7 +111,10 @@ async function harvestSigner(
   if (!signature?.signer || signature.state === "invalid") return;
   const { emails, pem } = signature.signer;
   const email = fromEmail && emails.includes(fromEmail) ? fromEmail : (emails[0] ?? fromEmail);
-  if (email) await keep(keyring, { kind: "smime-cert", email, pem, verified: signature.state === "valid" });
+  if (!email) return;
+  // An authority vouches only for the addresses that it wrote into the certificate.
+  const verified = signature.state === "valid" && emails.includes(email);
+  await keep(keyring, { kind: "smime-cert", email, pem, verified });
 }
 
 async function harvestAutocrypt(received: Uint8Array, keyring: DesktopKeyring, fromEmail: string | null) {

@@ -146,6 +146,7 @@ describe("with S/MIME", () => {
     const subject = "/CN=Bob/emailAddress=bob@example.org";
     const certPems = ["first", "second"].map((name) => partners.certificate(name, { subject }));
     const genuine = partners.certificate("bob", { subject, issuer: "ca" });
+    const nameless = partners.certificate("nameless", { subject: "/CN=Bob", issuer: "ca" });
     service.importCa(partners.path("ca.pem"));
     const bob = Buffer.from(message.toString().replaceAll(/alice/gi, "bob"));
     const encryptsTo = async () =>
@@ -158,6 +159,7 @@ describe("with S/MIME", () => {
     const prints = [...certPems, genuine].map((pem) => certInfo(pem).fingerprint);
     expect(await arrives("first", certPems[0]!)).toBe(prints[0]);
     expect(await arrives("second", certPems[1]!)).toBe(prints[0]);
+    expect(await arrives("nameless", nameless)).toBe(prints[0]);
     expect(await arrives("bob", genuine)).toBe(prints[2]);
     expect(await arrives("second", certPems[1]!)).toBe(prints[2]);
   });

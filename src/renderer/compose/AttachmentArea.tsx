@@ -26,19 +26,20 @@ export function AttachmentArea({ draft, open, size, sending, onSendAnyway }: Att
   if (attachments.length === 0 && state.verdict === "ok") return null;
   return (
     <div className="shrink-0 border-t">
-      <div className="flex max-h-28 flex-wrap items-center gap-1.5 overflow-y-auto px-3 py-2">
-        {attachments.map((file, position) => (
-          <FileChip
-            // biome-ignore lint/suspicious/noArrayIndexKey: two files can be alike in everything but their place
-            key={position}
-            file={file}
-            over={position === state.crossing}
-            onRemove={() =>
-              open.patch({ attachments: open.current.attachments.filter((_, at) => at !== position) })
-            }
-          />
-        ))}
-        <span className="flex-1" />
+      <div className="flex items-end gap-3 px-3 py-2">
+        <div className="flex max-h-24 flex-1 flex-wrap gap-1.5 overflow-y-auto">
+          {attachments.map((file, position) => (
+            <FileChip
+              // biome-ignore lint/suspicious/noArrayIndexKey: two files can be alike in everything but their place
+              key={position}
+              file={file}
+              over={position === state.crossing}
+              onRemove={() =>
+                open.patch({ attachments: open.current.attachments.filter((_, at) => at !== position) })
+              }
+            />
+          ))}
+        </div>
         {limit && <SizeMeter state={state} limit={limit} />}
       </div>
       {limit && state.verdict === "over" && (
@@ -75,7 +76,7 @@ function FileChip({ file, over, onRemove }: FileChipProps) {
   return (
     <span
       data-over={over || undefined}
-      title={over ? t("size.fileOver") : undefined}
+      title={over ? t("size.fileOver") : file.filename}
       className={classes(
         "inline-flex h-7 max-w-64 items-center gap-1.5 rounded-md border pr-1 pl-2 text-xs",
         over ? "border-danger bg-danger-soft text-danger" : "bg-sunken",

@@ -1,6 +1,17 @@
 import { Node } from "@tiptap/core";
+import { NodeSelection, Plugin, TextSelection } from "@tiptap/pm/state";
+import type { EditorView } from "@tiptap/pm/view";
 import { SIGNATURE_MARKER } from "../../../common/signatures";
 import { sanitizeSignatureHtml, signatureHtmlToText } from "./signatureHtml";
+
+/** Typing while the signature is selected, as after a click on it, goes on below it and does not replace it. */
+function writeAfterSignature({ state, dispatch }: EditorView, _from: number, to: number, text: string) {
+  const { selection, schema, tr } = state;
+  if (!(selection instanceof NodeSelection) || selection.node.type.name !== "nuveloSignature") return false;
+  tr.insert(to, schema.nodes.paragraph!.create(null, schema.text(text)));
+  dispatch(tr.setSelection(TextSelection.create(tr.doc, to + 1 + text.length)).scrollIntoView());
+  return true;
+}
 
 /** The writer's signature: one piece in the editor, sent exactly as it was designed. */
 export const SignatureBlock = Node.create({
@@ -26,6 +37,8 @@ export const SignatureBlock = Node.create({
     dom.innerHTML = sanitizeSignatureHtml(node.attrs.html);
     return { dom };
   },
+
+  addProseMirrorPlugins: () => [new Plugin({ props: { handleTextInput: writeAfterSignature } })],
 
   renderText: ({ node }) => signatureHtmlToText(node.attrs.html),
 });

@@ -16,7 +16,7 @@ export function SizeMeter({ state, limit }: { state: SizeState; limit: SizeLimit
       data-state={verdict}
       data-source={limit.source}
       data-tip={meterTitle(limit, t)}
-      className="flex items-center gap-2 text-xs text-muted"
+      className="flex h-7 shrink-0 items-center gap-2 text-xs text-muted"
     >
       <span className="h-1 w-24 overflow-hidden rounded-full bg-pressed">
         <span className={classes("block h-full", FILL[verdict])} style={{ width: `${percent}%` }} />

@@ -1,8 +1,12 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { runnerImport } from "vite";
-import type * as Browser from "../test/page/browser";
-import type * as PageServer from "../test/page/servePage";
-import { changeOneRow, openNewsletter, scrollThrough, watchTasks } from "./page/measures";
+import { setTimeout as pause } from "node:timers/promises";
+import { startDisplay } from "../test/display";
+import { accountOn, RunningProgram } from "../test/runProgram";
+import { fillMaildir } from "../test/servers/fillMaildir";
+import { startMailServers } from "../test/servers/mailServers";
+import { changeOneRow, openNext, scrollThrough, watchTasks } from "./page/measures";
 
 interface Options {
   /** Rows that are loaded when one of them changes. */
@@ -11,39 +15,48 @@ interface Options {
   scrolled?: number;
 }
 
+const ROUNDS = 9;
 /** For so long the page waits for further changes before it reads the list again. */
-const WAIT_MS = 300;
+const CHANGES_WAIT_MS = 300;
 
-/** How quickly the page answers with much mail in the list: the real page in a browser, over a made-up mailbox. */
+/** How quickly the window answers with much mail in its list: the real program, window and mail server. */
 export async function run({ rows = 2000, scrolled = 5000 }: Options = {}) {
-  const { servePage } = await load<typeof PageServer>("servePage.ts");
-  const { openBrowser } = await load<typeof Browser>("browser.ts");
-  process.env.NODE_ENV = "production";
-  const site = await servePage();
-  const browser = await openBrowser();
+  const servers = await startMailServers();
+  const display = await startDisplay();
+  const userData = mkdtempSync(join(tmpdir(), "nuvelo-ui-"));
+  const program = await RunningProgram.start({ userData, display: display.display, ca: servers.caPath });
+  const { page } = program;
   try {
-    /** The made-up core answers on the page's own thread, so its mailbox is no larger than a measurement needs. */
-    const open = async (messages: number) => {
-      const page = await browser.newPage({ viewport: { width: 1320, height: 840 } });
-      await page.addInitScript((fakeOptions) => Object.assign(globalThis, { fakeOptions }), { messages });
-      await page.addInitScript(watchTasks);
-      await page.goto(site.url);
-      await page.locator("[role=row]").first().waitFor();
-      return page;
+    const user = servers.addUser("reader");
+    fillMaildir(servers.maildir(user), scrolled + 500, { minutesApart: 2 });
+    await servers.deliver(user, ...Array.from({ length: ROUNDS }, (_, issue) => newsletter(issue)));
+    await program.ask("accounts", "add", accountOn(servers, user, "Reader"));
+    await settled(program, scrolled + 500 + ROUNDS);
+    await page.evaluate(watchTasks);
+    // What greets a first account: the way to add it, and the news that its mail is sorted.
+    await page.keyboard.press("Escape");
+    await page.getByRole("button", { name: "Done" }).click();
+    const backToTop = async () => {
+      await page
+        .getByRole("button", { name: /^Inbox/ })
+        .first()
+        .click();
+      await page.getByRole("tab", { name: "All" }).click();
+      await page.locator("[role=row]", { hasText: "Issue 0" }).waitFor();
     };
 
-    const reader = await open(400);
-    const opened = await series(9, () => reader.evaluate(openNewsletter));
-    await reader.close();
-    const scroller = await open(scrolled * 2);
-    const scrolling = await scroller.evaluate(scrollThrough, scrolled);
-    await scroller.close();
-    const list = await open(rows * 2);
-    await list.evaluate(scrollThrough, rows);
-    const changes = await series(9, () => list.evaluate(changeOneRow));
+    await backToTop();
+    const opened = await series(() => page.evaluate(openNext));
+    await backToTop();
+    const scrolling = await page.evaluate(scrollThrough, scrolled);
+    await backToTop();
+    await page.evaluate(scrollThrough, rows);
+    const changes = await series(() => page.evaluate(changeOneRow));
     return {
       figures: {
-        [`one change among ${rows} rows painted ms`]: median(changes.map(({ painted }) => painted - WAIT_MS)),
+        [`one change among ${rows} rows painted ms`]: median(
+          changes.map(({ painted }) => painted - CHANGES_WAIT_MS),
+        ),
         "longest task of that ms": median(changes.map(({ task }) => task)),
         "100 KB newsletter opened ms": median(opened),
         [`frames over 50 ms in ${scrolled} rows`]: scrolling.slow,
@@ -51,19 +64,52 @@ export async function run({ rows = 2000, scrolled = 5000 }: Options = {}) {
       },
     };
   } finally {
-    await browser.close();
-    await site.close();
+    await program.stop();
+    await display.stop();
+    await servers.stop();
+    rmSync(userData, { recursive: true, force: true });
   }
 }
 
-/** These build the page by its own sources, so they can't be part of this bundle. */
-async function load<Module>(file: string): Promise<Module> {
-  return (await runnerImport<Module>(join(process.cwd(), "test", "page", file))).module;
+/** Waits until all mail is there and nothing goes on behind the list. */
+async function settled(program: RunningProgram, messages: number): Promise<void> {
+  for (let quiet = 0; quiet < 4; ) {
+    await pause(500);
+    const [account] = await program.ask("accounts", "list");
+    const folders = await program.ask("folders", "list", account!.id);
+    const inbox = folders.find((folder) => folder.role === "inbox");
+    const newest = await program.ask("messages", "list", { role: "inbox", limit: ROUNDS });
+    const status = await program.ask("sync", "status");
+    const sorting = await program.ask("sorting", "status");
+    const isQuiet =
+      inbox?.totalCount === messages &&
+      newest.every((message) => message.bodyCached) &&
+      !status[account!.id]?.syncing &&
+      sorting.phase !== "sorting";
+    quiet = isQuiet ? quiet + 1 : 0;
+  }
 }
 
-async function series<T>(times: number, measure: () => Promise<T>): Promise<T[]> {
+function newsletter(issue: number): string {
+  const story =
+    '<td style="padding:12px;background:#fff"><h2 style="color:#223">A story</h2>\n' +
+    `<p style="color:#444">${"Words of a newsletter that nobody reads to its end.\n".repeat(6)}</p>\n` +
+    '<a href="https://news.example/story">Read on</a></td>\n';
+  return [
+    "From: The Morning Post <hello@morningpost.example>",
+    `Subject: Issue ${issue}`,
+    `Message-ID: <issue-${issue}@morningpost.example>`,
+    `Date: ${new Date().toUTCString()}`,
+    "MIME-Version: 1.0",
+    "Content-Type: text/html; charset=utf-8",
+    "",
+    `<table bgcolor="#eeeeee">${`<tr>${story}${story}</tr>`.repeat(105)}</table><p>End of issue ${issue}.</p>`,
+  ].join("\r\n");
+}
+
+async function series<T>(measure: () => Promise<T>): Promise<T[]> {
   const results: T[] = [];
-  for (let n = 0; n < times; n++) results.push(await measure());
+  for (let round = 0; round < ROUNDS; round++) results.push(await measure());
   return results;
 }
 

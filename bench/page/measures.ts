@@ -2,7 +2,6 @@
 
 interface PageUnderTest {
   mail: { messages: { setFlags(ids: string[], patch: object, options: object): Promise<void> } };
-  fakeCore: { box: { bodies: Map<string, object> } };
   /** The longest time since the last asking in which the page could do nothing else. */
   longestTask: () => number;
 }
@@ -43,26 +42,18 @@ export async function changeOneRow(): Promise<{ painted: number; task: number }>
   return { painted: performance.now() - start, task: longestTask() };
 }
 
-/** Opens the next message with the key for it; answers when the mail's text stands in its frame. */
-export async function openNewsletter(): Promise<number> {
-  const { fakeCore } = globalThis as unknown as PageUnderTest;
+/** Opens the next message with the key for it; answers when the end of the mail stands in its frame. */
+export async function openNext(): Promise<number> {
   const rows = [...document.querySelectorAll<HTMLElement>("[role=row]")];
-  const at = rows.findIndex((row) => row.ariaSelected === "true") + 1;
-  const marker = `End of issue ${at}`;
-  const story =
-    '<td style="padding:12px;background:#fff"><h2 style="color:#223">A story</h2>' +
-    `<p style="color:#444">${"Words of a newsletter that nobody reads to its end. ".repeat(6)}</p>` +
-    '<a href="https://news.example/story">Read on</a></td>';
-  const html = `<table bgcolor="#eeeeee">${`<tr>${story}${story}</tr>`.repeat(105)}</table><p>${marker}</p>`;
-  Object.assign(fakeCore.box.bodies.get(rows[at]!.dataset.id!)!, { html });
-
+  const next = rows[rows.findIndex((row) => row.ariaSelected === "true") + 1]!;
+  const ending = `End of issue ${/Issue (\d+)/.exec(next.textContent)![1]}.`;
   const start = performance.now();
   window.dispatchEvent(new KeyboardEvent("keydown", { key: "j" }));
   await new Promise<void>((resolve) => {
     const look = () => {
       const frame = document.querySelector("iframe");
-      const text = frame?.contentDocument?.body?.textContent;
-      const there = text?.includes(marker) && frame!.offsetHeight > 1000;
+      const last = frame?.contentDocument?.body?.lastElementChild;
+      const there = last?.textContent === ending && frame!.offsetHeight > 1000;
       requestAnimationFrame(there ? () => resolve() : look);
     };
     look();

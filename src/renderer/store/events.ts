@@ -101,7 +101,9 @@ export function listenToCore(set: SetStore, get: GetStore): void {
     // A message of another tab or folder joins the list only as the open one.
     if (!listed()) await get().loadMessages();
   });
-  mail.on("send:left", () => {
+  mail.on("send:left", ({ draftId }) => {
+    // A scheduled mail can leave while somebody has opened it once more: no later change would go with it.
+    get().closeCompose(draftId);
     say(t("toast.sent"));
     void get().loadTracked();
   });

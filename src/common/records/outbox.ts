@@ -41,7 +41,6 @@ export interface DeletePayload extends MailMarks {
 
 export interface SendPayload {
   kind: "send";
-  rawBase64: string;
   envelope: SendEnvelope;
   /** Set on the last part of a message only. */
   draftId: string | null;
@@ -51,7 +50,6 @@ export interface SendPayload {
 export interface FileSentPayload {
   kind: "fileSent";
   folderId: string;
-  rawBase64: string;
   messageId: string;
   sendId: string;
   /** How many send rows were queued with it. */
@@ -61,7 +59,6 @@ export interface FileSentPayload {
 export interface SaveDraftPayload {
   kind: "saveDraft";
   draftId: string;
-  rawBase64: string;
   previousRemoteDraftId: string | null;
 }
 
@@ -80,26 +77,15 @@ export type OutboxPayload =
   | DeleteDraftPayload;
 export type OutboxKind = OutboxPayload["kind"];
 
-type WithoutMessage<P> = P extends unknown ? Omit<P, "rawBase64"> : never;
-/** A payload without the message it carries, which can be many megabytes. */
-export type OutboxOutline = WithoutMessage<OutboxPayload>;
-
-interface OutboxRow {
+/** A queued server operation. The message that some carry is read apart: it can be many megabytes. */
+export interface OutboxItem {
   id: string;
   accountId: string;
   kind: OutboxKind;
+  /** Null when the stored text cannot be read. */
+  payload: OutboxPayload | null;
   attempts: number;
   notBefore: string;
   lastError: string | null;
   createdAt: string;
-}
-
-/** A queued server operation as the queue is listed: read the whole item to run it. */
-export interface OutboxEntry extends OutboxRow {
-  /** Null when the stored text cannot be read. */
-  payload: OutboxOutline | null;
-}
-
-export interface OutboxItem extends OutboxRow {
-  payload: OutboxPayload | null;
 }

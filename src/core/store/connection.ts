@@ -1,7 +1,7 @@
 import { closeSync, copyFileSync, existsSync, openSync, readSync, rmSync } from "node:fs";
 import Database from "better-sqlite3-multiple-ciphers";
 import { flushFile, flushFolderOf, renameWithRetry } from "../files/durable";
-import { DRAFT_PICTURES, MIGRATIONS, TUNING_INDEXES } from "./migrations";
+import { DRAFT_PICTURES, MIGRATIONS, QUEUED_MESSAGES, TUNING_INDEXES } from "./migrations";
 
 export type Connection = Database.Database;
 
@@ -135,5 +135,6 @@ export function migrate(connection: Connection): void {
     })();
   }
   connection.exec(DRAFT_PICTURES);
+  connection.exec(QUEUED_MESSAGES);
   if (version <= MIGRATIONS.length) connection.exec(TUNING_INDEXES);
 }

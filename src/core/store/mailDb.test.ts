@@ -365,21 +365,18 @@ describe("the queue", () => {
   const { db } = aMailStore([]);
   const send: SendPayload = {
     kind: "send",
-    rawBase64: "TWFpbA==",
     envelope: { from: "me@example.org", to: ["you@example.org"], messageId: "1" },
     draftId: "d",
     sendId: "s",
   };
 
-  test("lists in order, without the messages, which come with the single item", () => {
+  test("lists in order, also after a change that failed", () => {
     const queued = [
       db.enqueue("me", "send", send),
       db.enqueue("me", "send", send),
       db.enqueue("me", "send", send),
     ];
     expect(db.listOutbox("me").map((item) => item.id)).toEqual(queued.map((item) => item.id));
-    expect(db.listOutbox("me")[0]?.payload).not.toHaveProperty("rawBase64");
-    expect(db.getOutbox(queued[0]?.id ?? "")).toEqual(queued[0]);
     expect(() =>
       db.transaction(() => {
         db.removeOutbox(queued[0]?.id ?? "");
@@ -405,7 +402,6 @@ describe("the queue", () => {
     db.enqueue("me", "saveDraft", {
       kind: "saveDraft",
       draftId: "d",
-      rawBase64: "",
       previousRemoteDraftId: null,
     });
     const before = db.countOutbox();

@@ -12,6 +12,7 @@ import * as listings from "./listings";
 import * as messages from "./messages";
 import * as outbox from "./outbox";
 import * as plugins from "./plugins";
+import * as queuedMessages from "./queuedMessages";
 import * as rules from "./rules";
 import * as search from "./search";
 import * as settings from "./settings";
@@ -94,7 +95,10 @@ export class MailDb extends Store {
   dueScheduledDrafts = this.on(drafts.dueScheduledDrafts);
 
   enqueue = this.on(outbox.enqueue);
-  enqueueTogether = this.on(outbox.enqueueTogether);
+  keepMessage = this.on(queuedMessages.keepMessage);
+  readMessage = this.on(queuedMessages.readMessage);
+  messageSize = this.on(queuedMessages.messageSize);
+  dropMessage = this.on(queuedMessages.dropMessage);
   listOutbox = this.on(outbox.listOutbox);
   getOutbox = this.on(outbox.getOutbox);
   removeOutbox = this.on(outbox.removeOutbox);
@@ -193,7 +197,8 @@ export class MailDb extends Store {
   constructor(path: string, options: StoreOptions = {}) {
     super(path, options);
     try {
-      outbox.dropUnfinished(this);
+      queuedMessages.takeMessagesOut(this);
+      queuedMessages.dropUnusedMessages(this);
       this.dropDuplicateAttachments();
       this.backfillSnippets();
       this.book.evaluatePending();

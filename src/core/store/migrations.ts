@@ -489,6 +489,16 @@ export const DRAFT_PICTURES = `
   );
 `;
 
+/** Messages that wait in the outbox, in pieces. */
+export const QUEUED_MESSAGES = `
+  CREATE TABLE IF NOT EXISTS outbox_messages (
+    outbox_id TEXT NOT NULL,
+    position INTEGER NOT NULL,
+    bytes BLOB NOT NULL,
+    PRIMARY KEY (outbox_id, position)
+  );
+`;
+
 /**
  * Indexes that only make reads fast. They belong to no version, so they can come and go.
  * All but the senders are partial: each lists the few rows that some query looks for among very many.

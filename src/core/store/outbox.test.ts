@@ -1,34 +1,36 @@
 import { expect, test } from "vitest";
+import { eventually } from "../../../test/fixtures/engine";
 import { aMailStore } from "../../../test/fixtures/mailStore";
-import type { DeleteDraftPayload } from "../../common/records/outbox";
-import { dropUnfinished } from "./outbox";
+import { dropUnusedMessages, takeMessagesOut } from "./queuedMessages";
 
-const payload = (remoteDraftId: string): DeleteDraftPayload => ({ kind: "deleteDraft", remoteDraftId });
-const stored = ({ db }: ReturnType<typeof aMailStore>) => db.db.prepare("SELECT * FROM outbox").all().length;
+const LARGE = Buffer.alloc(1_000_000, "mail ");
+const push = { kind: "saveDraft" as const, draftId: "d", previousRemoteDraftId: null };
 
-test("operations queued together count together, or not at all", async () => {
-  const store = aMailStore();
-  const { db } = store;
-  const queued = db.enqueueTogether("me", [payload("1"), payload("2")], () => {
-    db.setKv("left", true);
-  });
-  db.enqueue("me", "deleteDraft", payload("between"));
-  db.outboxIndex.forget();
-  expect(db.countOutbox()).toBe(1);
-  await queued;
-  expect(db.countOutbox()).toBe(3);
-
-  const refused = () => {
+test("a queued message stays until its operation is over", async () => {
+  const { db } = aMailStore();
+  const [id, unused] = [await db.keepMessage(LARGE), await db.keepMessage(LARGE)];
+  db.enqueue("me", "saveDraft", push, id);
+  const interrupted = () => {
+    db.removeOutbox(id);
     throw new Error("no");
   };
-  await expect(db.enqueueTogether("me", [payload("3")], refused)).rejects.toThrow("no");
-  expect([db.countOutbox(), stored(store)]).toEqual([3, 3]);
+  expect(() => db.transaction(interrupted)).toThrow("no");
+  dropUnusedMessages(db);
+  await eventually(() => db.messageSize(unused) === 0);
+  expect(LARGE.equals(await db.readMessage(id))).toBe(true);
+
+  db.removeOutbox(id);
+  await eventually(() => db.messageSize(id) === 0);
+  await expect(db.readMessage(id)).rejects.toThrow("no longer stored");
 });
 
-test("a program that ends while it queues has queued nothing", () => {
-  const store = aMailStore();
-  void store.db.enqueueTogether("me", [payload("1"), payload("2")], () => {});
-  expect(stored(store)).toBe(1);
-  dropUnfinished(store.db);
-  expect([store.db.countOutbox(), stored(store)]).toEqual([0, 0]);
+test("messages queued by earlier versions still leave", async () => {
+  const { db } = aMailStore();
+  const { id } = db.enqueue("me", "saveDraft", push);
+  const old = JSON.stringify({ ...push, rawBase64: LARGE.toString("base64") });
+  db.stmt("UPDATE outbox SET payload_json = ? WHERE id = ?").run(old, id);
+  takeMessagesOut(db);
+  db.outboxIndex.forget();
+  expect(db.getOutbox(id)?.payload).toEqual(push);
+  expect(LARGE.equals(await db.readMessage(id))).toBe(true);
 });

@@ -82,16 +82,14 @@ export class Drafts {
         requestMdn: false,
         keepBcc: false,
       });
+      const kept = await store.keepMessage(raw);
       const place = store.getDraftPlace(id);
-      if (place?.accountId !== accountId || this.isLeaving(id)) return;
+      if (place?.accountId !== accountId || this.isLeaving(id)) return store.dropMessage(kept);
       store.transaction(() => {
         store.cancelDraftPushes(accountId, id);
-        store.enqueue(accountId, "saveDraft", {
-          kind: "saveDraft",
-          draftId: id,
-          rawBase64: Buffer.from(raw).toString("base64"),
-          previousRemoteDraftId: place.remoteDraftId,
-        });
+        const previousRemoteDraftId = place.remoteDraftId;
+        const copy = { kind: "saveDraft" as const, draftId: id, previousRemoteDraftId };
+        store.enqueue(accountId, "saveDraft", copy, kept);
       });
       this.context.kick(accountId);
     } catch (error) {

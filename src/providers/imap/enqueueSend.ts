@@ -1,4 +1,4 @@
-import type { OutboxPayload, SendEnvelope } from "../../common/records/outbox";
+import type { SendEnvelope } from "../../common/records/outbox";
 import type { MailDb } from "../../core/store/mailDb";
 import { withoutBrackets } from "./envelopes";
 
@@ -21,40 +21,34 @@ export interface SendJob {
   remoteDraftId: string | null;
 }
 
-const base64 = (bytes: Uint8Array) =>
-  Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64");
-
-/** What the outbox gets for a built message: its parts, then its copy for Sent. Made one by one, as they are large. */
-export function* sendPayloads(job: SendJob, sentFolderId: string | undefined): Generator<OutboxPayload> {
-  const { parts, sendId } = job;
-  const messageId = withoutBrackets(job.messageId) ?? "";
-  for (const [index, { raw, envelope }] of parts.entries()) {
-    const isLast = index === parts.length - 1;
-    yield {
-      kind: "send",
-      rawBase64: base64(raw),
-      envelope: { ...envelope, messageId },
-      draftId: isLast ? job.draftId : null,
-      sendId,
-    };
-  }
-  const copy = job.sentRaw ?? parts[0]?.raw;
-  if (copy) {
-    // Without a Sent folder the row still counts the parts that have left.
-    const filing = { folderId: sentFolderId ?? "", messageId, sendId, parts: parts.length };
-    yield { kind: "fileSent", rawBase64: base64(copy), ...filing };
-  }
-}
-
-/** Queues a built message. `complete` runs in the transaction from which on it is sure to leave. */
+/**
+ * Queues a built message: its parts, then its copy for Sent. `complete` runs in the transaction from which on it is
+ * sure to leave.
+ */
 export async function enqueueSend(
-  db: Pick<MailDb, "enqueue" | "enqueueTogether" | "findFolderByRole">,
+  db: Pick<MailDb, "keepMessage" | "transaction" | "enqueue" | "findFolderByRole">,
   job: SendJob,
   complete: () => void = () => {},
 ): Promise<void> {
-  const { accountId, remoteDraftId } = job;
-  const sent = db.findFolderByRole(accountId, "sent");
-  await db.enqueueTogether(accountId, sendPayloads(job, sent?.id), () => {
+  const { accountId, parts, sendId, draftId, remoteDraftId } = job;
+  const messageId = withoutBrackets(job.messageId) ?? "";
+  const kept: string[] = [];
+  for (const { raw } of parts) kept.push(await db.keepMessage(raw));
+  const copy = job.sentRaw ?? parts[0]?.raw;
+  const keptCopy = copy && (await db.keepMessage(copy));
+
+  db.transaction(() => {
+    for (const [index, { envelope }] of parts.entries()) {
+      const isLast = index === parts.length - 1;
+      const payload = { envelope: { ...envelope, messageId }, draftId: isLast ? draftId : null, sendId };
+      db.enqueue(accountId, "send", { kind: "send", ...payload }, kept[index]);
+    }
+    if (keptCopy) {
+      // Without a Sent folder the row still counts the parts that have left.
+      const folderId = db.findFolderByRole(accountId, "sent")?.id ?? "";
+      const payload = { folderId, messageId, sendId, parts: parts.length };
+      db.enqueue(accountId, "fileSent", { kind: "fileSent", ...payload }, keptCopy);
+    }
     complete();
     if (remoteDraftId) db.enqueue(accountId, "deleteDraft", { kind: "deleteDraft", remoteDraftId });
   });

@@ -1,3 +1,4 @@
+import { Readable } from "node:stream";
 import SMTPConnection from "nodemailer/lib/smtp-connection";
 import XOAuth2 from "nodemailer/lib/xoauth2";
 import { firstLine } from "../../common/accountErrors";
@@ -8,6 +9,7 @@ import { isLoopbackHost, tlsOptions } from "./loopback";
 
 const SENDING = { connectionTimeout: 20_000, greetingTimeout: 20_000, socketTimeout: 60_000 };
 const PROBE_MS = 10_000;
+const PIECE_BYTES = 65_536;
 
 /** Submits a message as it is; the envelope alone decides who gets it. */
 export function sendViaSmtp(
@@ -18,9 +20,8 @@ export function sendViaSmtp(
 ): Promise<SmtpSendResult> {
   return withConnection(server, SENDING, async (connection) => {
     await signIn(connection, credentials);
-    const message = Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength);
     const info = await new Promise<SMTPConnection.SentMessageInfo>((resolve, reject) => {
-      connection.send({ from, to, size: message.length }, message, (error, sent) =>
+      connection.send({ from, to, size: raw.length }, Readable.from(pieces(raw)), (error, sent) =>
         error ? reject(error) : resolve(sent),
       );
     });
@@ -30,6 +31,11 @@ export function sendViaSmtp(
       detail: firstLine(refusal?.response || refusal?.message || ""),
     };
   });
+}
+
+/** The library works through all that it is given at once, however much it is. */
+function* pieces(raw: Uint8Array): Generator<Uint8Array> {
+  for (let at = 0; at < raw.length; at += PIECE_BYTES) yield raw.subarray(at, at + PIECE_BYTES);
 }
 
 /** Resolves when the server accepts the connection and the sign-in. */

@@ -13,7 +13,7 @@ export class DraftCopies {
     private readonly updates: () => FolderUpdates,
   ) {}
 
-  async push(rowId: string, { draftId, rawBase64, previousRemoteDraftId }: SaveDraftPayload): Promise<void> {
+  async push(rowId: string, { draftId, previousRemoteDraftId }: SaveDraftPayload): Promise<void> {
     const { db, provider } = this.context;
     const folder = this.context.folder("drafts");
     const draft = db.getDraftPlace(draftId);
@@ -21,7 +21,7 @@ export class DraftCopies {
 
     const previous = draft.remoteDraftId ?? previousRemoteDraftId;
     if (previous) await this.removeCopies(folder, [previous]).catch(() => {});
-    const raw = Buffer.from(rawBase64, "base64");
+    const raw = await db.readMessage(rowId);
     const uid = await provider.append(folder, raw, { draft: true, seen: true });
 
     if (!db.getDraftPlace(draftId)) {

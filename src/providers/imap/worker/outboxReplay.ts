@@ -1,11 +1,5 @@
 import { firstLine, isConnectionError } from "../../../common/accountErrors";
-import type {
-  DeletePayload,
-  OutboxItem,
-  OutboxOutline,
-  OutboxPayload,
-  SendPayload,
-} from "../../../common/records/outbox";
+import type { DeletePayload, OutboxItem, OutboxPayload } from "../../../common/records/outbox";
 import { nowIso } from "../../../core/ids";
 import { classifySendError } from "../sendErrors";
 import type { DraftCopies } from "./draftCopies";
@@ -146,7 +140,7 @@ export class OutboxReplay {
         return true;
       }
       if (verdict === "rejected" && payload.kind === "send") {
-        this.sending.refused(id, payload as SendPayload, error);
+        this.sending.refused(id, payload, error);
         return true;
       }
     }
@@ -185,7 +179,7 @@ export class OutboxReplay {
 }
 
 /** Rows that share a key never overtake each other. */
-function keysOf(payload: OutboxOutline): string[] {
+function keysOf(payload: OutboxPayload): string[] {
   if (mailChanges.isMailChange(payload)) return payload.ids.map((id) => `m:${id}`);
   if (payload.kind === "saveDraft" || payload.kind === "send") {
     return payload.draftId ? [`d:${payload.draftId}`] : [];

@@ -16,12 +16,12 @@ export class Sending {
     private readonly drafts: DraftCopies,
   ) {}
 
-  async send(item: OutboxItem, { rawBase64, envelope, draftId, sendId }: SendPayload): Promise<void> {
+  async send(item: OutboxItem, { envelope, draftId, sendId }: SendPayload): Promise<void> {
     const { db, provider, events, accountId } = this.context;
     const { messageId } = envelope;
     let result: SmtpSendResult = { rejected: [], detail: "" };
     if (item.attempts === 0 || !(await this.isOnServer(messageId, sendId))) {
-      result = await provider.send(Buffer.from(rawBase64, "base64"), envelope);
+      result = await provider.send(await db.readMessage(item.id), envelope);
     }
     // The mail is out: whatever fails from here on must not send it again.
     db.removeOutbox(item.id);
@@ -52,18 +52,20 @@ export class Sending {
   async fileCopy(item: OutboxItem, payload: FileSentPayload): Promise<void> {
     const sent = this.context.db.getFolder(payload.folderId) ?? this.context.folder("sent");
     if (!sent) return;
-    const { rawBase64, messageId, sendId } = payload;
+    const { messageId, sendId } = payload;
     try {
-      await this.copies.file(sent, Buffer.from(rawBase64, "base64"), messageId, sendId, item.attempts > 0);
+      const raw = await this.context.db.readMessage(item.id);
+      await this.copies.file(sent, raw, messageId, sendId, item.attempts > 0);
     } catch (error) {
       this.context.report(this.context.filingProblem(sent.id, messageOf(error)));
       if (item.attempts < FILING_GIVE_UP_ATTEMPTS) throw error;
     }
   }
 
-  tooBig(rowId: string, { envelope, draftId, rawBase64 }: SendPayload, error: unknown): void {
+  tooBig(rowId: string, { envelope, draftId }: SendPayload, error: unknown): void {
     const { db, events, accountId } = this.context;
     const { messageId } = envelope;
+    const sizeBytes = db.messageSize(rowId);
     const others = this.queuedParts(messageId);
     const filing = this.filingOf(messageId);
     for (const id of new Set([rowId, ...others.map((part) => part.id)])) db.removeOutbox(id);
@@ -71,18 +73,19 @@ export class Sending {
     events.onSendRejected?.(accountId, {
       draftId: draftId ?? others.find((part) => part.draftId)?.draftId ?? null,
       messageId,
-      sizeBytes: sizeOf(rawBase64),
+      sizeBytes,
       limitBytes: sizeRejection(error)?.limitBytes ?? null,
       detail: firstLine(messageOf(error)),
     });
   }
 
   /** The server will never take this part; others of the same message may still go. */
-  refused(rowId: string, { envelope, draftId, rawBase64 }: SendPayload, error: unknown): void {
+  refused(rowId: string, { envelope, draftId }: SendPayload, error: unknown): void {
     const { db, events, accountId } = this.context;
     const { messageId } = envelope;
     const rejected = refusedAddresses(error) ?? envelope.to;
     const detail = firstLine(messageOf(error));
+    const sizeBytes = db.messageSize(rowId);
     db.removeOutbox(rowId);
     const waiting = this.queuedParts(messageId);
     const filing = this.filingOf(messageId);
@@ -90,7 +93,6 @@ export class Sending {
     if (filing) this.setParts(filing.id, parts);
 
     if (parts === 0 && waiting.length === 0) {
-      const sizeBytes = sizeOf(rawBase64);
       const rejection = { draftId, messageId, sizeBytes, limitBytes: null, detail, rejected };
       events.onSendRejected?.(accountId, { ...rejection, reason: "rejected" });
       return;
@@ -132,8 +134,6 @@ export class Sending {
     return undefined;
   }
 }
-
-const sizeOf = (base64: string) => Math.floor((base64.length * 3) / 4);
 
 function refusedAddresses(error: unknown): string[] | null {
   const { rejected } = error as { rejected?: (string | { address: string })[] };

@@ -1,5 +1,11 @@
 import type { Handlers } from "../../bridge/contract";
-import { classifyAccountError, errorDetail, errorTag } from "../../common/accountErrors";
+import {
+  classifyAccountError,
+  errorDetail,
+  errorFields,
+  errorTag,
+  firstLine,
+} from "../../common/accountErrors";
 import { cleanShortName, nextAccountColor } from "../../common/accountLook";
 import type { Account, Identity, ServerSettings } from "../../common/records/accounts";
 import type { AccountInput, AccountPatch } from "../../common/records/requests";
@@ -174,7 +180,9 @@ async function testAccount(input: AccountInput, isOnline: () => boolean): Promis
     (provider as ImapSmtpProvider | null)?.disconnect().catch(() => {});
     const code = classifyAccountError(error);
     const offline = ["host", "timeout", "unknown"].includes(code) && !isOnline();
-    return { ok: false, error: errorDetail(error), code: offline ? "offline" : code, stage };
+    // The server's own words say more than that its command failed.
+    const detail = firstLine(errorFields(error).responseText) || errorDetail(error);
+    return { ok: false, error: detail, code: offline ? "offline" : code, stage };
   } finally {
     clearTimeout(timer);
   }

@@ -51,8 +51,10 @@ export async function move(context: WorkerContext, rowId: string, payload: MoveP
     }
   });
   await findUnnamed(context, destination, payload, newUids);
-  for (const [id, uid] of newUids) recordUid(context, id, destination, uid);
-  followMove(context, rowId, destination, newUids);
+  db.transaction(() => {
+    for (const [id, uid] of newUids) recordUid(context, id, destination, uid);
+    followMove(context, rowId, destination, newUids);
+  });
   db.recountFolder(source.id);
   db.recountFolder(destination.id);
 }

@@ -11,6 +11,7 @@ export const IPC_METHODS = {
     "body",
     "thread",
     "search",
+    "searchServers",
     "loadOlder",
     "undoAuto",
     "setFlags",

@@ -305,6 +305,7 @@ export class FakeCore {
           };
         },
         search: (query: string) => this.search(query),
+        searchServers: () => {},
         loadOlder: () => ({ pulled: 0, exhausted: true }),
         undoAuto: () => true,
         setFlags: (

@@ -121,7 +121,7 @@ function QuickReplies({ id, accountId }: { id: string; accountId: string }) {
 /** The conversation of the open message, read again whenever its account's mail changes. */
 function useThread(active: MessageSummary) {
   const { id, threadId, accountId } = active;
-  const [thread, setThread] = useState({ openedId: id, messages: [active] });
+  const [thread, setThread] = useState({ openedId: "", messages: [active] });
   const [tick, setTick] = useState(0);
   useEffect(
     () =>

@@ -2,9 +2,9 @@ import type { ImapFlow, SearchObject } from "imapflow";
 import type { Folder } from "../../common/records/accounts";
 import type { MessageEnvelope, MessageFlags } from "../../common/records/messages";
 import type { UidFilter, UidListing } from "../../common/records/sync";
-import { fetchEnvelopes, uidSet } from "./envelopes";
-import { toUids } from "./folderSync";
+import { fetchEnvelopes } from "./envelopes";
 import { assertDone, type ImapConnection, signOut } from "./imapConnection";
+import { toUids, uidSets } from "./uids";
 
 const FLAG_MAP: Record<keyof MessageFlags, string> = {
   seen: "\\Seen",
@@ -38,13 +38,14 @@ export async function setFlags(
           .filter((flag) => flag.startsWith("\\") || keepsOwnFlags || permanentFlags?.has(flag));
       const refusal = `The server refused to change flags in ${folder.name}`;
       const [added, removed] = [flagsWith(true), flagsWith(false)];
-      const range = uidSet(uids);
       const options = { uid: true, silent: true };
-      if (added.length > 0) {
-        assertDone(client, await client.messageFlagsAdd(range, added, options), refusal);
-      }
-      if (removed.length > 0) {
-        assertDone(client, await client.messageFlagsRemove(range, removed, options), refusal);
+      for (const range of uidSets(uids)) {
+        if (added.length > 0) {
+          assertDone(client, await client.messageFlagsAdd(range, added, options), refusal);
+        }
+        if (removed.length > 0) {
+          assertDone(client, await client.messageFlagsRemove(range, removed, options), refusal);
+        }
       }
     },
     { uidValidity: folder.uidValidity },
@@ -57,18 +58,22 @@ export async function move(
   remoteIds: readonly string[],
   destination: Folder,
 ): Promise<Map<string, string>> {
+  const newUids = new Map<string, string>();
   const uids = toUids(remoteIds);
-  if (uids.length === 0) return new Map();
-  return connection.withMailbox(
+  if (uids.length === 0) return newUids;
+  await connection.withMailbox(
     folder.remoteId,
     async (client) => {
-      const moved = await client.messageMove(uidSet(uids), destination.remoteId, { uid: true });
-      assertDone(client, moved, `The server refused to move mail to ${destination.name}`);
-      const named = moved ? moved.uidMap : undefined;
-      return new Map([...(named ?? [])].map(([before, after]) => [String(before), String(after)]));
+      for (const range of uidSets(uids)) {
+        const moved = await client.messageMove(range, destination.remoteId, { uid: true });
+        assertDone(client, moved, `The server refused to move mail to ${destination.name}`);
+        const named = moved ? moved.uidMap : undefined;
+        for (const [before, after] of named ?? []) newUids.set(String(before), String(after));
+      }
     },
     { uidValidity: folder.uidValidity },
   );
+  return newUids;
 }
 
 /** Deletes for good, and makes sure that the mail is gone. */
@@ -82,14 +87,20 @@ export async function deleteForGood(
   await connection.withMailbox(
     folder.remoteId,
     async (client) => {
-      const range = uidSet(uids);
-      const isAccepted = await client.messageDelete(range, { uid: true });
-      const left = await client.search({ uid: range }, { uid: true });
-      assertDone(client, left, `The server does not tell whether mail in ${folder.name} was deleted`);
-      if (!left || left.length === 0) return;
+      let kept = 0;
+      let isRefused = false;
+      for (const range of uidSets(uids)) {
+        const isAccepted = await client.messageDelete(range, { uid: true });
+        const left = await client.search({ uid: range }, { uid: true });
+        assertDone(client, left, `The server does not tell whether mail in ${folder.name} was deleted`);
+        if (!left || left.length === 0) continue;
+        kept += left.length;
+        isRefused ||= !isAccepted;
+      }
+      if (kept === 0) return;
       throw new Error(
-        `The server kept ${left.length} of ${uids.length} message(s) in ${folder.name}` +
-          (isAccepted ? "" : " (it refused the delete)"),
+        `The server kept ${kept} of ${uids.length} message(s) in ${folder.name}` +
+          (isRefused ? " (it refused the delete)" : ""),
       );
     },
     { uidValidity: folder.uidValidity },

@@ -1,7 +1,7 @@
 import type { FetchMessageObject } from "imapflow";
 import { expect, it } from "vitest";
 import { aFolder } from "../../../test/fixtures/mailStore";
-import { hasAttachmentParts, namesOfAttachments, toSummary, uidSet } from "./envelopes";
+import { hasAttachmentParts, namesOfAttachments, toSummary } from "./envelopes";
 
 const inbox = aFolder("me", "inbox");
 const fetched = (fields: Partial<FetchMessageObject>) =>
@@ -34,8 +34,4 @@ it("sees attachments in the structure of a message", () => {
   expect(namesOfAttachments(mixed)).toEqual(["logo.png", "notes.txt"]);
   const many = { type: "multipart/mixed", childNodes: Array.from({ length: 80 }, () => picture) };
   expect(namesOfAttachments(many)).toHaveLength(50);
-});
-
-it("writes UIDs as ranges", () => {
-  expect(uidSet([5, 1, 2, 3, 9])).toBe("1:3,5,9");
 });

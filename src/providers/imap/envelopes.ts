@@ -11,6 +11,7 @@ import type { EmailAddress, MessageEnvelope } from "../../common/records/message
 import { CATEGORY_HEADER_FIELDS, parseHeaderFields } from "../../core/categories/headers";
 import { newId } from "../../core/ids";
 import { RISK_HEADER_FIELDS } from "../../core/risk/assessRisk";
+import { uidSets } from "./uids";
 
 const NAMES_MAX = 50;
 
@@ -34,10 +35,11 @@ export async function fetchEnvelopes(
   uids: readonly number[],
 ): Promise<MessageEnvelope[]> {
   const envelopes: MessageEnvelope[] = [];
-  if (uids.length === 0) return envelopes;
-  for await (const message of inTurns(client.fetch(uidSet(uids), ENVELOPE_QUERY, { uid: true }))) {
-    // Servers also announce flag changes in between, which carry no envelope.
-    if (message.uid && message.envelope) envelopes.push(toSummary(folder, message));
+  for (const range of uidSets(uids)) {
+    for await (const message of inTurns(client.fetch(range, ENVELOPE_QUERY, { uid: true }))) {
+      // Servers also announce flag changes in between, which carry no envelope.
+      if (message.uid && message.envelope) envelopes.push(toSummary(folder, message));
+    }
   }
   if (folder.role === "inbox") await addGmailCategories(client, envelopes);
   return envelopes;
@@ -55,18 +57,6 @@ export async function* inTurns<T>(items: AsyncIterable<T>): AsyncGenerator<T> {
       since = performance.now();
     }
   }
-}
-
-/** UIDs as the ranges that a command takes, such as "1:4,7". */
-export function uidSet(uids: readonly number[]): string {
-  const sorted = [...uids].sort((a, b) => a - b);
-  const ranges: [first: number, last: number][] = [];
-  for (const uid of sorted) {
-    const range = ranges.at(-1);
-    if (range && uid <= range[1] + 1) range[1] = uid;
-    else ranges.push([uid, uid]);
-  }
-  return ranges.map(([first, last]) => (first === last ? first : `${first}:${last}`)).join(",");
 }
 
 export function toSummary(folder: Folder, message: FetchMessageObject): MessageEnvelope {
@@ -158,14 +148,16 @@ const GMAIL_TABS = ["social", "promotions", "updates", "forums"] as const;
 /** Gmail sorts mail into the same tabs. Without its word the header fields decide. */
 async function addGmailCategories(client: ImapFlow, envelopes: MessageEnvelope[]): Promise<void> {
   if (envelopes.length === 0 || !client.capabilities.has("X-GM-EXT-1")) return;
-  const uid = uidSet(envelopes.map(({ remoteId }) => Number(remoteId)));
+  const ranges = uidSets(envelopes.map(({ remoteId }) => Number(remoteId)));
   const tabs = new Map<string, InboxCategory>();
   for (const tab of GMAIL_TABS) {
-    const found = await client
-      .search({ uid, gmraw: `category:${tab}` }, { uid: true })
-      .catch(() => false as const);
-    if (!found) return;
-    for (const each of found) if (!tabs.has(String(each))) tabs.set(String(each), tab);
+    for (const uid of ranges) {
+      const found = await client
+        .search({ uid, gmraw: `category:${tab}` }, { uid: true })
+        .catch(() => false as const);
+      if (!found) return;
+      for (const each of found) if (!tabs.has(String(each))) tabs.set(String(each), tab);
+    }
   }
   for (const envelope of envelopes) {
     const gmailCategory = tabs.get(envelope.remoteId) ?? "primary";

@@ -5,11 +5,11 @@ import type { MessageEnvelope } from "../../common/records/messages";
 import type { FlagUpdate } from "../../common/records/sync";
 import { parseHeaderFields } from "../../core/categories/headers";
 import type { KnownMessage, SyncFolderResult } from "../mailProvider";
-import { fetchEnvelopes, HINT_FIELDS, inTurns, uidSet } from "./envelopes";
+import { fetchEnvelopes, HINT_FIELDS, inTurns } from "./envelopes";
 import type { ImapConnection } from "./imapConnection";
+import { toUids, uidSets } from "./uids";
 
 const DAY_MS = 86_400_000;
-const HEADER_BATCH = 500;
 const FIRST_BATCH = 250;
 const DATE_MARGIN_DAYS = 2;
 
@@ -36,7 +36,6 @@ export function syncFolder(
 
       const uids = await search(client, { all: true });
       if (!uids) throw new Error(`The server refused to list ${folder.name}`);
-      const onServer = new Set(uids.map(String));
 
       const from = isFirst ? null : firstNewUid(folder.syncCursor, known);
       const candidates =
@@ -50,8 +49,8 @@ export function syncFolder(
       return {
         upserts: await fetchEnvelopes(client, folder, newUids.slice(0, FIRST_BATCH)),
         remaining: newUids.slice(FIRST_BATCH),
-        removed: [...known.keys()].filter((id) => !onServer.has(id)),
-        flagUpdates: await changedFlags(client, mailbox, folder, known, onServer),
+        removed: goneFrom(uids, known),
+        flagUpdates: await changedFlags(client, mailbox, folder, known, uids),
         cursor: cursorOf(modseq, Math.max(mailbox.uidNext || 0, (uids.at(-1) ?? 0) + 1)),
         uidValidity,
         full: isFirst,
@@ -59,6 +58,11 @@ export function syncFolder(
     },
     { fresh: true },
   );
+}
+
+function goneFrom(uids: readonly number[], known: SyncOptions["known"]): string[] {
+  const onServer = new Set(uids.map(String));
+  return [...known.keys()].filter((id) => !onServer.has(id));
 }
 
 /** Where the next pass goes on: after which change of flags, if the server counts them, and at which UID. */
@@ -91,25 +95,24 @@ async function changedFlags(
   { highestModseq }: MailboxObject,
   { syncCursor }: Folder,
   known: SyncOptions["known"],
-  onServer: ReadonlySet<string>,
+  uids: readonly number[],
 ): Promise<FlagUpdate[]> {
-  const held = [...known.keys()].filter((id) => onServer.has(id)).map(Number);
-  if (held.length === 0) return [];
+  const held = uids.filter((uid) => known.has(String(uid)));
   const before = modseqIn(syncCursor);
   const since = highestModseq && before ? BigInt(before) : null;
 
   const updates: FlagUpdate[] = [];
   const options = { uid: true, ...(since !== null && { changedSince: since }) };
-  for await (const { uid, flags } of inTurns(
-    client.fetch(uidSet(held), { uid: true, flags: true }, options),
-  )) {
-    const before = known.get(String(uid));
-    if (!before || !flags) continue;
-    const seen = flags.has("\\Seen");
-    const flagged = flags.has("\\Flagged");
-    if (before.seen === seen && before.flagged === flagged) continue;
-    const [answered, deleted] = [flags.has("\\Answered"), flags.has("\\Deleted")];
-    updates.push({ remoteId: String(uid), flags: { seen, flagged, answered, deleted } });
+  for (const range of uidSets(held, uids)) {
+    for await (const { uid, flags } of inTurns(client.fetch(range, { uid: true, flags: true }, options))) {
+      const before = known.get(String(uid));
+      if (!before || !flags) continue;
+      const seen = flags.has("\\Seen");
+      const flagged = flags.has("\\Flagged");
+      if (before.seen === seen && before.flagged === flagged) continue;
+      const [answered, deleted] = [flags.has("\\Answered"), flags.has("\\Deleted")];
+      updates.push({ remoteId: String(uid), flags: { seen, flagged, answered, deleted } });
+    }
   }
   return updates;
 }
@@ -157,8 +160,7 @@ export async function fetchHeaders(
   await connection.withMailbox(
     folder.remoteId,
     async (client) => {
-      for (let at = 0; at < uids.length; at += HEADER_BATCH) {
-        const range = uidSet(uids.slice(at, at + HEADER_BATCH));
+      for (const range of uidSets(uids)) {
         const fetched = client.fetch(range, { uid: true, headers: HINT_FIELDS }, { uid: true });
         for await (const message of inTurns(fetched)) {
           headers.set(String(message.uid), parseHeaderFields(message.headers));
@@ -168,9 +170,4 @@ export async function fetchHeaders(
     { uidValidity: folder.uidValidity },
   );
   return headers;
-}
-
-/** The real UIDs among remote ids, each once. Placeholders never reach the server. */
-export function toUids(remoteIds: readonly string[]): number[] {
-  return [...new Set(remoteIds.filter((id) => /^\d+$/.test(id)).map(Number))].filter((uid) => uid > 0);
 }

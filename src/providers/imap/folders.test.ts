@@ -20,19 +20,29 @@ it("knows folders by the server's marks, else by their names", () => {
   ]);
   expect(folders.map(({ path, role }) => `${path}: ${role}`)).toEqual([
     "INBOX: inbox",
+    "Verzonden: sent",
     "INBOX/Sent: sent",
     "Sent Items: sent",
-    "Verzonden: sent",
     "[Gmail]/All Mail: all",
     "Flat: custom",
     "Starred: custom",
   ]);
-  expect(folders[1]).toEqual({
+  expect(folders[2]).toEqual({
     remoteId: "INBOX.Sent",
     name: "Sent",
     path: "INBOX/Sent",
     role: "sent",
     parentRemoteId: "INBOX",
-    position: 1,
+    position: 2,
   });
+});
+
+it("prefers the account's own folders to those of a backup within it", () => {
+  const names = ["Backup/Inbox", "Backup/Sent", "INBOX", "Sent"];
+  expect(toRemoteFolders(names.map((name) => listed(name))).map(({ path, role }) => [path, role])).toEqual([
+    ["INBOX", "inbox"],
+    ["Sent", "sent"],
+    ["Backup/Sent", "sent"],
+    ["Backup/Inbox", "custom"],
+  ]);
 });

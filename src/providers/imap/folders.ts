@@ -54,24 +54,36 @@ type Listed = Pick<ListResponse, "path" | "delimiter" | "flags">;
 const SPECIAL_USE = /^\\(inbox|sent|drafts|trash|junk|spam|archive|flagged|starred|important|all|allmail)$/i;
 
 export function toRemoteFolders(listing: readonly Listed[]): RemoteFolder[] {
-  return listing
-    .filter(({ flags }) => !hasFlag(flags, "\\noselect") && !hasFlag(flags, "\\nonexistent"))
+  const usable = listing.filter(
+    ({ flags }) => !hasFlag(flags, "\\noselect") && !hasFlag(flags, "\\nonexistent"),
+  );
+  const marked = new Set(usable.filter(({ flags }) => markOf(flags)).map(({ path }) => path));
+  // Of several folders with one role the first is used: the one that the server marks, else the least nested.
+  const depth = ({ role, remoteId, path }: RemoteFolder) =>
+    role === "custom" || marked.has(remoteId) ? 0 : path.replace(/^INBOX\//i, "").split("/").length;
+  return usable
     .map(toRemoteFolder)
-    .sort((a, b) => RANKS[a.role] - RANKS[b.role] || a.path.localeCompare(b.path))
+    .sort((a, b) => RANKS[a.role] - RANKS[b.role] || depth(a) - depth(b) || a.path.localeCompare(b.path))
     .map((folder, position) => ({ ...folder, position }));
 }
+
+const markOf = (flags: ReadonlySet<string>): string | null =>
+  [...flags].find((flag) => SPECIAL_USE.test(flag)) ?? null;
 
 function toRemoteFolder({ path, delimiter, flags }: Listed): RemoteFolder {
   const separator = delimiter || "/";
   const segments = path.split(separator);
   const name = segments.at(-1) ?? path;
-  const attribute = [...flags].find((flag) => SPECIAL_USE.test(flag)) ?? null;
+  const isNested = segments.length > 1;
+  const mark = markOf(flags);
+  const role = roleFromName(name, mark);
   return {
     remoteId: path,
     name,
     path: segments.join("/"),
-    role: roleFromName(name, attribute),
-    parentRemoteId: segments.length > 1 ? segments.slice(0, -1).join(separator) : null,
+    // An old inbox kept within another folder is no inbox.
+    role: role === "inbox" && isNested && !mark ? "custom" : role,
+    parentRemoteId: isNested ? segments.slice(0, -1).join(separator) : null,
     position: 0,
   };
 }

@@ -35,6 +35,7 @@ export type MailboxWork<T> = (client: ImapFlow, mailbox: MailboxObject) => Promi
  */
 export class ImapConnection {
   private client: ImapFlow | null = null;
+  private opening: ImapFlow | null = null;
   private connecting: Promise<void> | null = null;
   private running = 0;
   private lastData = 0;
@@ -100,6 +101,7 @@ export class ImapConnection {
   async disconnect(): Promise<void> {
     const { client } = this;
     this.client = null;
+    this.opening?.close();
     if (client) await signOut(client);
   }
 
@@ -138,9 +140,15 @@ export class ImapConnection {
 
   private async open(): Promise<void> {
     const client = await this.newClient();
-    await client.connect().catch((error: { code?: string }) => {
-      throw error.code?.startsWith("ClosedAfterConnect") ? connectionLost(error) : error;
-    });
+    this.opening = client;
+    try {
+      await client.connect();
+    } catch (error) {
+      const { code } = error as { code?: string };
+      throw code?.startsWith("ClosedAfterConnect") ? connectionLost(error) : error;
+    } finally {
+      this.opening = null;
+    }
     this.client = client;
     this.capabilities = readCapabilities(client);
     this.listen(client);

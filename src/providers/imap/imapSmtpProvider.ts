@@ -18,6 +18,7 @@ import { toRemoteFolders } from "./folders";
 import { type ClientOptions, ImapConnection } from "./imapConnection";
 import { MailboxWatcher } from "./mailboxWatcher";
 import { sendViaSmtp } from "./smtp";
+import { toUids } from "./uids";
 
 const PUSH_CLIENT: ClientOptions = { socketTimeout: 300_000, autoIdleDelay: 50 };
 
@@ -95,7 +96,7 @@ export class ImapSmtpProvider implements MailProvider {
   }
 
   downloadRaw(folder: Folder, remoteId: string): Promise<Buffer> {
-    const [uid] = folderSync.toUids([remoteId]);
+    const [uid] = toUids([remoteId]);
     if (!uid) throw new Error("The server has not told where this message is yet");
     return this.connection.withMailbox(
       folder.remoteId,

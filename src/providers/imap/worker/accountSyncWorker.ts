@@ -89,8 +89,11 @@ export class AccountSyncWorker {
     this.timer = undefined;
     this.endWatch();
     this.isWatchStarted = false;
-    await this.context.provider.disconnect();
+    const { provider } = this.context;
+    await provider.disconnect();
     await Promise.race([this.settled(), sleep(SETTLE_MS, null, { ref: false })]);
+    // What was about to ask the server may have connected once more.
+    await provider.disconnect();
   }
 
   /** What runs still writes to the store; above all, mail just sent must be noted as sent. */

@@ -75,22 +75,27 @@ export class FolderUpdates {
       await this.empty(folder);
       db.setFolderCursor(folder.id, null, uidValidity);
     }
-    const arrivals = await this.storeNew({ ...folder, uidValidity }, result);
-    if (this.context.isStopped) return;
-    if (!isRebuilt) await this.removeGone(folder, result.removed);
-    db.setFolderCursor(folder.id, cursor, uidValidity);
-    db.recountFolder(folder.id);
-    if (folder.role === "sent" && arrivals.length > 0) await this.onSentArrivals(folder, arrivals);
-    await this.announce(folder, full ? [] : arrivals);
+    const arrivals: MessageEnvelope[] = [];
+    try {
+      await this.storeNew({ ...folder, uidValidity }, result, arrivals);
+      if (this.context.isStopped) return;
+      if (!isRebuilt) await this.removeGone(folder, result.removed);
+      db.setFolderCursor(folder.id, cursor, uidValidity);
+    } finally {
+      // Also when the line broke meanwhile: what is stored is no news for the next run.
+      db.recountFolder(folder.id);
+      if (folder.role === "sent" && arrivals.length > 0) await this.onSentArrivals(folder, arrivals);
+      await this.announce(folder, full ? [] : arrivals);
+    }
   }
 
-  /** While one batch is stored, the next one is on its way. */
+  /** Adds to `stored` as it goes. While one batch is stored, the next one is on its way. */
   private async storeNew(
     folder: Folder,
     { upserts, remaining }: SyncFolderResult,
-  ): Promise<MessageEnvelope[]> {
+    stored: MessageEnvelope[],
+  ): Promise<void> {
     const { db, provider, accountId, events } = this.context;
-    const stored: MessageEnvelope[] = [];
     let coming = Promise.resolve(upserts);
     for (let next = 0; !this.context.isStopped; next += FETCHED_AT_ONCE) {
       const batch = this.adoptMoved(folder, await coming);
@@ -107,7 +112,6 @@ export class FolderUpdates {
       db.recountFolder(folder.id);
       events.onMessagesChanged?.(accountId, folder.id);
     }
-    return stored;
   }
 
   private applyFlags(folder: Folder, updates: FlagUpdate[]): void {

@@ -1,0 +1,31 @@
+/** Servers take no command longer than some 8 KB. */
+const RANGES_AT_ONCE = 500;
+
+/** The real UIDs among remote ids, each once. Placeholders never reach the server. */
+export function toUids(remoteIds: readonly string[]): number[] {
+  return [...new Set(remoteIds.filter((id) => /^\d+$/.test(id)).map(Number))].filter((uid) => uid > 0);
+}
+
+/**
+ * UIDs as commands take them, such as "1:4,7": one text for each command. Given all UIDs of the folder, ranges also
+ * reach across numbers that no message has any more.
+ */
+export function uidSets(uids: readonly number[], inFolder?: readonly number[]): string[] {
+  const wanted = new Set(uids);
+  const ranges: [first: number, last: number][] = [];
+  let before: number | undefined;
+  for (const uid of inFolder ?? [...wanted].sort((a, b) => a - b)) {
+    const range = ranges.at(-1);
+    if (wanted.has(uid)) {
+      if (range && range[1] === before && (inFolder || uid === before + 1)) range[1] = uid;
+      else ranges.push([uid, uid]);
+    }
+    before = uid;
+  }
+  const texts = ranges.map(([first, last]) => (first === last ? `${first}` : `${first}:${last}`));
+  const sets: string[] = [];
+  for (let at = 0; at < texts.length; at += RANGES_AT_ONCE) {
+    sets.push(texts.slice(at, at + RANGES_AT_ONCE).join(","));
+  }
+  return sets;
+}

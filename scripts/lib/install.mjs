@@ -16,11 +16,18 @@ export function ensurePackages() {
   const lock = join(root, "package-lock.json");
   if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(lock).mtimeMs) return;
   console.log("Installing packages (a few minutes the first time)…");
-  const done = spawnSync("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"], {
-    cwd: root,
-    stdio: "inherit",
-  });
-  if (done.status !== 0) giveUp("The packages could not be installed; the lines above say why.");
+  if (installPackages()) return;
+  if (!findProgram("make") || !findProgram("g++") || !findProgram("python3")) {
+    // Without a ready-made build for this machine, the database is compiled here.
+    ensureDebianPackages(["make", "g++", "python3"], "Compiling the database");
+    if (installPackages()) return;
+  }
+  giveUp("The packages could not be installed; the lines above say why.");
+}
+
+function installPackages() {
+  const options = ["--no-audit", "--no-fund", "--loglevel=error"];
+  return spawnSync("npm", ["ci", ...options], { cwd: root, stdio: "inherit" }).status === 0;
 }
 
 export function findProgram(...names) {

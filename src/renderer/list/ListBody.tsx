@@ -10,6 +10,7 @@ import { EmptyList } from "./EmptyList";
 import { isDraftsFolder } from "./listName";
 import { useTabbed } from "./MessageList";
 import { MessageRow, type RowActions } from "./MessageRow";
+import { usePreviews } from "./usePreviews";
 import { useRowWindow } from "./useRowWindow";
 
 /** Three lines of text and the row's own space above and below, by density. */
@@ -98,7 +99,9 @@ function Rows({ first, end, rowHeight }: { first: number; end: number; rowHeight
   const tabbed = useTabbed();
   const selected = useMemo(() => new Set(selectedIds), [selectedIds]);
   const colors = useMemo(() => new Map(accounts.map(({ id, color }) => [id, color])), [accounts]);
-  return messages.slice(first, end).map((message) => (
+  const rows = messages.slice(first, end);
+  usePreviews(rows);
+  return rows.map((message) => (
     <div key={message.id} className="contain-strict" style={{ height: rowHeight }}>
       <MessageRow
         message={message}

@@ -118,7 +118,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       <div role="gridcell" className="relative min-w-0 flex-1">
         <FirstLine {...props} people={people} look={look} />
         <SecondLine {...props} look={look} />
-        <div className={classes("truncate pr-7 text-sm leading-5", look.snippet)}>{message.snippet}</div>
+        <div className={classes("h-5 truncate pr-7 text-sm leading-5", look.snippet)}>{message.snippet}</div>
         <StarButton message={message} onStar={actions.star} />
       </div>
     </div>

@@ -1,0 +1,53 @@
+import { useEffect } from "react";
+import type { MessageSummary } from "../../common/records/messages";
+import { useStore } from "../store/store";
+
+/** How long the list must rest on rows before their text is fetched. */
+const REST_MS = 300;
+/** The text comes with the whole message: large ones wait until somebody opens them. */
+const MAX_BYTES = 500_000;
+
+const asked = new Set<string>();
+let wanted: string[] = [];
+let fetching = false;
+
+/** Sees to it that the rows on screen have a preview, and can be read without a connection later. */
+export function usePreviews(rows: MessageSummary[]): void {
+  const ids = rows
+    .filter(({ id, bodyCached, size }) => !bodyCached && size < MAX_BYTES && !asked.has(id))
+    .map(({ id }) => id)
+    .join(" ");
+  useEffect(() => {
+    if (!ids) return;
+    const timer = setTimeout(() => {
+      wanted = ids.split(" ");
+      void fetchWanted();
+    }, REST_MS);
+    return () => clearTimeout(timer);
+  }, [ids]);
+}
+
+function showRow(row: MessageSummary): void {
+  const { messages } = useStore.getState();
+  useStore.setState({ messages: messages.map((shown) => (shown.id === row.id ? row : shown)) });
+}
+
+async function fetchWanted(): Promise<void> {
+  if (fetching) return;
+  fetching = true;
+  for (let id = wanted.shift(); id; id = wanted.shift()) {
+    if (asked.has(id)) continue;
+    asked.add(id);
+    try {
+      await mail.messages.body(id);
+      const read = await mail.messages.get(id);
+      // The other lists are read again whenever mail changes; search results stand still.
+      if (read && useStore.getState().view.kind === "search") showRow(read);
+    } catch {
+      // Without a connection the others would fail as well; the next look at these rows tries again.
+      asked.delete(id);
+      wanted = [];
+    }
+  }
+  fetching = false;
+}

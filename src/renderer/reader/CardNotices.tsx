@@ -1,5 +1,5 @@
 import { Images, KeyRound, ShieldAlert } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import type { MessageBody, MessageSummary } from "../../common/records/messages";
 import type { TrackedMessage } from "../../common/records/tracking";
 import { findSignInCode } from "../../common/signInCode";
@@ -156,7 +156,10 @@ function SignInCode({ subject, body }: { subject: string; body: MessageBody }) {
     return () => clearTimeout(timer);
   }, [copies]);
 
-  const code = wanted && findSignInCode({ subject, text: body.text || withoutTags(body.html ?? "") })?.code;
+  const code = useMemo(
+    () => wanted && findSignInCode({ subject, text: body.text || withoutTags(body.html ?? "") })?.code,
+    [wanted, subject, body],
+  );
   if (!code) return null;
   const copy = async () => {
     await mail.shell.copyCode(code);

@@ -1,16 +1,14 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useT } from "../i18n/useT";
 import { usePalette } from "../theme/usePalette";
 import { adaptForDark } from "./html/adaptForDark";
 import { foldToken, setQuoteOpen } from "./html/foldMarkup";
-import { frameDocument, shows } from "./html/frameDocument";
+import { frameDocument } from "./html/frameDocument";
 import { followHeight, type SuspiciousLink, takeOverInput } from "./html/liveFrame";
 import type { CleanBody } from "./html/prepareBody";
 
 /** Toggles the earlier messages of the focused card. */
 export const QUOTE_TOGGLE_EVENT = "nuvelo:quote-toggle";
-
-let frames = 0;
 
 export interface MailFrameProps {
   body: CleanBody;
@@ -31,17 +29,10 @@ export function MailFrame(props: MailFrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   const [token] = useState(foldToken);
   const [height, setHeight] = useState(240);
-  const [ready, setReady] = useState(0);
   const quoteOpen = useRef(false);
   const labels = { show: t("reading.showEarlier"), hide: t("reading.hideEarlier") };
   const latest = useRef({ ...props, labels });
   latest.current = { ...props, labels };
-
-  const { sequence, html } = useMemo(() => {
-    const next = ++frames;
-    const fold = { labels: latest.current.labels, token };
-    return { sequence: next, html: frameDocument(body, { dark, ash }, fold, next) };
-  }, [body, dark, ash, token]);
 
   const [toggleQuote] = useState(() => () => {
     const doc = frame.current?.contentDocument;
@@ -49,38 +40,27 @@ export function MailFrame(props: MailFrameProps) {
     if (typeof open === "boolean") quoteOpen.current = open;
   });
 
-  useEffect(() => {
+  // Written straight into the empty frame, the mail has its colours and its height before anything is painted.
+  useLayoutEffect(() => {
     const element = frame.current!;
-    const stops: (() => void)[] = [];
-    let nextLook = 0;
-    const look = () => {
-      cancelAnimationFrame(nextLook);
-      const doc = element.contentDocument;
-      if (stops.length > 0) return;
-      if (!shows(doc, sequence)) {
-        nextLook = requestAnimationFrame(look);
-        return;
-      }
-      if (dark) adaptQuietly(doc);
-      if (quoteOpen.current) setQuoteOpen(doc, token, true, latest.current.labels, true);
-      setReady(sequence);
-      stops.push(
-        followHeight(element, doc, setHeight),
-        takeOverInput(element, doc, token, {
-          onInteract: () => latest.current.onInteract(),
-          onToggleQuote: toggleQuote,
-          onSuspiciousLink: (link) => latest.current.onSuspiciousLink(link),
-        }),
-      );
-    };
-    look();
-    element.addEventListener("load", look);
+    const doc = element.contentDocument!;
+    const fold = { labels: latest.current.labels, token };
+    doc.open();
+    doc.write(frameDocument(body, { dark, ash }, fold));
+    doc.close();
+    if (dark) adaptQuietly(doc);
+    if (quoteOpen.current) setQuoteOpen(doc, token, true, latest.current.labels, true);
+    const stopFollowing = followHeight(element, doc, setHeight);
+    const giveBack = takeOverInput(element, doc, token, {
+      onInteract: () => latest.current.onInteract(),
+      onToggleQuote: toggleQuote,
+      onSuspiciousLink: (link) => latest.current.onSuspiciousLink(link),
+    });
     return () => {
-      cancelAnimationFrame(nextLook);
-      element.removeEventListener("load", look);
-      for (const stop of stops) stop();
+      stopFollowing();
+      giveBack();
     };
-  }, [sequence, dark, token, toggleQuote]);
+  }, [body, dark, ash, token, toggleQuote]);
 
   useEffect(() => {
     if (!focused || !body.quoted) return;
@@ -90,14 +70,14 @@ export function MailFrame(props: MailFrameProps) {
 
   return (
     <iframe
+      // A document keeps the strictest policy it ever had, so pictures that are allowed now need a fresh frame.
+      key={String(body.remotePictures)}
       ref={frame}
       title={t("frame.title")}
       className="mail-frame block w-full border-0"
       sandbox="allow-same-origin"
-      srcDoc={html}
       data-dark={dark ? "adapted" : "light"}
-      // A dark mail stays out of sight until its colours are adapted.
-      style={{ height, visibility: dark && ready !== sequence ? "hidden" : "visible" }}
+      style={{ height }}
     />
   );
 }

@@ -31,8 +31,6 @@ body.dark.ash blockquote { border-color: #55525a; color: #bbb6af; }
 :root:has(> body.dark.ash), :root > body.dark.ash { background: #2f2d32 !important; }
 ${QUOTE_FOLD_CSS}`;
 
-const SEQUENCE = "nuvelo-frame";
-
 export interface FrameLook {
   dark: boolean;
   /** The warm grey page of the dark glass look. */
@@ -47,7 +45,6 @@ export function frameDocument(
   body: CleanBody,
   { dark, ash }: FrameLook,
   fold: { labels: FoldLabels; token: string },
-  sequence: number,
 ): string {
   const pictures = body.remotePictures ? "data: http: https:" : "data:";
   const policy = `default-src 'none'; style-src 'unsafe-inline'; font-src data:; img-src ${pictures}`;
@@ -55,15 +52,9 @@ export function frameDocument(
   return (
     `<!doctype html><html><head><meta charset="utf-8">` +
     `<meta http-equiv="Content-Security-Policy" content="${policy}">` +
-    `<meta name="${SEQUENCE}" content="${sequence}"><style>${BASE_CSS}</style></head>` +
+    `<style>${BASE_CSS}</style></head>` +
     `<body class="${look}">${foldMarkup(body, fold.labels, fold.token)}</body></html>`
   );
-}
-
-/** Whether a frame shows the document that was built with this number, read to its end. */
-export function shows(doc: Document | null, sequence: number): doc is Document {
-  if (!doc?.body || doc.readyState === "loading") return false;
-  return doc.querySelector<HTMLMetaElement>(`meta[name="${SEQUENCE}"]`)?.content === String(sequence);
 }
 
 /** How tall the document is by itself. The frame is collapsed for the measurement, the page around it stays put. */

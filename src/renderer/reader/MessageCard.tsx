@@ -12,7 +12,7 @@ import { Attachments } from "./Attachments";
 import { CardHeader } from "./CardHeader";
 import { CardNotices } from "./CardNotices";
 import { DraftStrip } from "./DraftStrip";
-import { mapParts, splitBody, threadContext } from "./html/foldQuotes";
+import { mapParts, splitBody, threadContext, wholeBody } from "./html/foldQuotes";
 import type { SuspiciousLink } from "./html/liveFrame";
 import { type CleanBody, prepareBody } from "./html/prepareBody";
 import { LinkWarning } from "./LinkWarning";
@@ -88,11 +88,13 @@ function useCleanBody(
   const isTracked = tracked !== null;
 
   // The thread's records are renewed with every change of the account's mail, its texts hardly ever.
-  const context = JSON.stringify(threadContext(thread, m.id));
-  const parts = useMemo(
-    () => body && splitBody(body, { subject: m.subject, thread: JSON.parse(context) }),
-    [body, m.subject, context],
-  );
+  const others = JSON.stringify(threadContext(thread, m.id));
+  const parts = useMemo(() => {
+    if (!body) return null;
+    const context = { subject: m.subject, thread: JSON.parse(others) };
+    // Nothing folds in a mail that stands alone, so the search for quotes can be spared.
+    return context.thread.length > 0 ? splitBody(body, context) : wholeBody(body);
+  }, [body, m.subject, others]);
   return useMemo(() => {
     if (!parts) return null;
     const shown = isTracked ? mapParts(parts, (html) => stripTracking(html, serviceBase)) : parts;

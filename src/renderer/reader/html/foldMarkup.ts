@@ -1,3 +1,5 @@
+import type { Pieces } from "./foldQuotes";
+
 export interface FoldLabels {
   show: string;
   hide: string;
@@ -27,11 +29,7 @@ export function quotePill(labels: FoldLabels, token: string): string {
 }
 
 /** The body of a frame, with its quoted part hidden behind the pill; all pieces are clean already. */
-export function foldMarkup(
-  parts: { visible: string; quoted: string; trailing: string },
-  labels: FoldLabels,
-  token: string,
-): string {
+export function foldMarkup(parts: Pieces, labels: FoldLabels, token: string): string {
   if (!parts.quoted) return parts.visible;
   const hidden = `<div class="nuvelo-quoted" ${QUOTED}="${escapeAttr(token)}" hidden>${parts.quoted}</div>`;
   return parts.visible + quotePill(labels, token) + hidden + parts.trailing;

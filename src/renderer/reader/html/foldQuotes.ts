@@ -6,11 +6,14 @@ import { type FoldConfidence, type ThreadItem, threadMatch } from "./threadMatch
 
 export type SplitReason = QuoteReason | "no-quote" | "too-large" | "standalone" | "no-match";
 
-/** A body cut into what is shown at once, the quoted history and what stands below it. */
-export interface BodyParts {
+/** What is shown at once, the quoted history and what stands below it. */
+export interface Pieces {
   visible: string;
   quoted: string;
   trailing: string;
+}
+
+export interface BodyParts extends Pieces {
   kind: QuoteKind | "none";
   confidence: FoldConfidence;
   fold: boolean;
@@ -77,11 +80,15 @@ function cut(input: string, format: Format, { cutStart, cutEnd }: QuoteAnalysis)
   };
 }
 
+type Body = Partial<Pick<MessageBody, "html" | "text">>;
+
+/** A body in one piece of HTML, whichever form it came in. */
+export function wholeBody({ html, text }: Body): Pieces {
+  return { visible: html?.trim() ? html : textToHtml(text ?? ""), quoted: "", trailing: "" };
+}
+
 /** Splits a body into pieces of HTML, whichever form it came in. */
-export function splitBody(
-  body: Partial<Pick<MessageBody, "html" | "text">>,
-  context: FoldContext,
-): BodyParts {
+export function splitBody(body: Body, context: FoldContext): BodyParts {
   if (body.html?.trim()) return splitQuoted(body.html, { ...context, format: "html" });
 
   const split = splitQuoted(body.text, { ...context, format: "text" });
@@ -95,9 +102,8 @@ export function splitBody(
 }
 
 /** Runs a pass over each piece that holds anything; the visible one always does. */
-export function mapParts(parts: BodyParts, pass: (html: string) => string): BodyParts {
+export function mapParts(parts: Pieces, pass: (html: string) => string): Pieces {
   return {
-    ...parts,
     visible: pass(parts.visible),
     quoted: parts.quoted && pass(parts.quoted),
     trailing: parts.trailing && pass(parts.trailing),

@@ -1,11 +1,9 @@
+import type { Pieces } from "./foldQuotes";
 import { blockRemoteImages, resolveCidImages } from "./pictures";
 import { sanitize } from "./sanitize";
 
-/** A body ready for its frame: clean HTML in three pieces. */
-export interface CleanBody {
-  visible: string;
-  quoted: string;
-  trailing: string;
+/** A body ready for its frame: clean HTML. */
+export interface CleanBody extends Pieces {
   /** Pictures that would have come from the network. */
   blocked: number;
   /** Whether the frame may load pictures from the network. */
@@ -17,10 +15,7 @@ interface Preparation {
   resolveCid: (contentId: string) => string | undefined;
 }
 
-export function prepareBody(
-  parts: { visible: string; quoted: string; trailing: string },
-  { remotePictures, resolveCid }: Preparation,
-): CleanBody {
+export function prepareBody(parts: Pieces, { remotePictures, resolveCid }: Preparation): CleanBody {
   let blocked = 0;
   const clean = (html: string) => {
     if (!html) return "";

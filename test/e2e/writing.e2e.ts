@@ -119,3 +119,31 @@ test("a draft that is closed lies on the server, and goes with its discarding", 
   await card.getByRole("button", { name: "Discard draft" }).click();
   await vi.waitFor(async () => expect(await readMailbox(servers, ann, "Drafts")).toEqual([]), 20_000);
 });
+
+test("a letter by keyboard alone, and its last words when the program is ended", async () => {
+  const { page } = program;
+  const [account] = await program.ask("accounts", "list");
+  const identities = account!.identities.map((own) => ({
+    ...own,
+    signatureHtml: "<p>Ann, garden office</p>",
+  }));
+  await program.ask("accounts", "update", account!.id, { identities });
+  await page.keyboard.press("c");
+  await editor().waitFor();
+  await page.keyboard.type(`${ben.email},`);
+  await page.keyboard.press("Tab");
+  await page.keyboard.type("Roses");
+  await page.keyboard.press("Tab");
+  await page.keyboard.type("They bloom.");
+  // Below the signature, which a letter typed there must leave whole.
+  await page.locator(".compose-body").click({ position: { x: 100, y: 250 } });
+  await page.keyboard.type("P.S. Red ones.");
+  await program.stop();
+
+  program = await RunningProgram.start({ userData, display: display.display, ca: servers.caPath });
+  program.page.setDefaultTimeout(20_000);
+  await button("Drafts").first().click();
+  await program.page.getByRole("row", { name: "Roses" }).click();
+  await editor().getByText("P.S. Red ones.").waitFor();
+  expect(await editor().innerText()).toMatch(/^They bloom\.\s+Ann, garden office\s+P\.S\. Red ones\.$/);
+});

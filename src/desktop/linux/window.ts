@@ -104,7 +104,9 @@ export class BrowserWindow implements MainWindow {
 
   close(): void {
     this.closing = true;
-    if (this.browser) this.browser.tools.browser.send("Browser.close").catch(() => {});
+    // Unlike its browser, a page that is closed can still hand over what it has not saved.
+    if (this.session) this.session.send("Page.close").catch(() => {});
+    else if (this.browser) this.browser.tools.browser.send("Browser.close").catch(() => {});
     else this.finish();
   }
 

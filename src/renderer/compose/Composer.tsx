@@ -200,12 +200,15 @@ function MessageBody({ editor }: { editor: Editor }) {
   );
 }
 
-/** Saves while the person writes, and what is left when the window goes. */
+/** Saves while the person writes, and what is left when the compose window or the program goes. */
 function useSaving(open: OpenDraft): void {
   useEffect(() => {
-    const timer = setInterval(() => void open.saveChanges(), AUTOSAVE_MS);
+    const save = () => void open.saveChanges();
+    const timer = setInterval(save, AUTOSAVE_MS);
+    window.addEventListener("beforeunload", save);
     return () => {
       clearInterval(timer);
+      window.removeEventListener("beforeunload", save);
       if (open.entry()) return;
       void open.saveChanges();
       releasePictures(open.current, useStore.getState().composers);

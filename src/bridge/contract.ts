@@ -387,7 +387,7 @@ export interface EventMap {
   newmail: { accountId: string; messages: MessageSummary[] };
   "code:copied": Record<string, never>;
   "notify:open": { messageId: string };
-  "send:left": { draftId: string };
+  "send:left": { draftId: string; accountId: string };
   "send:rejected": { draftId: string; subject: string; error: SendErrorNote };
   "send:partial": { accountId: string; subject: string; rejected: string[] };
   "send:failed": { draftId: string; subject: string; error: string };

@@ -143,7 +143,7 @@ export class Sending implements EngineService {
     for (const address of [...draft.to, ...draft.cc, ...draft.bcc]) {
       store.bumpContact(address, "sent", WRITTEN_TO_WEIGHT);
     }
-    emit("send:left", { draftId: draft.id });
+    emit("send:left", { draftId: draft.id, accountId: account.id });
     this.context.kick(account.id);
     return true;
   }

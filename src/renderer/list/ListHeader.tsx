@@ -38,7 +38,7 @@ export function ListHeader() {
           <h2 className="min-w-0 truncate text-sm font-semibold">{listTitle(view, labels, t)}</h2>
           <span className="ml-1 text-xs text-muted tabular-nums">
             {messages.length}
-            {hasMore && "+"}
+            {hasMore && messages.length > 0 && "+"}
           </span>
         </>
       )}

@@ -215,7 +215,7 @@ function SecondLine({ message, tabTag, look }: MessageRowProps & { look: Look })
           </Chip>
         ))}
         {snoozedUntil && (
-          <Chip tone="bg-caution-soft text-caution" tip={fullDate(snoozedUntil)}>
+          <Chip tone="bg-caution-soft text-caution" className="max-w-[10rem]" tip={fullDate(snoozedUntil)}>
             <AlarmClock aria-hidden className="mr-1 inline size-3 align-[-2px]" />
             {snoozeLabel(snoozedUntil, t)}
           </Chip>

@@ -7,6 +7,8 @@ const REST_MS = 300;
 /** The text comes with the whole message: large ones wait until somebody opens them. */
 const MAX_BYTES = 500_000;
 
+const WAITING_MAX = 60;
+
 const asked = new Set<string>();
 let wanted: string[] = [];
 let fetching = false;
@@ -20,7 +22,7 @@ export function usePreviews(rows: MessageSummary[]): void {
   useEffect(() => {
     if (!ids) return;
     const timer = setTimeout(() => {
-      wanted = ids.split(" ");
+      wanted = [...ids.split(" "), ...wanted].slice(0, WAITING_MAX);
       void fetchWanted();
     }, REST_MS);
     return () => clearTimeout(timer);
@@ -35,17 +37,21 @@ function showRow(row: MessageSummary): void {
 async function fetchWanted(): Promise<void> {
   if (fetching) return;
   fetching = true;
+  let failed: string[] = [];
   for (let id = wanted.shift(); id; id = wanted.shift()) {
     if (asked.has(id)) continue;
     asked.add(id);
     try {
       await mail.messages.body(id);
+      failed = [];
       const read = await mail.messages.get(id);
       // The other lists are read again whenever mail changes; search results stand still.
       if (read && useStore.getState().view.kind === "search") showRow(read);
     } catch {
-      // Without a connection the others would fail as well; the next look at these rows tries again.
-      asked.delete(id);
+      failed.push(id);
+      if (failed.length < 2) continue;
+      // Without a connection all others would fail as well; the next look at these rows tries again.
+      for (const missing of failed) asked.delete(missing);
       wanted = [];
     }
   }

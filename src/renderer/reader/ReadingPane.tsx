@@ -4,6 +4,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import type { Template } from "../../common/records/templates";
 import { useT } from "../i18n/useT";
 import { snoozeMoment } from "../list/snoozeTimes";
+import { usePreviews } from "../list/usePreviews";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
@@ -157,6 +158,7 @@ function useThread(active: MessageSummary) {
 
 function Conversation({ active }: { active: MessageSummary }) {
   const { thread, isCurrent, drop } = useThread(active);
+  usePreviews(thread);
   const cards = useRef<HTMLDivElement>(null);
   const [state, setState] = useState({ openedId: active.id, expanded: [active.id], focusId: active.id });
   const opened =

@@ -58,7 +58,13 @@ export function AccountBlock({ account, name, single }: { account: Account; name
 
 function SyncMark({ status }: { status: SyncStatus | undefined }) {
   if (status?.syncing) return <Spinner className="size-3.5" />;
-  if (status?.error) return <CircleAlert aria-hidden className="size-4 shrink-0 text-danger" />;
+  if (status?.error) {
+    return (
+      <span data-tip={status.error}>
+        <CircleAlert aria-hidden className="size-4 shrink-0 text-danger" />
+      </span>
+    );
+  }
   if (status && status.pending > 0) {
     return <RefreshCw aria-hidden className="size-3.5 shrink-0 text-caution" />;
   }

@@ -20,6 +20,10 @@ function followSorting(state: SortingState, set: SetStore, get: GetStore): void 
   set({ sorting: state });
   const announced = before?.phase === "done" && before.summary !== null;
   if (!state.summary || state.screen || announced) return;
+  if (state.summary.total === 0) {
+    void mail.sorting.ack();
+    return;
+  }
   get().showToast(sortSummary(state.summary, get().settings, t, intlTag(currentLocale())));
   void mail.sorting.ack();
 }
@@ -27,6 +31,8 @@ function followSorting(state: SortingState, set: SetStore, get: GetStore): void 
 /** Keeps the store up with everything that the core tells by itself, for as long as the page lives. */
 export function listenToCore(set: SetStore, get: GetStore): void {
   let reloadTimer: ReturnType<typeof setTimeout> | undefined;
+  /** The account whose last mail may still find its server out of reach. */
+  let leavingFrom: string | null = null;
   const folderTimers = new Map<string, ReturnType<typeof setTimeout>>();
 
   const reloadSoon = () => {
@@ -73,6 +79,9 @@ export function listenToCore(set: SetStore, get: GetStore): void {
   mail.on("folders:changed", ({ accountId }) => void get().refreshFolders(accountId));
   mail.on("sync:status", ({ accountId, status }) => {
     set(({ syncStatus }) => ({ syncStatus: { ...syncStatus, [accountId]: status } }));
+    if (accountId !== leavingFrom || status.syncing || (status.pending > 0 && !status.error)) return;
+    if (status.pending > 0) say(t("toast.waiting"));
+    leavingFrom = null;
   });
   mail.on("accounts:changed", () => {
     void get().refreshAccounts();
@@ -101,10 +110,12 @@ export function listenToCore(set: SetStore, get: GetStore): void {
     // A message of another tab or folder joins the list only as the open one.
     if (!listed()) await get().loadMessages();
   });
-  mail.on("send:left", ({ draftId }) => {
+  mail.on("send:left", ({ draftId, accountId }) => {
     // A scheduled mail can leave while somebody has opened it once more: no later change would go with it.
     get().closeCompose(draftId);
-    say(t("toast.sent"));
+    const isCutOff = Boolean(get().syncStatus[accountId]?.error);
+    say(t(isCutOff ? "toast.waiting" : "toast.sent"));
+    leavingFrom = isCutOff ? null : accountId;
     void get().loadTracked();
   });
   mail.on("send:rejected", ({ draftId, subject, error }) => {

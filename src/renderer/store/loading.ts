@@ -41,6 +41,8 @@ export function markRemoved(ids: readonly string[]): void {
   for (const id of ids) removedAt.set(id, now);
 }
 
+const wasRemovedSince = ({ id }: MessageSummary, time: number) => (removedAt.get(id) ?? 0) >= time;
+
 /** After a refused action its rows may come back at once. */
 export function forgetRemoved(): void {
   removedAt.clear();
@@ -136,6 +138,22 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     }
   }
 
+  /** Most changes concern the newest mail: in a long list its rows come first, and the rest follows. */
+  async function refreshTop(view: MailView, key: string, startedAt: number): Promise<void> {
+    const query = listQuery(view);
+    if (!query || get().messages.length <= 2 * PAGE) return;
+    const page = await mail.messages.list({ ...query, limit: PAGE });
+    const { messages, activeId } = get();
+    const lastAt = messages.findIndex((row) => row.id === page.at(-1)?.id);
+    if (loadedKey !== key || lastAt < 0) return;
+    const top = page.filter((row) => !wasRemovedSince(row, startedAt));
+    const listed = new Set(top.map((row) => row.id));
+    const rows = [...top, ...messages.slice(lastAt + 1).filter((row) => !listed.has(row.id))];
+    if (activeId === null || rows.some((row) => row.id === activeId)) {
+      set({ messages: keepUnchanged(messages, rows) });
+    }
+  }
+
   function readTabCounts(): void {
     const { view, folders, settings } = get();
     const scope = settings?.inbox.tabs ? tabScope(view, folders) : null;
@@ -215,10 +233,11 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
       const startedAt = Date.now();
       set({ listLoading: true });
       try {
+        if (refresh) refreshTop(view, key, startedAt).catch(() => {});
         const answer = await readRows(view, Math.max(PAGE, shown));
         if (loadedKey !== key) return;
         const previous = refresh ? get().messages : [];
-        const rows = answer.filter((row) => !((removedAt.get(row.id) ?? 0) >= startedAt));
+        const rows = answer.filter((row) => !wasRemovedSince(row, startedAt));
         readTabCounts();
         const result = await holdOpenMessage(rows, previous, key);
         if (!result) {

@@ -25,9 +25,9 @@ export async function run({ characters = 200, pause = 60, pictures = 10 }: Optio
   const program = await RunningProgram.start({ userData, display: display.display });
   const { page } = program;
   try {
+    await page.getByRole("dialog").waitFor();
     const login = { email: "me@example.test", password: "none", provider: "imap" } as const;
     await program.ask("accounts", "add", { ...login, imap: NOWHERE, smtp: NOWHERE });
-    await page.getByRole("dialog").waitFor();
     await page.keyboard.press("Escape");
     await page.getByRole("button", { name: "Compose", exact: true }).click();
     const editor = page.locator(".tiptap");

@@ -16,6 +16,7 @@ import type { Inverse } from "./engine/undoStack";
 
 /** What the store changes without keeping the window waiting; servers take more in one command. */
 const HERE_AT_ONCE = 100;
+const ANNOUNCE_MS = 200;
 
 /** What was selected when it was counted. */
 export interface Selection {
@@ -44,6 +45,9 @@ export class BulkJob {
   readonly id = newId();
   private done = 0;
   private failed = 0;
+  /** Folders, with their accounts, of whose changes the window has not heard yet. */
+  private readonly changed = new Map<string, string>();
+  private announcedAt = 0;
   /** How to take each step back, and how many messages that concerns. */
   private readonly inverses: { size: number; inverse: Inverse }[] = [];
 
@@ -62,13 +66,28 @@ export class BulkJob {
       if (mail.count > 0) await this.onServer(mail);
     }
     for (const ids of chunk(this.selection.ids, HERE_AT_ONCE)) {
-      this.here(ids);
+      this.gather(() => this.here(ids));
       this.advance(ids.length);
       await nextTurn();
     }
+    this.announce();
     this.done = Math.max(this.done, this.total);
     if (this.op.kind !== "deleteForever") this.context.undo.push("Bulk", () => this.takeBack());
     this.report("done");
+  }
+
+  /** The window hears of changed folders now and then, not after every step. */
+  private gather(step: () => void): void {
+    for (const [folderId, accountId] of this.context.gatherChanges(step)) {
+      this.changed.set(folderId, accountId);
+    }
+    if (performance.now() - this.announcedAt > ANNOUNCE_MS) this.announce();
+  }
+
+  private announce(): void {
+    for (const [folderId, accountId] of this.changed) this.context.folderChanged(accountId, folderId);
+    this.changed.clear();
+    this.announcedAt = performance.now();
   }
 
   private report(phase: BulkProgress["phase"]): void {
@@ -235,7 +254,11 @@ export class BulkJob {
     report("undoing");
     for (const { size, inverse } of inverses.reverse()) {
       try {
-        await inverse();
+        let ended: ReturnType<Inverse> | undefined;
+        this.gather(() => {
+          ended = inverse();
+        });
+        await ended;
       } catch (error) {
         console.warn("[main] bulk undo", error);
       }
@@ -243,6 +266,7 @@ export class BulkJob {
       report("undoing");
       await nextTurn();
     }
+    this.announce();
     report("undone");
   }
 }

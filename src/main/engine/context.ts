@@ -94,6 +94,7 @@ export class EngineContext {
     onNotificationClick: () => {},
   };
   readonly toaster: Toaster;
+  private gathered: Map<string, string> | null = null;
 
   constructor(
     readonly store: MailDb,
@@ -146,7 +147,26 @@ export class EngineContext {
     this.emit("sync:status", { accountId, status });
   }
 
+  /**
+   * For long work in many steps: counting a large folder and drawing it anew after every step would take longer than
+   * the steps. Answers the account of each folder that the work has changed; the caller announces them.
+   */
+  gatherChanges(work: () => void): Map<string, string> {
+    const changed = new Map<string, string>();
+    this.gathered = changed;
+    try {
+      work();
+    } finally {
+      this.gathered = null;
+    }
+    return changed;
+  }
+
   folderChanged(accountId: string, folderId: string): void {
+    if (this.gathered) {
+      this.gathered.set(folderId, accountId);
+      return;
+    }
     this.store.recountFolder(folderId);
     this.emit("messages:changed", { accountId, folderId });
   }

@@ -7,7 +7,7 @@ import { newId } from "../core/ids";
 import type { MailDb } from "../core/store/mailDb";
 import { nextTurn } from "../core/turns";
 import { PendingChanges } from "../providers/imap/worker/pendingChanges";
-import { changeLabels, putInTab } from "./categories";
+import { putInTab, relabel } from "./categories";
 import type { EngineContext } from "./engine/context";
 import type { Drafts } from "./engine/drafts";
 import type { LocalDrafts } from "./engine/localDrafts";
@@ -17,6 +17,7 @@ import type { Inverse } from "./engine/undoStack";
 /** What the store changes without keeping the window waiting; servers take more in one command. */
 const HERE_AT_ONCE = 100;
 const ANNOUNCE_MS = 200;
+const REPORT_MS = 100;
 
 /** What was selected when it was counted. */
 export interface Selection {
@@ -48,6 +49,7 @@ export class BulkJob {
   /** Folders, with their accounts, of whose changes the window has not heard yet. */
   private readonly changed = new Map<string, string>();
   private announcedAt = 0;
+  private reportedAt = 0;
   /** How to take each step back, and how many messages that concerns. */
   private readonly inverses: { size: number; inverse: Inverse }[] = [];
 
@@ -57,7 +59,7 @@ export class BulkJob {
     private readonly localDrafts: LocalDrafts,
     private readonly selection: Selection,
     private readonly op: BulkOp,
-    private readonly total: number,
+    private total: number,
   ) {}
 
   async run(): Promise<void> {
@@ -85,6 +87,7 @@ export class BulkJob {
   }
 
   private announce(): void {
+    if (this.op.kind === "label") this.context.emit("labels:changed", {});
     for (const [folderId, accountId] of this.changed) this.context.folderChanged(accountId, folderId);
     this.changed.clear();
     this.announcedAt = performance.now();
@@ -93,11 +96,12 @@ export class BulkJob {
   private report(phase: BulkProgress["phase"]): void {
     const { id: jobId, op, done, total, failed } = this;
     this.context.emit("bulk:progress", { jobId, op, phase, done, total, failed });
+    this.reportedAt = performance.now();
   }
 
-  private advance(count: number): void {
+  private advance(count: number, phase: BulkProgress["phase"] = "running"): void {
     this.done += count;
-    this.report("running");
+    if (performance.now() - this.reportedAt > REPORT_MS) this.report(phase);
   }
 
   private canUndo(size: number, inverse: Inverse): void {
@@ -142,7 +146,7 @@ export class BulkJob {
       this.flag(messages, patch);
     } else if (op.kind === "label") {
       const { labelId, on } = op;
-      this.canUndo(ids.length, changeLabels(context, ids, on ? [labelId] : [], on ? [] : [labelId]));
+      this.canUndo(ids.length, relabel(context, ids, on ? [labelId] : [], on ? [] : [labelId]));
     } else if (op.kind === "tab") {
       this.canUndo(ids.length, putInTab(context, ids, op.category, "user"));
     } else if (op.kind === "deleteForever") {
@@ -246,13 +250,11 @@ export class BulkJob {
 
   /** Takes the steps back, last one first; one that fails does not keep the others from it. */
   private async takeBack(): Promise<void> {
-    const { id: jobId, op, inverses, context } = this;
-    const total = inverses.reduce((sum, { size }) => sum + size, 0);
-    let done = 0;
-    const report = (phase: BulkProgress["phase"]) =>
-      context.emit("bulk:progress", { jobId, op, phase, done, total, failed: 0 });
-    report("undoing");
-    for (const { size, inverse } of inverses.reverse()) {
+    this.total = this.inverses.reduce((sum, { size }) => sum + size, 0);
+    this.done = 0;
+    this.failed = 0;
+    this.report("undoing");
+    for (const { size, inverse } of this.inverses.reverse()) {
       try {
         let ended: ReturnType<Inverse> | undefined;
         this.gather(() => {
@@ -262,12 +264,11 @@ export class BulkJob {
       } catch (error) {
         console.warn("[main] bulk undo", error);
       }
-      done += size;
-      report("undoing");
+      this.advance(size, "undoing");
       await nextTurn();
     }
     this.announce();
-    report("undone");
+    this.report("undone");
   }
 }
 

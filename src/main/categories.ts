@@ -29,12 +29,24 @@ export function changeLabels(
   add: readonly string[],
   remove: readonly string[],
 ): Inverse {
+  const inverse = relabel(context, ids, add, remove);
+  context.emit("labels:changed", {});
+  return async () => {
+    await inverse();
+    context.emit("labels:changed", {});
+  };
+}
+
+/** The same for work in many steps, which tells only at its end that the labels' counts have changed. */
+export function relabel(
+  context: EngineContext,
+  ids: readonly string[],
+  add: readonly string[],
+  remove: readonly string[],
+): Inverse {
   const { labels } = context.store;
   const before = new Map(messagesOf(context, ids).map(({ id }) => [id, labels.forMessage(id)]));
-  const redraw = () => {
-    context.emit("labels:changed", {});
-    touchFolders(context, messagesOf(context, ids));
-  };
+  const redraw = () => touchFolders(context, messagesOf(context, ids));
   labels.apply(ids, add, remove);
   redraw();
   return () => {

@@ -71,6 +71,7 @@ function TextPrompt({ label, initial, onDone }: TextPromptProps) {
         <TextField
           value={text}
           onChange={(event) => setText(event.target.value)}
+          onFocus={(event) => event.target.select()}
           aria-label={label}
           data-autofocus
         />

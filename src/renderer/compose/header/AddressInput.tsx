@@ -54,10 +54,12 @@ export function AddressInput({ label, value, onChange, suggest, autoFocus }: Add
   }, [count]);
 
   const commit = (addresses: EmailAddress[]) => {
-    const taken = new Set(value.map(({ email }) => email.toLowerCase()));
-    if (addresses.length > 0) {
-      onChange([...value, ...addresses.filter(({ email }) => !taken.has(email.toLowerCase()))]);
+    const list = [...value];
+    for (const address of addresses) {
+      const isTaken = list.some(({ email }) => email.toLowerCase() === address.email.toLowerCase());
+      if (!isTaken) list.push(address);
     }
+    if (list.length > value.length) onChange(list);
     setText("");
   };
   const choose = ({ name, email }: ContactSuggestion) => commit([{ name, email }]);

@@ -11,7 +11,6 @@ export const IPC_METHODS = {
     "body",
     "thread",
     "search",
-    "searchServers",
     "loadOlder",
     "undoAuto",
     "setFlags",

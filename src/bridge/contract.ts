@@ -110,8 +110,6 @@ export interface Requests {
     body(id: string): MessageContent;
     thread(threadId: string, accountId: string, openedId: string): Conversation;
     search(query: string, accountId?: string): MessageSummary[];
-    /** Adds what only the mail servers know to the next answers of `search` to the same question. */
-    searchServers(query: string): void;
     loadOlder(scope: OlderScope): OlderResult;
     undoAuto(token: string): boolean;
     setFlags(ids: string[], patch: FlagPatch, options?: { undoable?: boolean }): void;

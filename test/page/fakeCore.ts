@@ -305,7 +305,6 @@ export class FakeCore {
           };
         },
         search: (query: string) => this.search(query),
-        searchServers: () => {},
         loadOlder: () => ({ pulled: 0, exhausted: true }),
         undoAuto: () => true,
         setFlags: (

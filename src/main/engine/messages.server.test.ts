@@ -121,17 +121,3 @@ it("tells at which server a new account fails", async () => {
     code: "auth",
   });
 });
-
-it("finds by the servers what is not kept here", async () => {
-  const letter = (subject: string, text: string) =>
-    `Date: ${new Date(Date.now() - 9e8).toUTCString()}\r\n${mail(subject).replace("Hello", text)}`;
-  const others = Array.from({ length: 26 }, (_, n) => mail(`newer ${n}`));
-  await servers.deliver(user, letter("Trip", "The key lies under the walnut tree"), ...others);
-  const account = await program.addAccount(servers, user);
-  await eventually(() => program.list(account, "inbox").length === 27 || undefined);
-  const { messages } = program.engine;
-  const find = () => subjectsOf(messages.search("walnut tree"));
-  await messages.searchServers("walnut tree");
-  expect(find()).toEqual(["Trip"]);
-  expect(messages.search("key")).toEqual([]);
-});

@@ -7,7 +7,6 @@ import type { EngineContext } from "./context";
 import type { Drafts } from "./drafts";
 import { type LocalDrafts, localDraftId } from "./localDrafts";
 import { applyFlags, deleteForever, groupBy, messagesOf, moveByRole, moveTo } from "./moves";
-import { ServerSearch } from "./serverSearch";
 
 const OLDER_BATCH = 100;
 
@@ -15,7 +14,6 @@ const OLDER_BATCH = 100;
 export function messagesGroup(context: EngineContext, drafts: Drafts, localDrafts: LocalDrafts) {
   const { store, undo } = context;
   const older = new OlderMail(context);
-  const servers = new ServerSearch(context);
   const toRole = (role: FolderRole, label: string) => (ids: string[]) =>
     moveByRole(context, ids, role, label);
 
@@ -27,8 +25,7 @@ export function messagesGroup(context: EngineContext, drafts: Drafts, localDraft
       if (openedId && localDraftId(openedId)) return localDrafts.conversation(openedId);
       return conversation(context, threadId, accountId, openedId);
     },
-    search: (query, accountId?) => servers.addTo(query, store.search(query, accountId ? { accountId } : {})),
-    searchServers: (query) => servers.ask(query),
+    search: (query, accountId?) => store.search(query, accountId ? { accountId } : {}),
     loadOlder: (scope) => older.load(scope),
 
     setFlags(ids, patch, { undoable = true } = {}) {

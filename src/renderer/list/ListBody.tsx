@@ -124,7 +124,6 @@ function usePaging(scroller: React.RefObject<HTMLElement | null>): void {
   const loading = useStore((state) => state.listLoading);
   const hasMore = useStore((state) => state.hasMore);
   const older = useStore((state) => state.older);
-  const searching = useStore((state) => state.view.kind === "search");
 
   const fetchNearEnd = useCallback(() => {
     const element = scroller.current;
@@ -140,8 +139,8 @@ function usePaging(scroller: React.RefObject<HTMLElement | null>): void {
   }, [scroller, fetchNearEnd]);
 
   useEffect(() => {
-    if ((count > 0 || searching) && !loading && hasMore && older !== "error") fetchNearEnd();
-  }, [count, searching, loading, hasMore, older, fetchNearEnd]);
+    if (count > 0 && !loading && hasMore && older !== "error") fetchNearEnd();
+  }, [count, loading, hasMore, older, fetchNearEnd]);
 }
 
 /** Keeps in view what the person looks at: new mail does not push the rows away, and the open message stays visible. */

@@ -190,22 +190,6 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     return { messages: rows.toSpliced(Math.max(0, index), 0, fresh), kept: { id: activeId, move } };
   }
 
-  /** Beyond the matches that are here lie those that only the mail servers find. */
-  async function searchServers(query: string): Promise<void> {
-    const key = loadedKey;
-    set({ listLoading: true, older: "loading" });
-    try {
-      await mail.messages.searchServers(query);
-      if (loadedKey !== key) return;
-      set({ hasMore: false, older: "done" });
-      await get().loadMessages();
-    } catch {
-      if (loadedKey === key) set({ older: "error" });
-    } finally {
-      if (loadedKey === key) set({ listLoading: false });
-    }
-  }
-
   return {
     setView(view) {
       get().releaseKept();
@@ -247,7 +231,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
         const messages = keepUnchanged(get().messages, result.messages!);
         const hasMore = refresh
           ? get().hasMore || messages.length > previous.length
-          : olderScope(view) !== null || view.kind === "search" || answer.length >= PAGE;
+          : olderScope(view) !== null || answer.length >= PAGE;
         set({ ...result, messages, hasMore });
       } finally {
         set({ listLoading: false });
@@ -256,10 +240,6 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
 
     async loadMore() {
       const { hasMore, listLoading, view, messages, kept } = get();
-      if (hasMore && !listLoading && view.kind === "search") {
-        await searchServers(view.query);
-        return;
-      }
       const query = listQuery(view);
       if (!hasMore || listLoading || !query) return;
       const key = loadedKey;

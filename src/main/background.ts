@@ -36,7 +36,7 @@ export interface BackgroundOptions {
 
 /** Keeps the program running once its window is closed, with an icon next to the clock to find it again. */
 export class Background {
-  quitting = false;
+  private isStopped = false;
   private tray: Tray | null = null;
 
   constructor(private readonly options: BackgroundOptions) {}
@@ -56,7 +56,7 @@ export class Background {
   /** Closing this window hides it while the program should go on. */
   attach(window: MainWindow): void {
     window.onCloseRequest(() => {
-      if (this.quitting || !this.keepRunning()) return false;
+      if (this.isStopped || !this.keepRunning()) return false;
       // Where nothing shows our icon a hidden window could not be found again.
       if (this.tray && !this.tray.shown) window.minimize();
       else window.hide();
@@ -71,7 +71,9 @@ export class Background {
     this.tray.setTooltip(unread === 0 ? "Nuvelo Mail" : `Nuvelo Mail · ${this.texts.unread(unread)}`);
   }
 
-  dispose(): void {
+  /** From now on a window that is closed stays closed. */
+  stop(): void {
+    this.isStopped = true;
     this.destroyTray();
   }
 
@@ -97,13 +99,7 @@ export class Background {
     this.tray.setMenu([
       { label: this.texts.open, click: showMainWindow },
       "separator",
-      {
-        label: this.texts.quit,
-        click: () => {
-          this.quitting = true;
-          quit();
-        },
-      },
+      { label: this.texts.quit, click: quit },
     ]);
     this.refresh();
   }

@@ -154,7 +154,10 @@ export class BulkJob {
       this.drafts.forgetTrashed(ids);
       deleteForever(context, ids);
     } else {
-      if (op.kind === "trash") this.canUndo(selected.length, this.localDrafts.deleteAmong(selected));
+      if (op.kind === "trash") {
+        const deleted = this.localDrafts.deleteAmong(selected);
+        this.canUndo(deleted.length, () => this.localDrafts.restore(deleted));
+      }
       for (const [accountId, group] of groupBy(messages, (message) => message.accountId)) {
         this.move(idsOf(group), this.destination(accountId));
       }

@@ -1,17 +1,17 @@
 import { join } from "node:path";
 import { logMigration, migrateLocalFolder, migrateUserData } from "../core/files/formerFolders";
 import { APP_FOLDER, LEGACY_APP_FOLDER } from "../core/files/formerPaths";
-import type { Desktop } from "../desktop/desktop";
 import type { Environment } from "./env";
+import { StartFailure, startLanguage } from "./startFailure";
 
 const BUSY = {
   en: "Please quit RU47 Dure first (including its icon next to the clock), then open Nuvelo Mail again. Your mail and settings move across by themselves.",
   th: "ปิด RU47 Dure ก่อน (รวมถึงไอคอนข้างนาฬิกา) แล้วเปิด Nuvelo Mail อีกครั้ง อีเมลและการตั้งค่าของคุณจะย้ายมาเอง",
 };
 
-/** Takes over the data of the former product. False when the person must close it first. */
-export async function moveFormerData(env: Environment, desktop: Desktop): Promise<boolean> {
-  if (env.development || env.userDataGiven) return true;
+/** Takes over the data of the former product, which must not be running. */
+export function moveFormerData(env: Environment, locale: string): void {
+  if (env.development || env.userDataGiven) return;
   let outcome: string;
   try {
     outcome = migrateUserData(join(env.userData, "..", LEGACY_APP_FOLDER), env.userData);
@@ -28,10 +28,5 @@ export async function moveFormerData(env: Environment, desktop: Desktop): Promis
     console.error("[main] moving the RU47 Dure data failed:", message);
     outcome = "busy";
   }
-  if (outcome !== "busy") return true;
-  await desktop.dialogs.error(
-    "Nuvelo Mail",
-    desktop.locale.toLowerCase().startsWith("th") ? BUSY.th : BUSY.en,
-  );
-  return false;
+  if (outcome === "busy") throw new StartFailure("Nuvelo Mail", BUSY[startLanguage(locale)]);
 }

@@ -15,6 +15,7 @@ import { DbStartupError, prepareMailDb } from "../core/store/startupCheck";
 import { dbStartupStrings } from "../core/store/startupTexts";
 import type { Desktop } from "../desktop/desktop";
 import type { Environment } from "./env";
+import { StartFailure } from "./startFailure";
 
 export interface OpenStore {
   store: MailDb;
@@ -26,11 +27,11 @@ export interface OpenStore {
   startedOver: boolean;
 }
 
-/** Opens the mail database. When it can't, the person reads why and null comes back: nothing was changed. */
-export async function openStore(env: Environment, desktop: Desktop): Promise<OpenStore | null> {
+/** Opens the mail database. When it can't, nothing was changed. */
+export function openStore(env: Environment, { secrets: protector, locale }: Desktop): OpenStore {
   const path = join(env.userData, "data", "mail.sqlite");
   mkdirSync(join(env.userData, "data"), { recursive: true });
-  const secrets = new FileSecretStore(join(env.userData, "secrets"), desktop.secrets);
+  const secrets = new FileSecretStore(join(env.userData, "secrets"), protector);
   try {
     const { db, key, recovered } = prepareMailDb({
       path,
@@ -48,18 +49,17 @@ export async function openStore(env: Environment, desktop: Desktop): Promise<Ope
     applyAddressOverrides(db, secrets, process.env);
     return { store: db, secrets, key, remapPath, startedOver: recovered !== null };
   } catch (error) {
-    await explain(error, path, desktop);
-    return null;
+    throw explained(error, path, locale);
   }
 }
 
-async function explain(error: unknown, path: string, desktop: Desktop): Promise<void> {
-  const texts = dbStartupStrings(desktop.locale);
+function explained(error: unknown, path: string, locale: string): StartFailure {
+  const texts = dbStartupStrings(locale);
   const kind = error instanceof DbStartupError ? error.kind : "other";
   const message = error instanceof Error ? error.message : String(error);
   console.error("[main] cannot open the mail database:", kind, message);
   const body = kind === "other" ? `${message}\n\n${texts.otherHint}` : texts.errorBody(kind, path);
-  await desktop.dialogs.error(texts.errorTitle, body);
+  return new StartFailure(texts.errorTitle, body);
 }
 
 function adoptFormerFolders(env: Environment, db: MailDb): (path: string) => string {

@@ -1,3 +1,4 @@
+import { existsSync, readFileSync } from "node:fs";
 import { homedir, release } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -21,7 +22,7 @@ import type { Environment } from "./env";
 import { createHandlers } from "./handlers/handlers";
 import { eventLogger } from "./log/logEvent";
 import type { RotatingLog } from "./log/rotatingLog";
-import { type OpenStore, openStore } from "./openStore";
+import { openStore } from "./openStore";
 import { Preview } from "./preview";
 import { APP_VERSION } from "./version";
 import { watchWake } from "./wake";
@@ -52,25 +53,13 @@ export class Program {
   private window: MainWindow | null = null;
   private wakeWatch: ReturnType<typeof watchWake> | null = null;
   private privateValues: { values: RedactionContext; at: number } | null = null;
-  private quitting = false;
+  private readonly startedOver: boolean;
+  private isQuitting = false;
 
-  /** Null when the mail database could not be opened; the person has been told. */
-  static async start(options: ProgramOptions): Promise<Program | null> {
-    const opened = await openStore(options.env, options.desktop);
-    if (!opened) {
-      await options.desktop.close();
-      return null;
-    }
-    const program = new Program(options, opened);
-    program.run(opened.startedOver);
-    return program;
-  }
-
-  private constructor(
-    private readonly options: ProgramOptions,
-    { store, secrets, key, remapPath }: OpenStore,
-  ) {
+  constructor(private readonly options: ProgramOptions) {
     const { env, desktop, log, appFolder } = options;
+    const { store, secrets, key, remapPath, startedOver } = openStore(env, desktop);
+    this.startedOver = startedOver;
     const { emit } = this.broadcast;
 
     const writeSalt = env.attachmentSalt ?? undefined;
@@ -131,6 +120,7 @@ export class Program {
     log.setContext(() => this.knownPrivateValues());
     const build = env.development ? " (development build)" : "";
     log.info("app", `started ${APP_VERSION}${build} on ${process.platform} ${release()} ${process.arch}`);
+    if (env.logSeed) mirrorLines(env.logSeed);
 
     this.handlers = createHandlers({
       engine: this.engine,
@@ -153,27 +143,34 @@ export class Program {
     });
   }
 
+  get quitting(): boolean {
+    return this.isQuitting;
+  }
+
   showMainWindow(): void {
     if (this.quitting) return;
     if (this.window && !this.window.destroyed) this.window.show();
     else this.openAgain();
   }
 
-  private run(startedOver: boolean): void {
+  start(): void {
     const { desktop, window } = this.options;
     window.setBackground(this.appearance.windowBackground(this.engine.context.store.getSettings()));
     this.lock.start(window, desktop);
     this.adopt(window);
     this.background.apply();
-    if (startedOver) this.tellOfNewDatabase(window);
+    if (this.startedOver) this.tellOfNewDatabase(window);
     this.engine.startAll();
     this.wakeWatch = watchWake(desktop, [() => this.engine.wakeAll()]);
 
-    desktop.on("allWindowsClosed", () => {
-      if (!this.quitting && !this.background.keepRunning()) void this.quit();
-    });
     desktop.on("sessionEnd", () => void this.quit());
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void this.quit());
+  }
+
+  quitWithLastWindow(): void {
+    this.options.desktop.on("allWindowsClosed", () => {
+      if (!this.background.keepRunning()) void this.quit();
+    });
   }
 
   private openAgain(): void {
@@ -201,16 +198,18 @@ export class Program {
 
   private async quit(): Promise<void> {
     if (this.quitting) return;
-    this.quitting = true;
-    this.background.quitting = true;
-    this.background.dispose();
-    this.lock.stop();
-    this.wakeWatch?.stop();
-    this.vault.cleanup();
-    const ended = Promise.allSettled([this.engine.stopAll(), this.options.desktop.close()]);
-    await Promise.race([ended, sleep(QUIT_LIMIT_MS)]);
-    this.engine.context.store.close();
-    process.exit(0);
+    this.isQuitting = true;
+    try {
+      this.background.stop();
+      this.lock.stop();
+      this.wakeWatch?.stop();
+      this.vault.cleanup();
+      const ended = Promise.allSettled([this.engine.stopAll(), this.options.desktop.close()]);
+      await Promise.race([ended, sleep(QUIT_LIMIT_MS)]);
+      this.engine.context.store.close();
+    } finally {
+      process.exit(0);
+    }
   }
 
   private tellOfNewDatabase(window: MainWindow): void {
@@ -235,4 +234,11 @@ export class Program {
     }
     return this.privateValues.values;
   }
+}
+
+/** Brings the lines of a file into the log, for trying what reports show of it. */
+function mirrorLines(path: string): void {
+  if (!existsSync(path)) return;
+  for (const line of readFileSync(path, "utf8").split(/\r?\n/).filter(Boolean))
+    console.error(`[seed] ${line}`);
 }

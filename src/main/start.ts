@@ -2,13 +2,15 @@ import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { applyLegacyEnv } from "../core/environment";
+import type { Desktop } from "../desktop/desktop";
 import { openDesktop } from "../desktop/open";
 import { SOLID_WINDOW_BG } from "./appearance";
 import { type Environment, readEnvironment } from "./env";
 import { moveFormerData } from "./formerData";
 import { RotatingLog } from "./log/rotatingLog";
 import type { Program } from "./program";
-import { createMainWindow } from "./window";
+import { explainFailure } from "./startFailure";
+import { createMainWindow, isDrawn } from "./window";
 
 /** The folder of the program itself, with `dist` and `resources` in it. */
 const APP_FOLDER = join(import.meta.dirname, "..", "..");
@@ -31,6 +33,15 @@ async function start(): Promise<void> {
     browser: env.browser ?? undefined,
   });
 
+  try {
+    await run(env, desktop, log);
+  } catch (error) {
+    await explainFailure(desktop, error);
+    process.exit(1);
+  }
+}
+
+async function run(env: Environment, desktop: Desktop, log: RotatingLog): Promise<void> {
   let program: Program | null = null;
   const first = await desktop.claimInstance(() => program?.showMainWindow());
   if (!first) {
@@ -38,17 +49,18 @@ async function start(): Promise<void> {
     await desktop.close();
     return;
   }
-  if (!(await moveFormerData(env, desktop))) {
-    await desktop.close();
-    return;
-  }
+  moveFormerData(env, desktop.locale);
   // The window takes its time to appear: it starts before the larger part of the program is even read.
   const window = createMainWindow(desktop, {
     background: SOLID_WINDOW_BG[desktop.theme.systemDark ? "dark" : "light"],
     show: !env.background,
   });
+  const drawn = isDrawn(window);
   const { Program } = await import("./program");
-  program = await Program.start({ env, desktop, log, window, appFolder: APP_FOLDER });
+  program = new Program({ env, desktop, log, window, appFolder: APP_FOLDER });
+  program.start();
+  if (await drawn) program.quitWithLastWindow();
+  else if (!program.quitting) throw new Error("The browser that draws the window ended at once.");
 }
 
 function openLog(env: Environment): RotatingLog {

@@ -27,6 +27,14 @@ export function createMainWindow(desktop: Desktop, { background, show }: MainWin
   return window;
 }
 
+/** False for a window that ends before its page has been drawn, as it does where the browser can't run. */
+export function isDrawn(window: MainWindow): Promise<boolean> {
+  return new Promise((resolve) => {
+    window.on("ready", () => resolve(true));
+    window.on("closed", () => resolve(false));
+  });
+}
+
 /** Tells when the person comes back to a window that was out of sight for a while. */
 export function onReturn(window: MainWindow, returned: () => void): void {
   let leftAt = 0;

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { shortFileName } from "../files/fileNames";
 import {
   decryptToFile,
   deriveAttachmentKey,
@@ -93,6 +94,6 @@ export class AttachmentVault {
 }
 
 function safeName(filename: string): string {
-  const name = filename.replace(/[^A-Za-z0-9._ -]/g, "_");
+  const name = shortFileName(filename.replace(/[^A-Za-z0-9._ -]/g, "_"));
   return name === "" || name === "." || name === ".." ? "attachment" : name;
 }

@@ -169,9 +169,10 @@ export class BrowserWindow implements MainWindow {
     });
     this.browser = browser;
     if (this.wantsShown) frame.show();
-    browser.process.on("error", (error) =>
-      console.error("[desktop] the browser does not start:", error.message),
-    );
+    browser.process.on("error", (error) => {
+      console.error("[desktop] the browser does not start:", error.message);
+      this.finish();
+    });
     browser.process.on("exit", (code) => this.ended(code));
     this.loadPage(browser).catch((error) => {
       if (!this.destroyed) console.error("[desktop] the page does not load:", error);
@@ -270,6 +271,7 @@ export class BrowserWindow implements MainWindow {
   private finish(): void {
     if (this.destroyed) return;
     this.destroyed = true;
+    this.frame = null;
     this.signals.emit("closed");
   }
 }

@@ -88,7 +88,6 @@ export function accountsGroup(context: EngineContext) {
         secrets.delete(account.secretRef);
         secrets.delete(contactsSecretRef(id));
         await store.clearMail({ accountId: id });
-        await store.clearMail({ accountId: id });
         store.deleteAccount(id);
       }
       context.statuses.delete(id);

@@ -1,10 +1,10 @@
 import { mkdirSync } from "node:fs";
 import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { shortFileName } from "../../core/files/fileNames";
 import { nextTurn } from "../../core/turns";
 import { type EngineContext, type EngineService, inBackground } from "./context";
 
-const NAME_LENGTH = 150;
 const MESSAGE_FOLDER = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 const LOOKED_UP_AT_ONCE = 100;
 
@@ -19,16 +19,9 @@ export function saveAttachment(
   const folder = join(paths.attachmentsDir, messageId.replace(/[^A-Za-z0-9-]/g, "_"));
   mkdirSync(folder, { recursive: true });
   const id = attachmentId.replace(/[^A-Za-z0-9._-]/g, "_");
-  const path = join(folder, `${id}-${shortened(filename.replace(/[^A-Za-z0-9._ -]/g, "_"))}`);
+  const path = join(folder, `${id}-${shortFileName(filename.replace(/[^A-Za-z0-9._ -]/g, "_"))}`);
   deps.vault.save(path, bytes);
   return path;
-}
-
-/** File systems take names of at most 255 bytes, senders write longer ones; the extension stays. */
-function shortened(name: string): string {
-  if (name.length <= NAME_LENGTH) return name;
-  const extension = /\.[^.]{1,16}$/.exec(name)?.[0] ?? "";
-  return name.slice(0, NAME_LENGTH - extension.length) + extension;
 }
 
 /** Removes the attachments of mail that is gone, which the store forgets without touching the disk. */

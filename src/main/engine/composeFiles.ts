@@ -2,6 +2,7 @@ import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises"
 import { dirname, extname, join } from "node:path";
 import { MB } from "../../common/messageSize";
 import type { DraftAttachment } from "../../common/records/drafts";
+import { safeFileName } from "../../core/files/fileNames";
 import { composeDirInUse } from "../../core/files/formerPaths";
 import { newId } from "../../core/ids";
 import { type EngineContext, type EngineService, inBackground } from "./context";
@@ -10,7 +11,6 @@ const PICTURE_TYPES = ["image/jpeg", "image/png"];
 export const SHRINK_EXT = [".jpg", ".jpeg", ".jfif", ".png", ".webp"];
 const LARGEST_FILE = 64 * MB;
 const LARGEST_PICTURE = 60 * MB;
-const NAME_LENGTH = 150;
 /** Stands for a draft whose files are not known: every folder may be one of them. */
 const UNREADABLE = {};
 const KEPT_MS = 24 * 60 * 60 * 1000;
@@ -32,13 +32,13 @@ export class ComposeFiles implements EngineService {
 
   async saveImage(filename: string, mimeType: string, bytes: Uint8Array): Promise<DraftAttachment> {
     if (!PICTURE_TYPES.includes(mimeType)) throw new Error("Unsupported picture type");
-    return this.save(safeName(filename) || "picture.jpg", mimeType, bytes);
+    return this.save(safeFileName(filename) || "picture.jpg", mimeType, bytes);
   }
 
   async saveFile(filename: string, mimeType: string, bytes: Uint8Array): Promise<DraftAttachment> {
     if (bytes.length > LARGEST_FILE) throw new Error("File too big to paste; attach it instead");
     const type = /^[\w.+-]+\/[\w.+-]+$/.test(mimeType) ? mimeType : "application/octet-stream";
-    return this.save(safeName(filename) || "file", type, bytes);
+    return this.save(safeFileName(filename) || "file", type, bytes);
   }
 
   private async save(filename: string, mimeType: string, bytes: Uint8Array): Promise<DraftAttachment> {
@@ -51,7 +51,7 @@ export class ComposeFiles implements EngineService {
   async newPath(filename: string): Promise<string> {
     const folder = join(this.folder, newId());
     await mkdir(folder, { recursive: true });
-    return join(folder, safeName(filename) || "file");
+    return join(folder, safeFileName(filename) || "file");
   }
 
   /** A picture that the composer may make smaller; null for everything else. */
@@ -94,14 +94,4 @@ export class ComposeFiles implements EngineService {
       }
     }
   }
-}
-
-/** The last part of a name, without what some file system would refuse. */
-function safeName(filename: string): string {
-  const last = filename.split(/[\\/]/).at(-1)!;
-  const name = last.replace(/[<>:"|?*\u0000-\u001f]/g, "_");
-  if (/^\.*$/.test(name)) return "";
-  if (name.length <= NAME_LENGTH) return name;
-  const extension = extname(name).slice(0, 20);
-  return name.slice(0, NAME_LENGTH - extension.length) + extension;
 }

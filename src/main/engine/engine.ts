@@ -157,7 +157,7 @@ export class MailEngine {
     clearInterval(this.scheduler);
     const { services, workers } = this.context;
     for (const service of services) await service.stop?.();
-    for (const worker of workers.values()) await worker.stop().catch(() => {});
+    await Promise.allSettled([...workers.values()].map((worker) => worker.stop()));
     workers.clear();
   }
 

@@ -6,7 +6,6 @@ import type { DraftPlace } from "../../core/store/drafts";
 import type { EngineContext } from "./context";
 import type { Drafts } from "./drafts";
 import { senderName } from "./identities";
-import type { Inverse } from "./undoStack";
 
 const PREFIX = "local-draft:";
 const SNIPPET_LENGTH = 200;
@@ -58,17 +57,19 @@ export class LocalDrafts {
     return place && this.rowOf(place);
   }
 
-  /** Deletes those that stand among the ids; the answer brings them back whole. */
-  deleteAmong(ids: readonly string[]): Inverse {
+  /** Deletes those that stand among the ids, and answers them whole. */
+  deleteAmong(ids: readonly string[]): Draft[] {
     const found = ids
       .map(localDraftId)
       .filter((id) => id !== null)
       .map((id) => this.drafts.get(id))
       .filter((draft) => draft !== null);
     for (const draft of found) this.drafts.delete(draft.id);
-    return () => {
-      for (const draft of found) this.drafts.restore(draft);
-    };
+    return found;
+  }
+
+  restore(deleted: readonly Draft[]): void {
+    for (const draft of deleted) this.drafts.restore(draft);
   }
 
   content(messageId: string): MessageContent | null {

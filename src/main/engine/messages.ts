@@ -38,11 +38,13 @@ export function messagesGroup(context: EngineContext, drafts: Drafts, localDraft
       });
     },
     archive: toRole("archive", "Archive"),
-    trash: (ids) =>
+    trash(ids) {
+      const deleted = localDrafts.deleteAmong(ids);
       moveByRole(context, ids, "trash", "Delete", {
         beforeMove: (moving) => drafts.forgetTrashed(moving),
-        alsoUndo: localDrafts.deleteAmong(ids),
-      }),
+        ...(deleted.length > 0 && { alsoUndo: () => localDrafts.restore(deleted) }),
+      });
+    },
     spam: toRole("spam", "Mark as spam"),
     toInbox: toRole("inbox", "Move to Inbox"),
     notSpam: toRole("inbox", "Not spam"),

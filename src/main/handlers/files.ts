@@ -2,6 +2,7 @@ import { readFile, stat } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import type { Handlers } from "../../bridge/contract";
 import type { PickedFile, PickedImage } from "../../common/records/requests";
+import { safeFileName } from "../../core/files/fileNames";
 import type { Desktop } from "../../desktop/desktop";
 import type { MailEngine } from "../engine/engine";
 import { sniffImageMime } from "../imageType";
@@ -73,7 +74,7 @@ export function attachmentHandlers(
     async saveAs(id) {
       const attachment = await attachments.ensureLocal(id);
       if (!attachment?.localPath) return null;
-      const path = savePath ?? (await desktop.dialogs.saveFile({ name: attachment.filename }));
+      const path = savePath ?? (await desktop.dialogs.saveFile({ name: safeFileName(attachment.filename) }));
       return path && (await attachments.exportTo(id, path)) ? path : null;
     },
     async dataUrl(id) {

@@ -18,10 +18,14 @@ test("an entry is one redacted line", () => {
   const log = new RotatingLog(dir, { now, context: () => ({ secrets: ["hunter22"] }) });
   log.warn("my tag!", "first\r\n   second hunter22");
   log.info("", `${"x ".repeat(498)}hunter22 and more`);
-  const [first, second] = current().split("\n");
+  // Redacting shortens it so much that its end, where the reading stopped, is kept.
+  log.info("app", `${"ann@mail.example ".repeat(117)}hunter-of-42 hunter22`);
+  const [first, second, third] = current().split("\n");
   expect(first).toBe("2026-01-02T03:04:05.006Z WARN [mytag] first ⏎ second <removed>");
   expect(second).toContain("INFO [app] x x");
   expect(second).not.toContain("hunt");
+  expect(third).toMatch(/<email> .*…\(cut\)$/);
+  expect(third).not.toContain("hunt");
 });
 
 test("old files give way and the newest lines come back in order", () => {

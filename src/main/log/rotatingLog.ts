@@ -6,8 +6,8 @@ import { type RedactionContext, redact } from "../../core/redact/redact";
 export type LogLevel = "info" | "warn" | "error";
 
 const MAX_MESSAGE = 1000;
-/** Redacted before the cut, so that half an address at its end is not mistaken for a harmless word. */
-const MAX_REDACTED = 2000;
+/** One more than the redactor takes of a line, which then drops the word that the cut went through. */
+const MAX_READ = 2001;
 
 export interface RotatingLogOptions {
   maxBytes?: number;
@@ -88,7 +88,7 @@ export class RotatingLog {
   }
 
   private readable(message: string): string {
-    const line = message.replace(/(?:\r\n|\r|\n)\s*/g, " ⏎ ").slice(0, MAX_REDACTED);
+    const line = message.replace(/(?:\r\n|\r|\n)\s*/g, " ⏎ ").slice(0, MAX_READ);
     return redact(line, this.knownValues()).slice(0, MAX_MESSAGE);
   }
 

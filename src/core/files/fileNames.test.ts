@@ -1,0 +1,18 @@
+import { expect, test } from "vitest";
+import { safeFileName } from "./fileNames";
+
+test.each([
+  ["..\\..\\start/report: 3?.pdf", "report_ 3_.pdf"],
+  ["..", ""],
+  ["", ""],
+])("%s becomes %s", (name, safe) => {
+  expect(safeFileName(name)).toBe(safe);
+});
+
+test("a long name fits on a disk and keeps its extension, whatever its script", () => {
+  for (const letter of ["a", "ใ", "😀"]) {
+    const name = safeFileName(`${letter.repeat(300)}.pdf`);
+    expect(Buffer.byteLength(name)).toBeLessThanOrEqual(200);
+    expect(name).toMatch(new RegExp(`^(?:${letter})+\\.pdf$`, "u"));
+  }
+});

@@ -1,0 +1,27 @@
+import type { Desktop } from "../desktop/desktop";
+
+/** Why the program can't start, in words for the person. */
+export class StartFailure extends Error {
+  constructor(
+    readonly title: string,
+    text: string,
+  ) {
+    super(text);
+  }
+}
+
+const TITLE = { en: "Nuvelo Mail cannot start", th: "Nuvelo Mail เริ่มทำงานไม่ได้" };
+
+/** For texts that are needed before the settings can be read. */
+export const startLanguage = (locale: string) => (locale.toLowerCase().startsWith("th") ? "th" : "en");
+
+/** Resolves when the person has read it. */
+export async function explainFailure(desktop: Desktop, error: unknown): Promise<void> {
+  const known = error instanceof StartFailure;
+  if (!known) console.error("[main] cannot start:", error);
+  const title = known ? error.title : TITLE[startLanguage(desktop.locale)];
+  const message = error instanceof Error ? error.message : String(error);
+  // A window that nobody answers would stand empty behind the words.
+  await desktop.close();
+  await desktop.dialogs.error(title, message);
+}

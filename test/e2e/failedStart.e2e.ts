@@ -1,0 +1,61 @@
+import { once } from "node:events";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { delimiter, join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { startDisplay, type TestDisplay } from "../display";
+import { spawnCore } from "../runProgram";
+
+/** A program that can't run says why, and ends. */
+
+const folder = mkdtempSync(join(tmpdir(), "nuvelo-failed-"));
+const shown = join(folder, "shown.txt");
+let display: TestDisplay;
+
+beforeAll(async () => {
+  display = await startDisplay();
+  // Takes note of the message box that a person would see.
+  mkdirSync(join(folder, "bin"));
+  writeFileSync(join(folder, "bin", "zenity"), `#!/bin/sh\necho "$@" >> "${shown}"\n`, { mode: 0o755 });
+});
+afterAll(async () => {
+  await display?.stop();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+async function start(
+  userData: string,
+  env: Record<string, string> = {},
+): Promise<[code: number, box: string]> {
+  rmSync(shown, { force: true });
+  const path = [join(folder, "bin"), process.env.PATH].join(delimiter);
+  const core = spawnCore({ userData, display: display.display, env: { PATH: path, ...env } });
+  const [code] = await once(core, "exit");
+  return [code, existsSync(shown) ? readFileSync(shown, "utf8") : ""];
+}
+
+test("without a usable folder", async () => {
+  const file = join(folder, "file");
+  writeFileSync(file, "");
+  expect(await start(join(file, "data"))).toEqual([1, expect.stringMatching(/cannot start.*ENOTDIR/)]);
+});
+
+test("without a browser that runs", async () => {
+  const userData = join(folder, "no-browser");
+  for (const browser of ["/bin/false", join(folder, "missing")]) {
+    const outcome = await start(userData, { NUVELOMAIL_BROWSER: browser });
+    expect(outcome).toEqual([1, expect.stringMatching(/cannot start.*browser/)]);
+  }
+});
+
+test("without the key to the mail that is there", async () => {
+  const userData = join(folder, "no-key");
+  const database = join(userData, "data", "mail.sqlite");
+  mkdirSync(join(userData, "data"), { recursive: true });
+  mkdirSync(join(userData, "secrets"));
+  writeFileSync(database, "neither plain nor opened by any key".repeat(1000));
+  writeFileSync(join(userData, "secrets", "account_1.bin"), "kept");
+  const before = readFileSync(database);
+  expect(await start(userData)).toEqual([1, expect.stringMatching(/cannot open its mail database/)]);
+  expect(readFileSync(database)).toEqual(before);
+});

@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { neighbouringIds } from "../src/core/ids";
 import { MailDb } from "../src/core/store/mailDb";
 import {
   asRfc822,
@@ -65,7 +66,14 @@ export async function run({ messages = 200_000, compared = 50_000 }: Options = {
 /** What stands in a search field while somebody types: the first two to five letters of a word. */
 const typed = (n: number) => word((n * 7919) % 30_000).slice(0, 2 + (n % 4));
 
-const batchFrom = (start: number) => Array.from({ length: BATCH }, (_, n) => sampleMail(start + n));
+/** Mails with ids as the sync gives them. */
+function batchFrom(start: number): SampleMail[] {
+  const nextId = neighbouringIds();
+  return Array.from({ length: BATCH }, (_, n) => {
+    const mail = sampleMail(start + n);
+    return { ...mail, envelope: { ...mail.envelope, id: nextId() } };
+  });
+}
 
 /** Stores mails with their bodies; answers the seconds it took. */
 function fill(db: MailDb, from: number, to: number): number {

@@ -51,12 +51,10 @@ export async function run({ rows = 2000, scrolled = 5000 }: Options = {}) {
     const scrolling = await page.evaluate(scrollThrough, scrolled);
     await backToTop();
     await page.evaluate(scrollThrough, rows);
-    const changes = await series(() => page.evaluate(changeOneRow));
+    const changes = await series(() => page.evaluate(changeOneRow, CHANGES_WAIT_MS));
     return {
       figures: {
-        [`one change among ${rows} rows painted ms`]: median(
-          changes.map(({ painted }) => painted - CHANGES_WAIT_MS),
-        ),
+        [`one change among ${rows} rows painted ms`]: median(changes.map(({ painted }) => painted)),
         "longest task of that ms": median(changes.map(({ task }) => task)),
         "100 KB newsletter opened ms": median(opened),
         [`frames over 50 ms in ${scrolled} rows`]: scrolling.slow,

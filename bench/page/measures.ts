@@ -1,7 +1,10 @@
 /** What runs inside the page: each function travels there alone, so it can use nothing from outside itself. */
 
 interface PageUnderTest {
-  mail: { messages: { setFlags(ids: string[], patch: object, options: object): Promise<void> } };
+  mail: {
+    messages: { setFlags(ids: string[], patch: object, options: object): Promise<void> };
+    on(event: string, callback: () => void): () => void;
+  };
   /** The longest time since the last asking in which the page could do nothing else. */
   longestTask: () => number;
 }
@@ -26,20 +29,26 @@ export function watchTasks(): void {
   });
 }
 
-/** Stars a message the way the core would hear it from another device, and waits until the row shows it. */
-export async function changeOneRow(): Promise<{ painted: number; task: number }> {
+/**
+ * Stars a message behind the list's back. The list reads itself again when the core has said nothing new for `wait`;
+ * `painted` is the time from then until the row shows the star.
+ */
+export async function changeOneRow(wait: number): Promise<{ painted: number; task: number }> {
   const { mail, longestTask } = globalThis as unknown as PageUnderTest;
   const row = document.querySelector<HTMLElement>("[role=row]")!;
   const star = () => row.querySelector("[aria-pressed]")!.getAttribute("aria-pressed");
   const before = star();
   longestTask();
-  const start = performance.now();
+  const told: number[] = [];
+  const stop = mail.on("messages:changed", () => void told.push(performance.now()));
   await mail.messages.setFlags([row.dataset.id!], { flagged: before !== "true" }, { undoable: false });
   await new Promise<void>((resolve) => {
     const look = () => requestAnimationFrame(star() === before ? look : () => resolve());
     look();
   });
-  return { painted: performance.now() - start, task: longestTask() };
+  stop();
+  const since = told.map((time) => performance.now() - time - wait).filter((time) => time >= 0);
+  return { painted: Math.min(...since), task: longestTask() };
 }
 
 /** Opens the next message with the key for it; answers when the end of the mail stands in its frame. */

@@ -3,6 +3,7 @@ import { isDraftCopy } from "../../common/draftCopies";
 import { useT } from "../i18n/useT";
 import { useAccountLabels } from "../people/usePeople";
 import { bridgeMessage } from "../store/bridgeError";
+import { noteOnScreen } from "../store/loading";
 import { useStore } from "../store/store";
 import { rowTabTag } from "../store/tabs";
 import { Spinner } from "../ui/Spinner";
@@ -60,6 +61,7 @@ export function ListBody() {
   const loading = useStore((state) => state.listLoading);
   const rowHeight = useStore((state) => ROW_HEIGHT[state.settings?.density ?? "comfortable"]);
   const { first, end } = useRowWindow(scroller, rowHeight, messages.length);
+  useEffect(() => noteOnScreen({ first, end }), [first, end]);
   usePaging(scroller);
   useScrollPosition(scroller, rowHeight);
 

@@ -30,6 +30,13 @@ export interface LoadingActions {
   tabFilter(): Pick<MessageQuery, "categories">;
 }
 
+/** Which of the rows the list draws now. */
+let onScreen = { first: 0, end: PAGE };
+
+export function noteOnScreen(rows: { first: number; end: number }): void {
+  onScreen = rows;
+}
+
 /** When actions took rows out of the list: a load that began earlier must not bring them back. */
 const removedAt = new Map<string, number>();
 
@@ -138,17 +145,21 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     }
   }
 
-  /** Most changes concern the newest mail: in a long list its rows come first, and the rest follows. */
-  async function refreshTop(view: MailView, key: string, startedAt: number): Promise<void> {
+  /** In a long list the rows on screen come first, and all others after them. */
+  async function refreshOnScreen(view: MailView, key: string, startedAt: number): Promise<void> {
     const query = listQuery(view);
     if (!query || get().messages.length <= 2 * PAGE) return;
-    const page = await mail.messages.list({ ...query, limit: PAGE });
+    const { first, end } = onScreen;
+    const above = get().messages[first - 1];
+    const page = await mail.messages.list({ ...query, ...after(above), limit: Math.max(1, end - first) });
     const { messages, activeId } = get();
-    const lastAt = messages.findIndex((row) => row.id === page.at(-1)?.id);
-    if (loadedKey !== key || lastAt < 0) return;
-    const top = page.filter((row) => !wasRemovedSince(row, startedAt));
-    const listed = new Set(top.map((row) => row.id));
-    const rows = [...top, ...messages.slice(lastAt + 1).filter((row) => !listed.has(row.id))];
+    const start = above ? messages.findIndex((row) => row.id === above.id) + 1 : 0;
+    const last = messages.findIndex((row) => row.id === page.at(-1)?.id);
+    if (loadedKey !== key || last < start) return;
+    const fresh = page.filter((row) => !wasRemovedSince(row, startedAt));
+    const listed = new Set(fresh.map((row) => row.id));
+    const others = (part: MessageSummary[]) => part.filter((row) => !listed.has(row.id));
+    const rows = [...others(messages.slice(0, start)), ...fresh, ...others(messages.slice(last + 1))];
     if (activeId === null || rows.some((row) => row.id === activeId)) {
       set({ messages: keepUnchanged(messages, rows) });
     }
@@ -217,7 +228,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
       const startedAt = Date.now();
       set({ listLoading: true });
       try {
-        if (refresh) refreshTop(view, key, startedAt).catch(() => {});
+        if (refresh) await refreshOnScreen(view, key, startedAt);
         const answer = await readRows(view, Math.max(PAGE, shown));
         if (loadedKey !== key) return;
         const previous = refresh ? get().messages : [];

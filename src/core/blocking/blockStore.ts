@@ -4,7 +4,7 @@ import { nowIso } from "../ids";
 import { Statements } from "../statements";
 import type { Connection } from "../store/connection";
 import { parse, type Row, str } from "../store/rows";
-import { SENDER } from "../store/sender";
+import { phrase, SENDER_HOLDS } from "../store/sender";
 import { senderDomain } from "./address";
 import { BlockMatcher } from "./matcher";
 
@@ -78,16 +78,13 @@ export class BlockStore {
     );
     const found = new Map<string, MessageRef>();
     for (const domain of domains) {
-      const ending = domain.replace(/[!%_]/g, "!$&");
       const rows = this.sql.all(
         `SELECT m.id, m.account_id, m.folder_id, m.from_json
            FROM messages m JOIN folders f ON f.id = m.folder_id
-          WHERE m.rowid IN (SELECT rowid FROM messages
-                             WHERE ${SENDER} LIKE ? ESCAPE '!' OR ${SENDER} LIKE ? ESCAPE '!')
+          WHERE m.rowid IN (${SENDER_HOLDS})
             AND m.deleted = 0 AND f.role NOT IN ('trash', 'sent', 'drafts')
             AND (? IS NULL OR m.account_id = ?)`,
-        `%@${ending}`,
-        `%.${ending}`,
+        phrase(domain),
         accountId ?? null,
         accountId ?? null,
       );

@@ -19,7 +19,7 @@ import type { Connection } from "../store/connection";
 import { bool, num, parse, type Row, str } from "../store/rows";
 import { SENDER } from "../store/sender";
 import { categorize } from "./categorize";
-import { fromSender, senderKey, senderParam } from "./senderKey";
+import { fromSender, senderKey, senderParams } from "./senderKey";
 
 /** What deciding tabs needs beside the messages; built once for a batch of them. */
 export interface CategoryBatchContext {
@@ -47,7 +47,7 @@ export interface CountOptions {
 
 const WARM_UP_ROWS = 500;
 
-const DECIDABLE = `m.id, m.folder_id, m.thread_id, m.from_json, m.subject, m.flagged, m.answered`;
+const DECIDABLE = "id, folder_id, thread_id, from_json, subject, flagged, answered";
 
 function toDecidable(row: Row): Decidable {
   return {
@@ -197,7 +197,7 @@ export class CategoryStore {
   /** Decides a guessed tab again once all headers are there. */
   refineWithHeaders(messageId: string, headers: HeaderMap): void {
     const row = this.sql.one(
-      `SELECT ${DECIDABLE} FROM messages m WHERE m.id = ? AND m.category_src IN ('', 'guess')`,
+      `SELECT ${DECIDABLE} FROM messages WHERE id = ? AND category_src IN ('', 'guess')`,
       messageId,
     );
     if (!row) return;
@@ -261,7 +261,7 @@ export class CategoryStore {
       return this.sql.run(
         `UPDATE messages SET category = ?, category_src = 'sender' WHERE ${fromSender(key)}`,
         category,
-        senderParam(key),
+        ...senderParams(key),
       );
     })();
   }
@@ -274,9 +274,9 @@ export class CategoryStore {
       this.sql.run("DELETE FROM sender_categories WHERE sender = ?", key);
       const rows = this.sql.all(
         `SELECT ${DECIDABLE}, b.headers_json
-           FROM messages m LEFT JOIN message_bodies b ON b.message_id = m.id
-          WHERE m.category_src = 'sender' AND m.${fromSender(key)}`,
-        senderParam(key),
+           FROM messages LEFT JOIN message_bodies b ON b.message_id = id
+          WHERE category_src = 'sender' AND ${fromSender(key)}`,
+        ...senderParams(key),
       );
       const context = this.batchContext();
       for (const row of rows) {

@@ -1,5 +1,5 @@
 import { normalizeEmail } from "../../common/addresses";
-import { SENDER } from "../store/sender";
+import { phrase, SENDER, SENDER_HOLDS } from "../store/sender";
 
 const DOMAIN_KEY = /^@[a-z0-9-]+(?:\.[a-z0-9-]+)+$/;
 
@@ -10,12 +10,12 @@ export function senderKey(text: string): string | null {
   return normalizeEmail(key);
 }
 
-/** The SQL condition that a message comes from a sender; it takes `senderParam(key)`. */
+/** The SQL condition that a message comes from a sender; it takes `senderParams(key)`. */
 export function fromSender(key: string): string {
   const match = key.startsWith("@") ? "LIKE ? ESCAPE '\\'" : "= ?";
-  return `rowid IN (SELECT rowid FROM messages WHERE ${SENDER} ${match})`;
+  return `messages.rowid IN (${SENDER_HOLDS}) AND ${SENDER} ${match}`;
 }
 
-export function senderParam(key: string): string {
-  return key.startsWith("@") ? `%${key.replace(/[\\%_]/g, "\\$&")}` : key;
+export function senderParams(key: string): [words: string, address: string] {
+  return [phrase(key), key.startsWith("@") ? `%${key.replace(/[\\%_]/g, "\\$&")}` : key];
 }

@@ -501,16 +501,17 @@ export const QUEUED_MESSAGES = `
 
 /**
  * Indexes that only make reads fast. They belong to no version, so they can come and go.
- * All but the senders are partial: each lists the few rows that some query looks for among very many.
+ * Most are partial: each lists the few rows that some query looks for among very many.
  */
 export const TUNING_INDEXES = `
-  CREATE INDEX IF NOT EXISTS idx_tune_sender ON messages(${SENDER});
+  CREATE INDEX IF NOT EXISTS idx_tune_sorted_sender ON messages(${SENDER}) WHERE category NOT IN ('primary', '');
   CREATE INDEX IF NOT EXISTS idx_tune_deleted ON messages(folder_id) WHERE deleted = 1;
   CREATE INDEX IF NOT EXISTS idx_tune_unread ON messages(folder_id, sort_date DESC) WHERE seen = 0;
   CREATE INDEX IF NOT EXISTS idx_tune_unread_tab ON messages(folder_id, category) WHERE seen = 0 AND deleted = 0;
   CREATE INDEX IF NOT EXISTS idx_tune_flagged ON messages(folder_id, sort_date DESC) WHERE flagged = 1;
   CREATE INDEX IF NOT EXISTS idx_tune_date ON messages(date DESC) WHERE deleted = 0;
   CREATE INDEX IF NOT EXISTS idx_tune_remote ON messages(folder_id, remote_id, id, seen, flagged);
+  CREATE INDEX IF NOT EXISTS idx_tune_unplaced ON messages(folder_id) WHERE remote_id GLOB '*[^0-9]*';
   CREATE INDEX IF NOT EXISTS idx_tune_no_snippet ON messages(id) WHERE snippet = '' AND body_cached = 1;
   CREATE INDEX IF NOT EXISTS idx_tune_no_risk ON messages(sort_date DESC) WHERE risk_level = '';
   CREATE INDEX IF NOT EXISTS idx_tune_no_tab ON messages(id) WHERE category_src = '';

@@ -1,26 +1,32 @@
-import { lazy, Suspense, useEffect } from "react";
+import { useEffect, useState } from "react";
 import { useStore } from "../store/store";
 
-/** The editor weighs as much as the rest of the window, which must not wait for it. */
-const loadComposer = () => import("./Composer");
-const Composer = lazy(async () => ({ default: (await loadComposer()).Composer }));
+/** The editor weighs nearly as much as the rest of the window, so it loads after that, or when it is wanted. */
+function useComposer(isWanted: boolean) {
+  const [loaded, setLoaded] = useState<typeof import("./Composer") | null>(null);
+  useEffect(() => {
+    if (loaded) return;
+    const load = async () => setLoaded(await import("./Composer"));
+    if (isWanted) {
+      void load();
+      return;
+    }
+    const idle = requestIdleCallback(load);
+    return () => cancelIdleCallback(idle);
+  }, [loaded, isWanted]);
+  return loaded?.Composer;
+}
 
 /** The open compose windows, side by side along the lower edge. */
 export function ComposerRow() {
   const composers = useStore((state) => state.composers);
-  useEffect(() => {
-    const idle = requestIdleCallback(() => void loadComposer().catch(() => {}));
-    return () => cancelIdleCallback(idle);
-  }, []);
-
-  if (composers.length === 0) return null;
+  const Composer = useComposer(composers.length > 0);
+  if (!Composer || composers.length === 0) return null;
   return (
     <div className="pointer-events-none fixed right-4 bottom-0 left-4 z-30 flex items-end justify-end gap-3">
-      <Suspense>
-        {composers.map((draft) => (
-          <Composer key={draft.id} draft={draft} />
-        ))}
-      </Suspense>
+      {composers.map((draft) => (
+        <Composer key={draft.id} draft={draft} />
+      ))}
     </div>
   );
 }

@@ -16,8 +16,9 @@ describe("reading", () => {
       "Received: from a by mx.x.org",
       "Received: second",
       "Message-ID: <1@x>",
-      "References: <a@x>",
-      " <b@x>",
+      "References: <a@x><b@x>",
+      " <c@x>",
+      "In-Reply-To: Ann's message of Monday <c@x>",
       "Subject: =?utf-8?B?4Lio4Li4?= ยู",
       "From: Ann <Ann@x.org>",
       'To: "B, C" <b@x.org>, Team: d@x.org, E <e@x.org>;, nobody',
@@ -27,8 +28,8 @@ describe("reading", () => {
     );
     expect(mail).toMatchObject({
       messageId: "1@x",
-      inReplyTo: null,
-      references: ["a@x", "b@x"],
+      inReplyTo: "c@x",
+      references: ["a@x", "b@x", "c@x"],
       subject: "ศุ ยู",
       from: { name: "Ann", email: "Ann@x.org" },
       to: [
@@ -77,6 +78,23 @@ describe("reading", () => {
       first.attachments.map((file) => file.partRef),
     );
     expect(first.attachments[3]?.content.toString()).toBe("12345");
+  });
+
+  test("text and HTML that stand one below the other are both in either body", async () => {
+    const part = (type: string, text: string) => ["--b", `Content-Type: text/${type}`, "", text];
+    const below = await parse(
+      "Content-Type: multipart/mixed; boundary=b",
+      "",
+      ...part("plain", "Hello 1 < 2"),
+      ...part("html", "<p>All rights reserved</p>"),
+      "--b--",
+    );
+    expect(below.text).toMatch(/^Hello 1 < 2\s+All rights reserved$/);
+    expect(below.html).toMatch(/Hello 1 &lt; 2.*<p>All rights reserved/s);
+
+    const versions = [...part("plain", "Hello"), ...part("html", "<p>Hello</p>"), "--b--"];
+    const mail = await parse("Content-Type: Multipart/Alternative; boundary=b", "", ...versions);
+    expect([mail.text, mail.html]).toEqual(["Hello", "<p>Hello</p>"]);
   });
 
   test("a receipt is known by its type even when the report is missing", async () => {

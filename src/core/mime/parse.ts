@@ -6,6 +6,7 @@ import type { HeaderMap } from "../../common/records/categories";
 import type { Attachment, AuthResults, EmailAddress, MessageBody } from "../../common/records/messages";
 import { newId } from "../ids";
 import { parseAuthResults } from "./authResults";
+import { htmlToText } from "./htmlToText";
 
 export interface ParsedAttachment extends Attachment {
   content: Buffer;
@@ -51,21 +52,16 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
   const mail = await simpleParser(Readable.from(slices(raw), { objectMode: false }), {
     keepCidLinks: true,
     skipHtmlToText: true,
-    skipTextToHtml: true,
     skipTextLinks: true,
   });
-  const text = mail.text || null;
   const html = mail.html || null;
+  const text = html && mail.text && !hasVersions(raw) ? htmlToText(html) : mail.text || null;
   const headers = headerMap(mail);
   const attachments = mail.attachments.map((part) => toAttachment(part, messageLocalId));
   return {
     messageId: withoutBrackets(mail.messageId),
-    inReplyTo: withoutBrackets(mail.inReplyTo),
-    references: [mail.references ?? []]
-      .flat()
-      .flatMap((ids) => ids.split(/\s+/))
-      .map(withoutBrackets)
-      .filter((id) => id !== null),
+    inReplyTo: identifiersIn(mail.inReplyTo)[0] ?? null,
+    references: [mail.references ?? []].flat().flatMap(identifiersIn),
     subject: mail.subject ?? "",
     from: flattenAddresses(mail.from?.value)[0] ?? null,
     to: addressesOf(mail.to),
@@ -88,6 +84,22 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
 export function toMessageBody(parsed: ParsedMessage, messageLocalId: string): MessageBody {
   const { text, html, headers, auth } = parsed;
   return { messageId: messageLocalId, text, html, headers, auth };
+}
+
+const STRUCTURE_BYTES = 256 * 1024;
+
+/**
+ * Whether the text and the HTML say the same. Otherwise they stand one below the other, as with the footer that a
+ * mailing list adds, and only the HTML holds them all.
+ */
+function hasVersions(raw: Uint8Array): boolean {
+  return /multipart\/alternative/i.test(Buffer.from(raw.subarray(0, STRUCTURE_BYTES)).toString("latin1"));
+}
+
+/** Some programs write identifiers without space between them, or words beside them. */
+function identifiersIn(field = ""): string[] {
+  const bracketed = field.match(/<[^<>\s]+>/g)?.map((id) => id.slice(1, -1));
+  return bracketed ?? field.split(/\s+/).filter((id) => id);
 }
 
 function withoutBrackets(id: string | undefined): string | null {

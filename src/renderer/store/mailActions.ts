@@ -4,6 +4,7 @@ import type { BlockSender } from "../../common/records/blocking";
 import type { InboxCategory } from "../../common/records/categories";
 import type { Draft } from "../../common/records/drafts";
 import type { MessageSummary } from "../../common/records/messages";
+import type { FlagPatch } from "../../common/records/requests";
 import { wakeTime } from "../format/dates";
 import { fmt } from "../format/numbers";
 import { t } from "../i18n/t";
@@ -47,16 +48,23 @@ export interface MailActions {
 
 const REMOVES: readonly MailAction[] = ["archive", "trash", "spam", "deleteForever", "inbox", "notSpam"];
 
+const FLAGS: Partial<Record<MailAction, FlagPatch>> = {
+  read: { seen: true },
+  unread: { seen: false },
+  star: { flagged: true },
+  unstar: { flagged: false },
+};
+
 const REQUESTS: Record<MailAction, (ids: string[]) => Promise<void>> = {
   archive: (ids) => mail.messages.archive(ids),
   trash: (ids) => mail.messages.trash(ids),
   spam: (ids) => mail.messages.spam(ids),
   inbox: (ids) => mail.messages.toInbox(ids),
   notSpam: (ids) => mail.messages.notSpam(ids),
-  read: (ids) => mail.messages.setFlags(ids, { seen: true }),
-  unread: (ids) => mail.messages.setFlags(ids, { seen: false }),
-  star: (ids) => mail.messages.setFlags(ids, { flagged: true }),
-  unstar: (ids) => mail.messages.setFlags(ids, { flagged: false }),
+  read: (ids) => mail.messages.setFlags(ids, FLAGS.read!),
+  unread: (ids) => mail.messages.setFlags(ids, FLAGS.unread!),
+  star: (ids) => mail.messages.setFlags(ids, FLAGS.star!),
+  unstar: (ids) => mail.messages.setFlags(ids, FLAGS.unstar!),
   deleteForever: (ids) => mail.messages.deleteForever(ids),
 };
 
@@ -90,6 +98,13 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
       ...(kept && leaving.has(kept.id) ? { kept: null } : {}),
     });
     markRemoved(ids);
+  }
+
+  function showFlags(ids: string[], patch: FlagPatch | undefined): void {
+    if (!patch) return;
+    const changed = new Set(ids);
+    const flag = (row: MessageSummary) => ({ ...row, flags: { ...row.flags, ...patch } });
+    set({ messages: get().messages.map((row) => (changed.has(row.id) ? flag(row) : row)) });
   }
 
   /** Runs a request whose effect is on screen already; when it fails the list tells the truth again. */
@@ -144,6 +159,7 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
       if (REMOVES.includes(action)) {
         removeRows(chosen, nextOpen(get().messages, get().activeId, new Set(chosen)));
       }
+      showFlags(chosen, FLAGS[action]);
       const n = chosen.length;
       if (action === "deleteForever") {
         const done = await ask(REQUESTS.deleteForever(chosen), (error) => t("forever.failed", { error }));
@@ -231,7 +247,9 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
     },
 
     async markRead(ids) {
-      if (ids.length > 0) await mail.messages.setFlags(ids, { seen: true }, { undoable: false });
+      if (ids.length === 0) return;
+      showFlags(ids, FLAGS.read);
+      await mail.messages.setFlags(ids, { seen: true }, { undoable: false });
     },
 
     async sendDraft(draft) {

@@ -1,0 +1,124 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { startDisplay, type TestDisplay } from "../display";
+import { accountOn, RunningProgram } from "../runProgram";
+import { type MailUser, mailServers } from "../servers/mailServers";
+import { readMailbox } from "../servers/readMailbox";
+
+/** Mail that arrives, is read and answered, and what its sender and its server learn of it. */
+
+const servers = mailServers();
+const userData = mkdtempSync(join(tmpdir(), "nuvelo-reading-"));
+let display: TestDisplay;
+let program: RunningProgram;
+let ann: MailUser;
+let ben: MailUser;
+let stranger: Server;
+const asked: string[] = [];
+
+beforeAll(async () => {
+  [ann, ben] = [servers.addUser(), servers.addUser()];
+  stranger = createServer((request, response) => {
+    asked.push(request.url ?? "");
+    response.writeHead(200, { "content-type": "image/svg+xml" });
+    response.end(
+      '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="40" height="30"/></svg>',
+    );
+  }).listen(0, "127.0.0.1");
+  display = await startDisplay();
+  program = await RunningProgram.start({ userData, display: display.display, ca: servers.caPath });
+  program.page.setDefaultTimeout(20_000);
+  await program.ask("settings", "set", { undoSendSeconds: 0 });
+  await program.ask("accounts", "add", accountOn(servers, ann, "Ann Lee"));
+  await program.page.keyboard.press("Escape");
+});
+afterAll(async () => {
+  await program?.stop();
+  await display?.stop();
+  stranger?.close();
+  rmSync(userData, { recursive: true, force: true });
+});
+
+const letter = (subject: string, type: string, text: string) =>
+  [
+    `From: Ben <${ben.email}>`,
+    `To: Ann Lee <${ann.email}>`,
+    `Subject: ${subject}`,
+    `Date: ${new Date().toUTCString()}`,
+    `Message-ID: <${subject.replace(/\W/g, "")}@elsewhere.test>`,
+    "MIME-Version: 1.0",
+    `Content-Type: ${type}`,
+    "",
+    text,
+    "",
+  ].join("\r\n");
+
+/** Opens a message as soon as it is listed. */
+async function open(subject: string): Promise<void> {
+  await program.page.getByRole("tab", { name: "All" }).click();
+  await program.page.locator("[role=row]", { hasText: subject }).click();
+}
+
+test("a mail is read here and on its server, and unread again when the reader says so", async () => {
+  await servers.deliver(
+    ann,
+    letter("Your sign-in code is 123-456", "text/plain", "It works for ten minutes."),
+  );
+  await open("Your sign-in code");
+  await program.page.getByText("123456", { exact: true }).waitFor();
+  const flags = async () => (await readMailbox(servers, ann, "INBOX"))[0]?.flags;
+  await expect.poll(flags, { timeout: 15_000 }).toEqual(["\\Seen"]);
+  await program.page.keyboard.press("u");
+  await expect.poll(flags, { timeout: 15_000 }).toEqual([]);
+  await program.page.waitForTimeout(1500);
+  expect(await flags()).toEqual([]);
+});
+
+test("a picture is fetched when the reader asks, and not before", async () => {
+  const address = `http://127.0.0.1:${(stranger.address() as AddressInfo).port}/look.svg`;
+  await servers.deliver(ann, letter("Pictures", "text/html", `<p>See:</p><img src="${address}">`));
+  await open("Pictures");
+  await program.page.getByText("1 remote image blocked.").waitFor();
+  await program.page.waitForTimeout(500);
+  expect(asked).toEqual([]);
+  await program.page.getByRole("button", { name: "Load images" }).click();
+  await expect
+    .poll(() =>
+      program.page
+        .frameLocator("iframe")
+        .locator("img")
+        .evaluate((picture) => picture.naturalWidth),
+    )
+    .toBe(40);
+  expect(asked).toEqual(["/look.svg"]);
+});
+
+test("an accepted invitation tells its organiser", async () => {
+  const start = new Date(Date.now() + 86_400_000).toISOString().replace(/[-:]|\.\d+/g, "");
+  const event = [
+    "BEGIN:VCALENDAR",
+    "VERSION:2.0",
+    "METHOD:REQUEST",
+    "BEGIN:VEVENT",
+    "UID:walk-1",
+    "SUMMARY:A walk",
+    `DTSTART:${start}`,
+    `ORGANIZER;CN=Ben:mailto:${ben.email}`,
+    `ATTENDEE;PARTSTAT=NEEDS-ACTION;CN=Ann Lee:mailto:${ann.email}`,
+    "END:VEVENT",
+    "END:VCALENDAR",
+  ];
+  await servers.deliver(ann, letter("Invitation", "text/calendar; method=REQUEST", event.join("\r\n")));
+  await open("Invitation");
+  await program.page.getByRole("heading", { name: "A walk" }).waitFor();
+  await program.page.getByRole("button", { name: "Accept" }).click();
+  await program.page.getByText("Accepted — reply sent to Ben").waitFor();
+  await expect
+    .poll(async () => (await readMailbox(servers, ben, "INBOX"))[0]?.raw ?? "", { timeout: 20_000 })
+    .toMatch(/method=REPLY/i);
+  await program.page.getByText(/^You accepted on/).waitFor();
+});

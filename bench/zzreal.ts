@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -18,6 +19,7 @@ export async function run({ messages = 20_000 }: { messages?: number } = {}) {
     env: { NODE_OPTIONS: "--import /tmp/mon.mjs", MON_OUT: out },
   });
   try {
+    execFileSync("renice", ["-n", "-18", "-p", String(program.core.pid)]);
     await program.page.waitForTimeout(3000);
     const started = JSON.parse(readFileSync(out, "utf8"));
     await program.ask("accounts", "add", accountOn(servers, user, "Large"));

@@ -153,7 +153,7 @@ function findRawTextEnd(src: string, name: string, from: number): number {
 }
 
 /** Offset of the ">" that ends a start tag; a quoted attribute value may hold others. -1 when it never ends. */
-function findTagEnd(src: string, from: number): number {
+export function findTagEnd(src: string, from: number): number {
   let at = from;
   while (at < src.length) {
     const code = src.charCodeAt(at++);

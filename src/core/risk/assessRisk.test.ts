@@ -139,7 +139,7 @@ test("urgent words must stand on one line", () => {
 });
 
 test("links are found in any markup, at a cost that follows its length", () => {
-  const html = `<a name=x>no</a><A\nHREF = 'http://a.b/?c&amp;d&#101;'><b>A</b>&nbsp; B</A><a href=//c.d>x`;
+  const html = `<a name=x>no</a><A title="> href=//bank.com"\nHREF = 'http://a.b/?c&amp;d&#101;'><b>A</b>&nbsp; B</A><a href=//c.d>x`;
   expect(extractLinks(html, "")).toEqual([{ href: "http://a.b/?c&de", text: "A B" }]);
   expect(extractLinks("<a href=x>y</a>".repeat(600), "")).toHaveLength(500);
   for (const piece of ["<a ", "<a href=x>", '<a href="', "<a href=x", "<", "<a href ", "</a "]) {

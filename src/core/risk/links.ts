@@ -1,3 +1,4 @@
+import { attrs, findTagEnd, parseHtml } from "../../common/quotes/html";
 import { REDIRECTORS } from "./domains";
 
 /** Reads links without ever looking twice at the same stretch, so that hostile markup costs no more than any other. */
@@ -11,7 +12,6 @@ export interface Link {
 }
 
 const ANCHOR = /<a\b/gi;
-const HREF = /(?:^|[\s"'/])href\s*=\s*/i;
 const CLOSING_ANCHOR = /<\/a\s*>/gi;
 const PLAIN_URL = /https?:\/\/[^\s<>"')\]]+/gi;
 
@@ -39,20 +39,18 @@ function anchorsOf(html: string): Link[] {
   while (links.length < LINKS_MAX) {
     const anchor = nextMatch(ANCHOR, html, at);
     if (!anchor) break;
-    const attributes = anchor.index + 2;
-    const tagEnd = html.indexOf(">", attributes);
+    const tagEnd = findTagEnd(html, anchor.index);
     if (tagEnd < 0) break;
-    const name = HREF.exec(html.slice(attributes, tagEnd));
-    if (!name) {
-      at = tagEnd;
+    const contentStart = tagEnd + 1;
+    const href = attrs(parseHtml(html.slice(anchor.index, contentStart)), 0).get("href");
+    if (href === undefined) {
+      at = contentStart;
       continue;
     }
-    const value = readValue(html, attributes + name.index + name[0].length);
-    const contentStart = html.indexOf(">", value.end) + 1;
-    const closing = contentStart > 0 ? nextMatch(CLOSING_ANCHOR, html, contentStart) : null;
+    const closing = nextMatch(CLOSING_ANCHOR, html, contentStart);
     if (!closing) break;
     links.push({
-      href: decodeLinkEntities(value.text).trim(),
+      href: decodeLinkEntities(href).trim(),
       text: decodeLinkEntities(withoutTags(html.slice(contentStart, closing.index)))
         .replace(/\s+/g, " ")
         .trim(),
@@ -60,14 +58,6 @@ function anchorsOf(html: string): Link[] {
     at = closing.index + closing[0].length;
   }
   return links;
-}
-
-function readValue(html: string, start: number): { text: string; end: number } {
-  const quote = html[start];
-  const quoteEnd = quote === '"' || quote === "'" ? html.indexOf(quote, start + 1) : -1;
-  if (quoteEnd >= 0) return { text: html.slice(start + 1, quoteEnd), end: quoteEnd };
-  const end = nextMatch(/[\s>]/g, html, start)?.index ?? html.length;
-  return { text: html.slice(start, end), end };
 }
 
 function withoutTags(html: string): string {

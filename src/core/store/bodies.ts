@@ -10,6 +10,7 @@ import type { Store } from "./store";
 
 const UNKNOWN_AUTH: AuthResults = { spf: "unknown", dkim: "unknown", dmarc: "unknown" };
 const SNIPPETS_A_START = 2000;
+const START_MS = 100;
 const CHUNK_MS = 25;
 const SNIPPET_PROGRESS = "snippets.quoteFree";
 
@@ -55,29 +56,34 @@ export function setBody(store: Store, body: MessageBody): void {
   });
 }
 
-/** Gives cached messages without a preview line one; a bounded number at each start. */
+/**
+ * Gives cached messages without a preview line one, as far as a start has time for it; the refresh below reaches the
+ * others. Once that has seen all mail, only pictures without words are left, and nobody waits for them again.
+ */
 export function backfillSnippets(store: Store): void {
+  if (snippetProgress(store).done) return;
   const rows = store
-    .stmt(
-      `SELECT m.id, b.text, b.html FROM messages m JOIN message_bodies b ON b.message_id = m.id
-       WHERE m.snippet = '' AND m.body_cached = 1 LIMIT ?`,
-    )
+    .stmt("SELECT id FROM messages WHERE snippet = '' AND body_cached = 1 LIMIT ?")
     .all(SNIPPETS_A_START);
   if (rows.length === 0) return;
+  const end = performance.now() + START_MS;
   store.transaction(() => {
     for (const row of rows) {
-      const snippet = bodySnippet({ text: nullableStr(row.text), html: nullableStr(row.html) });
+      if (performance.now() > end) break;
+      const snippet = snippetOf(store, row.id);
       if (snippet !== "") setSnippet(store, str(row.id), snippet);
     }
   });
 }
+
+const snippetProgress = (store: Store) => getKv(store, SNIPPET_PROGRESS, { rowid: 0, done: false });
 
 /**
  * Rewrites, chunk by chunk, preview lines from the time when they still showed quoted history.
  * A chunk ends early when long bodies take their time, so that nobody waits for it.
  */
 export function refreshQuoteFreeSnippets(store: Store, limit = 300): { done: boolean; changed: string[] } {
-  const progress = getKv(store, SNIPPET_PROGRESS, { rowid: 0, done: false });
+  const progress = snippetProgress(store);
   if (progress.done) return { done: true, changed: [] };
   const rows = store
     .stmt(
@@ -92,8 +98,7 @@ export function refreshQuoteFreeSnippets(store: Store, limit = 300): { done: boo
     for (const row of rows) {
       if (read > 0 && performance.now() > end) break;
       read++;
-      const body = store.stmt("SELECT text, html FROM message_bodies WHERE message_id = ?").get(row.id);
-      const snippet = snippetOrNone(nullableStr(body?.text), nullableStr(body?.html));
+      const snippet = snippetOf(store, row.id);
       if (snippet === "" || snippet === row.snippet) continue;
       setSnippet(store, str(row.id), snippet);
       changed.add(str(row.account_id));
@@ -107,9 +112,10 @@ export function refreshQuoteFreeSnippets(store: Store, limit = 300): { done: boo
 }
 
 /** One mail that cannot be read must not stop the others, and is not tried again. */
-function snippetOrNone(text: string | null, html: string | null): string {
+function snippetOf(store: Store, messageId: unknown): string {
+  const body = store.stmt("SELECT text, html FROM message_bodies WHERE message_id = ?").get(messageId);
   try {
-    return bodySnippet({ text, html });
+    return bodySnippet({ text: nullableStr(body?.text), html: nullableStr(body?.html) });
   } catch {
     return "";
   }

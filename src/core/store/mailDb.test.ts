@@ -324,6 +324,7 @@ describe("search", () => {
     ["label:client-x cafe", []],
     ["label:nobody invoice", []],
     ['"* (', []],
+    ["ac\0me", ["Invoice from ACME"]],
     ["", []],
   ])("%s finds %j", (query, expected) => {
     expect(subjects(db.search(query))).toEqual(expected);

@@ -191,9 +191,7 @@ export function suggestContacts(store: Store, prefix: string, limit = 8): Contac
 
 /** A word without any letter or digit matches nothing in the index, so it would empty a search for all words. */
 const cleanWords = (words: string[]): string[] =>
-  words
-    .map((word) => word.replaceAll("\0", "").replace(/["*()]/g, "").trim())
-    .filter((word) => /[\p{L}\p{N}]/u.test(word));
+  words.map((word) => word.replace(/["*()\p{Cc}]/gu, "").trim()).filter((word) => /[\p{L}\p{N}]/u.test(word));
 
 /** A full-text term that matches words beginning with this one. */
 const asPrefix = (word: string) => `"${word}"*`;

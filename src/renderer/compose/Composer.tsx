@@ -86,14 +86,25 @@ export function Composer({ draft }: { draft: Draft }) {
         "animate-rise pointer-events-auto relative flex flex-col overflow-hidden rounded-t-xl border border-line-strong bg-raised shadow-float",
         minimized ? "w-72 shrink-0" : "h-[600px] max-h-[calc(100vh-1rem)] w-[700px] min-w-0",
       )}
-      onKeyDown={keepKeys}
+      onKeyDown={(event) => {
+        // The text sends by a key of its own; from the other fields the same key does.
+        const command = event.ctrlKey || event.metaKey;
+        if (event.key === "Enter" && command && !event.defaultPrevented) {
+          event.preventDefault();
+          void send();
+        }
+        keepKeys(event);
+      }}
       {...drag.events}
     >
       <header className="flex h-10 shrink-0 items-center gap-0.5 bg-sunken pr-1.5 pl-4">
         {minimized ? (
           <button
             type="button"
-            onClick={() => setMinimized(false)}
+            onClick={() => {
+              setMinimized(false);
+              editor.commands.focus();
+            }}
             className="h-full min-w-0 flex-1 truncate text-left text-sm font-semibold"
           >
             {title}

@@ -71,6 +71,10 @@ export function AddressInput({ label, value, onChange, suggest, autoFocus }: Add
     // These keys still belong to the word that an input method is putting together.
     if (event.nativeEvent.isComposing) return;
     const { key } = event;
+    if (key === "Enter" && (event.ctrlKey || event.metaKey)) {
+      commit(parseAddresses(text));
+      return;
+    }
     const step = { ArrowDown: 1, ArrowUp: -1 }[key];
     const chosen = shown && !outrun ? list[active] : undefined;
     if (step && list.length > 0) {

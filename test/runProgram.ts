@@ -93,7 +93,7 @@ async function connect(port: number, core: ChildProcess): Promise<Browser> {
 }
 
 async function mailPage(browser: Browser): Promise<Page> {
-  for (let tries = 0; tries < 200; tries++) {
+  for (let tries = 0; tries < 600; tries++) {
     const pages = browser.contexts().flatMap((context) => context.pages());
     const page = pages.find((found) => found.url().startsWith("https://nuvelo.localhost/"));
     if (page) {

@@ -54,7 +54,7 @@ test("a second start ends and leaves the first one running", async () => {
 });
 
 test("what was done just before the end is there at the next start", async () => {
-  const [anna] = servers.users;
+  const anna = servers.addUser();
   await program.ask("accounts", "add", accountOn(servers, anna!, "Anna"));
   await program.ask("settings", "set", { locale: "th" });
   await program.stop();

@@ -7,6 +7,7 @@ import { startDisplay, type TestDisplay } from "../display";
 import { RunningProgram } from "../runProgram";
 import { type MailUser, mailServers } from "../servers/mailServers";
 import { readMailbox } from "../servers/readMailbox";
+import { addAccount } from "./addAccount";
 
 /** The first minutes with the program: an account, a letter, its way to somebody else. */
 
@@ -47,22 +48,7 @@ async function received(user: MailUser, folder = "INBOX"): Promise<ParsedMail> {
 test("a newcomer connects an account", async () => {
   const { page } = program;
   await page.getByText("Welcome to Nuvelo Mail").waitFor();
-  await page.getByRole("button", { name: "Other email" }).click();
-  await page.getByLabel("Email address").fill(ann.email);
-  await page.getByLabel("Your name (shown to people you email)").fill("Ann Lee");
-  await page.getByLabel("Password", { exact: true }).fill(ann.password);
-  for (const [group, port] of [
-    ["Incoming mail (IMAP)", servers.ports.imaps],
-    ["Outgoing mail (SMTP)", servers.ports.submissions],
-  ] as const) {
-    const row = page.getByRole("group", { name: group });
-    await row.getByLabel("SSL/TLS").check();
-    await row.getByLabel("Server").fill(servers.host);
-    await row.getByLabel("Port").fill(String(port));
-  }
-  await button("Connect").click();
-  await button("Open inbox").click();
-  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await addAccount(page, { host: servers.host, ...servers.ports }, ann, "Ann Lee");
 });
 
 test("a letter with a picture arrives as it was written", async () => {

@@ -14,7 +14,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { writeFileDurable } from "./durable";
+import { flushFile, writeFileDurable } from "./durable";
 
 const MAIL_DB = join("data", "mail.sqlite");
 const MIGRATION_MARKER = ".nuvelo-migration.json";
@@ -83,7 +83,22 @@ function moveEntry(former: string, current: string, name: string): void {
   } catch {
     // Another volume: copy under a name that is thrown away when the copy is cut short.
     cpSync(source, partial, { recursive: true, force: true, verbatimSymlinks: true });
+    flushTree(partial);
     renameSync(partial, target);
+  }
+}
+
+/** The originals are deleted soon, so the copies must outlast a power cut. */
+function flushTree(path: string): void {
+  const status = lstatSync(path);
+  if (status.isDirectory()) {
+    for (const name of readdirSync(path)) flushTree(join(path, name));
+  } else if (status.isFile()) {
+    try {
+      flushFile(path);
+    } catch {
+      // A write-protected file; the system writes it by itself, only later.
+    }
   }
 }
 

@@ -19,12 +19,12 @@ parentPort.on("message", () => {
   setTimeout(() => {
     planned = false;
     if (Atomics.compareExchange(state, 0, ${FREE}, ${RUNNING}) !== ${FREE}) return;
-    const db = new Database(path, { fileMustExist: true });
     try {
+      const db = new Database(path, { fileMustExist: true });
       for (const pragma of pragmas) db.pragma(pragma);
       db.pragma("wal_checkpoint(PASSIVE)");
-    } finally {
       db.close();
+    } finally {
       Atomics.store(state, 0, ${FREE});
       Atomics.notify(state, 0);
     }

@@ -66,7 +66,7 @@ export class Checkpoints {
     const driver = createRequire(import.meta.url).resolve("better-sqlite3-multiple-ciphers");
     const { path, pragmas, state } = this;
     const worker = new Worker(WORKER, { eval: true, workerData: { driver, path, pragmas, state } });
-    worker.on("error", (error) => console.warn(`[store] the log is folded in later: ${error.message}`));
+    worker.on("error", (error) => console.warn("[store] the log is folded in later:", error));
     worker.unref();
     return worker;
   }

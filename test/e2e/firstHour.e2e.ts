@@ -1,0 +1,265 @@
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { simpleParser } from "mailparser";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { startDisplay, type TestDisplay } from "../display";
+import { RunningProgram } from "../runProgram";
+import { fillLargeMailbox } from "../servers/largeMailbox";
+import { Line } from "../servers/line";
+import { type MailUser, mailServers } from "../servers/mailServers";
+import { readMailbox } from "../servers/readMailbox";
+import { addAccount, type TypedServers } from "./addAccount";
+
+/**
+ * Anna's first hour with the program, over a mailbox of 20,000 messages. Each test goes on where the one before ended.
+ * With PICTURES=FOLDER it leaves a picture of each station there, among them those of the README.
+ */
+
+const MESSAGES = 20_000;
+const servers = mailServers();
+const userData = mkdtempSync(join(tmpdir(), "nuvelo-hour-"));
+const [anna, ben] = [servers.addUser("anna"), servers.addUser("ben")];
+let display: TestDisplay;
+let imap: Line;
+let smtp: Line;
+let typed: TypedServers;
+let program: RunningProgram;
+
+beforeAll(async () => {
+  await fillLargeMailbox(servers, anna, MESSAGES);
+  [imap, smtp] = [await Line.to(servers.ports.imaps), await Line.to(servers.ports.submissions)];
+  typed = { host: servers.host, imaps: imap.port, submissions: smtp.port };
+  display = await startDisplay();
+  await start();
+});
+afterEach(async ({ task }) => {
+  if (task.result?.state === "fail") await picture("failed");
+});
+afterAll(async () => {
+  await program?.stop();
+  imap?.close();
+  smtp?.close();
+  await display?.stop();
+  rmSync(userData, { recursive: true, force: true });
+});
+
+async function start(): Promise<void> {
+  program = await RunningProgram.start({ userData, display: display.display, ca: servers.caPath });
+  program.page.setDefaultTimeout(30_000);
+}
+
+const button = (name: string | RegExp) =>
+  program.page.getByRole("button", { name, exact: true }).filter({ visible: true }).first();
+const row = (name: string) => program.page.getByRole("row", { name }).first();
+const said = (text: string | RegExp) => program.page.getByText(text).first().waitFor();
+const editor = () => program.page.locator(".tiptap");
+const letterText = (text: string) => program.page.frameLocator("iframe").getByText(text).first().waitFor();
+const openInbox = () => button(/^Inbox/).click();
+
+async function picture(name: string): Promise<void> {
+  const folder = process.env.PICTURES;
+  if (!folder) return;
+  mkdirSync(folder, { recursive: true });
+  // What was clicked last shows its tip otherwise.
+  await program.page.mouse.move(1000, 4);
+  await program.page.evaluate(() => new Promise((drawn) => setTimeout(drawn, 1500)));
+  await program.page.screenshot({ path: join(folder, `${name}.png`) });
+}
+
+const subjectsIn = async (user: MailUser, folder: string) =>
+  (await readMailbox(servers, user, folder)).map(({ raw }) => /^Subject: (.*)\r$/m.exec(raw)?.[1]);
+const onServer = (user: MailUser, folder: string, subjects: string[]) =>
+  vi.waitFor(async () => expect(await subjectsIn(user, folder)).toEqual(subjects), {
+    timeout: 60_000,
+    interval: 300,
+  });
+
+test("an account is added, and its mailbox fills in", async () => {
+  await said("Welcome to Nuvelo Mail");
+  await picture("welcome");
+  await addAccount(program.page, typed, anna, "Anna Berger");
+  await row("Re: Harbour office: moving plan").waitFor();
+  await said("Your inbox is ready");
+  await button("Done").click();
+  const [account] = await program.ask("accounts", "list");
+  const inbox = async () =>
+    (await program.ask("folders", "list", account!.id)).find(({ role }) => role === "inbox")!.totalCount;
+  expect(await inbox()).toBeGreaterThan(MESSAGES / 3);
+});
+
+test("mail of all kinds opens", async () => {
+  await row("Re: Harbour office: moving plan").click();
+  await letterText("Then we are ready, I think!");
+  await picture("inbox");
+  await row("งานเลี้ยงเปิดสำนักงานใหม่").click();
+  await letterText("ที่จอดรถอยู่ด้านหลังอาคาร");
+  await row("見積書のご確認のお願い").click();
+  await letterText("170gの用紙で承ります");
+  await row("Urgent: your account will be closed today").click();
+  await said("This email looks risky");
+  await picture("risky");
+  await row("Invitation: Harbour office: walk-through").click();
+  await said("Your reply goes to the organizer only.");
+  await picture("invitation");
+});
+
+test("a search finds what only the server has", async () => {
+  const field = program.page.getByPlaceholder("Search mail");
+  await field.fill("lift takes 800 kg");
+  await field.press("Enter");
+  await row("Tom Okafor").click();
+  await letterText("The lift takes 800 kg");
+  await field.press("Escape");
+});
+
+test("mail is archived and brought back, snoozed and labelled", async () => {
+  const { page } = program;
+  await row("Can you review my talk?").click();
+  await page.keyboard.press("e");
+  await said("Archived");
+  await onServer(anna, "Archive", ["Can you review my talk?"]);
+  await page.keyboard.press("z");
+  await row("Can you review my talk?").waitFor();
+  await onServer(anna, "Archive", []);
+
+  await row("Q3 figures for the board").click();
+  await page.keyboard.press("b");
+  await page.getByRole("dialog").getByText("Tomorrow", { exact: true }).click();
+  await said("Snoozed until");
+  await button("Snoozed").click();
+  await row("Q3 figures for the board").waitFor();
+  await openInbox();
+
+  await row("Re: Harbour office: moving plan").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "New label…" }).click();
+  await page.getByLabel("Label name").fill("Moving");
+  await page.keyboard.press("Enter");
+  await said('Label "Moving" added');
+});
+
+test("a reply with a picture and a forwarded attachment arrive", async () => {
+  const { page } = program;
+  await program.ask("settings", "set", { undoSendSeconds: 0 });
+  const question = `From: Ben <${ben.email}>\r\nTo: ${anna.email}\r\nSubject: Which wall?\r\n\r\nThe left one?\r\n`;
+  await servers.deliver(anna, question);
+  await row("Which wall?").click();
+  await letterText("The left one?");
+  await page.keyboard.press("r");
+  await editor().waitFor();
+  await page.keyboard.type("This one:");
+  await page.keyboard.press("Enter");
+  await page.evaluate(`(async () => {
+    const canvas = new OffscreenCanvas(480, 300);
+    const paper = canvas.getContext("2d");
+    paper.fillStyle = "#c96f4a";
+    paper.fillRect(0, 0, 480, 300);
+    const data = new DataTransfer();
+    data.items.add(new File([await canvas.convertToBlob()], "wall.png", { type: "image/png" }));
+    const event = { clipboardData: data, bubbles: true, cancelable: true };
+    document.querySelector(".tiptap").dispatchEvent(new ClipboardEvent("paste", event));
+  })()`);
+  await editor().getByRole("img", { name: "wall" }).waitFor();
+  await picture("reply");
+  await page.keyboard.press("Control+Enter");
+  await onServer(ben, "INBOX", ["Re: Which wall?"]);
+
+  await button("Snoozed").click();
+  await row("Q3 figures for the board").click();
+  await letterText("here are the Q3 figures");
+  await page.keyboard.press("f");
+  await editor().waitFor();
+  await page.getByRole("combobox", { name: "To", exact: true }).fill(ben.email);
+  await page.keyboard.press("Control+Enter");
+  await onServer(ben, "INBOX", ["Re: Which wall?", "Fwd: Q3 figures for the board"]);
+  const mails = await readMailbox(servers, ben, "INBOX");
+  const [reply, forward] = await Promise.all(
+    mails.map(({ raw }) => simpleParser(Buffer.from(raw, "latin1"), { skipImageLinks: true })),
+  );
+  expect(reply!.attachments.map(({ related }) => related)).toEqual([true]);
+  expect(forward!.attachments.map(({ filename }) => filename)).toEqual(["q3-figures.csv", "q3-summary.pdf"]);
+  await openInbox();
+});
+
+test("a sender is blocked, and a whole tab archived and brought back", async () => {
+  const { page } = program;
+  await page.getByRole("tab", { name: /Promotions/ }).click();
+  await row("Rail Europa").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Block Rail Europa" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Block", exact: true }).click();
+  await said("Blocked Rail Europa");
+
+  await page.getByRole("tab", { name: /Social/ }).click();
+  await row("LinkedIn").waitFor();
+  await page.getByRole("checkbox").first().click();
+  await page.getByRole("button", { name: /^Select all [\d,]+ messages in Social/ }).click();
+  await button("Archive (e)").click();
+  await said(/^Archived [\d,]+ messages$/);
+  await said("Nothing in Social.");
+  await button(/^Undo/).click();
+  await row("LinkedIn").waitFor();
+  await openInbox();
+});
+
+test("a second account joins the first", async () => {
+  await button("Add account").click();
+  await addAccount(program.page, typed, ben, "Anna at work");
+  await row("Re: Which wall?").waitFor();
+  await picture("two-accounts");
+});
+
+test("what is done without a connection, and survives the program's sudden end, happens once", async () => {
+  const { page } = program;
+  imap.cut();
+  smtp.cut();
+  await row("Can you review my talk?").click();
+  await letterText("I speak about reusing old quay walls");
+  await page.keyboard.press("e");
+  await button("Compose").click();
+  await page.getByRole("combobox", { name: "To", exact: true }).fill(ben.email);
+  await page.getByRole("textbox", { name: "Subject" }).fill("From the train");
+  await editor().click();
+  await page.keyboard.type("No signal here.");
+  await page.keyboard.press("Control+Enter");
+  await said("Not sent yet");
+
+  await program.stop("SIGKILL");
+  await start();
+  await row("Re: Harbour office: moving plan").waitFor();
+  imap.mend();
+  smtp.mend();
+  await row("From the train").waitFor({ timeout: 90_000 });
+  await onServer(anna, "Archive", ["Can you review my talk?"]);
+  const all = ["Re: Which wall?", "Fwd: Q3 figures for the board", "From the train"];
+  await onServer(anna, "Sent", expect.arrayContaining(all));
+  await onServer(ben, "INBOX", all);
+});
+
+test("language, colours and lock follow the person", async () => {
+  const { page } = program;
+  const section = (name: string) => page.getByRole("navigation").getByRole("button", { name, exact: true });
+  await button("Settings").click();
+  await section("Appearance").click();
+  await page.getByRole("radio", { name: "Dark" }).click();
+  await section("Security").click();
+  await page.getByLabel("New PIN").fill("2580");
+  await page.getByLabel("Confirm PIN").fill("2580");
+  await button("Save PIN").click();
+  await page.getByRole("switch", { name: "Enable app lock" }).click();
+  await openInbox();
+  await row("Re: Harbour office: moving plan").click();
+  await letterText("Then we are ready, I think!");
+  await picture("dark");
+
+  await button("Settings").click();
+  await section("Security").click();
+  await button("Lock now").click();
+  await said("Nuvelo Mail is locked");
+  await page.getByPlaceholder("PIN").fill("2580");
+  await page.keyboard.press("Enter");
+  await section("General").click();
+  await button("Language: English").click();
+  await page.getByRole("option", { name: /Thai/ }).click();
+  await said("ตั้งค่า");
+  await picture("thai");
+});

@@ -108,7 +108,8 @@ function ClosedLine({ m }: { m: MessageSummary }) {
   const t = useT();
   const people = useRowPeople(m);
   const line = people.outgoing ? [peopleText(people, t), m.snippet].filter(Boolean).join(" · ") : m.snippet;
-  return line ? <div className="truncate text-sm text-muted">{line}</div> : null;
+  // A preview that comes later must not push the open message away.
+  return <div className="h-5 truncate text-sm text-muted">{line}</div>;
 }
 
 function Addresses({ m, body }: { m: MessageSummary; body: MessageBody | null }) {

@@ -12,6 +12,8 @@ import { anAccount } from "../test/fixtures/mailStore";
 import { fillMaildir } from "../test/servers/fillMaildir";
 import { type MailServers, type MailUser, startMailServers } from "../test/servers/mailServers";
 
+const ASK_EVERY_MS = 50;
+
 /** The first sync of a large mailbox and a pass without changes, beside a bare FETCH and mbsync. */
 export async function run({ messages = 20_000 }: { messages?: number } = {}) {
   const servers = await startMailServers();
@@ -59,6 +61,8 @@ async function ourSync({ host, ports }: MailServers, user: MailUser, folder: str
       saveAttachment: () => "",
     },
   );
+  // As the window does after each change.
+  const asking = setInterval(() => db.listMessages({ role: "inbox" }), ASK_EVERY_MS);
   const delays = monitorEventLoopDelay({ resolution: 1 });
   delays.enable();
   await worker.syncNow();
@@ -71,6 +75,7 @@ async function ourSync({ host, ports }: MailServers, user: MailUser, folder: str
   await worker.syncNow();
   const noChangeMs = performance.now() - again;
   delays.disable();
+  clearInterval(asking);
   await worker.stop();
   db.close();
   return {

@@ -1,7 +1,7 @@
 import { setImmediate } from "node:timers/promises";
 
 /** How long one piece of work may go on before others get their turn. */
-export const TURN_MS = 10;
+export const TURN_MS = 4;
 
 /** Lets everything that waits go first. */
 export const nextTurn = (): Promise<void> => setImmediate();

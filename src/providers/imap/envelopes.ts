@@ -9,7 +9,7 @@ import type { Folder } from "../../common/records/accounts";
 import type { CategoryHints, InboxCategory } from "../../common/records/categories";
 import type { EmailAddress, MessageEnvelope } from "../../common/records/messages";
 import { CATEGORY_HEADER_FIELDS, parseHeaderFields } from "../../core/categories/headers";
-import { newId } from "../../core/ids";
+import { neighbouringIds, newId } from "../../core/ids";
 import { RISK_HEADER_FIELDS } from "../../core/risk/assessRisk";
 import { uidSets } from "./uids";
 
@@ -35,31 +35,18 @@ export async function fetchEnvelopes(
   uids: readonly number[],
 ): Promise<MessageEnvelope[]> {
   const envelopes: MessageEnvelope[] = [];
+  const nextId = neighbouringIds();
   for (const range of uidSets(uids)) {
-    for await (const message of inTurns(client.fetch(range, ENVELOPE_QUERY, { uid: true }))) {
+    for await (const message of client.fetch(range, ENVELOPE_QUERY, { uid: true })) {
       // Servers also announce flag changes in between, which carry no envelope.
-      if (message.uid && message.envelope) envelopes.push(toSummary(folder, message));
+      if (message.uid && message.envelope) envelopes.push(toSummary(folder, message, nextId()));
     }
   }
   if (folder.role === "inbox") await addGmailCategories(client, envelopes);
   return envelopes;
 }
 
-const TURN_MS = 8;
-
-/** Lets the rest of the program work in between when much comes in at once. */
-export async function* inTurns<T>(items: AsyncIterable<T>): AsyncGenerator<T> {
-  let since = performance.now();
-  for await (const item of items) {
-    yield item;
-    if (performance.now() - since > TURN_MS) {
-      await new Promise((resolve) => setImmediate(resolve));
-      since = performance.now();
-    }
-  }
-}
-
-export function toSummary(folder: Folder, message: FetchMessageObject): MessageEnvelope {
+export function toSummary(folder: Folder, message: FetchMessageObject, id = newId()): MessageEnvelope {
   const { uid, envelope = {}, flags = new Set(), bodyStructure, headers } = message;
   const fields = headers ? parseHeaderFields(headers) : null;
   const messageId = withoutBrackets(envelope.messageId);
@@ -71,7 +58,7 @@ export function toSummary(folder: Folder, message: FetchMessageObject): MessageE
     ...(attachmentNames.length > 0 && { attachmentNames }),
   };
   return {
-    id: newId(),
+    id,
     accountId: folder.accountId,
     folderId: folder.id,
     remoteId: String(uid),

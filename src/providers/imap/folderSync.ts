@@ -4,13 +4,15 @@ import type { HeaderMap } from "../../common/records/categories";
 import type { MessageEnvelope } from "../../common/records/messages";
 import type { FlagUpdate } from "../../common/records/sync";
 import { parseHeaderFields } from "../../core/categories/headers";
+import { inTurns } from "../../core/turns";
 import type { KnownMessage, SyncFolderResult } from "../mailProvider";
-import { fetchEnvelopes, HINT_FIELDS, inTurns } from "./envelopes";
+import { fetchEnvelopes, HINT_FIELDS } from "./envelopes";
 import type { ImapConnection } from "./imapConnection";
 import { toUids, uidSets } from "./uids";
 
 const DAY_MS = 86_400_000;
 const FIRST_BATCH = 250;
+const COMPARED_AT_ONCE = 5000;
 const DATE_MARGIN_DAYS = 2;
 
 export interface SyncOptions {
@@ -22,7 +24,7 @@ export interface SyncOptions {
 export function syncFolder(
   connection: ImapConnection,
   folder: Folder,
-  { known: held, initialWindowDays }: SyncOptions,
+  options: SyncOptions,
 ): Promise<SyncFolderResult> {
   return connection.withMailbox(
     folder.remoteId,
@@ -30,7 +32,7 @@ export function syncFolder(
       const uidValidity = Number(mailbox.uidValidity) || null;
       const isRebuilt = folder.uidValidity !== null && folder.uidValidity !== uidValidity;
       const isFirst = isRebuilt || folder.syncCursor === null;
-      const known: SyncOptions["known"] = isRebuilt ? new Map() : held;
+      const known: SyncOptions["known"] = isRebuilt ? new Map() : options.known;
       // Taken before anything is fetched: a change made meanwhile must come again with the next pass.
       const modseq = mailbox.highestModseq;
 
@@ -40,17 +42,19 @@ export function syncFolder(
       const from = isFirst ? null : firstNewUid(folder.syncCursor, known);
       const candidates =
         from === null
-          ? ((await search(client, { since: new Date(Date.now() - initialWindowDays * DAY_MS) })) ?? [])
+          ? ((await search(client, { since: new Date(Date.now() - options.initialWindowDays * DAY_MS) })) ??
+            [])
           : uids.filter((uid) => uid >= from);
       const newUids = candidates.filter((uid) => !known.has(String(uid)));
       // At first the newest mail is wanted soonest. Later the oldest goes first, so that a break
       // leaves no gap below the newest message held.
       if (isFirst) newUids.reverse();
+      const { held, gone } = await compare(uids, known);
       return {
         upserts: await fetchEnvelopes(client, folder, newUids.slice(0, FIRST_BATCH)),
         remaining: newUids.slice(FIRST_BATCH),
-        removed: goneFrom(uids, known),
-        flagUpdates: await changedFlags(client, mailbox, folder, known, uids),
+        removed: gone,
+        flagUpdates: await changedFlags(client, mailbox, folder, known, uidSets(held, uids)),
         cursor: cursorOf(modseq, Math.max(mailbox.uidNext || 0, (uids.at(-1) ?? 0) + 1)),
         uidValidity,
         full: isFirst,
@@ -60,9 +64,14 @@ export function syncFolder(
   );
 }
 
-function goneFrom(uids: readonly number[], known: SyncOptions["known"]): string[] {
-  const onServer = new Set(uids.map(String));
-  return [...known.keys()].filter((id) => !onServer.has(id));
+/** Which of the messages held here the server still has, and which are gone from it. */
+async function compare(uids: readonly number[], known: SyncOptions["known"]) {
+  const held: number[] = [];
+  const gone = new Set(known.keys());
+  await inTurns(uids, COMPARED_AT_ONCE, (batch) => {
+    for (const uid of batch) if (gone.delete(String(uid))) held.push(uid);
+  });
+  return { held, gone: [...gone] };
 }
 
 /** Where the next pass goes on: after which change of flags, if the server counts them, and at which UID. */
@@ -95,16 +104,15 @@ async function changedFlags(
   { highestModseq }: MailboxObject,
   { syncCursor }: Folder,
   known: SyncOptions["known"],
-  uids: readonly number[],
+  ranges: readonly string[],
 ): Promise<FlagUpdate[]> {
-  const held = uids.filter((uid) => known.has(String(uid)));
   const before = modseqIn(syncCursor);
   const since = highestModseq && before ? BigInt(before) : null;
 
   const updates: FlagUpdate[] = [];
-  const options = { uid: true, ...(since !== null && { changedSince: since }) };
-  for (const range of uidSets(held, uids)) {
-    for await (const { uid, flags } of inTurns(client.fetch(range, { uid: true, flags: true }, options))) {
+  const query = { uid: true, ...(since !== null && { changedSince: since }) };
+  for (const range of ranges) {
+    for await (const { uid, flags } of client.fetch(range, { uid: true, flags: true }, query)) {
       const before = known.get(String(uid));
       if (!before || !flags) continue;
       const seen = flags.has("\\Seen");
@@ -162,7 +170,7 @@ export async function fetchHeaders(
     async (client) => {
       for (const range of uidSets(uids)) {
         const fetched = client.fetch(range, { uid: true, headers: HINT_FIELDS }, { uid: true });
-        for await (const message of inTurns(fetched)) {
+        for await (const message of fetched) {
           headers.set(String(message.uid), parseHeaderFields(message.headers));
         }
       }

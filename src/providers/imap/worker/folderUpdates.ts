@@ -1,14 +1,14 @@
 import type { Folder } from "../../../common/records/accounts";
 import type { MessageEnvelope, MessageFlags, MessageSummary } from "../../../common/records/messages";
 import type { FlagUpdate } from "../../../common/records/sync";
-import { inTurns } from "../../../core/turns";
+import { inTurns, nextTurn } from "../../../core/turns";
 import type { KnownMessage, SyncFolderResult } from "../../mailProvider";
 import { PendingChanges } from "./pendingChanges";
 import type { WorkerContext } from "./workerContext";
 
-const STORED_AT_ONCE = 60;
+const STORED_AT_ONCE = 20;
 const FLAGS_AT_ONCE = 1000;
-const FETCHED_AT_ONCE = 1000;
+const FETCHED_AT_ONCE = 500;
 const DELETED_AT_ONCE = 100;
 const isUid = (remoteId: string) => /^\d+$/.test(remoteId);
 
@@ -60,7 +60,7 @@ export class FolderUpdates {
 
   private async syncOnce(folder: Folder): Promise<void> {
     const { db, provider, options } = this.context;
-    const known = new Map<string, KnownMessage>(await db.listRemoteIds(folder.id));
+    const known: Map<string, KnownMessage> = await db.listRemoteIds(folder.id);
     for (const uid of new PendingChanges(db, folder).leavingUids)
       known.set(uid, { seen: true, flagged: false });
     const { initialWindowDays } = options;
@@ -105,6 +105,7 @@ export class FolderUpdates {
         // Its failure is met when its turn has come.
         coming.catch(() => {});
       }
+      await nextTurn();
       await this.store(folder, batch);
       stored.push(...batch);
       if (uids.length === 0) break;

@@ -47,7 +47,11 @@ export class Drafts {
     if (!saved.remoteDraftId && (push || isNew)) this.listChanged(saved.accountId);
 
     const due = push || Date.now() - (this.pushedAt.get(draft.id) ?? 0) > PUSH_EVERY_MS;
-    if (due && hasContent(saved)) await this.push(withPictures(saved, pictures));
+    if (due && hasContent(saved)) {
+      // Storing new pictures and putting them into the text both take long with many of them.
+      await nextTurn();
+      await this.push(withPictures(saved, pictures));
+    }
     return saved;
   }
 

@@ -1,5 +1,7 @@
 import { useT } from "../i18n/useT";
+import { ComposeDefaults } from "./ComposeDefaults";
 import { SettingGroup, SettingSelect } from "./SettingRow";
+import { TemplatesEditor } from "./TemplatesEditor";
 import { useSettings } from "./useSettings";
 
 const UNDO_SECONDS = [0, 5, 10, 20, 30];
@@ -9,25 +11,29 @@ export function ComposingPage() {
   const { settings, save } = useSettings();
   const seconds = [...new Set([...UNDO_SECONDS, settings.undoSendSeconds])].sort((a, b) => a - b);
   return (
-    <SettingGroup>
-      <SettingSelect
-        anchor="defaultReply"
-        label={t("settings.defaultReply")}
-        value={settings.defaultReplyAll ? "all" : "one"}
-        options={(["one", "all"] as const).map((value) => ({ value, label: t(`settings.reply.${value}`) }))}
-        onChange={(reply) => save({ defaultReplyAll: reply === "all" })}
-      />
-      <SettingSelect
-        anchor="undoSend"
-        label={t("settings.undoSend")}
-        hint={t("settings.undoSendHint")}
-        value={String(settings.undoSendSeconds)}
-        options={seconds.map((n) => ({
-          value: String(n),
-          label: n === 0 ? t("settings.off") : t("settings.seconds", { n }),
-        }))}
-        onChange={(n) => save({ undoSendSeconds: Number(n) })}
-      />
-    </SettingGroup>
+    <>
+      <SettingGroup>
+        <SettingSelect
+          anchor="defaultReply"
+          label={t("settings.defaultReply")}
+          value={settings.defaultReplyAll ? "all" : "one"}
+          options={(["one", "all"] as const).map((value) => ({ value, label: t(`settings.reply.${value}`) }))}
+          onChange={(reply) => save({ defaultReplyAll: reply === "all" })}
+        />
+        <SettingSelect
+          anchor="undoSend"
+          label={t("settings.undoSend")}
+          hint={t("settings.undoSendHint")}
+          value={String(settings.undoSendSeconds)}
+          options={seconds.map((n) => ({
+            value: String(n),
+            label: n === 0 ? t("settings.off") : t("settings.seconds", { n }),
+          }))}
+          onChange={(n) => save({ undoSendSeconds: Number(n) })}
+        />
+      </SettingGroup>
+      <ComposeDefaults />
+      <TemplatesEditor />
+    </>
   );
 }

@@ -1,5 +1,6 @@
 import { useT } from "../i18n/useT";
 import { TAB_ORDER, tabKey } from "../store/tabs";
+import { BlockedSenders } from "./BlockedSenders";
 import { LabelsEditor } from "./LabelsEditor";
 import { SettingGroup, SettingSwitch } from "./SettingRow";
 import { useSettings } from "./useSettings";
@@ -46,6 +47,7 @@ export function InboxPage() {
           ))}
       </SettingGroup>
       <LabelsEditor />
+      <BlockedSenders />
     </>
   );
 }

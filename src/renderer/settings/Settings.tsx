@@ -3,13 +3,15 @@ import {
   BookOpen,
   Settings as Cog,
   Inbox,
+  ListFilter,
   type LucideIcon,
   Palette,
   PenLine,
   ShieldCheck,
+  Signature,
   UsersRound,
 } from "lucide-react";
-import { type ComponentType, useEffect, useRef } from "react";
+import { type ComponentType, lazy, Suspense, useEffect, useRef } from "react";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
@@ -20,17 +22,25 @@ import { GeneralPage } from "./GeneralPage";
 import { InboxPage } from "./InboxPage";
 import { NotificationsPage } from "./NotificationsPage";
 import { ReadingPage } from "./ReadingPage";
+import { RulesPage } from "./rules/RulesPage";
 import { SecurityPage } from "./SecurityPage";
 import type { SettingsSection } from "./sections";
+
+/** Brings the text editor with it. */
+const SignaturesPage = lazy(async () => ({
+  default: (await import("./signatures/SignaturesPage")).SignaturesPage,
+}));
 
 const PAGES: Partial<Record<SettingsSection, { icon: LucideIcon; Page: ComponentType }>> = {
   general: { icon: Cog, Page: GeneralPage },
   appearance: { icon: Palette, Page: AppearancePage },
   accounts: { icon: UsersRound, Page: AccountsPage },
+  signatures: { icon: Signature, Page: SignaturesPage },
   inbox: { icon: Inbox, Page: InboxPage },
   reading: { icon: BookOpen, Page: ReadingPage },
   composing: { icon: PenLine, Page: ComposingPage },
   notifications: { icon: Bell, Page: NotificationsPage },
+  rules: { icon: ListFilter, Page: RulesPage },
   security: { icon: ShieldCheck, Page: SecurityPage },
 };
 const SECTIONS = Object.keys(PAGES) as SettingsSection[];
@@ -80,7 +90,9 @@ export function Settings() {
       <div ref={body} className="min-w-0 flex-1 overflow-y-auto px-8 py-6">
         <div className="mx-auto max-w-2xl">
           <h2 className="pb-4 text-xl font-semibold">{t(`settings.nav.${section}`)}</h2>
-          <Page />
+          <Suspense>
+            <Page />
+          </Suspense>
         </div>
       </div>
     </div>

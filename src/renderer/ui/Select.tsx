@@ -5,7 +5,7 @@ import { Menu } from "./Menu";
 
 export interface SelectProps<Value extends string> {
   value: Value;
-  options: readonly { value: Value; label: string }[];
+  options: readonly { value: Value; label: string; disabled?: boolean; color?: string }[];
   onChange: (value: Value) => void;
   label?: string;
   id?: string;
@@ -52,14 +52,17 @@ export function Select<Value extends string>({
               type="button"
               role="option"
               aria-selected={option.value === value}
+              disabled={option.disabled}
               onPointerMove={(event) => event.currentTarget.focus({ preventScroll: true })}
               onClick={() => {
                 setOpen(false);
                 onChange(option.value);
               }}
-              className="flex w-full items-center gap-3 rounded-md px-2.5 py-1.5 text-left text-sm focus:bg-hover focus-visible:outline-none"
+              className="flex w-full items-center gap-3 rounded-md px-2.5 py-1.5 text-left text-sm focus:bg-hover disabled:opacity-45 focus-visible:outline-none"
             >
-              <span className="min-w-0 flex-1 truncate">{option.label}</span>
+              <span className="min-w-0 flex-1 truncate" style={{ color: option.color }}>
+                {option.label}
+              </span>
               <Check
                 aria-hidden
                 className={classes("size-4 shrink-0 text-accent", option.value !== value && "invisible")}

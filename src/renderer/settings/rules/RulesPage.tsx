@@ -1,0 +1,134 @@
+import { Play, Plus } from "lucide-react";
+import { useMemo, useState } from "react";
+import type { Rule } from "../../../common/records/rules";
+import { fmt } from "../../format/numbers";
+import { useT } from "../../i18n/useT";
+import { useStore } from "../../store/store";
+import { Button } from "../../ui/Button";
+import { Checkbox } from "../../ui/Checkbox";
+import { classes } from "../../ui/classes";
+import { AccountChip, OrderedRow } from "../OrderedRow";
+import { tellFailure, useOrderedList } from "../useOrderedList";
+import { RuleForm } from "./RuleForm";
+import { completed, describeRule } from "./ruleText";
+
+const NEW_RULE: Rule = {
+  id: "",
+  accountId: null,
+  name: "",
+  enabled: true,
+  match: "all",
+  conditions: [{ field: "from", value: "" }],
+  actions: [{ kind: "markRead" }],
+  position: 0,
+  createdAt: "",
+};
+
+export function RulesPage() {
+  const t = useT();
+  const requests = useMemo(() => mail.rules, []);
+  const rules = useOrderedList<Rule>(requests);
+  const [editing, setEditing] = useState<Rule | null>(null);
+  const folders = useStore((state) => state.folders);
+  const labels = useStore((state) => state.labels);
+  const { showToast } = useStore.getState();
+
+  const save = async () => {
+    const rule = completed(editing!);
+    if (rule.conditions.length === 0) showToast(t("rules.needCondition"));
+    else if (rule.actions.length === 0) showToast(t("rules.needAction"));
+    else if (await rules.save(rule)) setEditing(null);
+  };
+  const form = editing && (
+    <RuleForm
+      key={editing.id}
+      rule={editing}
+      onChange={setEditing}
+      onSave={() => void save()}
+      onCancel={() => setEditing(null)}
+    />
+  );
+
+  return (
+    <div data-setting="rules">
+      <p className="pb-3 text-xs text-pretty text-muted">{t("rules.intro")}</p>
+      {rules.items.length === 0 && !editing ? (
+        <p className="rounded-lg border border-dashed p-5 text-center text-sm text-muted">
+          {t("rules.empty")}
+        </p>
+      ) : (
+        <div className="divide-y rounded-lg border px-4">
+          {rules.items.map((rule, index) =>
+            rule.id === editing?.id ? (
+              <div key={rule.id}>{form}</div>
+            ) : (
+              <OrderedRow
+                key={rule.id}
+                list={rules}
+                index={index}
+                deleteQuestion={t("rules.confirmDelete")}
+                onEdit={() => setEditing(rule)}
+              >
+                <Checkbox
+                  checked={rule.enabled}
+                  label={t(rule.enabled ? "rules.enabled" : "rules.disabled")}
+                  data-tip={t(rule.enabled ? "rules.enabled" : "rules.disabled")}
+                  onClick={() => void rules.save({ ...rule, enabled: !rule.enabled })}
+                />
+                <RuleSummary rule={rule} text={describeRule(rule, { folders, labels }, t)} />
+              </OrderedRow>
+            ),
+          )}
+          {editing?.id === "" && form}
+        </div>
+      )}
+      <div className="flex gap-2 pt-3">
+        <Button icon={Plus} disabled={editing !== null} onClick={() => setEditing(NEW_RULE)}>
+          {t("rules.new")}
+        </Button>
+        <RunNow disabled={rules.items.length === 0} />
+      </div>
+    </div>
+  );
+}
+
+function RuleSummary({ rule, text }: { rule: Rule; text: string }) {
+  return (
+    <div className={classes("min-w-0 flex-1", !rule.enabled && "opacity-55")}>
+      <div className="flex items-center gap-2">
+        <span className="truncate text-sm font-medium">{rule.name}</span>
+        <AccountChip accountId={rule.accountId} />
+      </div>
+      <p data-tip={text} className="truncate text-xs text-muted">
+        {text}
+      </p>
+    </div>
+  );
+}
+
+function RunNow({ disabled }: { disabled: boolean }) {
+  const t = useT();
+  const [running, setRunning] = useState(false);
+  const run = async () => {
+    setRunning(true);
+    try {
+      const n = await mail.rules.runNow();
+      const text = n === 0 ? "rules.noneMatched" : n === 1 ? "rules.applied" : "rules.appliedPlural";
+      useStore.getState().showToast(t(text, { n: fmt(n) }));
+    } catch (error) {
+      tellFailure(error);
+    } finally {
+      setRunning(false);
+    }
+  };
+  return (
+    <Button
+      icon={Play}
+      disabled={disabled || running}
+      data-tip={t("rules.runNowTitle")}
+      onClick={() => void run()}
+    >
+      {t(running ? "rules.running" : "rules.runNow")}
+    </Button>
+  );
+}

@@ -1,0 +1,77 @@
+import { useState } from "react";
+import type { Identity } from "../../../common/records/accounts";
+import { useT } from "../../i18n/useT";
+import { useStore } from "../../store/store";
+import { Select } from "../../ui/Select";
+import { SettingGroup, SettingSwitch } from "../SettingRow";
+import { SignatureEditor } from "./SignatureEditor";
+import { saveIdentity } from "./saveIdentity";
+
+const BOTH = { newMessages: true, replies: true };
+
+/** The signature of one sending address at a time. */
+export function SignaturesPage() {
+  const t = useT();
+  const focus = useStore((state) => state.settingsFocus);
+  const accounts = useStore((state) => state.accounts);
+  const entries = accounts.flatMap((account) =>
+    account.identities.map((identity) => ({
+      key: `${account.id}:${identity.email}`,
+      accountId: account.id,
+      identity,
+    })),
+  );
+  const [chosen, setChosen] = useState(focus);
+  const shown =
+    entries.find(({ key }) => key === chosen) ??
+    entries.find(({ identity }) => identity.isDefault) ??
+    entries[0];
+  if (!shown) return <p className="text-sm text-muted">{t("settings.sig.noAccounts")}</p>;
+
+  const { key, accountId, identity } = shown;
+  const save = (patch: Partial<Identity>) => saveIdentity(accountId, identity.email, patch);
+  return (
+    <div data-setting="signature" className="flex flex-col gap-4">
+      {entries.length > 1 && (
+        <Select
+          label={t("settings.sig.identity")}
+          className="h-9 self-start"
+          value={key}
+          options={entries.map((entry) => ({ value: entry.key, label: nameOf(entry.identity) }))}
+          onChange={setChosen}
+        />
+      )}
+      <SignatureEditor key={key} identity={identity} onChange={save} />
+      <UseSwitches identity={identity} onChange={save} />
+    </div>
+  );
+}
+
+const nameOf = ({ name, email }: Identity) => (name ? `${name} <${email}>` : email);
+
+function UseSwitches({
+  identity,
+  onChange,
+}: {
+  identity: Identity;
+  onChange: (patch: Partial<Identity>) => void;
+}) {
+  const t = useT();
+  const use = identity.signatureUse ?? BOTH;
+  return (
+    <SettingGroup>
+      <SettingSwitch
+        anchor="signatureNew"
+        label={t("sigb.useNew")}
+        checked={use.newMessages}
+        onChange={(newMessages) => onChange({ signatureUse: { ...use, newMessages } })}
+      />
+      <SettingSwitch
+        anchor="signatureReplies"
+        label={t("sigb.useReplies")}
+        checked={use.replies}
+        onChange={(replies) => onChange({ signatureUse: { ...use, replies } })}
+      />
+    </SettingGroup>
+  );
+}

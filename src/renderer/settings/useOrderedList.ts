@@ -1,0 +1,52 @@
+import { useCallback, useEffect, useState } from "react";
+import { errorText } from "../store/bridgeError";
+import { useStore } from "../store/store";
+
+interface ListRequests<Item> {
+  list(): Promise<Item[]>;
+  save(item: Item): Promise<Item>;
+  delete(id: string): Promise<void>;
+  reorder(ids: string[]): Promise<void>;
+}
+
+export interface OrderedList<Item> {
+  items: Item[];
+  /** Whether the core has it now. */
+  save(item: Item): Promise<boolean>;
+  remove(id: string): void;
+  /** Changes places with the neighbour above (-1) or below (1). */
+  move(index: number, step: 1 | -1): void;
+}
+
+export function tellFailure(error: unknown): void {
+  useStore.getState().showToast(errorText(error));
+}
+
+/** A list that the core keeps in the person's own order. */
+export function useOrderedList<Item extends { id: string }>(requests: ListRequests<Item>): OrderedList<Item> {
+  const [items, setItems] = useState<Item[]>([]);
+  const reload = useCallback(() => requests.list().then(setItems, tellFailure), [requests]);
+  useEffect(() => void reload(), [reload]);
+  return {
+    items,
+    async save(item) {
+      try {
+        await requests.save(item);
+      } catch (error) {
+        tellFailure(error);
+        return false;
+      }
+      await reload();
+      return true;
+    },
+    remove: (id) => void requests.delete(id).then(reload, tellFailure),
+    move(index, step) {
+      const order = items.toSpliced(index, 1).toSpliced(index + step, 0, items[index]!);
+      setItems(order);
+      requests.reorder(order.map(({ id }) => id)).catch((error: unknown) => {
+        tellFailure(error);
+        void reload();
+      });
+    },
+  };
+}

@@ -19,6 +19,14 @@ const FIRST_MAILS = 60;
 const RISK = 0.1;
 const QUIET_LIMIT_MS = 120_000;
 
+interface Options {
+  rounds?: number;
+  seed?: number;
+  /** Against a server that moves only by copying, names no new UIDs and counts no changes. */
+  old?: boolean;
+}
+const OLD_SERVER = "IMAP4rev1 LITERAL+ IDLE NAMESPACE SPECIAL-USE AUTH=PLAIN";
+
 /** Where a message must be in the end, by what the person did to it. */
 interface Expected {
   place: Place | "deleted";
@@ -30,9 +38,9 @@ interface Expected {
  * Somebody tidies their mail and writes some over connections that keep breaking. Once the line is
  * quiet, the store and the server must hold the same, and just what that person did.
  */
-export async function run({ rounds = 300, seed = 1 }: { rounds?: number; seed?: number } = {}) {
+export async function run({ rounds = 300, seed = 1, old = false }: Options = {}) {
   const random = randomFrom(seed);
-  const servers = await startMailServers();
+  const servers = await startMailServers(old ? { capabilities: OLD_SERVER } : {});
   try {
     const person = await Person.sitDown(servers, random);
     for (let round = 0; round < rounds; round++) await person.doSomething(round);

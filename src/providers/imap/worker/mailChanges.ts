@@ -10,6 +10,7 @@ import { present, withMailOnServer } from "./mailOnServer";
 import type { WorkerContext } from "./workerContext";
 
 const DELETED_AT_ONCE = 100;
+const RECORDED_AT_ONCE = 50;
 
 export async function setFlags(context: WorkerContext, payload: SetFlagsPayload): Promise<void> {
   const folder = context.db.getFolder(payload.folderId);
@@ -42,21 +43,40 @@ export async function move(context: WorkerContext, rowId: string, payload: MoveP
   const destination = db.getFolder(payload.toFolderId);
   if (!source || !destination) return;
 
-  const newUids = new Map<string, string>();
+  const newUids = await copiesOfEarlierTry(context, rowId, destination, payload);
   await withMailOnServer(context, source, payload, async (counted, uids) => {
-    const moved = await provider.move(counted, present(uids), destination);
+    const isCopied = (_: unknown, at: number) => newUids.has(payload.ids[at] ?? "");
+    await provider.delete(counted, present(uids.filter(isCopied)));
+    const rest = uids.filter((uid, at) => !isCopied(uid, at));
+    const moved = await provider.move(counted, present(rest), destination);
     for (const [at, id] of payload.ids.entries()) {
       const uid = moved.get(uids[at] ?? "");
       if (uid) newUids.set(id, uid);
     }
   });
-  await findUnnamed(context, destination, payload, newUids);
-  db.transaction(() => {
-    for (const [id, uid] of newUids) recordUid(context, id, destination, uid);
-    followMove(context, rowId, destination, newUids);
-  });
-  db.recountFolder(source.id);
-  db.recountFolder(destination.id);
+  // Without an answer the next look into the destination tells.
+  await findUnnamed(context, destination, payload, newUids).catch(() => {});
+  await inTurns([...newUids], RECORDED_AT_ONCE, (batch) =>
+    db.transaction(() => {
+      for (const [id, uid] of batch) recordUid(context, id, destination, uid);
+    }),
+  );
+  followMove(context, rowId, destination, newUids);
+}
+
+/** Some servers can move mail only by copying and then deleting it; a broken line can come between. */
+async function copiesOfEarlierTry(
+  context: WorkerContext,
+  rowId: string,
+  destination: Folder,
+  payload: MovePayload,
+): Promise<Map<string, string>> {
+  const { db, provider } = context;
+  const copies = new Map<string, string>();
+  if (!db.getOutbox(rowId)?.attempts) return copies;
+  await provider.connect();
+  if (provider.capabilityFlags?.()?.move === false) await findUnnamed(context, destination, payload, copies);
+  return copies;
 }
 
 /** Not every server tells where moved mail went, and a broken line can swallow the answer. */
@@ -71,8 +91,10 @@ async function findUnnamed(
   for (const [at, id] of ids.entries()) {
     const messageId = messageIds?.[at] ?? db.getMessage(id)?.messageId;
     if (newUids.has(id) || !messageId) continue;
-    const found = await provider.searchHeader(destination, "Message-ID", messageId).catch(() => []);
-    const uid = found.filter((each) => !taken.has(each) && !db.findByRemoteId(destination.id, each)).at(-1);
+    const found = await provider.searchHeader(destination, "Message-ID", messageId);
+    const isFree = (uid: string) =>
+      !taken.has(uid) && [null, id].includes(db.findByRemoteId(destination.id, uid));
+    const uid = found.filter(isFree).at(-1);
     if (!uid) continue;
     newUids.set(id, uid);
     taken.add(uid);
@@ -89,7 +111,10 @@ function recordUid({ db }: WorkerContext, id: string, destination: Folder, uid: 
   }
   // A sync may have met the mail there first and taken it for new.
   const double = db.findByRemoteId(destination.id, uid);
-  if (double && double !== id) db.deleteMessages([double]);
+  if (double && double !== id) {
+    db.deleteMessages([double]);
+    db.recountFolder(destination.id);
+  }
   db.setRemoteId(id, uid);
 }
 
@@ -115,7 +140,7 @@ function followMove(
   }
 }
 
-type MailChange = SetFlagsPayload | MovePayload | DeletePayload;
+export type MailChange = SetFlagsPayload | MovePayload | DeletePayload;
 
 export function isMailChange(payload: { kind: OutboxPayload["kind"] }): payload is MailChange {
   return payload.kind === "setFlags" || payload.kind === "move" || payload.kind === "delete";

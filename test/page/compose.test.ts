@@ -251,10 +251,13 @@ test("another sender brings another signature, but only when the core agrees", a
 
 test("by keyboard alone a text becomes bold, coloured and a table", async () => {
   await compose();
+  const toolbar = page.getByRole("toolbar", { name: "Formatting", exact: true });
   await editor().click();
+  await page.keyboard.press("Shift+Tab");
+  await toolbar.locator(":focus").waitFor();
+  await page.keyboard.press("Tab");
   await page.keyboard.type("Hi");
   await page.keyboard.press("Control+a");
-  const toolbar = page.getByRole("toolbar", { name: "Formatting", exact: true });
   const press = async (name: string) => {
     await toolbar.getByRole("button", { name }).focus();
     await page.keyboard.press("Enter");

@@ -1,6 +1,9 @@
 import { type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef } from "react";
 
-const tools = (toolbar: Element | null) => [...(toolbar?.querySelectorAll<HTMLElement>("[data-tb]") ?? [])];
+/** Those that can take the focus. */
+const tools = (toolbar: Element | null) => [
+  ...(toolbar?.querySelectorAll<HTMLElement>("[data-tb]:enabled") ?? []),
+];
 
 function makeStop(items: HTMLElement[], stop: HTMLElement | undefined): void {
   for (const item of items) item.tabIndex = item === stop ? 0 : -1;

@@ -66,14 +66,14 @@ export function categoriesGroup(context: EngineContext) {
     counts: (scope) =>
       store.cats.counts({ ...scope, shown: ["primary", ...store.getSettings().inbox.categories] }),
     move: (ids, category) => undo.push("Move to tab", putInTab(context, ids, checked(category), "user")),
-    always(sender, category) {
-      const changed = store.cats.setOverride(sender, checked(category));
+    async always(sender, category) {
+      const changed = await store.cats.setOverride(sender, checked(category));
       redrawInboxes(context);
       return changed;
     },
     overrides: () => store.cats.listOverrides(),
-    removeOverride(sender) {
-      store.cats.removeOverride(sender);
+    async removeOverride(sender) {
+      await store.cats.removeOverride(sender);
       redrawInboxes(context);
     },
     normalizeSender: senderKey,

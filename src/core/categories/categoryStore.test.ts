@@ -22,23 +22,23 @@ test("sender keys are addresses or whole domains", () => {
   expect(typed.map(senderKey)).toEqual(["a@x.org", "@x.org", null, null, null]);
 });
 
-test("an override covers its address or domain, the address first, and its removal decides anew", () => {
+test("an override covers its address or domain, the address first, and its removal decides anew", async () => {
   const { db, folders, tab } = aStoreWithNews("a@x.org", "b@X.org", "c@sub.x.org", "d@yx.org");
-  expect(db.cats.setOverride("@x.org", "social")).toBe(2);
-  expect(db.cats.setOverride("a@x.org", "updates")).toBe(1);
+  expect(await db.cats.setOverride("@x.org", "social")).toBe(2);
+  expect(await db.cats.setOverride("a@x.org", "updates")).toBe(1);
   expect([0, 1, 2, 3].map(tab)).toEqual([
     "updates sender",
     "social sender",
     "promotions auto",
     "promotions auto",
   ]);
-  expect(() => db.cats.setOverride("@x", "social")).toThrow("invalid sender");
+  await expect(db.cats.setOverride("@x", "social")).rejects.toThrow("invalid sender");
 
   const later = anEnvelope(folders.inbox, 9, from("a@x.org"));
   db.upsertMessages([later]);
   expect(db.getMessage(later.id)?.category).toBe("updates");
 
-  expect(db.cats.removeOverride("@x.org")).toBe(3);
+  expect(await db.cats.removeOverride("@x.org")).toBe(3);
   expect([0, 1].map(tab)).toEqual(["updates sender", "primary guess"]);
 });
 

@@ -1,4 +1,3 @@
-import { setImmediate as turnOfTheLoop } from "node:timers/promises";
 import { normalizeEmail } from "../../common/addresses";
 import type { FolderRole, Identity } from "../../common/records/accounts";
 import {
@@ -18,6 +17,7 @@ import { Statements } from "../statements";
 import type { Connection } from "../store/connection";
 import { bool, num, parse, type Row, str } from "../store/rows";
 import { SENDER } from "../store/sender";
+import { inTurns, nextTurn } from "../turns";
 import { categorize } from "./categorize";
 import { fromSender, senderKey, senderParams } from "./senderKey";
 
@@ -46,6 +46,7 @@ export interface CountOptions {
 }
 
 const WARM_UP_ROWS = 500;
+const MOVED_AT_ONCE = 50;
 
 const DECIDABLE = "id, folder_id, thread_id, from_json, subject, flagged, answered";
 
@@ -106,7 +107,7 @@ export class CategoryStore {
   async warmUp(): Promise<void> {
     while (!this.sentTo.complete) {
       this.readSentTo(WARM_UP_ROWS);
-      await turnOfTheLoop();
+      await nextTurn();
     }
   }
 
@@ -246,47 +247,55 @@ export class CategoryStore {
       );
   }
 
-  /** Puts all mail of a sender, also what is already here, in a tab; answers how many messages changed. */
-  setOverride(sender: string, category: InboxCategory): number {
+  /** Puts all mail of a sender, also what is already here, in a tab; answers how many messages that were. */
+  async setOverride(sender: string, category: InboxCategory): Promise<number> {
     const key = senderKey(sender);
     if (!key) throw new Error("invalid sender");
-    return this.db.transaction(() => {
-      this.sql.run(
-        `INSERT INTO sender_categories (sender, category, created_at) VALUES (?, ?, ?)
-         ON CONFLICT (sender) DO UPDATE SET category = excluded.category`,
-        key,
-        category,
-        nowIso(),
-      );
-      return this.sql.run(
-        `UPDATE messages SET category = ?, category_src = 'sender' WHERE ${fromSender(key)}`,
-        category,
-        ...senderParams(key),
-      );
-    })();
+    this.sql.run(
+      `INSERT INTO sender_categories (sender, category, created_at) VALUES (?, ?, ?)
+       ON CONFLICT (sender) DO UPDATE SET category = excluded.category`,
+      key,
+      category,
+      nowIso(),
+    );
+    const ids = this.idsFrom(key);
+    await this.inTurns(ids, (id) => this.write(id, category, "sender"));
+    return ids.length;
   }
 
   /** Forgets an override and decides the mail it placed anew; answers how many messages that were. */
-  removeOverride(sender: string): number {
+  async removeOverride(sender: string): Promise<number> {
     const key = senderKey(sender);
     if (!key) return 0;
-    return this.db.transaction(() => {
-      this.sql.run("DELETE FROM sender_categories WHERE sender = ?", key);
-      const rows = this.sql.all(
+    this.sql.run("DELETE FROM sender_categories WHERE sender = ?", key);
+    const ids = this.idsFrom(key, "category_src = 'sender'");
+    const context = this.batchContext();
+    await this.inTurns(ids, (id) => {
+      const row = this.sql.one(
         `SELECT ${DECIDABLE}, b.headers_json
-           FROM messages LEFT JOIN message_bodies b ON b.message_id = id
-          WHERE category_src = 'sender' AND ${fromSender(key)}`,
-        ...senderParams(key),
+           FROM messages LEFT JOIN message_bodies b ON b.message_id = id WHERE id = ?`,
+        id,
       );
-      const context = this.batchContext();
-      for (const row of rows) {
-        const headers = parse<HeaderMap>(row.headers_json, {});
-        const known = Object.keys(headers ?? {}).length > 0 ? headers : null;
-        const decision = this.decide(toDecidable(row), known, null, context);
-        this.write(str(row.id), decision.category, decision.source);
-      }
-      return rows.length;
-    })();
+      if (!row) return;
+      const headers = parse<HeaderMap>(row.headers_json, {});
+      const known = Object.keys(headers ?? {}).length > 0 ? headers : null;
+      const decision = this.decide(toDecidable(row), known, null, context);
+      this.write(id, decision.category, decision.source);
+    });
+    return ids.length;
+  }
+
+  private idsFrom(key: string, where = "TRUE"): string[] {
+    const rows = this.sql.all(
+      `SELECT id FROM messages WHERE ${where} AND ${fromSender(key)}`,
+      ...senderParams(key),
+    );
+    return rows.map((row) => str(row.id));
+  }
+
+  /** A busy sender has sent many thousands of messages. */
+  private inTurns(ids: readonly string[], work: (id: string) => void): Promise<void> {
+    return inTurns(ids, MOVED_AT_ONCE, (batch) => this.db.transaction(() => batch.forEach(work))());
   }
 
   /** Unread messages per tab, of one folder or of the inboxes; sleeping ones are taken off again. */

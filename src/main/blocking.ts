@@ -12,9 +12,9 @@ import { normalizeSender } from "../common/senderAddress";
 import { blockPattern, senderDomain } from "../core/blocking/address";
 import { chunk } from "../core/bulk/plan";
 import { nowIso } from "../core/ids";
-import { nextTurn } from "../core/turns";
 import type { EngineContext, EngineService } from "./engine/context";
-import { groupBy, moveTo } from "./engine/moves";
+import { groupBy, messagesOf, moveTo } from "./engine/moves";
+import { CHANGED_AT_ONCE, Steps } from "./engine/steps";
 import type { Inverse } from "./engine/undoStack";
 
 /** The filters on the accounts' mail servers, which block while this program is closed. */
@@ -42,7 +42,7 @@ export class Blocking implements EngineService {
     const blocked = new Set(arrivals.filter(({ from }) => store.blocks.isBlocked(from)));
     if (!trash || blocked.size === 0) return arrivals;
     try {
-      moveTo(this.context, idsOf([...blocked]), trash);
+      moveTo(this.context, messagesOf(this.context, idsOf([...blocked])), trash);
     } catch (error) {
       console.warn("[main] blocked senders", error);
       return arrivals;
@@ -131,19 +131,19 @@ export class Blocking implements EngineService {
 
   /** The answer brings the mail back to where it was. */
   private async toTrash(mail: MessageRef[]): Promise<Inverse> {
+    const { context } = this;
     const inverses: Inverse[] = [];
+    const steps = new Steps(context);
     for (const [accountId, group] of groupBy(mail, (message) => message.accountId)) {
-      const trash = this.context.store.findFolderByRole(accountId, "trash");
-      for (const part of trash ? chunk(group) : []) {
-        inverses.push(moveTo(this.context, idsOf(part), trash!));
-        await nextTurn();
+      const trash = context.store.findFolderByRole(accountId, "trash");
+      for (const part of trash ? chunk(group, CHANGED_AT_ONCE) : []) {
+        await steps.take(() => inverses.push(moveTo(context, messagesOf(context, idsOf(part)), trash!)));
       }
     }
+    await steps.end();
     return async () => {
-      for (const inverse of inverses) {
-        await inverse();
-        await nextTurn();
-      }
+      for (const inverse of inverses) await steps.take(inverse);
+      await steps.end();
     };
   }
 

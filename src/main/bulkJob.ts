@@ -12,11 +12,9 @@ import type { EngineContext } from "./engine/context";
 import type { Drafts } from "./engine/drafts";
 import type { LocalDrafts } from "./engine/localDrafts";
 import { applyFlags, deleteForever, folderForRole, groupBy, messagesOf, moveTo } from "./engine/moves";
+import { CHANGED_AT_ONCE, Steps } from "./engine/steps";
 import type { Inverse } from "./engine/undoStack";
 
-/** What the store changes without keeping the window waiting; servers take more in one command. */
-const HERE_AT_ONCE = 100;
-const ANNOUNCE_MS = 200;
 const REPORT_MS = 100;
 
 /** What was selected when it was counted. */
@@ -46,9 +44,7 @@ export class BulkJob {
   readonly id = newId();
   private done = 0;
   private failed = 0;
-  /** Folders, with their accounts, of whose changes the window has not heard yet. */
-  private readonly changed = new Map<string, string>();
-  private announcedAt = 0;
+  private readonly steps: Steps;
   private reportedAt = 0;
   /** How to take each step back, and how many messages that concerns. */
   private readonly inverses: { size: number; inverse: Inverse }[] = [];
@@ -60,37 +56,24 @@ export class BulkJob {
     private readonly selection: Selection,
     private readonly op: BulkOp,
     private total: number,
-  ) {}
+  ) {
+    this.steps = new Steps(context);
+  }
 
   async run(): Promise<void> {
     this.report("running");
     for (const mail of reachesServer(this.op) ? this.selection.onServer : []) {
       if (mail.count > 0) await this.onServer(mail);
     }
-    for (const ids of chunk(this.selection.ids, HERE_AT_ONCE)) {
-      this.gather(() => this.here(ids));
+    for (const ids of chunk(this.selection.ids, CHANGED_AT_ONCE)) {
+      await this.steps.take(() => this.here(ids));
       this.advance(ids.length);
-      await nextTurn();
     }
-    this.announce();
+    await this.steps.end();
+    if (this.op.kind === "label") this.context.emit("labels:changed", {});
     this.done = Math.max(this.done, this.total);
     if (this.op.kind !== "deleteForever") this.context.undo.push("Bulk", () => this.takeBack());
     this.report("done");
-  }
-
-  /** The window hears of changed folders now and then, not after every step. */
-  private gather(step: () => void): void {
-    for (const [folderId, accountId] of this.context.gatherChanges(step)) {
-      this.changed.set(folderId, accountId);
-    }
-    if (performance.now() - this.announcedAt > ANNOUNCE_MS) this.announce();
-  }
-
-  private announce(): void {
-    if (this.op.kind === "label") this.context.emit("labels:changed", {});
-    for (const [folderId, accountId] of this.changed) this.context.folderChanged(accountId, folderId);
-    this.changed.clear();
-    this.announcedAt = performance.now();
   }
 
   private report(phase: BulkProgress["phase"]): void {
@@ -159,7 +142,7 @@ export class BulkJob {
         this.canUndo(deleted.length, () => this.localDrafts.restore(deleted));
       }
       for (const [accountId, group] of groupBy(messages, (message) => message.accountId)) {
-        this.move(idsOf(group), this.destination(accountId));
+        this.move(group, this.destination(accountId));
       }
     }
   }
@@ -173,13 +156,13 @@ export class BulkJob {
     );
   }
 
-  private move(ids: string[], destination: Folder | null): void {
+  private move(messages: MessageSummary[], destination: Folder | null): void {
     if (!destination) {
-      this.failed += ids.length;
+      this.failed += messages.length;
       return;
     }
-    if (this.op.kind === "trash") this.drafts.forgetTrashed(ids);
-    this.canUndo(ids.length, moveTo(this.context, ids, destination));
+    if (this.op.kind === "trash") this.drafts.forgetTrashed(idsOf(messages));
+    this.canUndo(messages.length, moveTo(this.context, messages, destination));
   }
 
   /** Mail that was never downloaded is changed where it lies, by its UIDs. */
@@ -258,19 +241,11 @@ export class BulkJob {
     this.failed = 0;
     this.report("undoing");
     for (const { size, inverse } of this.inverses.reverse()) {
-      try {
-        let ended: ReturnType<Inverse> | undefined;
-        this.gather(() => {
-          ended = inverse();
-        });
-        await ended;
-      } catch (error) {
-        console.warn("[main] bulk undo", error);
-      }
+      await this.steps.take(inverse).catch((error) => console.warn("[main] bulk undo", error));
       this.advance(size, "undoing");
-      await nextTurn();
     }
-    this.announce();
+    await this.steps.end();
+    if (this.op.kind === "label") this.context.emit("labels:changed", {});
     this.report("undone");
   }
 }

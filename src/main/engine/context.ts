@@ -149,17 +149,15 @@ export class EngineContext {
 
   /**
    * For long work in many steps: counting a large folder and drawing it anew after every step would take longer than
-   * the steps. Answers the account of each folder that the work has changed; the caller announces them.
+   * the steps. Notes the account of each folder that the work has changed; the caller announces them.
    */
-  gatherChanges(work: () => void): Map<string, string> {
-    const changed = new Map<string, string>();
+  gatherChanges<T>(changed: Map<string, string>, work: () => T): T {
     this.gathered = changed;
     try {
-      work();
+      return work();
     } finally {
       this.gathered = null;
     }
-    return changed;
   }
 
   folderChanged(accountId: string, folderId: string): void {

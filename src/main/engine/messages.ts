@@ -51,7 +51,7 @@ export function messagesGroup(context: EngineContext, drafts: Drafts, localDraft
     move(ids, folderId) {
       const folder = store.getFolder(folderId);
       if (!folder) throw new Error("Folder not found");
-      undo.push(`Move to ${folder.name}`, moveTo(context, ids, folder));
+      undo.push(`Move to ${folder.name}`, moveTo(context, messagesOf(context, ids), folder));
     },
     deleteForever(ids) {
       localDrafts.deleteAmong(ids);

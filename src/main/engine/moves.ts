@@ -67,10 +67,14 @@ export function applyFlags(
  * Moves messages within their own account; those of other accounts, and those already there, stay. Moved mail no
  * longer sleeps. The answer puts each message back where it was; push it on the undo stack if a person may want that.
  */
-export function moveTo(context: EngineContext, ids: readonly string[], destination: Folder): Inverse {
+export function moveTo(
+  context: EngineContext,
+  messages: readonly MessageSummary[],
+  destination: Folder,
+): Inverse {
   const { store } = context;
   const { accountId } = destination;
-  const leaving = messagesOf(context, ids).filter(
+  const leaving = messages.filter(
     (message) => message.accountId === accountId && message.folderId !== destination.id,
   );
   const origins = byFolder(leaving);
@@ -94,7 +98,7 @@ export function moveTo(context: EngineContext, ids: readonly string[], destinati
   return () => {
     for (const [folderId, group] of origins) {
       const origin = store.getFolder(folderId);
-      if (origin) moveTo(context, idsOf(group), origin);
+      if (origin) moveTo(context, messagesOf(context, idsOf(group)), origin);
     }
   };
 }
@@ -123,7 +127,7 @@ export function moveByRole(
       const destination = folderForRole(context, accountId, role);
       if (!destination) throw new Error(`This account has no ${role} folder`);
       beforeMove?.(idsOf(messages));
-      inverses.push(moveTo(context, idsOf(messages), destination));
+      inverses.push(moveTo(context, messages, destination));
     }
   } finally {
     if (inverses.length > 0) {

@@ -2,6 +2,7 @@ import type { Handlers } from "../../bridge/contract";
 import type { FolderRole } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
 import type { MovedToFolder, MovedToTab } from "../../common/records/moves";
+import { chunk } from "../../core/bulk/plan";
 import { newId, nowIso } from "../../core/ids";
 import { htmlToText } from "../../core/mime/htmlToText";
 import { planRules, type RuleMove, type RulePlan, workingRules } from "../../core/rules/plan";
@@ -9,6 +10,7 @@ import { inTurns } from "../../core/turns";
 import { changeLabels, putInTab } from "../categories";
 import type { EngineContext, EngineService } from "./context";
 import { applyFlags, folderForRole, groupBy, messagesOf, movedItem, moveTo } from "./moves";
+import { CHANGED_AT_ONCE, Steps } from "./steps";
 
 const NEWEST = 500;
 const TARGET_ROLES = { archive: "archive", delete: "trash", markSpam: "spam" } as const satisfies Record<
@@ -52,7 +54,8 @@ export class Rules implements EngineService {
       rules,
       before.map((message) => ({ message, bodyText: texts?.get(message.id) ?? null })),
     );
-    this.carryOut(accountId, plan);
+    const steps = new Steps(this.context);
+    await this.carryOut(accountId, plan, steps).finally(() => steps.end());
     this.announce(plan, before, announceTabs);
     return plan.size;
   }
@@ -77,27 +80,30 @@ export class Rules implements EngineService {
   }
 
   /** Moves come last, so that the server is told of everything else while the mail is still where it was. */
-  private carryOut(accountId: string, plan: RulePlan): void {
+  private async carryOut(accountId: string, plan: RulePlan, steps: Steps): Promise<void> {
     const { context } = this;
     const { store } = context;
     const entries = [...plan];
-    const idsOf = (group: typeof entries) => group.map(([id]) => id);
+    const change = async (group: typeof entries, work: (ids: string[]) => unknown) => {
+      for (const part of chunk(group, CHANGED_AT_ONCE)) await steps.take(() => work(part.map(([id]) => id)));
+    };
 
     const flagged = entries.filter(([, { flags }]) => Object.keys(flags).length > 0);
     for (const group of groupBy(flagged, ([, { flags }]) => `${flags.seen} ${flags.flagged}`).values()) {
-      applyFlags(context, messagesOf(context, idsOf(group)), group[0]![1].flags);
+      await change(group, (ids) => applyFlags(context, messagesOf(context, ids), group[0]![1].flags));
     }
     for (const labelId of new Set(entries.flatMap(([, { labels }]) => [...labels]))) {
       const labelled = entries.filter(([, { labels }]) => labels.has(labelId));
-      if (store.labels.get(labelId)) changeLabels(context, idsOf(labelled), [labelId], []);
+      if (store.labels.get(labelId))
+        await change(labelled, (ids) => changeLabels(context, ids, [labelId], []));
     }
     for (const [category, group] of groupBy(entries, ([, own]) => own.category)) {
-      if (category) putInTab(context, idsOf(group), category, "rule");
+      if (category) await change(group, (ids) => putInTab(context, ids, category, "rule"));
     }
     const target = (move?: RuleMove) => (move?.kind === "move" ? move.folderId : move?.kind);
     for (const group of groupBy(entries, ([, { move }]) => target(move)).values()) {
       const { move } = group[0]![1];
-      if (move) this.move(accountId, idsOf(group), move);
+      if (move) await change(group, (ids) => this.move(accountId, ids, move));
     }
   }
 
@@ -105,13 +111,13 @@ export class Rules implements EngineService {
     const { context } = this;
     if (move.kind === "move") {
       const folder = context.store.getFolder(move.folderId);
-      if (folder?.accountId === accountId) moveTo(context, ids, folder);
+      if (folder?.accountId === accountId) moveTo(context, messagesOf(context, ids), folder);
       return;
     }
     const role = TARGET_ROLES[move.kind];
     const folder = folderForRole(context, accountId, role);
     if (!folder) throw new Error(`This account has no ${role} folder`);
-    moveTo(context, ids, folder);
+    moveTo(context, messagesOf(context, ids), folder);
   }
 
   /** Tells what has moved, with a way to take it back. */
@@ -154,7 +160,7 @@ export class Rules implements EngineService {
     for (const [folderId, group] of groupBy(origins, (origin) => origin.folderId)) {
       const folder = store.getFolder(folderId);
       const ids = group.map(({ id }) => id);
-      if (folder) moveTo(context, ids, folder);
+      if (folder) moveTo(context, messagesOf(context, ids), folder);
       for (const { id, category } of group) store.cats.move([id], category, "user");
       context.folderChanged(group[0]!.accountId, folderId);
     }

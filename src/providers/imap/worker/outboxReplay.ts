@@ -3,6 +3,7 @@ import type { DeletePayload, OutboxItem, OutboxPayload } from "../../../common/r
 import { nowIso } from "../../../core/ids";
 import { classifySendError } from "../sendErrors";
 import type { DraftCopies } from "./draftCopies";
+import { joinAlike } from "./joinAlike";
 import * as mailChanges from "./mailChanges";
 import type { Sending } from "./sending";
 import { messageOf, type WorkerContext } from "./workerContext";
@@ -91,8 +92,9 @@ export class OutboxReplay {
       }
       if (listed?.kind === "fileSent" && !this.sending.hasLeft(listed)) continue;
       // Read only now: an earlier row may have changed or removed this one.
-      const item = db.getOutbox(id);
-      if (!item) continue;
+      const current = db.getOutbox(id);
+      if (!current) continue;
+      const item = joinAlike(db, current);
       applied++;
       try {
         if (item.payload) await this.apply(item, item.payload);

@@ -1,0 +1,48 @@
+import type { OutboxItem } from "../../../common/records/outbox";
+import type { MailDb } from "../../../core/store/mailDb";
+import { toUids } from "../uids";
+import { isMailChange, type MailChange } from "./mailChanges";
+
+/** A server takes about as long for one message as for hundreds, but its answer grows with them. */
+const MESSAGES_AT_ONCE = 500;
+
+/** Adds to a row the mail of those right behind it that do the same in the same folder, which are then done with. */
+export function joinAlike(db: MailDb, item: OutboxItem): OutboxItem {
+  const { id, accountId, payload, attempts } = item;
+  if (!payload || !isMailChange(payload) || attempts > 0 || !isFindable(payload)) return item;
+  const rows = db.listOutbox(accountId);
+  const changes: MailChange[] = [payload];
+  const joined: string[] = [];
+  let count = payload.ids.length;
+  for (const next of rows.slice(rows.findIndex((row) => row.id === id) + 1)) {
+    // A row that has failed is tried again by itself.
+    if (!next.payload || !isMailChange(next.payload) || next.attempts > 0) break;
+    if (!isFindable(next.payload)) break;
+    count += next.payload.ids.length;
+    if (count > MESSAGES_AT_ONCE || workOf(next.payload) !== workOf(payload)) break;
+    changes.push(next.payload);
+    joined.push(next.id);
+  }
+  if (joined.length === 0) return item;
+
+  const all = {
+    ...payload,
+    ids: changes.flatMap(({ ids }) => ids),
+    remoteIds: changes.flatMap(({ remoteIds }) => remoteIds),
+    messageIds: changes.flatMap(({ messageIds }) => messageIds ?? []),
+  };
+  db.transaction(() => {
+    db.updateOutboxPayload(id, all);
+    for (const done of joined) db.removeOutbox(done);
+  });
+  return { ...item, payload: all };
+}
+
+/** Mail that must be looked for may fail its row, and should not take others with it. */
+const isFindable = ({ remoteIds }: MailChange) => toUids(remoteIds).length === remoteIds.length;
+
+/** What is done, without the mail to which it is done. */
+function workOf({ ids: _, remoteIds, messageIds, ...work }: MailChange): string {
+  const isMarked = messageIds?.length === remoteIds.length;
+  return JSON.stringify({ ...work, isMarked });
+}

@@ -268,6 +268,7 @@ export class CategoryStore {
     const key = senderKey(sender);
     if (!key) return 0;
     this.sql.run("DELETE FROM sender_categories WHERE sender = ?", key);
+    await this.warmUp();
     const ids = this.idsFrom(key, "category_src = 'sender'");
     const context = this.batchContext();
     await this.inTurns(ids, (id) => {

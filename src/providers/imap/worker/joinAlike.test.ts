@@ -4,7 +4,7 @@ import { joinAlike } from "./joinAlike";
 
 test("only neighbours that do the same become one row", () => {
   const { db, folders } = aMailStore();
-  const mail = Array.from({ length: 7 }, (_, uid) => anEnvelope(folders.inbox, uid + 1));
+  const mail = Array.from({ length: 8 }, (_, uid) => anEnvelope(folders.inbox, uid + 1));
   db.upsertMessages(mail);
   const move = (at: number, toFolderId = folders.trash.id) => {
     const { id, remoteId } = mail[at]!;
@@ -18,12 +18,13 @@ test("only neighbours that do the same become one row", () => {
   db.failOutbox(move(4).id, "busy");
   move(5);
   move(6);
+  const waiting = move(7).payload;
   for (const { id } of db.listOutbox("me")) {
     const item = db.getOutbox(id);
-    if (item) expect(joinAlike(db, item)).toEqual(db.getOutbox(id));
+    if (item) expect(joinAlike(db, item, (change) => change === waiting)).toEqual(db.getOutbox(id));
   }
   const uids = db.listOutbox("me").map(({ payload }) => payload?.kind === "move" && payload.remoteIds);
-  expect(uids).toEqual([["1", "2"], ["3"], ["4"], ["5"], ["6", "7"]]);
+  expect(uids).toEqual([["1", "2"], ["3"], ["4"], ["5"], ["6", "7"], ["8"]]);
   expect(db.listOutbox("me")[0]?.payload).toMatchObject({
     messageIds: ["1@example.net", "2@example.net"],
   });

@@ -6,8 +6,15 @@ import { isMailChange, type MailChange } from "./mailChanges";
 /** A server takes about as long for one message as for hundreds, but its answer grows with them. */
 const MESSAGES_AT_ONCE = 500;
 
-/** Adds to a row the mail of those right behind it that do the same in the same folder, which are then done with. */
-export function joinAlike(db: MailDb, item: OutboxItem): OutboxItem {
+/**
+ * Adds to a row the mail of those right behind it that do the same in the same folder, which are then done with. A
+ * change that must wait for an earlier one stays where it is.
+ */
+export function joinAlike(
+  db: MailDb,
+  item: OutboxItem,
+  mustWait: (change: MailChange) => boolean,
+): OutboxItem {
   const { id, accountId, payload, attempts } = item;
   if (!payload || !isMailChange(payload) || attempts > 0 || !isFindable(payload)) return item;
   const rows = db.listOutbox(accountId);
@@ -17,7 +24,7 @@ export function joinAlike(db: MailDb, item: OutboxItem): OutboxItem {
   for (const next of rows.slice(rows.findIndex((row) => row.id === id) + 1)) {
     // A row that has failed is tried again by itself.
     if (!next.payload || !isMailChange(next.payload) || next.attempts > 0) break;
-    if (!isFindable(next.payload)) break;
+    if (!isFindable(next.payload) || mustWait(next.payload)) break;
     count += next.payload.ids.length;
     if (count > MESSAGES_AT_ONCE || workOf(next.payload) !== workOf(payload)) break;
     changes.push(next.payload);

@@ -81,20 +81,23 @@ export class OutboxReplay {
     const isLineBack = this.isLineBack;
     this.isLineBack = false;
     const blocked = new Set<string>();
+    const mustWait = (payload: OutboxPayload | null) => keysOf(payload).some((key) => blocked.has(key));
+    const block = (payload: OutboxPayload | null) => {
+      for (const key of keysOf(payload)) blocked.add(key);
+    };
     let applied = 0;
     for (const { id, payload: listed, notBefore, lastError } of db.listOutbox(accountId)) {
       if (this.context.isStopped || applied === APPLIED_AT_ONCE) break;
-      const keys = listed ? keysOf(listed) : [];
       const isDue = notBefore <= now || (isLineBack && isConnectionError(lastError));
-      if (!isDue || keys.some((key) => blocked.has(key))) {
-        for (const key of keys) blocked.add(key);
+      if (!isDue || mustWait(listed)) {
+        block(listed);
         continue;
       }
       if (listed?.kind === "fileSent" && !this.sending.hasLeft(listed)) continue;
       // Read only now: an earlier row may have changed or removed this one.
       const current = db.getOutbox(id);
       if (!current) continue;
-      const item = joinAlike(db, current);
+      const item = joinAlike(db, current, mustWait);
       applied++;
       try {
         if (item.payload) await this.apply(item, item.payload);
@@ -103,7 +106,7 @@ export class OutboxReplay {
       } catch (error) {
         // Closing the connection is no failure of the row.
         if (this.context.isStopped) break;
-        if (!this.settle(item, error)) for (const key of keys) blocked.add(key);
+        if (!this.settle(item, error)) block(item.payload);
       }
     }
     if (applied > 0) this.context.report();
@@ -181,7 +184,8 @@ export class OutboxReplay {
 }
 
 /** Rows that share a key never overtake each other. */
-function keysOf(payload: OutboxPayload): string[] {
+function keysOf(payload: OutboxPayload | null): string[] {
+  if (!payload) return [];
   if (mailChanges.isMailChange(payload)) return payload.ids.map((id) => `m:${id}`);
   if (payload.kind === "saveDraft" || payload.kind === "send") {
     return payload.draftId ? [`d:${payload.draftId}`] : [];

@@ -20,6 +20,7 @@ import { messageOf, type SyncWorkerEvents, type SyncWorkerOptions, WorkerContext
 const OLDER_BATCH = 100;
 const FOUND_MAX = 50;
 const SETTLE_MS = 10_000;
+const HEAD_START_MS = 2000;
 /** After a pass of this length, mail may have come to the inbox, which was first in it. */
 const LONG_PASS_MS = 3000;
 
@@ -39,6 +40,8 @@ export class AccountSyncWorker {
   private fallbackTimer: NodeJS.Timeout | undefined;
   private stopWatch: (() => void) | null = null;
   private isWatchStarted = false;
+  /** Counts the watches, since an earlier one can still report while the next one starts. */
+  private watch = 0;
   private isPushAlive = false;
   private isPeeking = false;
   private lastPeek = "";
@@ -147,7 +150,7 @@ export class AccountSyncWorker {
     let refusal: string | null = null;
     try {
       await provider.connect();
-      await this.replay.run();
+      await this.sendChanges();
       await syncFolderList(this.context, this.updates);
       const inbox = this.context.folder("inbox");
       const others = db.listFolders(accountId).filter(({ id }) => id !== inbox?.id);
@@ -171,6 +174,11 @@ export class AccountSyncWorker {
     return refusal;
   }
 
+  /** What was done here goes first, but a large message on a slow line must not keep new mail away. */
+  private async sendChanges(): Promise<void> {
+    await Promise.race([this.replay.run(), sleep(HEAD_START_MS, null, { ref: false })]);
+  }
+
   private async syncInbox(inbox: Folder): Promise<void> {
     await this.updates.sync(inbox);
     await this.bodies.prefetch(inbox);
@@ -183,7 +191,7 @@ export class AccountSyncWorker {
     if (context.isStopped || !folder) return;
     try {
       await context.provider.connect();
-      await this.replay.run();
+      await this.sendChanges();
       await this.updates.sync(folder);
       context.report();
     } catch (error) {
@@ -205,9 +213,11 @@ export class AccountSyncWorker {
     if (this.context.isStopped || !inbox) return;
     this.isWatchStarted = true;
     const { pushHeartbeatMs, pushAnswerMs } = options;
+    const watch = ++this.watch;
     try {
       const stop = await provider.watch(inbox, () => void this.inboxChanged(), {
         onState: ({ alive }) => {
+          if (watch !== this.watch) return;
           if (alive && !this.isPushAlive) void this.replay.lineIsBack();
           this.isPushAlive = alive;
         },
@@ -215,9 +225,8 @@ export class AccountSyncWorker {
         ...(pushHeartbeatMs && { heartbeatMs: pushHeartbeatMs }),
         ...(pushAnswerMs && { answerMs: pushAnswerMs }),
       });
-      this.stopWatch?.();
-      if (this.context.isStopped) stop();
-      else this.stopWatch = stop;
+      if (watch === this.watch) this.stopWatch = stop;
+      else stop();
     } catch {
       // The inbox is looked at regularly instead.
     }
@@ -229,6 +238,7 @@ export class AccountSyncWorker {
   }
 
   private endWatch(): void {
+    this.watch++;
     this.stopWatch?.();
     this.stopWatch = null;
     this.isPushAlive = false;

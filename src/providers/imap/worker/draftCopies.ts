@@ -46,11 +46,14 @@ export class DraftCopies {
 
   /** The draft has been sent. */
   async forget(draftId: string): Promise<void> {
-    const { db } = this.context;
+    const { db, accountId } = this.context;
     const folder = this.context.folder("drafts");
-    const copy = db.getDraftPlace(draftId)?.remoteDraftId;
+    const remoteDraftId = db.getDraftPlace(draftId)?.remoteDraftId;
     db.deleteDraft(draftId);
-    if (folder && copy) await this.removeCopies(folder, [copy]);
+    if (!folder || !remoteDraftId) return;
+    await this.removeCopies(folder, [remoteDraftId]).catch(() => {
+      db.enqueue(accountId, "deleteDraft", { kind: "deleteDraft", remoteDraftId });
+    });
   }
 
   private isReplaced(rowId: string, draftId: string): boolean {

@@ -1,6 +1,7 @@
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { setTimeout as pause } from "node:timers/promises";
 import type { Account } from "../src/common/records/accounts";
+import type { BulkOp } from "../src/common/records/bulk";
 import { eventually, TestEngine } from "../test/fixtures/engine";
 import { fillMaildir } from "../test/servers/fillMaildir";
 import { startMailServers } from "../test/servers/mailServers";
@@ -9,7 +10,7 @@ const ASK_EVERY_MS = 50;
 const QUIET_ASKS = 40;
 const LIMIT_MS = 10 * 60_000;
 
-/** Whether the window still gets its list at once while a whole inbox is marked as read, here and on its server. */
+/** Whether the window still gets its list at once while something is done to a whole inbox, here and on its server. */
 export async function run({ messages = 50_000 }: { messages?: number } = {}) {
   const servers = await startMailServers();
   const program = new TestEngine();
@@ -22,21 +23,22 @@ export async function run({ messages = 50_000 }: { messages?: number } = {}) {
     await eventually(() => program.engine.sorting.status().phase === "done", LIMIT_MS);
     const quiet = await askForList(program, (asked) => asked === QUIET_ASKS);
 
-    const began = performance.now();
-    let isOver = false;
-    const marking = markAllRead(program, account).finally(() => {
-      isOver = true;
-    });
-    const busy = await askForList(program, () => isOver);
-    const { total, here, onServer } = await marking;
+    const marking = await whileAsking(program, () => toWholeInbox(program, account, { kind: "read" }));
     const unread = program.store.findFolderByRole(account.id, "inbox")?.unreadCount;
-    if (total !== messages || unread !== 0) throw new Error(`${unread} of ${total} messages stayed unread`);
+    if (unread !== 0) throw new Error(`${unread} messages stayed unread`);
+    const archiving = await whileAsking(program, () => toWholeInbox(program, account, { kind: "archive" }));
+    const archived = program.store.findFolderByRole(account.id, "archive")?.totalCount;
+    if (archived !== messages) throw new Error(`Only ${archived} messages were archived`);
     return {
       figures: {
-        "list while marking all as read, p95 ms": busy.p95,
-        "longest stall of the event loop, ms": busy.stall,
-        [`marking ${messages} as read, s`]: round((here - began) / 1000),
-        "until the server knows, s": round((onServer - began) / 1000),
+        "list while marking all as read, p95 ms": marking.p95,
+        "longest stall of the event loop, ms": marking.stall,
+        [`marking ${messages} as read, s`]: marking.here,
+        "until the server knows, s": marking.onServer,
+        "list while archiving all, p95 ms": archiving.p95,
+        "longest stall while archiving, ms": archiving.stall,
+        [`archiving ${messages}, s`]: archiving.here,
+        "until the server has archived them, s": archiving.onServer,
       },
       beside: { "list with nothing else going on, p95 ms": quiet.p95 },
     };
@@ -47,16 +49,28 @@ export async function run({ messages = 50_000 }: { messages?: number } = {}) {
 }
 
 /** Ends when the server has heard of everything, and its echo is digested. */
-async function markAllRead(program: TestEngine, { id }: Account) {
+async function toWholeInbox(program: TestEngine, { id }: Account, op: BulkOp) {
   const { engine, store } = program;
-  const { token, total } = await engine.bulk.count({ kind: "role", role: "inbox" });
-  await engine.bulk.run(token, { kind: "read" });
-  await eventually(() => program.payloads("bulk:progress").at(-1)?.phase === "done", LIMIT_MS);
+  const began = performance.now();
+  const { token } = await engine.bulk.count({ kind: "role", role: "inbox" });
+  const { jobId } = await engine.bulk.run(token, op);
+  const isDone = () =>
+    program.payloads("bulk:progress").some((job) => job.jobId === jobId && job.phase === "done");
+  await eventually(isDone, LIMIT_MS);
   const here = performance.now();
   await eventually(() => store.countOutbox(id) === 0, LIMIT_MS);
   const onServer = performance.now();
   await engine.sync.now();
-  return { total, here, onServer };
+  return { here: round((here - began) / 1000), onServer: round((onServer - began) / 1000) };
+}
+
+async function whileAsking<T>(program: TestEngine, work: () => Promise<T>) {
+  let isOver = false;
+  const working = work().finally(() => {
+    isOver = true;
+  });
+  const asked = await askForList(program, () => isOver);
+  return { ...asked, ...(await working) };
 }
 
 /** Asks as the window does after each change, until `isOver`. */

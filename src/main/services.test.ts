@@ -208,6 +208,14 @@ describe("bulk actions", () => {
     expect(program.payloads("bulk:progress").at(-1)).toMatchObject({ phase: "undone" });
   });
 
+  it("count each message once on its way back", async () => {
+    await run(everything, { kind: "trash" });
+    expect(placeOf("m1")).toBe("me-trash");
+    await program.engine.messages.undo();
+    expect(placeOf("m1")).toBe(inbox.id);
+    expect(program.payloads("bulk:progress").at(-1)).toMatchObject({ phase: "undone", done: 3, total: 3 });
+  });
+
   it("reach what a search finds, and count what has nowhere to go", async () => {
     program.store.deleteFolder("me-spam");
     const found: BulkScope = { kind: "search", query: "invoice" };

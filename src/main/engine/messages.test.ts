@@ -38,6 +38,8 @@ describe("moves", () => {
     const { messages } = program.engine;
     expect(() => messages.trash(["me1", "work1"])).toThrow("This account has no trash folder");
     expect([placeOf("me1"), placeOf("work1")]).toEqual([folderOf("me", "trash"), folderOf("work", "inbox")]);
+    // Where nothing moved there is nothing to undo.
+    expect(() => messages.trash(["work1"])).toThrow("This account has no trash folder");
     await messages.undo();
     expect(placeOf("me1")).toBe(folderOf("me", "inbox"));
   });

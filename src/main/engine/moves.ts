@@ -77,9 +77,10 @@ export function moveTo(
   const leaving = messages.filter(
     (message) => message.accountId === accountId && message.folderId !== destination.id,
   );
-  const origins = byFolder(leaving);
-  for (const [fromFolderId, group] of origins) {
+  const origins = new Map<string, string[]>();
+  for (const [fromFolderId, group] of byFolder(leaving)) {
     const moved = idsOf(group);
+    origins.set(fromFolderId, moved);
     store.transaction(() => {
       store.unsnooze(moved);
       store.moveMessages(moved, destination.id);
@@ -96,9 +97,9 @@ export function moveTo(
     context.kick(accountId);
   }
   return () => {
-    for (const [folderId, group] of origins) {
+    for (const [folderId, moved] of origins) {
       const origin = store.getFolder(folderId);
-      if (origin) moveTo(context, messagesOf(context, idsOf(group)), origin);
+      if (origin) moveTo(context, messagesOf(context, moved), origin);
     }
   };
 }

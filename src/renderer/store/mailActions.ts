@@ -128,15 +128,26 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
   }
 
   /** Mail that already lies in Trash or Spam is deleted for good; the rest goes to Trash. */
-  async function splitTrash(ids: string[], forever: string[]): Promise<void> {
-    const others = ids.filter((id) => !forever.includes(id));
+  async function splitTrash(ids: string[], forever: ReadonlySet<string>): Promise<void> {
+    const others = ids.filter((id) => !forever.has(id));
     if (others.length > 0) await get().act("trash", others);
-    await get().act("deleteForever", forever);
+    await get().act("deleteForever", [...forever]);
+  }
+
+  /** Those of the messages that lie in Trash or Spam. */
+  function binnedAmong(ids: string[]): ReadonlySet<string> {
+    const chosen = new Set(ids);
+    const { messages, folders } = get();
+    const binned = messages.filter(
+      (row) => chosen.has(row.id) && deletePlan(messageRole(row, folders)) === "forever",
+    );
+    return new Set(binned.map((row) => row.id));
   }
 
   function closeDeletedDrafts(ids: string[]): void {
+    const deleted = new Set(ids);
     for (const row of get().messages) {
-      const draftId = ids.includes(row.id) && draftIdFromMessageId(row.messageId);
+      const draftId = deleted.has(row.id) && draftIdFromMessageId(row.messageId);
       if (draftId) get().closeCompose(draftId);
     }
   }
@@ -145,15 +156,15 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
     async act(action, ids) {
       const chosen = targets(ids);
       if (chosen.length === 0) return;
-      const { view, messages, folders } = get();
+      const { view, folders } = get();
       if (isWhole(chosen)) {
         const forever = action === "trash" && deletePlan(viewRole(view, folders)) === "forever";
         if (forever || action === "deleteForever") return confirmDeletingAll(chosen);
         return get().runBulk({ kind: action });
       }
       if (action === "trash") {
-        const binned = chosen.filter((id) => deletePlan(messageRole(messages, folders, id)) === "forever");
-        if (binned.length > 0) return splitTrash(chosen, binned);
+        const binned = binnedAmong(chosen);
+        if (binned.size > 0) return splitTrash(chosen, binned);
       }
       if (action === "trash" || action === "deleteForever") closeDeletedDrafts(chosen);
       if (REMOVES.includes(action)) {
@@ -194,10 +205,11 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
       if (chosen.length === 0) return;
       if (isWhole(chosen)) return get().runBulk({ kind: "tab", category });
       const { messages, activeId, kept, view, folders, inboxTab, settings } = get();
-      const rows = messages.filter((row) => chosen.includes(row.id));
-      if (kept && chosen.includes(kept.id)) set({ kept: null });
+      const moved = new Set(chosen);
+      const rows = messages.filter((row) => moved.has(row.id));
+      if (kept && moved.has(kept.id)) set({ kept: null });
       if (tabScope(view, folders) && !categoriesForTab(inboxTab, settings).includes(category)) {
-        removeRows(chosen, activeId !== null && chosen.includes(activeId) ? null : activeId);
+        removeRows(chosen, activeId !== null && moved.has(activeId) ? null : activeId);
       }
       if (!(await ask(mail.categories.move(chosen, category)))) return;
       const n = chosen.length;
@@ -220,7 +232,8 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
         const others = row.labels.filter((id) => id !== labelId);
         return { ...row, labels: on ? [...others, labelId] : others };
       };
-      set({ messages: get().messages.map((row) => (chosen.includes(row.id) ? relabel(row) : row)) });
+      const labelled = new Set(chosen);
+      set({ messages: get().messages.map((row) => (labelled.has(row.id) ? relabel(row) : row)) });
       const name = get().labels.find((label) => label.id === labelId)?.name ?? "";
       get().showToast(t(on ? "labels.applied" : "labels.removed", { name }));
       if (!on && get().view.kind === "label") await get().loadMessages();
@@ -263,7 +276,8 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
       get().closeCompose(draft.id);
       const label = t(draft.sendAt ? "undo.scheduled" : "undo.sending");
       if (!undoUntil) {
-        get().showToast(label);
+        // What leaves at once is told by the core, perhaps before its answer comes.
+        if (draft.sendAt) get().showToast(label);
         return;
       }
       set({

@@ -54,10 +54,17 @@ export function startBrowser(options: BrowserOptions): Browser {
   writePreferences(options.profile);
   if (options.spelling) writeDictionaries(options.profile, options.spelling);
   const child = spawn(options.program, switches(options), {
+    env: withUtf8(process.env),
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
   });
   const tools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
   return { process: child, tools };
+}
+
+/** In a plain "C" locale the browser can't name files with letters beyond ASCII. */
+function withUtf8(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const locale = env.LC_ALL || env.LC_CTYPE || env.LANG || "";
+  return /utf-?8/i.test(locale) ? env : { ...env, LC_ALL: "C.UTF-8" };
 }
 
 function switches(options: BrowserOptions): string[] {

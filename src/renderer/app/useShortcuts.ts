@@ -1,4 +1,8 @@
 import { useEffect } from "react";
+import { flushSync } from "react-dom";
+import { FOCUS_SEARCH_EVENT } from "../list/ListTopBar";
+import { isListCovered } from "../list/listElement";
+import { QUOTE_TOGGLE_EVENT } from "../reader/MailFrame";
 import { useStore } from "../store/store";
 import { composeFrom, composeNew } from "./drafts";
 import { useShortcutHelp } from "./ShortcutHelp";
@@ -38,19 +42,18 @@ function openMessageMenu(event: KeyboardEvent): void {
   const ids = store().currentIds();
   if (ids.length === 0) return;
   event.preventDefault();
-  const row = document
-    .querySelector(`[role="row"][data-id="${CSS.escape(ids[0]!)}"]`)
-    ?.getBoundingClientRect();
+  const drawn = document.querySelector(`[role="row"][data-id="${CSS.escape(ids[0]!)}"]`);
+  const row = isListCovered() ? undefined : drawn?.getBoundingClientRect();
   store().openMenu({ ids, x: row ? row.left + 40 : 240, y: row ? row.bottom - 4 : 196 });
 }
 
 function stepBack(): void {
-  const { snoozeFor, selectedIds, composers, settings, activeId, ...actions } = store();
+  const { snoozeFor, selectedIds, composers, activeId, ...actions } = store();
   const newest = composers.at(-1);
   if (snoozeFor) actions.closeSnooze();
   else if (selectedIds.length > 0) actions.clearSelection();
   else if (newest) actions.closeCompose(newest.id);
-  else if (settings?.readingPane === "off" && activeId) actions.setActive(null);
+  else if (activeId && isListCovered()) actions.setActive(null);
 }
 
 const moving =
@@ -79,7 +82,7 @@ const ACTIONS: Record<string, Action> = {
     if (activeId) toggleSelect(activeId);
   },
   '"': () => {
-    if (store().activeId) window.dispatchEvent(new Event("nuvelo:quote-toggle"));
+    if (store().activeId) window.dispatchEvent(new Event(QUOTE_TOGGLE_EVENT));
   },
   l: openMessageMenu,
   ContextMenu: openMessageMenu,
@@ -102,7 +105,9 @@ const ACTIONS: Record<string, Action> = {
   c: composeNew,
   "/": (event) => {
     event.preventDefault();
-    window.dispatchEvent(new Event("nuvelo:focus-search"));
+    // Without the field to type in, the next letters would be shortcuts.
+    if (isListCovered()) flushSync(() => store().setActive(null));
+    window.dispatchEvent(new Event(FOCUS_SEARCH_EVENT));
   },
   z: () => store().undoLast(),
   Escape: stepBack,

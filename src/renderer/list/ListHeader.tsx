@@ -24,7 +24,7 @@ export function ListHeader() {
   }, [state, view, inboxTab, messages.length, countScope]);
 
   return (
-    <div className="flex h-9 shrink-0 items-center gap-1 pr-2 pl-3.5">
+    <div className="flex h-9 shrink-0 items-center pr-2 pl-5.25">
       <SelectAll
         state={state}
         disabled={messages.length === 0}
@@ -36,7 +36,7 @@ export function ListHeader() {
       ) : (
         <>
           <h2 className="min-w-0 truncate text-sm font-semibold">{listTitle(view, labels, t)}</h2>
-          <span className="ml-1 text-xs text-muted tabular-nums">
+          <span className="ml-1.5 text-xs text-muted tabular-nums">
             {messages.length}
             {hasMore && messages.length > 0 && "+"}
           </span>

@@ -97,9 +97,12 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         actions.menu(message.id, event.clientX, event.clientY);
       }}
       onDragStart={onDragStart}
-      className={classes("group mx-1.5 flex items-start gap-2.5 rounded-lg px-2 py-(--row-pad)", look.row)}
+      className={classes(
+        "group mx-1.5 flex items-start gap-2.5 rounded-lg pr-2 pl-1.5 py-(--row-pad)",
+        look.row,
+      )}
     >
-      <div role="gridcell" className="flex h-15 items-center gap-2">
+      <div role="gridcell" className="flex h-15 w-9 shrink-0 flex-col-reverse items-center justify-between">
         <Checkbox
           checked={selected}
           label={t("list.select")}
@@ -113,7 +116,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
             selected || showCheck ? "" : "opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
           }
         />
-        <Avatar address={people.avatar} seed={message.subject} size={32} ring={ring} />
+        <Avatar address={people.avatar} seed={message.subject} size={32} ring={ring} className="mt-1" />
       </div>
       <div role="gridcell" className="relative min-w-0 flex-1">
         <FirstLine {...props} people={people} look={look} />

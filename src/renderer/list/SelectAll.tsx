@@ -33,7 +33,9 @@ export function SelectAll({
       />
       <MenuButton
         label={t("select.menu")}
-        button={(opener) => <IconButton icon={ChevronDown} size="sm" label={t("select.menu")} {...opener} />}
+        button={(opener) => (
+          <IconButton icon={ChevronDown} size="sm" label={t("select.menu")} className="-mx-0.5" {...opener} />
+        )}
       >
         {(close) =>
           SELECT_FILTERS.map((filter) => (

@@ -9,7 +9,7 @@ import {
   Trash2,
   X,
 } from "lucide-react";
-import type { MouseEvent, ReactNode } from "react";
+import { type MouseEvent, type ReactNode, useMemo } from "react";
 import { fmt } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import { folderTools } from "../store/bulk";
@@ -46,11 +46,11 @@ export function SelectionBar() {
   const folders = useStore((state) => state.folders);
   const scopeAll = useStore((state) => state.scopeAll);
   const selectedIds = useStore((state) => state.selectedIds);
-  const anyUnread = useStore(
-    (state) =>
-      state.scopeAll !== null ||
-      state.messages.some((message) => !message.flags.seen && state.selectedIds.includes(message.id)),
-  );
+  const messages = useStore((state) => state.messages);
+  const anyUnread = useMemo(() => {
+    const selected = new Set(selectedIds);
+    return messages.some((message) => !message.flags.seen && selected.has(message.id));
+  }, [messages, selectedIds]);
   const tools: readonly string[] = folderTools(viewRole(view, folders));
   const snoozed = view.kind === "snoozed";
   return (
@@ -71,7 +71,7 @@ export function SelectionBar() {
       {tools.includes("delete") && (
         <BarButton title={t("tool.delete")} icon={Trash2} onClick={() => act("trash")} />
       )}
-      {anyUnread ? (
+      {scopeAll || anyUnread ? (
         <BarButton title={t("list.markRead")} icon={MailOpen} onClick={() => act("read")} />
       ) : (
         <BarButton title={t("list.markUnread")} icon={Mail} onClick={() => act("unread")} />

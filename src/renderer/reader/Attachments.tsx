@@ -24,7 +24,7 @@ export function Attachments({ attachments }: { attachments: Attachment[] }) {
     }
   };
   return (
-    <div className="space-y-3 border-t px-4 py-3">
+    <div className="space-y-3 border-t px-5 py-3">
       {pictures.length > 0 && <ImageThumbs images={pictures} onOpen={setShown} />}
       <ul className="flex flex-wrap gap-2">
         {files.map((file) => (

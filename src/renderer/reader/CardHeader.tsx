@@ -48,7 +48,7 @@ export function CardHeader({
     <header
       onClick={toggle}
       className={classes(
-        "flex gap-3 px-4 py-3",
+        "flex gap-3 px-5 py-3",
         expanded ? "items-start" : "items-center",
         unread ? "bg-accent-soft shadow-[inset_3px_0_0_var(--accent)]" : "hover:bg-hover",
       )}
@@ -117,8 +117,12 @@ function Addresses({ m, body }: { m: MessageSummary; body: MessageBody | null })
   return (
     <>
       <div className="selectable text-xs break-words text-muted">
-        {t("reading.to", { list: list(m.to) })}
-        {m.cc.length > 0 && ` · ${t("reading.cc", { list: list(m.cc) })}`}
+        {[
+          m.to.length > 0 && t("reading.to", { list: list(m.to) }),
+          m.cc.length > 0 && t("reading.cc", { list: list(m.cc) }),
+        ]
+          .filter(Boolean)
+          .join(" · ")}
       </div>
       <AccountLine m={m} body={body} />
     </>

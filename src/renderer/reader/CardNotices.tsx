@@ -31,7 +31,7 @@ export function CardNotices(props: NoticesProps) {
   const invitations = calendarAttachments(content.attachments);
   const names = namesOf([...m.to, ...m.cc, ...m.bcc]);
   return (
-    <div className="space-y-2 px-4 pt-3 empty:hidden">
+    <div className="space-y-2 px-5 pt-3 empty:hidden">
       {tracked && <TrackingBadge tracked={tracked} names={names} />}
       {body?.security && (
         <SecurityBanner security={body.security} messageId={m.id} onReprocessed={content.reload} />

@@ -25,7 +25,7 @@ export function DraftStrip({ message, onDiscarded }: { message: MessageSummary; 
     onDiscarded();
   };
   return (
-    <div className="flex items-center gap-2 border-t bg-sunken px-4 py-1.5 text-sm">
+    <div className="flex items-center gap-2 border-t bg-sunken px-5 py-1.5 text-sm">
       <Chip tone="bg-accent-soft text-accent">{t("reading.draft")}</Chip>
       <span className="min-w-0 flex-1 truncate text-muted">{t("reading.draftHint")}</span>
       <Button size="sm" onClick={edit}>

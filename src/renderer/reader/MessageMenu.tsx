@@ -1,4 +1,14 @@
-import { ArrowLeft, ArrowRight, Ban, Check, Mail, MailOpen, OctagonAlert, Settings2 } from "lucide-react";
+import {
+  ArrowLeft,
+  ArrowRight,
+  Ban,
+  Check,
+  Mail,
+  MailOpen,
+  OctagonAlert,
+  Plus,
+  Settings2,
+} from "lucide-react";
 import {
   type KeyboardEvent,
   type ReactNode,
@@ -9,7 +19,7 @@ import {
   useState,
 } from "react";
 import { useT } from "../i18n/useT";
-import { focusMessageList } from "../list/focusMessageList";
+import { focusMessageList } from "../list/listElement";
 import { bridgeMessage } from "../store/bridgeError";
 import { useStore } from "../store/store";
 import { tabKey, visibleTabs } from "../store/tabs";
@@ -241,7 +251,9 @@ function Labels({ ids, targets }: GroupProps) {
         {naming ? (
           <NewLabel ids={ids} />
         ) : (
-          <MenuItem onSelect={() => setNaming(true)}>{t("menu.newLabel")}</MenuItem>
+          <MenuItem icon={Plus} onSelect={() => setNaming(true)}>
+            {t("menu.newLabel")}
+          </MenuItem>
         )}
       </Group>
       <MenuSeparator />

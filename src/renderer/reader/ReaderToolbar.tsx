@@ -33,7 +33,7 @@ export function ReaderToolbar({ active }: { active: MessageSummary }) {
   const ids = [active.id];
   const tools: readonly string[] = folderTools(role);
   return (
-    <div role="toolbar" className="flex h-12 shrink-0 items-center gap-0.5 border-b px-3">
+    <div role="toolbar" className="flex h-12 shrink-0 items-center gap-0.5 border-b px-5">
       <IconButton
         icon={ArrowLeft}
         label={t("tool.back")}

@@ -56,7 +56,7 @@ function OpenMessage({ active }: { active: MessageSummary }) {
       <MovedNote id={id} accountId={accountId} />
       {/* Narrow margins: beside the list of a window of the usual size there is just room for a newsletter's 600 px. */}
       <div className="min-h-0 flex-1 overflow-y-auto px-2 pt-4 pb-8 [scrollbar-gutter:stable]">
-        <h1 className="selectable mx-3 mb-3 text-xl font-semibold break-words text-pretty">
+        <h1 className="selectable mx-5 mb-3 text-xl font-semibold break-words text-pretty">
           {active.subject || t("common.noSubject")}
         </h1>
         <QuickReplies id={id} accountId={accountId} />
@@ -102,7 +102,7 @@ function QuickReplies({ id, accountId }: { id: string; accountId: string }) {
   };
   if (templates.length === 0) return null;
   return (
-    <div className="mx-3 mb-3 flex flex-wrap items-center gap-1.5">
+    <div className="mx-5 mb-3 flex flex-wrap items-center gap-1.5">
       <Zap aria-hidden className="size-4 text-faint" />
       {templates.map((template) => (
         <Button

@@ -4,6 +4,7 @@ import type { TrackedMessage } from "../../common/records/tracking";
 import { bridgeMessage } from "../store/bridgeError";
 import { useStore } from "../store/store";
 import { attachmentDataUrl } from "./dataUrls";
+import { readAhead, readBody } from "./readAhead";
 
 export interface MessageContent {
   body: MessageBody | null;
@@ -44,10 +45,12 @@ export function useMessageContent(
       if (current) setContent((before) => ({ ...before, ...part }));
     };
     const load = async () => {
-      const { body, attachments } = await mail.messages.body(id);
+      const { body, attachments } = await readBody(id);
       if (!current) return;
       add({ body, attachments });
       if (unread.current) void useStore.getState().markRead([id]);
+      const { messages } = useStore.getState();
+      readAhead(messages[messages.findIndex((row) => row.id === id) + 1]);
       const pictures = new Map<string, string>();
       for (const { id: attachmentId, isInline, contentId } of attachments) {
         const url = isInline && contentId && current && (await attachmentDataUrl(attachmentId));

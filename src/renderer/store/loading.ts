@@ -204,7 +204,10 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
   return {
     setView(view) {
       get().releaseKept();
-      set({ ...FRESH_LIST, view, route: "mail", inboxTab: "primary" });
+      const searching = view.kind === "search" || view.kind === "aisearch";
+      // Left in its field, the word would seem to narrow a folder too.
+      const searchQuery = searching ? get().searchQuery : "";
+      set({ ...FRESH_LIST, view, searchQuery, route: "mail", inboxTab: "primary" });
       void get().loadMessages();
     },
 

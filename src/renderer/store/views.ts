@@ -32,10 +32,9 @@ export function viewRole(view: MailView, folders: Folders): FolderRole | null {
   return null;
 }
 
-/** The role of the folder that a listed message lies in. */
-export function messageRole(messages: MessageSummary[], folders: Folders, id: string): FolderRole | null {
-  const message = messages.find((row) => row.id === id);
-  return message ? (findFolder(folders, message.folderId)?.role ?? null) : null;
+/** The role of the folder that a message lies in. */
+export function messageRole(message: MessageSummary, folders: Folders): FolderRole | null {
+  return findFolder(folders, message.folderId)?.role ?? null;
 }
 
 /** A folder's name in the language of the page. */

@@ -18,7 +18,7 @@ export function Checkbox({ checked, label, className, ...rest }: CheckboxProps) 
       aria-checked={checked}
       aria-label={label}
       className={classes(
-        "inline-grid size-4 shrink-0 place-items-center rounded-sm border transition-colors",
+        "inline-grid size-4.5 shrink-0 place-items-center rounded-sm border transition-colors",
         checked
           ? "border-accent bg-accent text-on-accent"
           : "border-faint bg-raised text-transparent hover:border-accent",
@@ -26,7 +26,7 @@ export function Checkbox({ checked, label, className, ...rest }: CheckboxProps) 
       )}
       {...rest}
     >
-      {checked && <Mark aria-hidden className="size-3" strokeWidth={3.5} />}
+      {checked && <Mark aria-hidden className="size-3.5" strokeWidth={3.5} />}
     </button>
   );
 }

@@ -78,7 +78,11 @@ export function MenuItem({
       {Icon && (
         <Icon aria-hidden className={classes("size-4 shrink-0", danger ? "text-danger" : "text-muted")} />
       )}
-      {dot && <span className="size-2.5 shrink-0 rounded-full" style={{ background: dot }} />}
+      {dot && (
+        <span className="grid size-4 shrink-0 place-items-center">
+          <span className="size-2.5 rounded-full" style={{ background: dot }} />
+        </span>
+      )}
       <span className="min-w-0 flex-1 truncate">{children}</span>
       {hint && <span className="text-xs text-muted">{hint}</span>}
       {checked && <Check aria-hidden className="size-4 shrink-0 text-accent" />}

@@ -281,6 +281,15 @@ test("by keyboard alone a text becomes bold, coloured and a table", async () => 
   expect(html.match(/<tr>/g)).toHaveLength(4);
 });
 
+test("empty lines of other mail programs stay single lines", async () => {
+  await open();
+  const html = "<div>a</div><div><br></div><div>b<br></div><p><br></p>c<br><br>d";
+  await openDraft({ subject: "Lines", html });
+  await editor().getByText("a").waitFor();
+  const lines = await editor().evaluate((text) => text.getBoundingClientRect().height / 21);
+  expect(Math.round(lines)).toBe(7);
+});
+
 test("a message over the limit asks before it is sent", async () => {
   await open();
   const file = (filename: string, size: number) => ({

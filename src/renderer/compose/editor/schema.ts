@@ -6,6 +6,7 @@ import { Table, TableRow } from "@tiptap/extension-table";
 import TextAlign from "@tiptap/extension-text-align";
 import StarterKit from "@tiptap/starter-kit";
 import { SignatureBlock } from "../signature/signatureNode";
+import { LineBreak } from "./lineBreak";
 import { Indent, TextDirection } from "./paragraphs";
 import { SizedImage } from "./pictureNode";
 import { Cell, HeaderCell } from "./tableCells";
@@ -13,7 +14,8 @@ import { TextFormatting, TextStyleFont } from "./textFormatting";
 
 /** What a message can hold. The order decides the order of styles on an element. */
 export const EXTENSIONS: AnyExtension[] = [
-  StarterKit.configure({ link: false, trailingNode: false }),
+  StarterKit.configure({ link: false, trailingNode: false, hardBreak: false }),
+  LineBreak,
   TextStyleFont,
   TextFormatting,
   TextAlign.configure({ types: ["heading", "paragraph"] }),

@@ -59,6 +59,13 @@ function wordLists(document: Document): void {
   }
 }
 
+/** The editor takes a break that stands alone in a pasted block for nothing. */
+function emptyLines(document: Document): void {
+  for (const { parentElement: line } of document.querySelectorAll("div > br:only-child")) {
+    if (line?.textContent.trim() === "") line.replaceWith(document.createElement("p"));
+  }
+}
+
 function removeComments(document: Document): void {
   const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_COMMENT);
   const comments: Node[] = [];
@@ -80,6 +87,7 @@ export function cleanPastedHtml(html: string): string {
     wrapper.replaceWith(...wrapper.childNodes);
   }
   wordLists(document);
+  emptyLines(document);
   for (const element of document.body.querySelectorAll<HTMLElement>("*")) {
     for (const name of element.getAttributeNames()) {
       if (name === "class" || name === "lang" || name.includes(":") || name.startsWith("on")) {

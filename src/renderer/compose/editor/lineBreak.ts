@@ -1,0 +1,31 @@
+import HardBreak from "@tiptap/extension-hard-break";
+
+const BLOCK =
+  /^(?:address|article|blockquote|center|div|d[dlt]|h[1-6]|hr|li|ol|p|pre|section|table|td|th|tr|ul)$/;
+const isBlock = (node: Node | null) => node instanceof Element && BLOCK.test(node.localName);
+
+/** Whether nothing else stands on this side of the break in its line. */
+function isFree(line: HTMLElement, side: "previousSibling" | "nextSibling"): boolean {
+  let node: Node = line;
+  while (true) {
+    const next = node[side];
+    if (next instanceof Text && next.data.trim() === "") node = next;
+    else if (next) return isBlock(next);
+    else if (!node.parentNode || isBlock(node.parentNode)) return true;
+    else node = node.parentNode;
+  }
+}
+
+const isEmptyLine = (line: HTMLElement) =>
+  isFree(line, "previousSibling") &&
+  isFree(line, "nextSibling") &&
+  !line.closest("p, h1, h2, h3, h4, h5, h6, pre");
+
+/** Mail programs write an empty line as a break alone in a block; a break that ends its block adds no line. */
+export const LineBreak = HardBreak.extend({
+  parseHTML: () => [
+    { tag: "br", node: "paragraph", getAttrs: (line) => (isEmptyLine(line) ? null : false) },
+    { tag: "br", ignore: true, getAttrs: (line) => (isFree(line, "nextSibling") ? null : false) },
+    { tag: "br" },
+  ],
+});

@@ -57,6 +57,18 @@ describe("answers", () => {
     expect(program.store.listDrafts()).toEqual([]);
   });
 
+  it("to one's own mail go to those who got it", async () => {
+    const [ann, bob] = [address("ann@example.net"), address("bob@example.net")];
+    receive({ from: address("alias@example.org"), to: [ann], cc: [bob] }, "Hello");
+    const { quoteFor } = program.engine.compose;
+    expect(await quoteFor("m", "reply")).toMatchObject({
+      identityEmail: "Alias@example.org",
+      to: [ann],
+      cc: [],
+    });
+    expect(await quoteFor("m", "replyAll")).toMatchObject({ to: [ann], cc: [bob] });
+  });
+
   it("pass mail on without its first sender's marks", async () => {
     const mark = '<img data-zm47-pixel="1" src="https://marks.example/p/t.gif">';
     receive({ subject: "Plan", from: null }, `<p>Hello</p>${mark}`);

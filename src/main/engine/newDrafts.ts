@@ -61,7 +61,8 @@ export async function quoteFor(
   const { message, body, attachments } = await readMessage(context, messageId);
   const account = context.store.getAccount(message.accountId);
   if (!account) throw new Error("Account not found");
-  const answering = addressedIdentity(account, message, body?.headers);
+  const writer = identityOf(account, message.from?.email);
+  const answering = writer ?? addressedIdentity(account, message, body?.headers);
   const draft = newDraft(context, account.id, answering?.email, "reply");
 
   const forward = mode === "forward";
@@ -79,7 +80,9 @@ export async function quoteFor(
     return draft;
   }
 
-  draft.to = message.replyTo.length > 0 ? message.replyTo : message.from ? [message.from] : [];
+  // Whoever answers their own mail goes on writing to the same people.
+  const sender = writer ? message.to : message.from ? [message.from] : [];
+  draft.to = message.replyTo.length > 0 ? message.replyTo : sender;
   if (mode === "replyAll") {
     const answered = new Set(draft.to.map(({ email }) => email));
     draft.cc = [...message.to, ...message.cc].filter(

@@ -57,6 +57,11 @@ const editor = () => program.page.locator(".tiptap");
 const letterText = (text: string) => program.page.frameLocator("iframe").getByText(text).first().waitFor();
 const openInbox = () => button(/^Inbox/).click();
 
+async function openSettings(section: string): Promise<void> {
+  await button("Settings").click();
+  await program.page.getByRole("navigation").getByRole("button", { name: section, exact: true }).click();
+}
+
 async function picture(name: string): Promise<void> {
   const folder = process.env.PICTURES;
   if (!folder) return;
@@ -138,10 +143,30 @@ test("mail is archived and brought back, snoozed and labelled", async () => {
   await said('Label "Moving" added');
 });
 
+test("a signature is written and a rule made", async () => {
+  const { page } = program;
+  await openSettings("Signatures");
+  await page.getByRole("textbox", { name: "Signature" }).click();
+  await page.keyboard.type("Anna Berger · Northlight");
+  await openSettings("Rules");
+  await button("New rule").click();
+  await page.getByLabel("Rule name").fill("Parcels");
+  await page.getByPlaceholder("text").fill("parcelpost.example");
+  await button(/^Then:: Mark as read/).click();
+  await page.getByRole("option", { name: "Apply label" }).click();
+  await button(/^Choose a label/).click();
+  await page.getByRole("option", { name: "Moving" }).click();
+  await button("Save rule").click();
+  await said('If from contains "parcelpost.example" → label Moving');
+  await button("Run now on inbox").click();
+  await said(/^Rules applied to [\d,]+ messages$/);
+  await openInbox();
+});
+
 test("a reply with a picture and a forwarded attachment arrive", async () => {
   const { page } = program;
   await program.ask("settings", "set", { undoSendSeconds: 0 });
-  const question = `From: Ben <${ben.email}>\r\nTo: ${anna.email}\r\nSubject: Which wall?\r\n\r\nThe left one?\r\n`;
+  const question = `From: Ben Okoro <${ben.email}>\r\nTo: ${anna.email}\r\nSubject: Which wall?\r\n\r\nThe left one?\r\n`;
   await servers.deliver(anna, question);
   await row("Which wall?").click();
   await letterText("The left one?");
@@ -150,10 +175,16 @@ test("a reply with a picture and a forwarded attachment arrive", async () => {
   await page.keyboard.type("This one:");
   await page.keyboard.press("Enter");
   await page.evaluate(`(async () => {
-    const canvas = new OffscreenCanvas(480, 300);
+    const canvas = new OffscreenCanvas(480, 220);
     const paper = canvas.getContext("2d");
-    paper.fillStyle = "#c96f4a";
-    paper.fillRect(0, 0, 480, 300);
+    const wall = (colour, ...place) => {
+      paper.fillStyle = colour;
+      paper.fillRect(...place);
+    };
+    wall("#e9e2d6", 0, 0, 480, 220);
+    wall("#c96f4a", 0, 0, 170, 180);
+    wall("#7fa3b8", 270, 40, 120, 90);
+    wall("#8a7660", 0, 180, 480, 40);
     const data = new DataTransfer();
     data.items.add(new File([await canvas.convertToBlob()], "wall.png", { type: "image/png" }));
     const event = { clipboardData: data, bubbles: true, cancelable: true };
@@ -176,6 +207,7 @@ test("a reply with a picture and a forwarded attachment arrive", async () => {
   const [reply, forward] = await Promise.all(
     mails.map(({ raw }) => simpleParser(Buffer.from(raw, "latin1"), { skipImageLinks: true })),
   );
+  expect(reply!.text).toContain("Anna Berger · Northlight");
   expect(reply!.attachments.map(({ related }) => related)).toEqual([true]);
   expect(forward!.attachments.map(({ filename }) => filename)).toEqual(["q3-figures.csv", "q3-summary.pdf"]);
   await openInbox();
@@ -237,27 +269,25 @@ test("what is done without a connection, and survives the program's sudden end, 
 
 test("language, colours and lock follow the person", async () => {
   const { page } = program;
-  const section = (name: string) => page.getByRole("navigation").getByRole("button", { name, exact: true });
-  await button("Settings").click();
-  await section("Appearance").click();
+  await openSettings("Appearance");
   await page.getByRole("radio", { name: "Dark" }).click();
-  await section("Security").click();
+  await openSettings("Security");
   await page.getByLabel("New PIN").fill("2580");
   await page.getByLabel("Confirm PIN").fill("2580");
   await button("Save PIN").click();
   await page.getByRole("switch", { name: "Enable app lock" }).click();
+  await page.getByText("PIN saved").waitFor({ state: "detached" });
   await openInbox();
   await row("Re: Harbour office: moving plan").click();
   await letterText("Then we are ready, I think!");
   await picture("dark");
 
-  await button("Settings").click();
-  await section("Security").click();
+  await openSettings("Security");
   await button("Lock now").click();
   await said("Nuvelo Mail is locked");
   await page.getByPlaceholder("PIN").fill("2580");
   await page.keyboard.press("Enter");
-  await section("General").click();
+  await openSettings("General");
   await button("Language: English").click();
   await page.getByRole("option", { name: /Thai/ }).click();
   await said("ตั้งค่า");

@@ -21,6 +21,10 @@ export class Line {
     return (this.server.address() as AddressInfo).port;
   }
 
+  get isInUse(): boolean {
+    return this.open.size > 0;
+  }
+
   cut(): void {
     this.isCut = true;
     for (const socket of this.open) socket.destroy();

@@ -19,6 +19,8 @@ interface TokenAnswer {
 }
 
 const DEFAULT_LIFE_S = 3600;
+/** Everything else of the account waits for its token. */
+const ANSWER_MS = 30_000;
 
 const clientId = ({ clientIdVariable }: OAuthConfig) => process.env[clientIdVariable] ?? "";
 
@@ -102,6 +104,7 @@ async function exchange(config: OAuthConfig, parameters: Record<string, string>)
   const secret = config.clientSecretVariable && process.env[config.clientSecretVariable];
   const response = await fetch(config.tokenUrl, {
     method: "POST",
+    signal: AbortSignal.timeout(ANSWER_MS),
     headers: { "content-type": "application/x-www-form-urlencoded" },
     body: new URLSearchParams({
       client_id: clientId(config),

@@ -1,3 +1,4 @@
+import type { Socket } from "node:net";
 import { Readable } from "node:stream";
 import SMTPConnection from "nodemailer/lib/smtp-connection";
 import XOAuth2 from "nodemailer/lib/xoauth2";
@@ -9,6 +10,7 @@ import { isLoopbackHost, tlsOptions } from "./loopback";
 
 const SENDING = { connectionTimeout: 20_000, greetingTimeout: 20_000, socketTimeout: 60_000 };
 const PROBE_MS = 10_000;
+const VERDICT_MS = 10 * 60_000;
 const PIECE_BYTES = 65_536;
 
 /** Submits a message as it is; the envelope alone decides who gets it. */
@@ -20,8 +22,10 @@ export function sendViaSmtp(
 ): Promise<SmtpSendResult> {
   return withConnection(server, SENDING, async (connection) => {
     await signIn(connection, credentials);
+    const message = Readable.from(pieces(raw));
+    message.once("end", () => waitForVerdict(connection));
     const info = await new Promise<SMTPConnection.SentMessageInfo>((resolve, reject) => {
-      connection.send({ from, to, size: raw.length }, Readable.from(pieces(raw)), (error, sent) =>
+      connection.send({ from, to, size: raw.length }, message, (error, sent) =>
         error ? reject(error) : resolve(sent),
       );
     });
@@ -36,6 +40,12 @@ export function sendViaSmtp(
 /** The library works through all that it is given at once, however much it is. */
 function* pieces(raw: Uint8Array): Generator<Uint8Array> {
   for (let at = 0; at < raw.length; at += PIECE_BYTES) yield raw.subarray(at, at + PIECE_BYTES);
+}
+
+/** Some servers search a large message for viruses before they take it. Who gives up on them sends it again and again. */
+function waitForVerdict(connection: SMTPConnection): void {
+  const { _socket: socket } = connection as unknown as { _socket?: Socket };
+  socket?.setTimeout(VERDICT_MS);
 }
 
 /** Resolves when the server accepts the connection and the sign-in. */

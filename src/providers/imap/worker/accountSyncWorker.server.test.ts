@@ -63,6 +63,39 @@ describe("arrivals", () => {
     expect(test.announced).toEqual(["first", "second"]);
   });
 
+  it("are announced though the line broke right after they were stored", async () => {
+    await servers.deliver(user, mail("moved-here"));
+    const test = start();
+    await test.worker.syncNow();
+    test.db.setRemoteId(test.message("inbox", "moved-here").id, "1:moved:abc");
+    await servers.deliver(user, mail("new"));
+    const { searchHeader } = test.provider;
+    test.provider.searchHeader = () => Promise.reject(new Error("Connection closed unexpectedly"));
+    await test.worker.syncNow();
+    test.provider.searchHeader = searchHeader;
+    await test.worker.syncNow();
+    expect(test.announced).toEqual(["new"]);
+    expect(subjects(test.list("inbox"))).toEqual(["moved-here", "new"]);
+  });
+
+  it("come while a large message is on its slow way out", async () => {
+    const test = start();
+    await test.worker.start();
+    let arrive = (_uid: string) => {};
+    test.provider.append = () =>
+      new Promise((resolve) => {
+        arrive = resolve;
+      });
+    const id = await test.db.keepMessage(Buffer.from(mail("large")));
+    const filing = { folderId: test.folder("sent").id, messageId: "large@x", sendId: "1", parts: 1 };
+    test.db.enqueue("me", "fileSent", { kind: "fileSent", ...filing }, id);
+    void test.worker.replayOutbox();
+    await servers.deliver(user, mail("new"));
+    await eventually(() => test.announced.length === 1, 6000);
+    expect(test.db.countOutbox("me")).toBe(1);
+    arrive("1");
+  });
+
   it("do not include mail that has left the inbox here but not yet on the server", async () => {
     await servers.deliver(user, mail("kept"), mail("gone"));
     const test = start();
@@ -76,6 +109,17 @@ describe("arrivals", () => {
     expect(subjects(test.list("inbox"))).toEqual(["kept"]);
     expect(test.announced).toEqual([]);
   });
+});
+
+it("leaves no connection behind, not even one that was just opening", async () => {
+  const line = await Line.to(servers.ports.imap);
+  open.push(line);
+  const test = start({ imap: line.port });
+  const pass = test.worker.syncNow();
+  await eventually(() => line.isInUse);
+  await test.worker.stop();
+  await pass;
+  await eventually(() => !line.isInUse, 2000);
 });
 
 describe("folders", () => {

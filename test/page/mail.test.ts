@@ -150,3 +150,19 @@ test("the tabs take dropped mail and fit any width", async () => {
   await social.press("End");
   expect(await page.getByRole("tab", { selected: true }).getAttribute("data-tab")).toBe("updates");
 });
+
+test("in a small window the keys lead back from a message to the list, never past it", async () => {
+  await open({}, 920);
+  await rows().nth(1).click({ button: "right" });
+  expect(await rows().first().isVisible()).toBe(true);
+  await page.keyboard.press("Escape");
+  await rows().nth(1).click();
+  await rows().first().waitFor({ state: "hidden" });
+  await page.keyboard.type("/emu");
+  expect(await page.getByPlaceholder(/^Search mail/).inputValue()).toBe("emu");
+  expect(await asked("messages:archive")).toEqual([]);
+  await page.keyboard.press("Escape");
+  await rows().nth(1).click();
+  await page.keyboard.press("Escape");
+  await rows().first().waitFor();
+});

@@ -50,11 +50,11 @@ function OpenSheet({ senders }: { senders: BlockSender[] }) {
     if (preview) blockButton.current?.focus();
   }, [preview]);
 
-  const known = preview?.senders ?? [];
+  const known = preview?.senders ?? senders;
   const offered = preview?.domain ?? null;
   const domain = wholeDomain ? offered : null;
   const existing = domain?.existing ?? preview?.existing ?? 0;
-  const ready = known.length > 0 && !busy;
+  const ready = preview !== null && known.length > 0 && !busy;
 
   const block = async () => {
     if (!ready) return;

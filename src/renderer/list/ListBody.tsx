@@ -36,12 +36,20 @@ const rowActions: RowActions = {
   range: (id) => useStore.getState().selectRange(id),
   star: (message) => useStore.getState().act(message.flags.flagged ? "unstar" : "star", [message.id]),
   menu(id, x, y) {
-    const { selectedIds, setActive, openMenu } = useStore.getState();
+    const { selectedIds, clearSelection, setActive, openMenu } = useStore.getState();
     const inSelection = selectedIds.includes(id);
-    if (!inSelection) setActive(id);
+    // Where the open message takes the list's place, a look at the menu must not open one.
+    if (!inSelection && coversList()) clearSelection();
+    else if (!inSelection) setActive(id);
     openMenu({ ids: inSelection ? selectedIds : [id], x, y });
   },
 };
+
+/** Whether a message that is opened takes the list's place. */
+function coversList(): boolean {
+  const pane = useStore.getState().settings?.readingPane;
+  return pane === "off" || (pane !== "bottom" && !matchMedia("(width >= 64rem)").matches);
+}
 
 /** The menu key opens the menu at the open message's row, wherever the pointer is. */
 function onMenuKey(event: KeyboardEvent<HTMLElement>): void {

@@ -52,7 +52,7 @@ export function FolderRow({
         <button
           type="button"
           aria-current={active ? "page" : undefined}
-          title={folder.name}
+          data-tip={folder.name}
           onClick={() => setView(view)}
           className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md text-left"
         >

@@ -78,6 +78,17 @@ export function Composer({ draft }: { draft: Draft }) {
     useStore.getState().showToast(t("compose.draftDiscarded"));
   };
 
+  const onKeyDown = (event: KeyboardEvent) => {
+    const command = event.ctrlKey || event.metaKey;
+    // On a button in here, too, a letter must not archive or answer the mail behind the window.
+    if (!command && event.key !== "Escape") event.stopPropagation();
+    // The text has this key itself.
+    if (command && event.key === "Enter" && !event.defaultPrevented) {
+      event.preventDefault();
+      void send();
+    }
+  };
+
   const title = draft.subject || t("compose.newMessage");
   return (
     <section
@@ -86,15 +97,7 @@ export function Composer({ draft }: { draft: Draft }) {
         "animate-rise pointer-events-auto relative flex flex-col overflow-hidden rounded-t-xl border border-line-strong bg-raised shadow-float",
         minimized ? "w-72 shrink-0" : "h-[600px] max-h-[calc(100vh-1rem)] w-[700px] min-w-0",
       )}
-      onKeyDown={(event) => {
-        // The text sends by a key of its own; from the other fields the same key does.
-        const command = event.ctrlKey || event.metaKey;
-        if (event.key === "Enter" && command && !event.defaultPrevented) {
-          event.preventDefault();
-          void send();
-        }
-        keepKeys(event);
-      }}
+      onKeyDown={onKeyDown}
       {...drag.events}
     >
       <header className="flex h-10 shrink-0 items-center gap-0.5 bg-sunken pr-1.5 pl-4">
@@ -166,11 +169,6 @@ export function Composer({ draft }: { draft: Draft }) {
       </div>
     </section>
   );
-}
-
-/** On a button in here, too, a letter must not archive or answer the mail behind the window. */
-function keepKeys(event: KeyboardEvent): void {
-  if (event.key !== "Escape" && !event.ctrlKey && !event.metaKey) event.stopPropagation();
 }
 
 /** Someone to write to, a subject, a file, or anything in the text but the signature that came with it. */

@@ -85,8 +85,9 @@ test("an account is added, and its mailbox fills in", async () => {
   await picture("welcome");
   await addAccount(program.page, typed, anna, "Anna Berger");
   await row("Re: Harbour office: moving plan").waitFor();
-  await said("Your inbox is ready");
-  await button("Done").click();
+  await said(/^Sorted [\d,]+ emails: /);
+  // Where the sorting took long, it did so on a screen of its own.
+  if (await button("Done").isVisible()) await button("Done").click();
   const [account] = await program.ask("accounts", "list");
   const inbox = async () =>
     (await program.ask("folders", "list", account!.id)).find(({ role }) => role === "inbox")!.totalCount;

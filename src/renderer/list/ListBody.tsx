@@ -67,6 +67,7 @@ export function ListBody() {
   const scroller = useRef<HTMLDivElement>(null);
   const messages = useStore((state) => state.messages);
   const loading = useStore((state) => state.listLoading);
+  const arriving = useFirstMail();
   const rowHeight = useStore((state) => ROW_HEIGHT[state.settings?.density ?? "comfortable"]);
   const { first, end } = useRowWindow(scroller, rowHeight, messages.length);
   useEffect(() => noteOnScreen({ first, end }), [first, end]);
@@ -82,7 +83,7 @@ export function ListBody() {
       onKeyDown={onMenuKey}
       className="min-h-0 flex-1 overflow-y-auto overscroll-contain pb-2 focus-visible:outline-none [overflow-anchor:none]"
     >
-      {messages.length === 0 && !loading && <EmptyList />}
+      {messages.length === 0 && !loading && !arriving && <EmptyList />}
       {messages.length > 0 && (
         // biome-ignore lint/a11y/useSemanticElements: a table can't lay out rows like these
         <div
@@ -127,6 +128,12 @@ function Rows({ first, end, rowHeight }: { first: number; end: number; rowHeight
     </div>
   ));
 }
+
+/** Some account's mail is on its way for the first time, so that nobody can say yet that there is none. */
+const useFirstMail = () =>
+  useStore(({ syncStatus }) =>
+    Object.values(syncStatus).some(({ syncing, lastSyncAt }) => syncing && !lastSyncAt),
+  );
 
 /** Fetches older mail when the end comes near, and until the pane is full. */
 function usePaging(scroller: React.RefObject<HTMLElement | null>): void {
@@ -191,6 +198,7 @@ function ListEnd() {
   const older = useStore((state) => state.older);
   const hasMore = useStore((state) => state.hasMore);
   const empty = useStore((state) => state.messages.length === 0);
+  const arriving = useFirstMail();
   const pages = useStore(({ view }) => ["folder", "role", "label"].includes(view.kind));
   const retry = () => {
     useStore.setState({ older: "idle" });
@@ -198,7 +206,7 @@ function ListEnd() {
   };
   const place = "flex items-center justify-center gap-2 py-4 text-xs text-muted";
   // A refresh of rows that are there already passes unseen.
-  if (loading && (empty || older === "loading")) {
+  if ((loading && (empty || older === "loading")) || (arriving && empty)) {
     return (
       <div className={place}>
         <Spinner />

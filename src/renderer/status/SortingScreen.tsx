@@ -1,5 +1,5 @@
 import { Inbox } from "lucide-react";
-import { useEffect, useRef } from "react";
+import { useEffect, useRef, useState } from "react";
 import { intlTag } from "../../common/i18n/translate";
 import { fmt } from "../format/numbers";
 import { useLocale, useT } from "../i18n/useT";
@@ -10,6 +10,9 @@ import { ProgressBar } from "../ui/ProgressBar";
 import { Spinner } from "../ui/Spinner";
 import { isSortingFinished, sortingPercent } from "./sortingPercent";
 
+/** A sorting that is over sooner interrupts nobody. */
+const QUICK_MS = 1500;
+
 /** The one-time sorting of an account's mail while the person watches it. */
 export function SortingScreen() {
   const t = useT();
@@ -19,7 +22,22 @@ export function SortingScreen() {
   const { sortingAck, sortingBackground } = useStore.getState();
   const button = useRef<HTMLButtonElement>(null);
   const finished = sorting !== null && isSortingFinished(sorting);
-  const shown = sorting?.screen === true && (sorting.phase === "sorting" || finished);
+  const wanted = sorting?.screen === true && (sorting.phase === "sorting" || finished);
+  const [takesLong, setTakesLong] = useState(false);
+  const shown = wanted && takesLong;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: decided once, when the sorting begins and when it ends
+  useEffect(() => {
+    if (!wanted) return setTakesLong(false);
+    if (finished) {
+      if (takesLong) return;
+      useStore.getState().showToast(sortSummary(sorting.summary!, settings, t, tag));
+      void sortingAck();
+      return;
+    }
+    const timer = setTimeout(() => setTakesLong(true), QUICK_MS);
+    return () => clearTimeout(timer);
+  }, [wanted, finished]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the button changes its meaning when the sorting ends
   useEffect(() => button.current?.focus(), [shown, finished]);

@@ -13,7 +13,7 @@ function formsOf(value: string): string[] {
   ];
 }
 
-const escaped = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/-]/g, "\\$&");
+const escaped = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&");
 const isAddress = (value: string) => /^[^\s@]+@[^\s@]+$/.test(value);
 
 export type Replacer = (text: string) => string;

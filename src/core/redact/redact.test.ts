@@ -41,6 +41,11 @@ describe("redact", () => {
     expect(redact(line, context)).toBe(wanted);
   });
 
+  test("a private value may hold any character", () => {
+    const password = String.fromCharCode(...Array.from({ length: 94 }, (_, at) => at + 33));
+    expect(redact(`tried ${password} twice`, { secrets: [password] })).toBe("tried <removed> twice");
+  });
+
   test("one machine-made id always reads the same", () => {
     const wanted = `<mid:${shortHash("a1b2c3@x.test")}>`;
     expect(redact("sent <A1b2c3@x.test>")).toBe(`sent ${wanted}`);

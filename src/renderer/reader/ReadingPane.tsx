@@ -169,7 +169,17 @@ function Conversation({ active }: { active: MessageSummary }) {
     const card = cards.current!.querySelector<HTMLElement>(`[data-id="${CSS.escape(active.id)}"]`);
     const pane = cards.current!.parentElement!;
     pane.scrollTop = 0;
-    if (card && card.offsetTop - pane.offsetTop > pane.clientHeight / 2) card.scrollIntoView();
+    if (!card || card.offsetTop - pane.offsetTop <= pane.clientHeight / 2) return;
+    card.scrollIntoView();
+    // Its text comes later and makes room to move up, unless the person has scrolled meanwhile.
+    let placedAt = pane.scrollTop;
+    const grown = new ResizeObserver(() => {
+      if (pane.scrollTop !== placedAt) return grown.disconnect();
+      card.scrollIntoView();
+      placedAt = pane.scrollTop;
+    });
+    grown.observe(card);
+    return () => grown.disconnect();
   }, [active.id, isCurrent]);
 
   const toggle = (id: string) => {

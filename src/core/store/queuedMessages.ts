@@ -44,14 +44,16 @@ export function messageSize(store: Store, id: string): number {
 
 const UNUSED = "outbox_id NOT IN (SELECT id FROM outbox)";
 
-/** Drops the message of an operation that is over, once that is certain. What the program's end interrupts, its next start finishes. */
+/** Drops a message whose operation is over. The transaction that ends it may still fail, so this starts later. */
 export async function dropMessage(store: Store, id: string): Promise<void> {
   const first = `SELECT rowid FROM outbox_messages WHERE outbox_id = ? AND ${UNUSED} LIMIT 1`;
-  do await nextTurn();
-  while (
-    store.db.open &&
-    store.stmt(`DELETE FROM outbox_messages WHERE rowid = (${first})`).run(id).changes > 0
-  );
+  let dropped = 1;
+  while (dropped > 0) {
+    await nextTurn();
+    // What the end of the program interrupts, its next start finishes.
+    if (!store.db.open) return;
+    dropped = store.stmt(`DELETE FROM outbox_messages WHERE rowid = (${first})`).run(id).changes;
+  }
 }
 
 /** What was being queued when the program ended never counted: its draft is still there. */

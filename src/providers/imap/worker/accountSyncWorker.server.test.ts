@@ -140,7 +140,7 @@ describe("folders", () => {
     expect(test.db.findByMessageId("later@example.net")).not.toBeNull();
     expect(test.db.findByMessageId("lost@example.net")).toBeNull();
     expect(test.db.listFolders("me").map(({ name }) => name)).not.toContain("B gone");
-    expect(test.problems.at(-1)).toMatch(/Command failed|refused|denied/);
+    expect(test.problems.at(-1)).toMatch(/permission denied/i);
   });
 });
 

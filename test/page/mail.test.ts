@@ -166,3 +166,30 @@ test("in a small window the keys lead back from a message to the list, never pas
   await page.keyboard.press("Escape");
   await rows().first().waitFor();
 });
+
+test("the Tab key comes past the list, however long that is", async () => {
+  await open({ messages: 900 });
+  await rows().nth(2).click();
+  for (let press = 0; press < 4; press++) await page.keyboard.press("Tab");
+  expect(await page.locator("[role=toolbar] :focus").count()).toBe(1);
+});
+
+test("a mail that is as tall as its window can be read to its end", async () => {
+  await open();
+  await page.evaluate(() => {
+    const html = `<style>html, body { height: 100%; overflow: hidden }</style>
+      <div style="height: 100vh">Start</div><p>End</p>`;
+    const { id } = fakeCore.box.messages.find(({ subject }) => subject === "Boat")!;
+    Object.assign(fakeCore.box.bodies.get(id)!, { html });
+  });
+  await row("Boat").click();
+  const end = page.frameLocator("iframe").getByText("End");
+  await end.waitFor();
+  await page.locator("iframe").hover();
+  await page.mouse.wheel(0, 500);
+  const isInSight = () =>
+    end.evaluate(
+      (element) => element.getBoundingClientRect().bottom <= element.ownerDocument.defaultView!.innerHeight,
+    );
+  await expect.poll(isInSight).toBe(true);
+});

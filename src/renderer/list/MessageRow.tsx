@@ -65,6 +65,9 @@ export function rowLook({
   };
 }
 
+/** Tab stops at the open message's row only: with every row it would never come to the end of the list. */
+const tabStop = (active: boolean) => (active ? 0 : -1);
+
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const { message, active, selected, showCheck, actions } = props;
   const t = useT();
@@ -106,6 +109,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         <Checkbox
           checked={selected}
           label={t("list.select")}
+          tabIndex={tabStop(active)}
           data-tip={t("list.select")}
           onClick={(event) => {
             event.stopPropagation();
@@ -122,7 +126,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         <FirstLine {...props} people={people} look={look} />
         <SecondLine {...props} look={look} />
         <div className={classes("h-5 truncate pr-7 text-sm leading-5", look.snippet)}>{message.snippet}</div>
-        <StarButton message={message} onStar={actions.star} />
+        <StarButton message={message} active={active} onStar={actions.star} />
       </div>
     </div>
   );
@@ -194,7 +198,7 @@ function FirstLine({
   );
 }
 
-function SecondLine({ message, tabTag, look }: MessageRowProps & { look: Look }) {
+function SecondLine({ message, active, tabTag, look }: MessageRowProps & { look: Look }) {
   const t = useT();
   const labels = useStore((state) => state.labels).filter(({ id }) => message.labels.includes(id));
   const { snoozedUntil, aiLabel } = message;
@@ -211,7 +215,7 @@ function SecondLine({ message, tabTag, look }: MessageRowProps & { look: Look })
             {t(`ai.label.${aiLabel}`)}
           </Chip>
         )}
-        <TrackingMark message={message} />
+        <TrackingMark message={message} active={active} />
         {labels.map((label) => (
           <Chip key={label.id} color={label.color}>
             {label.name}
@@ -228,22 +232,25 @@ function SecondLine({ message, tabTag, look }: MessageRowProps & { look: Look })
   );
 }
 
-function TrackingMark({ message }: { message: MessageSummary }) {
+function TrackingMark({ message, active }: { message: MessageSummary; active: boolean }) {
   const { trackingId, messageId } = message;
   const tracked = useStore(
     (state) =>
       (trackingId ? state.tracked[trackingId] : undefined) ??
       (messageId ? state.trackedByMessageId[messageId] : undefined),
   );
-  if (tracked) return <TrackingIcon tracked={tracked} names={namesOf(message.to)} />;
+  if (tracked)
+    return <TrackingIcon tracked={tracked} names={namesOf(message.to)} tabIndex={tabStop(active)} />;
   return trackingId ? <DeliveredTrackingIcon /> : null;
 }
 
 function StarButton({
   message,
+  active,
   onStar,
 }: {
   message: MessageSummary;
+  active: boolean;
   onStar: (message: MessageSummary) => void;
 }) {
   const t = useT();
@@ -253,6 +260,7 @@ function StarButton({
       type="button"
       aria-label={t("tool.star")}
       aria-pressed={flagged}
+      tabIndex={tabStop(active)}
       data-tip={t("tool.star")}
       onClick={(event) => {
         event.stopPropagation();

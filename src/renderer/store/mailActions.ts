@@ -179,7 +179,7 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
       }
       if (!(await ask(REQUESTS[action](chosen)))) return;
       const label = t(`undo.${action}`);
-      set({ undo: newestUndo(get, n > 1 ? t("undo.count", { label, n }) : label, SHORT_UNDO_MS) });
+      set({ undo: newestUndo(get, n > 1 ? t("undo.count", { label, n: fmt(n) }) : label, SHORT_UNDO_MS) });
     },
 
     async moveTo(folderId, ids) {
@@ -216,7 +216,7 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
       const tab = t(tabKey(category));
       const sender = commonSender(rows);
       const always = sender ? alwaysFile(sender, category, t("tabs.always", { sender }), get) : undefined;
-      const label = n > 1 ? t("tabs.movedMany", { n, tab }) : t("tabs.movedOne", { tab });
+      const label = n > 1 ? t("tabs.movedMany", { n: fmt(n), tab }) : t("tabs.movedOne", { tab });
       set({ undo: newestUndo(get, label, LONG_UNDO_MS, always) });
       await get().loadMessages();
     },

@@ -32,11 +32,13 @@ export function TrackingIcon({
   size = 13,
   names,
   interactive = true,
+  tabIndex,
 }: {
   tracked: TrackedMessage;
   size?: number;
   names?: Names;
   interactive?: boolean;
+  tabIndex?: number;
 }) {
   const t = useT();
   const summary = tickSummary(tracked);
@@ -68,7 +70,7 @@ export function TrackingIcon({
     );
   }
   return (
-    <TrackingDetailsTrigger tracked={tracked} names={names} label={label}>
+    <TrackingDetailsTrigger tracked={tracked} names={names} label={label} tabIndex={tabIndex}>
       {mark}
     </TrackingDetailsTrigger>
   );

@@ -18,6 +18,7 @@ export function TrackingDetailsTrigger({
   focusToken,
   label,
   hover = true,
+  tabIndex,
   children,
 }: {
   tracked: TrackedMessage;
@@ -26,6 +27,7 @@ export function TrackingDetailsTrigger({
   focusToken?: string;
   label: string;
   hover?: boolean;
+  tabIndex?: number;
   children: ReactNode;
 }) {
   const [mode, setMode] = useState<Mode>("closed");
@@ -70,6 +72,7 @@ export function TrackingDetailsTrigger({
         ref={button}
         type="button"
         aria-label={label}
+        tabIndex={tabIndex}
         aria-haspopup="dialog"
         aria-expanded={mode !== "closed"}
         draggable={false}

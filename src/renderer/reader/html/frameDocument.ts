@@ -10,6 +10,8 @@ body {
   font: 14px/1.5 'Segoe UI Variable', 'Segoe UI', system-ui, sans-serif;
   color: #15202b; background: #ffffff;
 }
+/* Mails that make themselves as tall as their window would hide what does not fit there. */
+:root > body { height: auto !important; min-height: 0 !important; overflow: visible !important; }
 img { max-width: 100%; }
 img:not([data-remote-src]) { height: auto; }
 /* What stands in for a blocked picture is a square dot: stretched to a column's width it would fill the screen. */

@@ -16,10 +16,13 @@ export function followHeight(
   const adjust = () => {
     // Measuring lays the whole mail out again, so it is done only when something has grown or shrunk.
     const now = doc.body.getBoundingClientRect().bottom;
-    if (now === bottom && doc.documentElement.scrollHeight <= fitted) return;
+    const isCut = doc.documentElement.scrollHeight > fitted;
+    if (now === bottom && !isCut) return;
     bottom = now;
+    const before = fitted;
     fitted = Math.min(MAX_HEIGHT, Math.max(MIN_HEIGHT, frameContentHeight(frame, doc) + 8));
-    if (fitted === MAX_HEIGHT) doc.documentElement.style.overflowY = "auto";
+    // A mail with parts as tall as their window grows with its frame: it never fits, and has to scroll inside.
+    if (fitted === MAX_HEIGHT || (isCut && fitted === before)) doc.documentElement.style.overflowY = "auto";
     onHeight(fitted);
   };
   adjust();

@@ -66,9 +66,9 @@ async function picture(name: string): Promise<void> {
   const folder = process.env.PICTURES;
   if (!folder) return;
   mkdirSync(folder, { recursive: true });
-  // What was clicked last shows its tip otherwise.
+  // What was clicked last shows its tip otherwise, and notices go after a while.
   await program.page.mouse.move(1000, 4);
-  await program.page.evaluate(() => new Promise((drawn) => setTimeout(drawn, 1500)));
+  await program.page.evaluate(() => new Promise((drawn) => setTimeout(drawn, 5000)));
   await program.page.screenshot({ path: join(folder, `${name}.png`) });
 }
 

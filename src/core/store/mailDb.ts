@@ -39,6 +39,7 @@ export class MailDb extends Store {
   getFolder = this.on(folders.getFolder);
   findFolderByRole = this.on(folders.findFolderByRole);
   upsertFolders = this.on(folders.upsertFolders);
+  renameFolder = this.on(folders.renameFolder);
   setFolderCursor = this.on(folders.setFolderCursor);
   recountFolder = this.on(folders.recountFolder);
   clearFolderMessages = this.on(folders.clearFolderMessages);

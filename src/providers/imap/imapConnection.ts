@@ -75,7 +75,7 @@ export class ImapConnection {
   }
 
   async connect(): Promise<void> {
-    if (this.client?.usable) return;
+    if (this.client && isAlive(this.client)) return;
     this.connecting ??= this.open().finally(() => {
       this.connecting = null;
     });
@@ -83,7 +83,7 @@ export class ImapConnection {
   }
 
   async ensure(): Promise<ImapFlow> {
-    if (!this.client?.usable) await this.connect();
+    await this.connect();
     if (!this.client) throw new Error("IMAP not connected");
     return this.client;
   }
@@ -112,7 +112,7 @@ export class ImapConnection {
     try {
       return await work(client);
     } catch (error) {
-      throw client.usable ? error : connectionLost(error);
+      throw isAlive(client) ? error : connectionLost(error);
     } finally {
       this.running--;
     }
@@ -180,6 +180,9 @@ export async function signOut(client: ImapFlow): Promise<void> {
   }
 }
 
+/** A server that has said goodbye answers no more, though the line may still be open for a moment. */
+const isAlive = ({ usable, byeReason }: ImapFlow): boolean => usable && byeReason === undefined;
+
 /** Not all of the client library's errors say that it was the line that failed. */
 function connectionLost(cause: unknown): unknown {
   if (isConnectionError(cause)) return cause;
@@ -192,7 +195,7 @@ function connectionLost(cause: unknown): unknown {
  */
 export function assertDone(client: ImapFlow, result: unknown, refusal: string): void {
   if (result) return;
-  if (!client.usable || client.byeReason !== undefined) throw connectionLost(null);
+  if (!isAlive(client)) throw connectionLost(null);
   throw new Error(refusal);
 }
 

@@ -144,6 +144,26 @@ describe("folders", () => {
   });
 });
 
+it("follows a folder renamed elsewhere, with the changes that wait for it", async () => {
+  await withClient(servers, user, async (client) => {
+    await client.mailboxCreate("Old");
+    for (const name of ["one", "two"]) await client.append("Old", mail(name));
+  });
+  const test = start();
+  await test.worker.syncNow();
+  const [one, two] = ["one", "two"].map((name) => test.db.findByMessageId(`${name}@example.net`)!);
+  test.flag(one!);
+  test.move(two!, "archive");
+  await withClient(servers, user, (client) => client.mailboxRename("Old", "New"));
+  await test.worker.syncNow();
+  test.dueNow();
+  await test.worker.syncNow();
+  expect(test.db.getFolder(test.db.getMessage(one!.id)!.folderId)?.name).toBe("New");
+  expect((await readMailbox(servers, user, "New")).map(({ flags }) => flags)).toEqual([["\\Flagged"]]);
+  expect(await onServer("Archive")).toEqual(["two"]);
+  expect(test.db.countOutbox("me")).toBe(0);
+});
+
 describe("changes", () => {
   it("made without a line reach the server in their order", async () => {
     await servers.deliver(user, mail("there-and-back"), mail("thrown-away"), mail("other"));

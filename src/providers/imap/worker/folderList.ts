@@ -1,8 +1,11 @@
+import { isConnectionError } from "../../../common/accountErrors";
 import type { Folder, FolderRole } from "../../../common/records/accounts";
 import { newId } from "../../../core/ids";
 import type { RemoteFolder } from "../../mailProvider";
 import type { FolderUpdates } from "./folderUpdates";
 import type { WorkerContext } from "./workerContext";
+
+const SAMPLED = 50;
 
 const NEEDED: readonly [role: FolderRole, name: string][] = [
   ["sent", "Sent"],
@@ -16,6 +19,7 @@ const NEEDED: readonly [role: FolderRole, name: string][] = [
 export async function syncFolderList(context: WorkerContext, updates: FolderUpdates): Promise<void> {
   const { db, accountId, provider, events } = context;
   const listed = await withNeededFolders(context, await provider.listFolders());
+  await followRenames(context, listed);
   const held = new Map(db.listFolders(accountId).map((folder) => [folder.remoteId, folder]));
   const ids = new Map(listed.map(({ remoteId }) => [remoteId, held.get(remoteId)?.id ?? newId()]));
 
@@ -47,6 +51,37 @@ export async function syncFolderList(context: WorkerContext, updates: FolderUpda
   const vanished = listed.length === 0 ? [] : [...held.values()].filter(({ remoteId }) => !ids.has(remoteId));
   for (const folder of vanished) await updates.drop(folder);
   events.onFoldersChanged?.(accountId);
+}
+
+/** A folder renamed elsewhere keeps its mail here, with all that only this program knows of it. */
+async function followRenames(context: WorkerContext, listed: RemoteFolder[]): Promise<void> {
+  const { db, accountId } = context;
+  const held = db.listFolders(accountId);
+  const vanished = held.filter((folder) => !listed.some(({ remoteId }) => remoteId === folder.remoteId));
+  const added = listed.filter(({ remoteId }) => !held.some((folder) => folder.remoteId === remoteId));
+  for (const folder of vanished) {
+    for (const [at, { remoteId }] of added.entries()) {
+      const isSame = await holdsSameMail(context, folder, { ...folder, remoteId }).catch((error) => {
+        if (isConnectionError(error)) throw error;
+        return false;
+      });
+      if (!isSame) continue;
+      db.renameFolder(folder.id, remoteId);
+      added.splice(at, 1);
+      break;
+    }
+  }
+}
+
+/** UIDs are counted for each folder by itself, so the same message under the same UID is no chance. */
+async function holdsSameMail({ db, provider }: WorkerContext, before: Folder, now: Folder): Promise<boolean> {
+  const sample = db
+    .listMessages({ folderId: before.id, limit: SAMPLED })
+    .find(({ remoteId, messageId }) => messageId && /^\d+$/.test(remoteId));
+  if (!sample?.messageId || !provider.listUids || !provider.searchHeader) return false;
+  const { uidValidity } = await provider.listUids(now);
+  if (uidValidity === null || uidValidity !== before.uidValidity) return false;
+  return (await provider.searchHeader(now, "Message-ID", sample.messageId)).includes(sample.remoteId);
 }
 
 async function withNeededFolders(

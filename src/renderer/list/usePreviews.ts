@@ -29,6 +29,7 @@ export function usePreviews(rows: MessageSummary[]): void {
   }, [ids]);
 }
 
+/** At once: lists are read again only when a run of changes pauses, and search results never. */
 function showRow(row: MessageSummary): void {
   const { messages } = useStore.getState();
   useStore.setState({ messages: messages.map((shown) => (shown.id === row.id ? row : shown)) });
@@ -45,8 +46,7 @@ async function fetchWanted(): Promise<void> {
       await mail.messages.body(id);
       failed = [];
       const read = await mail.messages.get(id);
-      // The other lists are read again whenever mail changes; search results stand still.
-      if (read && useStore.getState().view.kind === "search") showRow(read);
+      if (read) showRow(read);
     } catch {
       failed.push(id);
       if (failed.length < 2) continue;

@@ -6,6 +6,7 @@ import { CircleAlert, Minus, Trash2, X } from "lucide-react";
 import { type CSSProperties, type DragEvent, type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { Draft } from "../../common/records/drafts";
 import { useT } from "../i18n/useT";
+import { toInputValue } from "../list/snoozeTimes";
 import { pluginBridge } from "../plugins/pluginBridge";
 import { bridgeMessage } from "../store/bridgeError";
 import { useStore } from "../store/store";
@@ -40,7 +41,12 @@ export function Composer({ draft }: { draft: Draft }) {
   const [open] = useState(() => new OpenDraft(draft));
   const [minimized, setMinimized] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const [schedule, setSchedule] = useState("");
+  const [schedule, setSchedule] = useState(() => (draft.sendAt ? toInputValue(new Date(draft.sendAt)) : ""));
+  const reschedule = (value: string) => {
+    setSchedule(value);
+    // Another time counts with the next press on Schedule; none counts at once, or the draft would leave unfinished.
+    if (!value && open.current.sendAt) open.patch({ sendAt: null });
+  };
   const { showFormatting, toggleFormatting } = useFormattingSwitch();
   const look = useComposeLook();
   const size = useSize(open, draft);
@@ -155,7 +161,7 @@ export function Composer({ draft }: { draft: Draft }) {
           <Button look="primary" disabled={sending} onClick={() => void send()} className="min-w-24">
             {t(schedule ? "compose.schedule" : "compose.send")}
           </Button>
-          <ScheduleSend value={schedule} onChange={setSchedule} />
+          <ScheduleSend value={schedule} onChange={reschedule} />
           <span className="flex-1" />
           <IconButton icon={Trash2} label={t("compose.discard")} onClick={() => void discard()} />
         </footer>

@@ -14,12 +14,12 @@ export function ScheduleSend({ value, onChange }: ScheduleSendProps) {
   const [opened, setOpened] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
   const field = useRef<HTMLInputElement>(null);
-  const before = useRef(false);
   const open = opened || value !== "";
+  const before = useRef(open);
 
   useEffect(() => {
-    if (open) field.current?.focus();
-    else if (before.current) button.current?.focus();
+    if (open === before.current) return;
+    (open ? field : button).current?.focus();
     before.current = open;
   }, [open]);
 

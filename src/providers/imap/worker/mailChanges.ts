@@ -75,7 +75,9 @@ async function copiesOfEarlierTry(
   const copies = new Map<string, string>();
   if (!db.getOutbox(rowId)?.attempts) return copies;
   await provider.connect();
-  if (provider.capabilityFlags?.()?.move === false) await findUnnamed(context, destination, payload, copies);
+  if (provider.capabilityFlags?.()?.move !== false) return copies;
+  // A sync may have met a copy and taken it for new mail.
+  await findUnnamed(context, destination, payload, copies, () => true);
   return copies;
 }
 
@@ -85,6 +87,7 @@ async function findUnnamed(
   destination: Folder,
   { ids, messageIds }: MovePayload,
   newUids: Map<string, string>,
+  mayBe = (uid: string, id: string) => [null, id].includes(db.findByRemoteId(destination.id, uid)),
 ): Promise<void> {
   if (!provider.searchHeader || newUids.size === ids.length) return;
   const taken = new Set(newUids.values());
@@ -92,9 +95,7 @@ async function findUnnamed(
     const messageId = messageIds?.[at] ?? db.getMessage(id)?.messageId;
     if (newUids.has(id) || !messageId) continue;
     const found = await provider.searchHeader(destination, "Message-ID", messageId);
-    const isFree = (uid: string) =>
-      !taken.has(uid) && [null, id].includes(db.findByRemoteId(destination.id, uid));
-    const uid = found.filter(isFree).at(-1);
+    const uid = found.filter((each) => !taken.has(each) && mayBe(each, id)).at(-1);
     if (!uid) continue;
     newUids.set(id, uid);
     taken.add(uid);

@@ -110,12 +110,12 @@ test("mail of all kinds opens", async () => {
   await picture("invitation");
 });
 
-test("a search finds what only the server has", async () => {
+test("a search finds mail by what is written in it", async () => {
   const field = program.page.getByPlaceholder("Search mail");
-  await field.fill("lift takes 800 kg");
+  await field.fill("then we are ready");
   await field.press("Enter");
-  await row("Tom Okafor").click();
-  await letterText("The lift takes 800 kg");
+  await row("Re: Harbour office: moving plan").click();
+  await letterText("Then we are ready, I think!");
   await field.press("Escape");
 });
 
@@ -211,6 +211,22 @@ test("a reply with a picture and a forwarded attachment arrive", async () => {
   expect(reply!.text).toContain("Anna Berger · Northlight");
   expect(reply!.attachments.map(({ related }) => related)).toEqual([true]);
   expect(forward!.attachments.map(({ filename }) => filename)).toEqual(["q3-figures.csv", "q3-summary.pdf"]);
+  await openInbox();
+});
+
+test("a mail for later waits in Drafts with its time", async () => {
+  const { page } = program;
+  await button("Compose").click();
+  await page.getByRole("combobox", { name: "To", exact: true }).fill(ben.email);
+  await page.getByRole("textbox", { name: "Subject" }).fill("Happy birthday");
+  await button("Schedule send").click();
+  await page.getByLabel("Send at").fill("2099-05-04T08:00");
+  await button("Schedule").click();
+  await said("Scheduled");
+  await button("Drafts").click();
+  await row("Happy birthday").click();
+  expect(await page.getByLabel("Send at").inputValue()).toBe("2099-05-04T08:00");
+  await button("Discard draft").click();
   await openInbox();
 });
 

@@ -33,9 +33,10 @@ export async function run({ rows = 2000, scrolled = 5000 }: Options = {}) {
     await program.ask("accounts", "add", accountOn(servers, user, "Reader"));
     await settled(program, scrolled + 500 + ROUNDS);
     await page.evaluate(watchTasks);
-    // What greets a first account: the way to add it, and the news that its mail is sorted.
+    // What greets a first account: the way to add it and, after a long sorting, the news that its mail is sorted.
     await page.keyboard.press("Escape");
-    await page.getByRole("button", { name: "Done" }).click();
+    const sorted = page.getByRole("button", { name: "Done" });
+    if (await sorted.isVisible()) await sorted.click();
     const backToTop = async () => {
       await page
         .getByRole("button", { name: /^Inbox/ })

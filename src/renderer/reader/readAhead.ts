@@ -1,15 +1,20 @@
 import type { MessageSummary } from "../../common/records/messages";
+import { sanitizeAhead } from "./html/sanitize";
 
 type Answer = ReturnType<typeof mail.messages.body>;
 
 /** The text of the message that will probably be opened next. */
 let ahead: { id: string; answer: Answer } | null = null;
 
-/** Asks for a message's text before it is opened; one that still lies on the server is not worth it. */
+/** Makes a message open faster than it could be fetched; one that still lies on the server is not worth it. */
 export function readAhead(message: MessageSummary | undefined): void {
   if (!message?.bodyCached || ahead?.id === message.id) return;
-  ahead = { id: message.id, answer: mail.messages.body(message.id) };
-  ahead.answer.catch(() => {});
+  const answer = mail.messages.body(message.id);
+  ahead = { id: message.id, answer };
+  answer.then(
+    ({ body }) => body?.html && requestIdleCallback(() => sanitizeAhead(body.html!)),
+    () => {},
+  );
 }
 
 /** A message's text, which may have been asked for already. */

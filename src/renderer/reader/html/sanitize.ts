@@ -23,9 +23,22 @@ const STYLE_ELEMENT = /(<style\b[^>]*>)([\s\S]*?)(<\/style)/gi;
 
 /**
  * A mail's HTML as the safe part of a page: no script, no form, nothing embedded. The result belongs to a document
- * of its own that loads nothing.
+ * of its own that loads nothing, and to the caller.
  */
 export function sanitize(html: string): HTMLElement {
+  const known = ahead?.html === html ? ahead.clean : null;
+  ahead = null;
+  return known ?? cleaned(html);
+}
+
+let ahead: { html: string; clean: HTMLElement } | null = null;
+
+/** Does the work for a mail that will probably be opened next. */
+export function sanitizeAhead(html: string): void {
+  ahead = { html, clean: cleaned(html) };
+}
+
+function cleaned(html: string): HTMLElement {
   // Old mail programs wrap their styles in comment marks; the cleaner would drop the whole element for them.
   const bare = html.replace(
     STYLE_ELEMENT,

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { flushSync } from "react-dom";
+import { coversList } from "../list/coversList";
 import { FOCUS_SEARCH_EVENT } from "../list/ListTopBar";
-import { isListCovered } from "../list/listElement";
 import { QUOTE_TOGGLE_EVENT } from "../reader/MailFrame";
 import { useStore } from "../store/store";
 import { composeFrom, composeNew } from "./drafts";
@@ -37,6 +37,8 @@ const openMessage = () => {
   return messages.find((row) => row.id === activeId);
 };
 
+const isListCovered = () => store().activeId !== null && coversList();
+
 /** Opens the message menu beside the row that it is for. */
 function openMessageMenu(event: KeyboardEvent): void {
   const ids = store().currentIds();
@@ -48,12 +50,12 @@ function openMessageMenu(event: KeyboardEvent): void {
 }
 
 function stepBack(): void {
-  const { snoozeFor, selectedIds, composers, activeId, ...actions } = store();
+  const { snoozeFor, selectedIds, composers, ...actions } = store();
   const newest = composers.at(-1);
   if (snoozeFor) actions.closeSnooze();
   else if (selectedIds.length > 0) actions.clearSelection();
   else if (newest) actions.closeCompose(newest.id);
-  else if (activeId && isListCovered()) actions.setActive(null);
+  else if (isListCovered()) actions.setActive(null);
 }
 
 const moving =

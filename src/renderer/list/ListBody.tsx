@@ -7,6 +7,7 @@ import { noteOnScreen } from "../store/loading";
 import { useStore } from "../store/store";
 import { rowTabTag } from "../store/tabs";
 import { Spinner } from "../ui/Spinner";
+import { coversList } from "./coversList";
 import { EmptyList } from "./EmptyList";
 import { isDraftsFolder } from "./listName";
 import { useTabbed } from "./MessageList";
@@ -44,12 +45,6 @@ const rowActions: RowActions = {
     openMenu({ ids: inSelection ? selectedIds : [id], x, y });
   },
 };
-
-/** Whether a message that is opened takes the list's place. */
-function coversList(): boolean {
-  const pane = useStore.getState().settings?.readingPane;
-  return pane === "off" || (pane !== "bottom" && !matchMedia("(width >= 64rem)").matches);
-}
 
 /** The menu key opens the menu at the open message's row, wherever the pointer is. */
 function onMenuKey(event: KeyboardEvent<HTMLElement>): void {

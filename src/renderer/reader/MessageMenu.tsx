@@ -19,7 +19,7 @@ import {
   useState,
 } from "react";
 import { useT } from "../i18n/useT";
-import { focusMessageList } from "../list/listElement";
+import { focusMessageList } from "../list/focusMessageList";
 import { bridgeMessage } from "../store/bridgeError";
 import { useStore } from "../store/store";
 import { tabKey, visibleTabs } from "../store/tabs";

@@ -96,6 +96,7 @@ test("the snippet shows what is new", () => {
   expect(bodySnippet({ text: `Thanks\n\n${attribution}\n> a\n> b` })).toBe("Thanks");
   expect(bodySnippet({ text: " ", html: "<style>p{}</style><p>One</p><p>two</p>" })).toBe("One two");
   expect(bodySnippet({ text: "x ".repeat(3_000_000) })).toHaveLength(180);
+  expect(bodySnippet({ text: `${"x".repeat(179)}😀` })).toBe("x".repeat(179));
   expect(bodySnippet({})).toBe("");
   const forwarded = "---------- Forwarded message ---------\nold";
   expect(quoteFreeText({ text: forwarded })).toBe(forwarded);

@@ -97,7 +97,8 @@ function collapsedStart(text: string, max: number): string {
     start += start ? ` ${word}` : word;
     if (start.length >= max) break;
   }
-  return start.slice(0, max);
+  // Half a character at the end would show as a question mark.
+  return start.slice(0, max).replace(/[\ud800-\udbff]$/, "");
 }
 
 export function htmlToReadable(html: string): string {

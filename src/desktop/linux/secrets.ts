@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { Entry } from "@napi-rs/keyring";
 import type { StringProtector } from "../desktop";
@@ -106,9 +106,11 @@ function keyFile(path: string): Keeper {
         if (!create || (error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
       }
       mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
-      const key = randomBytes(32);
-      writeFileSync(path, key, { mode: 0o600, flag: "wx", flush: true });
-      return key;
+      // Whole or not at all: half a key would be refused for ever.
+      const draft = `${path}.${process.pid}.tmp`;
+      writeFileSync(draft, randomBytes(32), { mode: 0o600, flush: true });
+      renameSync(draft, path);
+      return checked(readFileSync(path));
     },
   };
 }

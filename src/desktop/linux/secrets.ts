@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { Entry } from "@napi-rs/keyring";
 import type { StringProtector } from "../desktop";
@@ -106,10 +106,16 @@ function keyFile(path: string): Keeper {
         if (!create || (error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
       }
       mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
-      // Whole or not at all: half a key would be refused for ever.
+      // Whole or not at all, since half a key would be refused for ever; and the first one made stays.
       const draft = `${path}.${process.pid}.tmp`;
       writeFileSync(draft, randomBytes(32), { mode: 0o600, flush: true });
-      renameSync(draft, path);
+      try {
+        linkSync(draft, path);
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+      } finally {
+        rmSync(draft);
+      }
       return checked(readFileSync(path));
     },
   };

@@ -204,10 +204,10 @@ function SecondLine({ message, active, tabTag, look }: MessageRowProps & { look:
   const { snoozedUntil, aiLabel } = message;
   return (
     <div className="flex items-center gap-1.5 text-sm leading-5">
-      <span className={classes("min-w-24 flex-1 truncate", look.subject)}>
+      <span className={classes("min-w-0 flex-1 truncate", look.subject)}>
         {message.subject || t("common.noSubject")}
       </span>
-      <span className="flex min-w-0 items-center gap-1.5 overflow-hidden">
+      <span className="flex max-w-[55%] min-w-0 items-center gap-1.5 overflow-hidden">
         {tabTag && <Chip tip={t("tabs.filedIn", { tab: t(tabKey(tabTag)) })}>{t(tabKey(tabTag))}</Chip>}
         {message.hasAttachments && <Paperclip aria-hidden className="size-3.5 shrink-0 text-faint" />}
         {aiLabel && (
@@ -217,7 +217,7 @@ function SecondLine({ message, active, tabTag, look }: MessageRowProps & { look:
         )}
         <TrackingMark message={message} active={active} />
         {labels.map((label) => (
-          <Chip key={label.id} color={label.color}>
+          <Chip key={label.id} color={label.color} className="min-w-5 shrink!">
             {label.name}
           </Chip>
         ))}

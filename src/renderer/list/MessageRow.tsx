@@ -8,6 +8,7 @@ import { fullDate, listDate } from "../format/dates";
 import { useT } from "../i18n/useT";
 import { peopleText } from "../people/rowPeople";
 import { useRowPeople } from "../people/usePeople";
+import { readAhead } from "../reader/readAhead";
 import { effectiveRisk, trustRing } from "../reader/risk";
 import { MAIL_DRAG } from "../sidebar/mailDrop";
 import { useStore } from "../store/store";
@@ -94,6 +95,8 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       data-id={message.id}
       aria-selected={active || selected}
       draggable
+      // Until the button is let go, the text is there.
+      onPointerDown={() => readAhead(message)}
       onClick={onClick}
       onContextMenu={(event) => {
         event.preventDefault();

@@ -1,7 +1,7 @@
-import { Plus, Trash2 } from "lucide-react";
-import { useId, useState } from "react";
+import { Plus, Trash2, X } from "lucide-react";
+import { useState } from "react";
 import { ACCOUNT_COLORS, ACCOUNT_SHORT_NAME_MAX } from "../../common/accountLook";
-import type { Account } from "../../common/records/accounts";
+import type { Account, AccountTracking } from "../../common/records/accounts";
 import type { AccountPatch } from "../../common/records/requests";
 import { useT } from "../i18n/useT";
 import { accountLabels } from "../people/accountLabels";
@@ -11,6 +11,8 @@ import { Button } from "../ui/Button";
 import { ConfirmDialog } from "../ui/ConfirmDialog";
 import { IconButton } from "../ui/IconButton";
 import { ColorSwatches } from "./ColorSwatches";
+import { IdentityList } from "./IdentityList";
+import { SavedText } from "./SavedText";
 import { SettingRow, SettingSelect, SettingSwitch } from "./SettingRow";
 import { useSettings } from "./useSettings";
 
@@ -108,6 +110,8 @@ function AccountCard({ account }: { account: Account }) {
           placeholder={accountLabels([{ ...account, shortName: "" }]).get(account.id)}
           onSave={(shortName) => update({ shortName })}
         />
+        <IdentityList account={account} />
+        <TrackingDefaults account={account} onChange={(tracking) => update({ tracking })} />
         {autoDelete === "server" && (
           <p className="py-3 text-xs text-muted">{t("settings.autoDeleteServer")}</p>
         )}
@@ -120,6 +124,12 @@ function AccountCard({ account }: { account: Account }) {
             onChange={(on) => {
               mail.cleanup.set(account.id, on).then(refreshAutoDelete).catch(tell);
             }}
+          />
+        )}
+        {account.trustedSenders.length > 0 && (
+          <TrustedSenders
+            senders={account.trustedSenders}
+            onChange={(trustedSenders) => update({ trustedSenders })}
           />
         )}
       </div>
@@ -135,38 +145,53 @@ function AccountCard({ account }: { account: Account }) {
   );
 }
 
-/** A text that is saved when its field is left. */
-function SavedText({
-  anchor,
-  label,
-  hint,
-  value,
-  onSave,
-  ...input
+const TRACKING = [
+  ["enabled", "settings.trackingDefault"],
+  ["pixel", "settings.trackingPixel"],
+  ["links", "settings.trackLinks"],
+  ["mdn", "settings.requestMdn"],
+  ["disclosure", "settings.disclosure"],
+] as const;
+
+function TrackingDefaults({
+  account: { tracking },
+  onChange,
 }: {
-  anchor: string;
-  label: string;
-  hint?: string;
-  value: string;
-  onSave: (text: string) => void;
-  maxLength?: number;
-  placeholder?: string;
+  account: Account;
+  onChange: (tracking: AccountTracking) => void;
 }) {
-  const id = useId();
+  const t = useT();
+  return TRACKING.map(([key, label]) => (
+    <SettingSwitch
+      key={key}
+      anchor={key === "enabled" ? "accountTracking" : key}
+      label={t(label)}
+      checked={tracking[key]}
+      onChange={(on) => onChange({ ...tracking, [key]: on })}
+    />
+  ));
+}
+
+function TrustedSenders({ senders, onChange }: { senders: string[]; onChange: (senders: string[]) => void }) {
+  const t = useT();
   return (
-    <SettingRow anchor={anchor} label={label} hint={hint} labelFor={id}>
-      <input
-        key={value}
-        id={id}
-        defaultValue={value}
-        onBlur={(event) => {
-          const text = event.target.value.trim();
-          if (text !== value) onSave(text);
-        }}
-        onKeyDown={(event) => event.key === "Enter" && event.currentTarget.blur()}
-        className="h-8 w-52 rounded-md border border-line-strong bg-raised px-2.5 text-sm"
-        {...input}
-      />
+    <SettingRow anchor="trustedSenders" label={t("settings.trustedSenders")}>
+      <div className="flex w-full flex-wrap gap-1.5">
+        {senders.map((sender) => (
+          <span
+            key={sender}
+            className="inline-flex items-center gap-1 rounded-full bg-sunken py-0.5 pr-1 pl-2.5 text-xs"
+          >
+            {sender}
+            <IconButton
+              size="sm"
+              icon={X}
+              label={t("common.remove")}
+              onClick={() => onChange(senders.filter((other) => other !== sender))}
+            />
+          </span>
+        ))}
+      </div>
     </SettingRow>
   );
 }

@@ -2,6 +2,7 @@ import { useT } from "../i18n/useT";
 import { TAB_ORDER, tabKey } from "../store/tabs";
 import { BlockedSenders } from "./BlockedSenders";
 import { LabelsEditor } from "./LabelsEditor";
+import { SenderRules } from "./SenderRules";
 import { SettingGroup, SettingSwitch } from "./SettingRow";
 import { useSettings } from "./useSettings";
 
@@ -46,6 +47,7 @@ export function InboxPage() {
             />
           ))}
       </SettingGroup>
+      <SenderRules />
       <LabelsEditor />
       <BlockedSenders />
     </>

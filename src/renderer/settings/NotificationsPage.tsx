@@ -1,8 +1,12 @@
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { tabKey, visibleTabs } from "../store/tabs";
+import { TextArea } from "../ui/TextField";
 import { SettingGroup, SettingSwitch } from "./SettingRow";
 import { useSettings } from "./useSettings";
+
+type Switched =
+  "enabled" | "vipOnly" | "showCodes" | "clearCodes" | "keepRunning" | "startAtLogin" | "trackingToasts";
 
 export function NotificationsPage() {
   const t = useT();
@@ -10,7 +14,7 @@ export function NotificationsPage() {
   const { settings, save } = useSettings();
   const current = settings.notifications;
   const change = (patch: Partial<typeof current>) => save({ notifications: { ...current, ...patch } });
-  const toggle = (key: "enabled" | "showCodes" | "clearCodes" | "trackingToasts") => ({
+  const toggle = (key: Switched) => ({
     anchor: key,
     checked: current[key],
     onChange: (on: boolean) => change({ [key]: on }),
@@ -19,6 +23,8 @@ export function NotificationsPage() {
     <>
       <SettingGroup>
         <SettingSwitch label={t("settings.notifyNewMail")} {...toggle("enabled")} />
+        <SettingSwitch label={t("settings.vipOnly")} {...toggle("vipOnly")} />
+        <VipSenders vips={current.vips} onChange={(vips) => change({ vips })} />
         <SettingSwitch
           label={t("settings.showCodes")}
           hint={t("settings.showCodesHint")}
@@ -27,7 +33,19 @@ export function NotificationsPage() {
         <SettingSwitch label={t("settings.clearCodes")} {...toggle("clearCodes")} />
         <SettingSwitch label={t("settings.trackingToasts")} {...toggle("trackingToasts")} />
       </SettingGroup>
-      {current.enabled && settings.inbox.tabs && (
+      <SettingGroup>
+        <SettingSwitch
+          label={t("settings.keepRunning")}
+          hint={t("settings.keepRunningHint")}
+          {...toggle("keepRunning")}
+        />
+        <SettingSwitch
+          label={t("settings.startAtLogin")}
+          hint={t("settings.startAtLoginHint")}
+          {...toggle("startAtLogin")}
+        />
+      </SettingGroup>
+      {current.enabled && !current.vipOnly && settings.inbox.tabs && (
         <SettingGroup title={t("settings.notifyTabs")}>
           {visibleTabs(settings).map((tab) => (
             <SettingSwitch
@@ -54,5 +72,24 @@ export function NotificationsPage() {
         </SettingGroup>
       )}
     </>
+  );
+}
+
+function VipSenders({ vips, onChange }: { vips: string[]; onChange: (vips: string[]) => void }) {
+  const t = useT();
+  const save = (text: string) => {
+    const lines = text.split(/[\r\n]+/).map((line) => line.trim().toLowerCase());
+    const next = lines.filter(Boolean);
+    if (next.join() !== vips.join()) onChange(next);
+  };
+  return (
+    <div data-setting="vips" className="py-3">
+      <TextArea
+        label={t("settings.vips")}
+        hint={t("settings.vipsHint")}
+        defaultValue={vips.join("\n")}
+        onBlur={(event) => save(event.target.value)}
+      />
+    </div>
   );
 }

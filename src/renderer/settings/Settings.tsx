@@ -1,8 +1,10 @@
 import {
   Bell,
   BookOpen,
+  ChartNoAxesColumn,
   Settings as Cog,
   Inbox,
+  Info,
   ListFilter,
   type LucideIcon,
   Palette,
@@ -15,6 +17,7 @@ import { type ComponentType, lazy, Suspense, useEffect, useRef } from "react";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
+import { AboutPage } from "./AboutPage";
 import { AccountsPage } from "./AccountsPage";
 import { AppearancePage } from "./AppearancePage";
 import { ComposingPage } from "./ComposingPage";
@@ -25,6 +28,7 @@ import { ReadingPage } from "./ReadingPage";
 import { RulesPage } from "./rules/RulesPage";
 import { SecurityPage } from "./SecurityPage";
 import type { SettingsSection } from "./sections";
+import { TrackingPage } from "./TrackingPage";
 
 /** Brings the text editor with it. */
 const SignaturesPage = lazy(async () => ({
@@ -41,7 +45,9 @@ const PAGES: Partial<Record<SettingsSection, { icon: LucideIcon; Page: Component
   composing: { icon: PenLine, Page: ComposingPage },
   notifications: { icon: Bell, Page: NotificationsPage },
   rules: { icon: ListFilter, Page: RulesPage },
+  tracking: { icon: ChartNoAxesColumn, Page: TrackingPage },
   security: { icon: ShieldCheck, Page: SecurityPage },
+  about: { icon: Info, Page: AboutPage },
 };
 const SECTIONS = Object.keys(PAGES) as SettingsSection[];
 

@@ -4,8 +4,8 @@ import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { Select } from "../../ui/Select";
 import { SettingGroup, SettingSwitch } from "../SettingRow";
+import { saveIdentity } from "../saveIdentities";
 import { SignatureEditor } from "./SignatureEditor";
-import { saveIdentity } from "./saveIdentity";
 
 const BOTH = { newMessages: true, replies: true };
 
@@ -29,7 +29,7 @@ export function SignaturesPage() {
   if (!shown) return <p className="text-sm text-muted">{t("settings.sig.noAccounts")}</p>;
 
   const { key, accountId, identity } = shown;
-  const save = (patch: Partial<Identity>) => saveIdentity(accountId, identity.email, patch);
+  const save = (patch: Partial<Identity>) => void saveIdentity(accountId, identity.email, patch);
   return (
     <div data-setting="signature" className="flex flex-col gap-4">
       {entries.length > 1 && (

@@ -26,8 +26,8 @@ import { InboxPage } from "./InboxPage";
 import { NotificationsPage } from "./NotificationsPage";
 import { ReadingPage } from "./ReadingPage";
 import { RulesPage } from "./rules/RulesPage";
-import { SecurityPage } from "./SecurityPage";
 import type { SettingsSection } from "./sections";
+import { SecurityPage } from "./security/SecurityPage";
 import { TrackingPage } from "./TrackingPage";
 
 /** Brings the text editor with it. */

@@ -1,12 +1,12 @@
 import { type FormEvent, useCallback, useEffect, useState } from "react";
-import type { LockState } from "../../common/records/security";
-import { useT } from "../i18n/useT";
-import { errorText } from "../store/bridgeError";
-import { useStore } from "../store/store";
-import { Button } from "../ui/Button";
-import { TextField } from "../ui/TextField";
-import { SettingGroup, SettingRow, SettingSelect, SettingSwitch } from "./SettingRow";
-import { useSettings } from "./useSettings";
+import type { LockState } from "../../../common/records/security";
+import { useT } from "../../i18n/useT";
+import { errorText } from "../../store/bridgeError";
+import { useStore } from "../../store/store";
+import { Button } from "../../ui/Button";
+import { TextField } from "../../ui/TextField";
+import { SettingGroup, SettingRow, SettingSelect, SettingSwitch } from "../SettingRow";
+import { useSettings } from "../useSettings";
 
 const PIN_MIN = 4;
 const IDLE_MINUTES = [0, 1, 5, 10, 30, 60];
@@ -16,7 +16,7 @@ function tellError(error: unknown): void {
 }
 
 /** Where the app lock gets its PIN and learns when to engage. */
-export function SecurityPage() {
+export function AppLockSection() {
   const t = useT();
   const [lock, setLock] = useState<LockState | null>(null);
   const refresh = useCallback(() => mail.security.lockState().then(setLock), []);

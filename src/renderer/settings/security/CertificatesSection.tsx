@@ -1,0 +1,173 @@
+import { Trash2 } from "lucide-react";
+import { type FormEvent, type ReactNode, useState } from "react";
+import type { Certificate } from "../../../common/records/keys";
+import type { CertificateLists } from "../../../common/records/security";
+import { useT } from "../../i18n/useT";
+import { useStore } from "../../store/store";
+import { askConfirm } from "../../ui/ask";
+import { Button } from "../../ui/Button";
+import { IconButton } from "../../ui/IconButton";
+import { TextField } from "../../ui/TextField";
+import { tellFailure } from "../useOrderedList";
+import { DefaultSwitches, type SendingIdentity, useIdentities } from "./identityKeys";
+
+const day = (iso: string) => new Date(iso).toLocaleDateString();
+
+/** The person's own certificates, those of others, and whom to believe. */
+export function CertificatesSection({ lists }: { lists: CertificateLists }) {
+  const t = useT();
+  const identities = useIdentities();
+  const importAuthorities = async () => {
+    const imported = await mail.security.smimeImportCa();
+    if (imported.length === 0) return;
+    useStore.getState().showToast(t("security.smime.caImported", { n: imported.length }));
+  };
+  return (
+    <section data-setting="smime" className="pb-6">
+      <h3 className="text-sm font-semibold">{t("security.smime.title")}</h3>
+      <p className="pb-3 text-xs text-pretty text-muted">{t("security.smime.hint")}</p>
+      <div className="divide-y rounded-lg border px-4">
+        {identities.map((from) => (
+          <OwnCertificate
+            key={`${from.account.id}:${from.identity.email}`}
+            from={from}
+            certificate={lists.identities.find(
+              ({ fingerprint }) => fingerprint === from.identity.smime?.fingerprint,
+            )}
+          />
+        ))}
+      </div>
+      <div className="grid gap-4 pt-4 lg:grid-cols-2">
+        <CertificateList
+          title={t("security.smime.contacts")}
+          empty={t("security.smime.noContacts")}
+          certificates={lists.contacts}
+        />
+        <CertificateList
+          title={t("security.smime.cas")}
+          empty={t("security.smime.noCas")}
+          certificates={lists.cas}
+          action={
+            <Button size="sm" onClick={() => void importAuthorities().catch(tellFailure)}>
+              {t("security.smime.importCa")}
+            </Button>
+          }
+        />
+      </div>
+    </section>
+  );
+}
+
+function OwnCertificate({ from, certificate }: { from: SendingIdentity; certificate?: Certificate }) {
+  const t = useT();
+  const remove = async () => {
+    if (!(await askConfirm(t("security.confirmRemoveCert"), t("common.remove")))) return;
+    await mail.security.smimeRemove(certificate!.fingerprint);
+  };
+  return (
+    <div className="flex flex-wrap items-center gap-x-4 gap-y-2 py-2.5">
+      <div className="min-w-48 flex-1">
+        <p className="truncate text-sm font-medium">{from.identity.email}</p>
+        {certificate && (
+          <p className="truncate text-xs text-muted">
+            {t("security.smime.validUntil", { date: day(certificate.notAfter) })} ·{" "}
+            {certificate.fingerprint.slice(0, 16).toUpperCase()}
+          </p>
+        )}
+      </div>
+      {certificate ? (
+        <>
+          <DefaultSwitches from={from} method="smime" />
+          <IconButton
+            icon={Trash2}
+            label={t("common.remove")}
+            onClick={() => void remove().catch(tellFailure)}
+          />
+        </>
+      ) : (
+        <CertificateImport identityEmail={from.identity.email} />
+      )}
+    </div>
+  );
+}
+
+function CertificateImport({ identityEmail }: { identityEmail: string }) {
+  const t = useT();
+  const [path, setPath] = useState<string | null>(null);
+  const [password, setPassword] = useState("");
+  const [busy, setBusy] = useState(false);
+  if (path === null) {
+    return (
+      <Button size="sm" onClick={() => void mail.security.smimePickFile().then(setPath, tellFailure)}>
+        {t("security.smime.import")}
+      </Button>
+    );
+  }
+  const load = async (event: FormEvent) => {
+    event.preventDefault();
+    setBusy(true);
+    try {
+      await mail.security.smimeImport({ identityEmail, path, password });
+      setPath(null);
+      setPassword("");
+    } catch (error) {
+      tellFailure(error);
+    } finally {
+      setBusy(false);
+    }
+  };
+  return (
+    <form onSubmit={(event) => void load(event)} className="flex items-center gap-2">
+      <span data-tip={path} className="max-w-40 truncate text-sm">
+        {path.split(/[\\/]/).at(-1)}
+      </span>
+      <TextField
+        autoFocus
+        type="password"
+        aria-label={t("security.smime.password")}
+        placeholder={t("security.smime.password")}
+        value={password}
+        onChange={(event) => setPassword(event.target.value)}
+      />
+      <Button type="submit" look="primary" disabled={busy}>
+        {t("security.smime.importBtn")}
+      </Button>
+      <Button onClick={() => setPath(null)}>{t("common.cancel")}</Button>
+    </form>
+  );
+}
+
+interface CertificateListProps {
+  title: string;
+  empty: string;
+  certificates: Certificate[];
+  action?: ReactNode;
+}
+
+function CertificateList({ title, empty, certificates, action }: CertificateListProps) {
+  const t = useT();
+  return (
+    <div className="min-w-0">
+      <div className="flex h-8 items-center justify-between">
+        <h4 className="text-sm font-medium">{title}</h4>
+        {action}
+      </div>
+      {certificates.length === 0 && <p className="text-xs text-pretty text-muted">{empty}</p>}
+      {certificates.map(({ fingerprint, email, subject, notAfter, source }) => (
+        <div key={fingerprint} className="flex items-center gap-2 py-1">
+          <div className="min-w-0 flex-1">
+            <p className="truncate text-sm">{email ?? subject}</p>
+            <p className="truncate text-xs text-muted">
+              {subject} · {t("security.smime.validUntil", { date: day(notAfter) })} · {source}
+            </p>
+          </div>
+          <IconButton
+            icon={Trash2}
+            label={t("common.remove")}
+            onClick={() => void mail.security.smimeRemove(fingerprint).catch(tellFailure)}
+          />
+        </div>
+      ))}
+    </div>
+  );
+}

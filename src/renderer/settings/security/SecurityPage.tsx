@@ -1,0 +1,24 @@
+import { useCallback, useEffect, useState } from "react";
+import type { SecuritySnapshot } from "../../../common/records/security";
+import { tellFailure } from "../useOrderedList";
+import { AppLockSection } from "./AppLockSection";
+import { CertificatesSection } from "./CertificatesSection";
+import { KeysSection } from "./KeysSection";
+
+/** Keys of the person and of others, and the lock. */
+export function SecurityPage() {
+  const [snapshot, setSnapshot] = useState<SecuritySnapshot | null>(null);
+  const refresh = useCallback(() => mail.security.snapshot().then(setSnapshot, tellFailure), []);
+  useEffect(() => {
+    void refresh();
+    return mail.on("security:changed", () => void refresh());
+  }, [refresh]);
+  if (!snapshot) return null;
+  return (
+    <>
+      <CertificatesSection lists={snapshot.smime} />
+      <KeysSection keys={snapshot.pgp.keys} />
+      <AppLockSection />
+    </>
+  );
+}

@@ -214,6 +214,22 @@ test("a reply with a picture and a forwarded attachment arrive", async () => {
   await openInbox();
 });
 
+test("a key is made, and the next mail is signed with it", async () => {
+  const { page } = program;
+  await openSettings("Security");
+  await button("Generate key").click();
+  await button("Create").click();
+  await said("secret");
+  await openInbox();
+  await button("Compose").click();
+  await page.getByRole("combobox", { name: "To", exact: true }).fill(ben.email);
+  await page.getByRole("textbox", { name: "Subject" }).fill("Really me");
+  expect(await page.getByLabel("Sign", { exact: true }).isChecked()).toBe(true);
+  await page.keyboard.press("Control+Enter");
+  await onServer(ben, "INBOX", expect.arrayContaining(["Really me"]));
+  expect((await readMailbox(servers, ben, "INBOX")).at(-1)!.raw).toContain("BEGIN PGP SIGNATURE");
+});
+
 test("a mail for later waits in Drafts with its time", async () => {
   const { page } = program;
   await button("Compose").click();
@@ -279,7 +295,7 @@ test("what is done without a connection, and survives the program's sudden end, 
   smtp.mend();
   await row("From the train").waitFor({ timeout: 90_000 });
   await onServer(anna, "Archive", ["Can you review my talk?"]);
-  const all = ["Re: Which wall?", "Fwd: Q3 figures for the board", "From the train"];
+  const all = ["Re: Which wall?", "Fwd: Q3 figures for the board", "Really me", "From the train"];
   await onServer(anna, "Sent", expect.arrayContaining(all));
   await onServer(ben, "INBOX", all);
 });

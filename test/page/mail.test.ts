@@ -42,13 +42,17 @@ test("scrolling lists every message once, however few of them are drawn", async 
   await page.getByRole("tab", { name: "All" }).click();
   const seen = new Set<string>();
   const end = page.getByText("No older mail");
-  while (!(await end.isVisible())) {
+  const look = async () => {
     const drawn = await rows().evaluateAll((list) => list.map((element) => element.getAttribute("data-id")!));
     expect(drawn.length).toBeLessThan(60);
     for (const id of drawn) seen.add(id);
+  };
+  while (!(await end.isVisible())) {
+    await look();
     await page.locator("[data-message-list]").evaluate((list) => void (list.scrollTop += 1200));
     await page.waitForTimeout(20);
   }
+  await look();
   const inbox = await page.evaluate(
     () =>
       fakeCore.box.messages.filter(({ folderId, snoozedUntil }) => /INBOX$/.test(folderId) && !snoozedUntil)

@@ -268,6 +268,7 @@ test("by keyboard alone a text becomes bold, coloured and a table", async () => 
   await page.keyboard.press("Enter");
   await page.locator(".tiptap:focus").waitFor();
   await page.keyboard.press("ArrowRight");
+  await page.keyboard.type("!");
   await press("More formatting");
   await page.getByRole("menuitemradio", { name: "Insert table" }).focus();
   await page.keyboard.press("Enter");
@@ -276,7 +277,7 @@ test("by keyboard alone a text becomes bold, coloured and a table", async () => 
   await page.getByRole("toolbar", { name: "Table" }).getByText("Row below").click();
   await tool("Close (saves draft)").click();
   const { html } = await lastDraft("compose:saveDraft");
-  expect(html).toMatch(/<strong>Hi<\/strong>/);
+  expect(html).toMatch(/<strong>Hi!<\/strong>/);
   expect(html).toMatch(/color: #cc0000/);
   expect(html.match(/<tr>/g)).toHaveLength(4);
 });

@@ -69,6 +69,15 @@ describe("answers", () => {
     expect(await quoteFor("m", "replyAll")).toMatchObject({ to: [ann], cc: [bob] });
   });
 
+  it.each([
+    ["<p>One</p>\n<p dir=ltr>Two</p>", "<p>One</p><p></p><p dir=ltr>Two</p>"],
+    ['<p>One</p><p style="margin:0">Two</p>', '<p>One</p><p style="margin:0">Two</p>'],
+    ["<p class=Line>One</p><p class=Line>Two</p>", "<p class=Line>One</p><p class=Line>Two</p>"],
+  ])("keep the space between paragraphs: %s", async (html, quoted) => {
+    receive({}, html);
+    expect((await program.engine.compose.quoteFor("m", "reply")).html).toContain(quoted);
+  });
+
   it("pass mail on without its first sender's marks", async () => {
     const mark = '<img data-zm47-pixel="1" src="https://marks.example/p/t.gif">';
     receive({ subject: "Plan", from: null }, `<p>Hello</p>${mark}`);

@@ -74,7 +74,7 @@ export async function quoteFor(
   const locale = context.deps.desktop.locale;
 
   draft.subject = `${forward ? "Fwd" : "Re"}: ${message.subject.replace(/^(?:\s*(?:re|fwd?)\s*:\s*)+/i, "")}`;
-  draft.html += `<br>${attribution(message, forward, locale)}<blockquote style="${QUOTE_STYLE}">${quoted}</blockquote>`;
+  draft.html += `<br>${attribution(message, forward, locale)}<blockquote style="${QUOTE_STYLE}">${keepSpaces(quoted)}</blockquote>`;
   if (forward) {
     draft.attachments = await copyAttachments(context, files, rest);
     return draft;
@@ -135,6 +135,12 @@ function originalHtml({ store }: EngineContext, body: MessageBody | null): strin
     ? stripTracking(body.html, store.getSettings().trackingServiceUrl)
     : textToHtml(body?.text ?? "");
 }
+
+/** Between two paragraphs, the second without a look of its own that could close the space. */
+const PARAGRAPH_SPACE = /<\/p>\s*(?=<p(?:\s(?![^>]*\b(?:class|margin))[^>]*)?>)/gi;
+
+/** Paragraphs are written without space between them here: what the original shows as space becomes an empty line. */
+const keepSpaces = (html: string) => html.replace(PARAGRAPH_SPACE, "</p><p></p>");
 
 const stripBrackets = (text: string) => text.replace(/[<>]/g, "").trim();
 

@@ -198,7 +198,10 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
       kept?.id === activeId && kept.move.kind !== "other"
         ? kept.move
         : describeMove(fresh, previous[index] ?? null, { view, tab, settings, folders });
-    return { messages: rows.toSpliced(Math.max(0, index), 0, fresh), kept: { id: activeId, move } };
+    // Older than all that was read, it has not left the list but stands further down.
+    const isBelow = move.kind === "other" && fresh.date < (rows.at(-1)?.date ?? "");
+    const place = isBelow ? rows.length : Math.max(0, index);
+    return { messages: rows.toSpliced(place, 0, fresh), kept: { id: activeId, move } };
   }
 
   return {

@@ -212,3 +212,14 @@ test("a job that ended before its answer came does not show as running", async (
   expect(store().bulkJob).toBeNull();
   expect(store().undo?.label).toBe("Archived 2 messages · 1 couldn't be changed");
 });
+
+test("an open message that lies deeper than the list was read stands below it", async () => {
+  const all = Array.from({ length: 150 }, (_, day) =>
+    row({ date: new Date(Date.UTC(2026, 0, 1) - day * 86_400_000).toISOString() }),
+  );
+  const deep = all[120]!;
+  core({ "messages:list": paged(all), "messages:get": () => deep, ...counts });
+  useStore.setState({ messages: [deep], activeId: deep.id });
+  await store().loadMessages();
+  expect(ids()).toEqual([...all.slice(0, 100), deep].map(({ id }) => id));
+});

@@ -7,6 +7,7 @@ import type { Attachment, AuthResults, EmailAddress, MessageBody } from "../../c
 import { newId } from "../ids";
 import { parseAuthResults } from "./authResults";
 import { htmlToText } from "./htmlToText";
+import { withoutBrackets } from "./messageId";
 
 export interface ParsedAttachment extends Attachment {
   content: Buffer;
@@ -100,10 +101,6 @@ function hasVersions(raw: Uint8Array): boolean {
 function identifiersIn(field = ""): string[] {
   const bracketed = field.match(/<[^<>\s]+>/g)?.map((id) => id.slice(1, -1));
   return bracketed ?? field.split(/\s+/).filter((id) => id);
-}
-
-function withoutBrackets(id: string | undefined): string | null {
-  return id?.trim().replace(/^</, "").replace(/>$/, "") || null;
 }
 
 /** The raw bytes of a line arrive as one character each. */

@@ -1,9 +1,9 @@
-import type { ImapFlow, SearchObject } from "imapflow";
+import type { ImapFlow } from "imapflow";
 import type { Folder } from "../../common/records/accounts";
-import type { MessageEnvelope, MessageFlags } from "../../common/records/messages";
-import type { UidFilter, UidListing } from "../../common/records/sync";
-import { fetchEnvelopes } from "./envelopes";
+import type { MessageFlags } from "../../common/records/messages";
+import { messageIdOf } from "../../core/mime/messageId";
 import { assertDone, type ImapConnection, signOut } from "./imapConnection";
+import { searchHeader } from "./searches";
 import { toUids, uidSets } from "./uids";
 
 const FLAG_MAP: Record<keyof MessageFlags, string> = {
@@ -17,7 +17,6 @@ const FLAG_MAP: Record<keyof MessageFlags, string> = {
 
 /** Larger messages go up on a connection of their own, where a slow upload holds up nobody. */
 const BIG_APPEND_BYTES = 1_048_576;
-const HEAD_BYTES = 65_536;
 
 export async function setFlags(
   connection: ImapConnection,
@@ -142,70 +141,4 @@ async function onOwnConnection<T>(
   } finally {
     await signOut(client);
   }
-}
-
-/** The Message-ID in a message's header, with its angle brackets. */
-export function messageIdOf(message: Buffer): string | null {
-  const head = message.toString("latin1", 0, HEAD_BYTES).split(/\r?\n\r?\n/, 1)[0] ?? "";
-  return /^Message-ID:[ \t]*(<[^>\r\n]+>)/im.exec(head)?.[1] ?? null;
-}
-
-export function listUids(
-  connection: ImapConnection,
-  folder: Folder,
-  { seen, flagged, before }: UidFilter = {},
-): Promise<UidListing> {
-  const criteria: SearchObject = {
-    ...(seen !== undefined && { seen }),
-    ...(flagged !== undefined && { flagged }),
-    ...(before && { before }),
-  };
-  return connection.withMailbox(folder.remoteId, async (client, mailbox) => {
-    await client.noop();
-    const all = Object.keys(criteria).length === 0;
-    const uids = await client.search(all ? { all } : criteria, { uid: true });
-    if (!uids) throw new Error(`The server refused to list ${folder.name}`);
-    return {
-      uids,
-      uidValidity: Number(mailbox.uidValidity) || null,
-      uidNext: mailbox.uidNext || null,
-    };
-  });
-}
-
-/** The newest messages whose subject, sender or body holds the text. */
-export async function searchServer(
-  connection: ImapConnection,
-  query: string,
-  folder: Folder | null,
-  limit: number,
-): Promise<MessageEnvelope[]> {
-  if (!folder) return [];
-  return connection.withMailbox(
-    folder.remoteId,
-    async (client) => {
-      const wanted = { or: [{ subject: query }, { from: query }, { body: query }] };
-      const found = (await client.search(wanted, { uid: true })) || [];
-      return fetchEnvelopes(client, folder, found.sort((a, b) => b - a).slice(0, limit));
-    },
-    { fresh: true },
-  );
-}
-
-/** Rising UIDs. A refused search fails, so that an empty answer always means "not there". */
-export function searchHeader(
-  connection: ImapConnection,
-  folder: Folder,
-  name: string,
-  value: string,
-): Promise<string[]> {
-  return connection.withMailbox(
-    folder.remoteId,
-    async (client) => {
-      const found = await client.search({ header: { [name]: value } }, { uid: true });
-      if (!found) throw new Error(`The server refused to search ${folder.name}`);
-      return found.map(String);
-    },
-    { fresh: true },
-  );
 }

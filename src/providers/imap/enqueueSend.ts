@@ -1,6 +1,6 @@
 import type { SendEnvelope } from "../../common/records/outbox";
+import { withoutBrackets } from "../../core/mime/messageId";
 import type { MailDb } from "../../core/store/mailDb";
-import { withoutBrackets } from "./envelopes";
 
 export interface SendPart {
   raw: Uint8Array;

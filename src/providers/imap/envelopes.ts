@@ -10,6 +10,7 @@ import type { CategoryHints, InboxCategory } from "../../common/records/categori
 import type { EmailAddress, MessageEnvelope } from "../../common/records/messages";
 import { CATEGORY_HEADER_FIELDS, parseHeaderFields } from "../../core/categories/headers";
 import { neighbouringIds, newId } from "../../core/ids";
+import { withoutBrackets } from "../../core/mime/messageId";
 import { RISK_HEADER_FIELDS } from "../../core/risk/assessRisk";
 import { uidSets } from "./uids";
 
@@ -92,9 +93,6 @@ export function toSummary(folder: Folder, message: FetchMessageObject, id = newI
     ...((hints.headers || hints.attachmentNames) && { categoryHints: hints }),
   };
 }
-
-export const withoutBrackets = (id: string | null | undefined): string | null =>
-  id?.trim().replace(/^</, "").replace(/>$/, "") || null;
 
 const firstId = (field: string | undefined): string | null => /<([^>]+)>/.exec(field ?? "")?.[1] ?? null;
 

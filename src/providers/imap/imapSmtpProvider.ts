@@ -17,6 +17,7 @@ import * as folderSync from "./folderSync";
 import { toRemoteFolders } from "./folders";
 import { type ClientOptions, ImapConnection } from "./imapConnection";
 import { MailboxWatcher } from "./mailboxWatcher";
+import * as searches from "./searches";
 import { sendViaSmtp } from "./smtp";
 import { toUids } from "./uids";
 
@@ -127,15 +128,15 @@ export class ImapSmtpProvider implements MailProvider {
   }
 
   listUids(folder: Folder, filter?: UidFilter) {
-    return changes.listUids(this.connection, folder, filter);
+    return searches.listUids(this.connection, folder, filter);
   }
 
   searchServer(query: string, folder: Folder | null, limit: number) {
-    return changes.searchServer(this.connection, query, folder, limit);
+    return searches.searchServer(this.connection, query, folder, limit);
   }
 
   searchHeader(folder: Folder, name: string, value: string): Promise<string[]> {
-    return changes.searchHeader(this.connection, folder, name, value);
+    return searches.searchHeader(this.connection, folder, name, value);
   }
 
   async send(raw: Uint8Array, envelope: { from: string; to: string[] }): Promise<SmtpSendResult> {

@@ -1,9 +1,12 @@
 /** Servers take no command longer than some 8 KB. */
 const RANGES_AT_ONCE = 500;
 
+/** Mail whose UID nobody has told yet has a placeholder in its place. */
+export const isUid = (remoteId: string): boolean => /^\d+$/.test(remoteId);
+
 /** The real UIDs among remote ids, each once. Placeholders never reach the server. */
 export function toUids(remoteIds: readonly string[]): number[] {
-  return [...new Set(remoteIds.filter((id) => /^\d+$/.test(id)).map(Number))].filter((uid) => uid > 0);
+  return [...new Set(remoteIds.filter(isUid).map(Number))].filter((uid) => uid > 0);
 }
 
 /**

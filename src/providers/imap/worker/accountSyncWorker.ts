@@ -11,6 +11,7 @@ import { BodyDownloads } from "./bodyDownloads";
 import { DraftCopies } from "./draftCopies";
 import { syncFolderList } from "./folderList";
 import { FolderUpdates } from "./folderUpdates";
+import { InboxWatch } from "./inboxWatch";
 import { OutboxReplay } from "./outboxReplay";
 import { RemoteMail } from "./remoteMail";
 import { Sending } from "./sending";
@@ -29,6 +30,7 @@ export class AccountSyncWorker {
   /** Settles when the first pass has ended, well or not. */
   readonly firstSync: Promise<void>;
   private readonly context: WorkerContext;
+  private readonly watch: InboxWatch;
   private readonly updates: FolderUpdates;
   private readonly bodies: BodyDownloads;
   private readonly replay: OutboxReplay;
@@ -37,14 +39,6 @@ export class AccountSyncWorker {
   private running: Promise<string | null> | null = null;
   private isQueued = false;
   private timer: NodeJS.Timeout | undefined;
-  private fallbackTimer: NodeJS.Timeout | undefined;
-  private stopWatch: (() => void) | null = null;
-  private isWatchStarted = false;
-  /** Counts the watches, since an earlier one can still report while the next one starts. */
-  private watch = 0;
-  private isPushAlive = false;
-  private isPeeking = false;
-  private lastPeek = "";
 
   constructor(
     db: MailDb,
@@ -57,10 +51,14 @@ export class AccountSyncWorker {
       this.settleFirstSync = resolve;
     });
     this.context = new WorkerContext(db, account.id, provider, events, options);
-    const updates = () => this.updates;
-    const copies = new SentCopies(this.context, updates, (folderId) => this.syncFolderById(folderId));
-    const drafts = new DraftCopies(this.context, updates);
-    this.updates = new FolderUpdates(this.context, (sent, arrivals) => copies.tidy(sent, arrivals));
+    this.watch = new InboxWatch(this.context, {
+      onNews: () => this.inboxChanged(),
+      onAlive: () => void this.replay.lineIsBack(),
+    });
+    this.updates = new FolderUpdates(this.context);
+    const copies = new SentCopies(this.context, this.updates, (folderId) => this.syncFolderById(folderId));
+    this.updates.onSentArrivals = (sent, arrivals) => copies.tidy(sent, arrivals);
+    const drafts = new DraftCopies(this.context, this.updates);
     this.bodies = new BodyDownloads(this.context);
     this.replay = new OutboxReplay(this.context, new Sending(this.context, copies, drafts), drafts);
     this.remote = new RemoteMail(this.context, this.updates);
@@ -68,30 +66,22 @@ export class AccountSyncWorker {
 
   /** Push runs on a live connection. */
   get pushing(): boolean {
-    return this.isPushAlive;
+    return this.watch.isAlive;
   }
 
   async start(): Promise<void> {
-    const { options } = this.context;
     this.context.isStopped = false;
     await this.syncNow();
     this.settleFirstSync();
     if (this.context.isStopped) return;
-    this.timer = setInterval(() => void this.syncNow(), options.pollIntervalMs);
-    if (options.fallbackPollMs) {
-      const peek = () => void (this.isPushAlive || this.peekInbox());
-      this.fallbackTimer = setInterval(peek, options.fallbackPollMs);
-    }
-    await this.watchInbox();
+    this.timer = setInterval(() => void this.syncNow(), this.context.options.pollIntervalMs);
+    await this.watch.start();
   }
 
   async stop(): Promise<void> {
     this.context.isStopped = true;
     clearInterval(this.timer);
-    clearInterval(this.fallbackTimer);
-    this.timer = undefined;
-    this.endWatch();
-    this.isWatchStarted = false;
+    this.watch.stop();
     const { provider } = this.context;
     await provider.disconnect();
     await Promise.race([this.settled(), sleep(SETTLE_MS, null, { ref: false })]);
@@ -113,8 +103,7 @@ export class AccountSyncWorker {
   async wake(): Promise<void> {
     if (this.context.isStopped) return;
     this.context.provider.resetConnection?.({ onlyIfQuiet: true });
-    this.endWatch();
-    await this.watchInbox();
+    await this.watch.restart();
     void this.replay.lineIsBack();
     void this.syncNow();
   }
@@ -136,7 +125,7 @@ export class AccountSyncWorker {
     );
     context.isSyncing = false;
     context.report(outcome.error);
-    if (outcome.isConnected) this.ensureWatch();
+    if (outcome.isConnected) this.watch.ensure();
     if (this.isQueued) {
       this.isQueued = false;
       void this.syncNow();
@@ -151,7 +140,7 @@ export class AccountSyncWorker {
     try {
       await provider.connect();
       await this.sendChanges();
-      await syncFolderList(this.context, this.updates);
+      await syncFolderList(this.context);
       const inbox = this.context.folder("inbox");
       const others = db.listFolders(accountId).filter(({ id }) => id !== inbox?.id);
       for (const folder of [...(inbox ? [inbox] : []), ...others]) {
@@ -207,67 +196,8 @@ export class AccountSyncWorker {
     await this.bodies.prefetch(inbox).catch(() => {});
   }
 
-  private async watchInbox(): Promise<void> {
-    const { provider, options } = this.context;
-    const inbox = this.context.folder("inbox");
-    if (this.context.isStopped || !inbox) return;
-    this.isWatchStarted = true;
-    const { pushHeartbeatMs, pushAnswerMs } = options;
-    const watch = ++this.watch;
-    try {
-      const stop = await provider.watch(inbox, () => void this.inboxChanged(), {
-        onState: ({ alive }) => {
-          if (watch !== this.watch) return;
-          if (alive && !this.isPushAlive) void this.replay.lineIsBack();
-          this.isPushAlive = alive;
-        },
-        onDead: () => provider.resetConnection?.({ onlyIfQuiet: true }),
-        ...(pushHeartbeatMs && { heartbeatMs: pushHeartbeatMs }),
-        ...(pushAnswerMs && { answerMs: pushAnswerMs }),
-      });
-      if (watch === this.watch) this.stopWatch = stop;
-      else stop();
-    } catch {
-      // The inbox is looked at regularly instead.
-    }
-  }
-
-  /** A worker that started offline knew no inbox to watch. */
-  private ensureWatch(): void {
-    if (!this.isWatchStarted && this.timer) void this.watchInbox();
-  }
-
-  private endWatch(): void {
-    this.watch++;
-    this.stopWatch?.();
-    this.stopWatch = null;
-    this.isPushAlive = false;
-  }
-
-  /** While push is down: one cheap question, and a sync only when the answer is a new one. */
-  private async peekInbox(): Promise<void> {
-    const { provider } = this.context;
-    const inbox = this.context.folder("inbox");
-    if (!inbox || this.isPeeking || this.context.isStopped) return;
-    this.isPeeking = true;
-    try {
-      if (provider.peekFolder) {
-        await provider.connect();
-        const { uidNext, messages } = await provider.peekFolder(inbox);
-        const seen = `${uidNext}:${messages}`;
-        if (seen === this.lastPeek) return;
-        this.lastPeek = seen;
-      }
-      await this.inboxChanged();
-    } catch {
-      // The next look comes soon.
-    } finally {
-      this.isPeeking = false;
-    }
-  }
-
   loadOlder(folderId: string, limit = OLDER_BATCH): Promise<{ pulled: number; exhausted: boolean }> {
-    return this.updates.loadOlder(folderId, limit);
+    return this.remote.loadOlder(folderId, limit);
   }
 
   async loadMore(folderId: string, limit = OLDER_BATCH): Promise<number> {
@@ -296,7 +226,7 @@ export class AccountSyncWorker {
   }
 
   searchServer(query: string, folderId?: string, limit = FOUND_MAX): Promise<MessageSummary[]> {
-    return this.updates.search(query, folderId, limit);
+    return this.remote.search(query, folderId, limit);
   }
 
   remoteUids(folderId: string, filter?: UidFilter): Promise<UidListing | null> {

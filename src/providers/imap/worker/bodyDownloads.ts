@@ -2,8 +2,9 @@ import type { Folder } from "../../../common/records/accounts";
 import type { MessageBody, MessageSummary } from "../../../common/records/messages";
 import { isBulkMessage } from "../../../core/contacts/bulk";
 import { parseRfc822, toMessageBody } from "../../../core/mime/parse";
-import { parseMdn } from "../../../core/tracking/mdn";
 import { type FetchedBody, MailboxRebuiltError } from "../../mailProvider";
+import { isUid } from "../uids";
+import { readReceipt } from "./readReceipt";
 import { messageOf, type WorkerContext } from "./workerContext";
 
 /** Downloads whole messages, and does everything that can only be done with the whole message. */
@@ -70,16 +71,15 @@ export class BodyDownloads {
     }
     this.link(message, content.references[0] ?? content.inReplyTo);
     this.notePeople(message, folder, body);
-    if (downloaded.isMdn) await this.readReceipt(downloaded.raw);
+    if (downloaded.isMdn) await readReceipt(this.context, downloaded.raw);
     events.onMessagesChanged?.(accountId, folder.id);
   }
 
   /** By UID, or by Message-ID where the UID is not known or means other mail by now. */
   private async fromServer(folder: Folder, { remoteId, messageId }: MessageSummary): Promise<FetchedBody> {
     const { provider } = this.context;
-    const isKnown = /^\d+$/.test(remoteId);
     let missing: unknown = new Error("The server has not moved this message yet");
-    if (isKnown) {
+    if (isUid(remoteId)) {
       try {
         return await provider.fetchBody(folder, remoteId);
       } catch (error) {
@@ -139,35 +139,5 @@ export class BodyDownloads {
     } else if (message.from) {
       book.noteReceived(message.from, { replied: message.flags.answered, bulk: isBulkMessage(headers) });
     }
-  }
-
-  private async readReceipt(raw: Uint8Array): Promise<void> {
-    const report = parseMdn(await parseRfc822(raw, "receipt"));
-    // A receipt can also tell that the message was thrown away unread.
-    if (!report?.originalMessageId || !report.displayed) return;
-    this.applyReceipt(report.originalMessageId, report.from, report.at, report.reportingUa);
-  }
-
-  applyReceipt(originalMessageId: string, from: string | null, at: string, userAgent: string | null): void {
-    const { db, events } = this.context;
-    const tracked = db.getTrackedByMessageId(originalMessageId);
-    const sender = from?.toLowerCase();
-    const recipient =
-      tracked?.recipients.find(({ email }) => email.toLowerCase() === sender) ?? tracked?.recipients[0];
-    if (!tracked || !recipient) return;
-    const stored = db.addTrackingEvent({
-      id: `mdn:${recipient.token}:${at}`,
-      recipientToken: recipient.token,
-      kind: "mdn",
-      at,
-      approxLocation: null,
-      deviceClass: "unknown",
-      isScanner: false,
-      secondsSinceDelivery: null,
-      userAgent,
-      linkUrl: null,
-    });
-    const now = stored?.changed && db.getTracked(tracked.id);
-    if (now) events.onTrackingChanged?.(now, stored.recipient);
   }
 }

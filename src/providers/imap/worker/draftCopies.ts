@@ -1,7 +1,8 @@
 import { draftIdFromMessageId, draftMessageIds } from "../../../common/draftCopies";
 import type { Folder } from "../../../common/records/accounts";
 import type { DeleteDraftPayload, SaveDraftPayload } from "../../../common/records/outbox";
-import { messageIdOf } from "../changes";
+import { messageIdOf } from "../../../core/mime/messageId";
+import { isUid } from "../uids";
 import type { FolderUpdates } from "./folderUpdates";
 import { present, withMailOnServer } from "./mailOnServer";
 import type { WorkerContext } from "./workerContext";
@@ -10,7 +11,7 @@ import type { WorkerContext } from "./workerContext";
 export class DraftCopies {
   constructor(
     private readonly context: WorkerContext,
-    private readonly updates: () => FolderUpdates,
+    private readonly updates: FolderUpdates,
   ) {}
 
   async push(rowId: string, { draftId, previousRemoteDraftId }: SaveDraftPayload): Promise<void> {
@@ -30,9 +31,7 @@ export class DraftCopies {
     }
     db.setRemoteDraftId(draftId, uid);
     await this.removeOlder(folder, raw, uid).catch(() => {});
-    await this.updates()
-      .sync(folder)
-      .catch(() => {});
+    await this.updates.sync(folder).catch(() => {});
   }
 
   async remove(payload: DeleteDraftPayload): Promise<void> {
@@ -64,11 +63,10 @@ export class DraftCopies {
 
   /** Copies that earlier versions or broken lines left behind. */
   private async removeOlder(folder: Folder, raw: Buffer, keptUid: string): Promise<void> {
-    const { searchHeader } = this.context.provider;
+    const { provider } = this.context;
     const draftId = draftIdFromMessageId(messageIdOf(raw));
-    if (!/^\d+$/.test(keptUid) || !searchHeader || !draftId) return;
-    const search = (id: string) =>
-      this.context.provider.searchHeader?.(folder, "Message-ID", `<${id}>`) ?? [];
+    if (!isUid(keptUid) || !draftId) return;
+    const search = (id: string) => provider.searchHeader?.(folder, "Message-ID", `<${id}>`) ?? [];
     const found = (await Promise.all(draftMessageIds(draftId).map(search))).flat();
     const older = [...new Set(found)].filter((uid) => uid !== keptUid);
     if (older.length > 0) await this.removeCopies(folder, older);

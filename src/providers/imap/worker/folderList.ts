@@ -2,7 +2,7 @@ import { isConnectionError } from "../../../common/accountErrors";
 import type { Folder, FolderRole } from "../../../common/records/accounts";
 import { newId } from "../../../core/ids";
 import type { RemoteFolder } from "../../mailProvider";
-import type { FolderUpdates } from "./folderUpdates";
+import { isUid } from "../uids";
 import type { WorkerContext } from "./workerContext";
 
 const SAMPLED = 50;
@@ -16,7 +16,7 @@ const NEEDED: readonly [role: FolderRole, name: string][] = [
 ];
 
 /** Takes over the server's list of folders, after adding those that every account needs. */
-export async function syncFolderList(context: WorkerContext, updates: FolderUpdates): Promise<void> {
+export async function syncFolderList(context: WorkerContext): Promise<void> {
   const { db, accountId, provider, events } = context;
   const listed = await withNeededFolders(context, await provider.listFolders());
   await followRenames(context, listed);
@@ -49,8 +49,30 @@ export async function syncFolderList(context: WorkerContext, updates: FolderUpda
 
   // An empty listing is a server's trouble, not an account without folders.
   const vanished = listed.length === 0 ? [] : [...held.values()].filter(({ remoteId }) => !ids.has(remoteId));
-  for (const folder of vanished) await updates.drop(folder);
+  for (const folder of vanished) await forget(context, folder);
   events.onFoldersChanged?.(accountId);
+}
+
+/** A folder that is gone from the server goes here too, and its mail with it. */
+async function forget(context: WorkerContext, folder: Folder): Promise<void> {
+  const { db, accountId } = context;
+  // Mail that was to go there is still where it was.
+  for (const { id: rowId, payload } of db.listOutbox(accountId)) {
+    if (payload?.kind !== "move" || payload.toFolderId !== folder.id) continue;
+    const source = db.getFolder(payload.fromFolderId);
+    if (!source) continue;
+    for (const [index, id] of payload.ids.entries()) {
+      const remoteId = payload.remoteIds[index];
+      if (db.getMessage(id)?.folderId !== folder.id || !remoteId) continue;
+      db.moveMessages([id], source.id);
+      if (!db.findByRemoteId(source.id, remoteId)) db.setRemoteId(id, remoteId);
+    }
+    db.removeOutbox(rowId);
+    context.folderChanged(source);
+  }
+  const ids = [...(await db.listRemoteIds(folder.id)).values()].map(({ id }) => id);
+  await context.deleteMessages(ids);
+  db.deleteFolder(folder.id);
 }
 
 /** A folder renamed elsewhere keeps its mail here, with all that only this program knows of it. */
@@ -77,7 +99,7 @@ async function followRenames(context: WorkerContext, listed: RemoteFolder[]): Pr
 async function holdsSameMail({ db, provider }: WorkerContext, before: Folder, now: Folder): Promise<boolean> {
   const sample = db
     .listMessages({ folderId: before.id, limit: SAMPLED })
-    .find(({ remoteId, messageId }) => messageId && /^\d+$/.test(remoteId));
+    .find(({ remoteId, messageId }) => messageId && isUid(remoteId));
   if (!sample?.messageId || !provider.listUids || !provider.searchHeader) return false;
   const { uidValidity } = await provider.listUids(now);
   if (uidValidity === null || uidValidity !== before.uidValidity) return false;

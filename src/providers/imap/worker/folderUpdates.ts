@@ -1,16 +1,15 @@
 import type { Folder } from "../../../common/records/accounts";
-import type { MessageEnvelope, MessageFlags, MessageSummary } from "../../../common/records/messages";
+import type { MessageEnvelope, MessageFlags } from "../../../common/records/messages";
 import type { FlagUpdate } from "../../../common/records/sync";
 import { inTurns, nextTurn } from "../../../core/turns";
 import type { KnownMessage, SyncFolderResult } from "../../mailProvider";
+import { isUid } from "../uids";
 import { PendingChanges } from "./pendingChanges";
+import { storeArrived } from "./storeArrived";
 import type { WorkerContext } from "./workerContext";
 
-const STORED_AT_ONCE = 20;
 const FLAGS_AT_ONCE = 1000;
 const FETCHED_AT_ONCE = 500;
-const DELETED_AT_ONCE = 100;
-const isUid = (remoteId: string) => /^\d+$/.test(remoteId);
 
 interface Run {
   again: boolean;
@@ -21,12 +20,11 @@ interface Run {
 export class FolderUpdates {
   /** Per folder, UIDs that a move made for the person has put there: no news when they show up. */
   readonly quietUids = new Map<string, Set<string>>();
+  /** Hears of mail that is new in Sent before anybody else does. */
+  onSentArrivals = async (_sent: Folder, _arrivals: MessageEnvelope[]): Promise<void> => {};
   private readonly runs = new Map<string, Run>();
 
-  constructor(
-    private readonly context: WorkerContext,
-    private readonly onSentArrivals: (sent: Folder, envelopes: MessageEnvelope[]) => Promise<void>,
-  ) {}
+  constructor(private readonly context: WorkerContext) {}
 
   /**
    * One run a folder at a time: two would both take a new message for news. Who asks during a run
@@ -106,7 +104,7 @@ export class FolderUpdates {
         coming.catch(() => {});
       }
       await nextTurn();
-      await this.store(folder, batch);
+      await storeArrived(this.context, folder, batch);
       stored.push(...batch);
       if (uids.length === 0) break;
       if (next > 0) continue;
@@ -137,7 +135,7 @@ export class FolderUpdates {
     const held = await db.listRemoteIds(folder.id);
     const { moving } = new PendingChanges(db, folder);
     const ids = [...held.values()].map(({ id }) => id).filter((id) => !moving.has(id));
-    await inTurns(ids, DELETED_AT_ONCE, (batch) => db.deleteMessages(batch));
+    await this.context.deleteMessages(ids);
     if (folder.role !== "drafts") return;
     for (const draft of db.listDraftPlaces()) {
       if (draft.accountId === accountId) db.setRemoteDraftId(draft.id, null);
@@ -183,7 +181,7 @@ export class FolderUpdates {
       if (uid && !db.findByRemoteId(folder.id, uid)) db.setRemoteId(id, uid);
       else gone.push(id);
     }
-    await inTurns(gone, DELETED_AT_ONCE, (batch) => db.deleteMessages(batch));
+    await this.context.deleteMessages(gone);
   }
 
   private async announce(folder: Folder, envelopes: MessageEnvelope[]): Promise<void> {
@@ -201,96 +199,5 @@ export class FolderUpdates {
       .filter((message) => message !== null)
       .filter(({ folderId, flags }) => folderId === folder.id && !flags.seen);
     if (fresh.length > 0) events.onNewMail?.(accountId, fresh);
-  }
-
-  /** Older mail, page by page, as the person scrolls past what is here. */
-  async loadOlder(folderId: string, limit: number): Promise<{ pulled: number; exhausted: boolean }> {
-    const { db, provider } = this.context;
-    const folder = db.getFolder(folderId);
-    if (!folder) return { pulled: 0, exhausted: true };
-    const held = await db.listRemoteIds(folderId);
-    const known = new Set([...held.keys(), ...new PendingChanges(db, folder).leavingUids]);
-    const beforeDate = db.oldestMessageDate(folderId) ?? new Date().toISOString();
-    await provider.connect();
-    const older = await provider.backfill(folder, { beforeDate, limit, known });
-    const envelopes = older.filter(
-      ({ remoteId }) => !known.has(remoteId) && !db.findByRemoteId(folderId, remoteId),
-    );
-    if (envelopes.length > 0) {
-      await this.store(folder, envelopes);
-      this.context.folderChanged(folder);
-    }
-    return { pulled: envelopes.length, exhausted: older.length < limit };
-  }
-
-  async search(query: string, folderId: string | undefined, limit: number): Promise<MessageSummary[]> {
-    const { db, provider } = this.context;
-    const folder = folderId ? db.getFolder(folderId) : this.context.folder("inbox");
-    await provider.connect();
-    const found = await provider.searchServer(query, folder, limit);
-    if (!folder || found.length === 0) return [];
-    const pending = new PendingChanges(db, folder);
-    const envelopes = found
-      .filter(({ remoteId }) => !pending.isLeaving(remoteId))
-      .map((envelope) => {
-        const id = db.findByRemoteId(folder.id, envelope.remoteId) ?? envelope.id;
-        return { ...envelope, id, flags: pending.over(id, envelope.flags) };
-      });
-    await this.store(folder, envelopes);
-    return envelopes.map(({ id }) => db.getMessage(id)).filter((message) => message !== null);
-  }
-
-  /** Forgets a folder that is gone from the server, and its mail with it. */
-  async drop(folder: Folder): Promise<void> {
-    const { db, accountId } = this.context;
-    // Mail that was to go there is still where it was.
-    for (const { id: rowId, payload } of db.listOutbox(accountId)) {
-      if (payload?.kind !== "move" || payload.toFolderId !== folder.id) continue;
-      const source = db.getFolder(payload.fromFolderId);
-      if (!source) continue;
-      for (const [index, id] of payload.ids.entries()) {
-        const remoteId = payload.remoteIds[index];
-        if (db.getMessage(id)?.folderId !== folder.id || !remoteId) continue;
-        db.moveMessages([id], source.id);
-        if (!db.findByRemoteId(source.id, remoteId)) db.setRemoteId(id, remoteId);
-      }
-      db.removeOutbox(rowId);
-      this.context.folderChanged(source);
-    }
-    const ids = [...(await db.listRemoteIds(folder.id)).values()].map(({ id }) => id);
-    await inTurns(ids, DELETED_AT_ONCE, (batch) => db.deleteMessages(batch));
-    db.deleteFolder(folder.id);
-  }
-
-  private async store(folder: Folder, envelopes: MessageEnvelope[]): Promise<void> {
-    const { db } = this.context;
-    if (folder.role === "inbox") await this.fillMissingHeaders(folder, envelopes);
-    await db.cats.warmUp();
-    await inTurns(envelopes, STORED_AT_ONCE, (batch) => {
-      db.transaction(() => {
-        for (const envelope of batch) this.rethread(envelope);
-        db.upsertMessages(batch);
-      });
-    });
-  }
-
-  /** An answer belongs to the conversation of the message that it answers. */
-  private rethread(envelope: MessageEnvelope): void {
-    const { threadId, messageId } = envelope;
-    if (threadId === messageId) return;
-    envelope.threadId = this.context.db.findByMessageId(threadId)?.threadId ?? threadId;
-  }
-
-  /** Some servers leave the header fields out of a large answer; the tabs need them. */
-  private async fillMissingHeaders(folder: Folder, envelopes: MessageEnvelope[]): Promise<void> {
-    const { provider } = this.context;
-    const without = envelopes.filter(({ categoryHints }) => !categoryHints?.headers);
-    if (without.length === 0 || !provider.fetchHeaders) return;
-    const ids = without.map(({ remoteId }) => remoteId);
-    const fetched = await provider.fetchHeaders(folder, ids).catch(() => null);
-    for (const envelope of without) {
-      const headers = fetched?.get(envelope.remoteId);
-      if (headers) envelope.categoryHints = { ...envelope.categoryHints, headers };
-    }
   }
 }

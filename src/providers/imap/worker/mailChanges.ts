@@ -9,7 +9,6 @@ import { inTurns } from "../../../core/turns";
 import { present, withMailOnServer } from "./mailOnServer";
 import type { WorkerContext } from "./workerContext";
 
-const DELETED_AT_ONCE = 100;
 const RECORDED_AT_ONCE = 50;
 
 export async function setFlags(context: WorkerContext, payload: SetFlagsPayload): Promise<void> {
@@ -33,7 +32,7 @@ export async function deleteForGood(context: WorkerContext, payload: DeletePaylo
     await provider.delete(counted, present(uids));
   });
   const held = payload.ids.filter((id) => db.getMessage(id)?.folderId === folder.id);
-  await inTurns(held, DELETED_AT_ONCE, (batch) => db.deleteMessages(batch));
+  await context.deleteMessages(held);
   context.folderChanged(folder);
 }
 

@@ -1,6 +1,7 @@
 import type { Folder } from "../../../common/records/accounts";
 import type { MailMarks } from "../../../common/records/outbox";
 import { MailboxRebuiltError } from "../../mailProvider";
+import { isUid } from "../uids";
 import type { WorkerContext } from "./workerContext";
 
 /** Mail as an outbox row names it; the lists run in parallel. */
@@ -11,8 +12,6 @@ export interface NamedMail extends MailMarks {
 
 /** The UID of each position; undefined for mail that is not there. */
 export type FoundUids = (string | undefined)[];
-
-const isUid = (remoteId: string) => /^\d+$/.test(remoteId);
 
 /**
  * Does something to mail on the server. Where a UID is not known yet, or means other mail since the

@@ -2,6 +2,7 @@ import type { Folder } from "../../../common/records/accounts";
 import type { MessageFlags } from "../../../common/records/messages";
 import type { MailMarks } from "../../../common/records/outbox";
 import type { MailDb } from "../../../core/store/mailDb";
+import { isUid } from "../uids";
 
 /**
  * What the server has not been told yet. Until then its word on that mail is out of date: the
@@ -29,7 +30,7 @@ export class PendingChanges {
 
   /** UIDs in the folder of mail that has left it here already. */
   get leavingUids(): string[] {
-    return [...this.leaving].filter((remoteId) => /^\d+$/.test(remoteId));
+    return [...this.leaving].filter(isUid);
   }
 
   isLeaving(remoteId: string): boolean {

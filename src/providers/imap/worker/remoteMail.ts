@@ -1,14 +1,54 @@
-import type { MessageFlags } from "../../../common/records/messages";
+import type { MessageFlags, MessageSummary } from "../../../common/records/messages";
 import type { UidFilter, UidListing } from "../../../common/records/sync";
 import type { FolderUpdates } from "./folderUpdates";
+import { PendingChanges } from "./pendingChanges";
+import { storeArrived } from "./storeArrived";
 import type { WorkerContext } from "./workerContext";
 
-/** Acts on mail that only the server holds, for actions on more mail than is here. */
+/** Brings here, and acts on, mail that only the server holds. */
 export class RemoteMail {
   constructor(
     private readonly context: WorkerContext,
     private readonly updates: FolderUpdates,
   ) {}
+
+  /** Older mail, page by page, as the person scrolls past what is here. */
+  async loadOlder(folderId: string, limit: number): Promise<{ pulled: number; exhausted: boolean }> {
+    const { db, provider } = this.context;
+    const folder = db.getFolder(folderId);
+    if (!folder) return { pulled: 0, exhausted: true };
+    const held = await db.listRemoteIds(folderId);
+    const known = new Set([...held.keys(), ...new PendingChanges(db, folder).leavingUids]);
+    const beforeDate = db.oldestMessageDate(folderId) ?? new Date().toISOString();
+    await provider.connect();
+    const older = await provider.backfill(folder, { beforeDate, limit, known });
+    const envelopes = older.filter(
+      ({ remoteId }) => !known.has(remoteId) && !db.findByRemoteId(folderId, remoteId),
+    );
+    if (envelopes.length > 0) {
+      await storeArrived(this.context, folder, envelopes);
+      this.context.folderChanged(folder);
+    }
+    return { pulled: envelopes.length, exhausted: older.length < limit };
+  }
+
+  /** Searches one folder, or the inbox, and keeps what is found. */
+  async search(query: string, folderId: string | undefined, limit: number): Promise<MessageSummary[]> {
+    const { db, provider } = this.context;
+    const folder = folderId ? db.getFolder(folderId) : this.context.folder("inbox");
+    await provider.connect();
+    const found = await provider.searchServer(query, folder, limit);
+    if (!folder || found.length === 0) return [];
+    const pending = new PendingChanges(db, folder);
+    const envelopes = found
+      .filter(({ remoteId }) => !pending.isLeaving(remoteId))
+      .map((envelope) => {
+        const id = db.findByRemoteId(folder.id, envelope.remoteId) ?? envelope.id;
+        return { ...envelope, id, flags: pending.over(id, envelope.flags) };
+      });
+    await storeArrived(this.context, folder, envelopes);
+    return envelopes.map(({ id }) => db.getMessage(id)).filter((message) => message !== null);
+  }
 
   async list(folderId: string, filter?: UidFilter): Promise<UidListing | null> {
     const { db, provider } = this.context;

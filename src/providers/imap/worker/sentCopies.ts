@@ -1,6 +1,7 @@
 import type { Folder } from "../../../common/records/accounts";
 import type { MessageEnvelope } from "../../../common/records/messages";
 import { LEGACY_SEND_ID_HEADER, SEND_ID_HEADER } from "../../../core/mime/build";
+import { isUid } from "../uids";
 import type { FolderUpdates } from "./folderUpdates";
 import { messageOf, type WorkerContext } from "./workerContext";
 
@@ -21,7 +22,7 @@ interface RecentSend {
 export class SentCopies {
   constructor(
     private readonly context: WorkerContext,
-    private readonly updates: () => FolderUpdates,
+    private readonly updates: FolderUpdates,
     private readonly syncFolder: (folderId: string) => Promise<void>,
   ) {}
 
@@ -37,7 +38,7 @@ export class SentCopies {
     const keptUid = earlier.at(-1) ?? (await this.context.provider.append(sent, raw, { seen: true }));
     this.remember(messageId, { sendId, keptUid });
     try {
-      await this.updates().sync(sent);
+      await this.updates.sync(sent);
       await this.dropDoubles(sent, messageId, sendId, keptUid);
     } catch (error) {
       console.warn("[sync] Sent could not be tidied:", messageOf(error));
@@ -72,13 +73,11 @@ export class SentCopies {
 
   private async dropDoubles(sent: Folder, messageId: string, sendId: string, keptUid: string): Promise<void> {
     const { db, provider, accountId } = this.context;
-    if (!/^\d+$/.test(keptUid) || !provider.searchHeader) return;
+    if (!isUid(keptUid) || !provider.searchHeader) return;
     const marked = new Set(await this.marked(sent, sendId));
     const held = db
       .listByMessageId(accountId, messageId)
-      .filter(
-        ({ folderId, flags, remoteId }) => folderId === sent.id && !flags.deleted && /^\d+$/.test(remoteId),
-      );
+      .filter(({ folderId, flags, remoteId }) => folderId === sent.id && !flags.deleted && isUid(remoteId));
     if (!marked.has(keptUid) || !held.some(({ remoteId }) => remoteId === keptUid)) return;
     const doubles = held.filter(({ remoteId }) => remoteId !== keptUid && marked.has(remoteId));
     if (doubles.length === 0) return;

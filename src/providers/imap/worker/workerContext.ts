@@ -6,6 +6,7 @@ import type { DeleteFailure, SendPartial, SendRejection, SyncStatus } from "../.
 import type { TrackedMessage, TrackedRecipient } from "../../../common/records/tracking";
 import type { UnwrapHook } from "../../../core/secure/securityService";
 import type { MailDb } from "../../../core/store/mailDb";
+import { inTurns } from "../../../core/turns";
 import type { MailProvider } from "../../mailProvider";
 
 export interface CategoryChange {
@@ -51,6 +52,7 @@ export interface SyncWorkerOptions {
 }
 
 const REASON_LENGTH = 200;
+const DELETED_AT_ONCE = 100;
 
 /** What all parts of one account's worker share. */
 export class WorkerContext {
@@ -81,6 +83,11 @@ export class WorkerContext {
   folderChanged(folder: Pick<Folder, "id">): void {
     this.db.recountFolder(folder.id);
     this.events.onMessagesChanged?.(this.accountId, folder.id);
+  }
+
+  /** In steps, since much mail at once would hold everybody up. */
+  deleteMessages(ids: readonly string[]): Promise<void> {
+    return inTurns(ids, DELETED_AT_ONCE, (batch) => this.db.deleteMessages(batch));
   }
 
   folder(role: Folder["role"]): Folder | null {

@@ -1,0 +1,12 @@
+const HEAD_BYTES = 65_536;
+
+/** Records hold identifiers without the angle brackets in which messages write them. */
+export function withoutBrackets(id: string | null | undefined): string | null {
+  return id?.trim().replace(/^</, "").replace(/>$/, "") || null;
+}
+
+/** The Message-ID in a raw message's header, with its angle brackets. */
+export function messageIdOf(message: Buffer): string | null {
+  const head = message.toString("latin1", 0, HEAD_BYTES).split(/\r?\n\r?\n/, 1)[0] ?? "";
+  return /^Message-ID:[ \t]*(<[^>\r\n]+>)/im.exec(head)?.[1] ?? null;
+}

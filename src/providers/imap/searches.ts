@@ -1,0 +1,66 @@
+import type { SearchObject } from "imapflow";
+import type { Folder } from "../../common/records/accounts";
+import type { MessageEnvelope } from "../../common/records/messages";
+import type { UidFilter, UidListing } from "../../common/records/sync";
+import { fetchEnvelopes } from "./envelopes";
+import type { ImapConnection } from "./imapConnection";
+
+export function listUids(
+  connection: ImapConnection,
+  folder: Folder,
+  { seen, flagged, before }: UidFilter = {},
+): Promise<UidListing> {
+  const criteria: SearchObject = {
+    ...(seen !== undefined && { seen }),
+    ...(flagged !== undefined && { flagged }),
+    ...(before && { before }),
+  };
+  return connection.withMailbox(folder.remoteId, async (client, mailbox) => {
+    await client.noop();
+    const all = Object.keys(criteria).length === 0;
+    const uids = await client.search(all ? { all } : criteria, { uid: true });
+    if (!uids) throw new Error(`The server refused to list ${folder.name}`);
+    return {
+      uids,
+      uidValidity: Number(mailbox.uidValidity) || null,
+      uidNext: mailbox.uidNext || null,
+    };
+  });
+}
+
+/** The newest messages whose subject, sender or body holds the text. */
+export async function searchServer(
+  connection: ImapConnection,
+  query: string,
+  folder: Folder | null,
+  limit: number,
+): Promise<MessageEnvelope[]> {
+  if (!folder) return [];
+  return connection.withMailbox(
+    folder.remoteId,
+    async (client) => {
+      const wanted = { or: [{ subject: query }, { from: query }, { body: query }] };
+      const found = (await client.search(wanted, { uid: true })) || [];
+      return fetchEnvelopes(client, folder, found.sort((a, b) => b - a).slice(0, limit));
+    },
+    { fresh: true },
+  );
+}
+
+/** Rising UIDs. A refused search fails, so that an empty answer always means "not there". */
+export function searchHeader(
+  connection: ImapConnection,
+  folder: Folder,
+  name: string,
+  value: string,
+): Promise<string[]> {
+  return connection.withMailbox(
+    folder.remoteId,
+    async (client) => {
+      const found = await client.search({ header: { [name]: value } }, { uid: true });
+      if (!found) throw new Error(`The server refused to search ${folder.name}`);
+      return found.map(String);
+    },
+    { fresh: true },
+  );
+}

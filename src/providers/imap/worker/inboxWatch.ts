@@ -1,0 +1,111 @@
+import type { WorkerContext } from "./workerContext";
+
+interface Listeners {
+  onNews(): Promise<void>;
+  /** Push works, or works again. */
+  onAlive(): void;
+}
+
+/** Notices changes of the inbox: the server pushes them, and is asked regularly while push is down. */
+export class InboxWatch {
+  private isOn = false;
+  private isPushStarted = false;
+  private isPushAlive = false;
+  private stopPush: (() => void) | null = null;
+  /** Counts the pushes, since an earlier one can still report while the next one starts. */
+  private push = 0;
+  private peekTimer: NodeJS.Timeout | undefined;
+  private isPeeking = false;
+  private lastPeek = "";
+
+  constructor(
+    private readonly context: WorkerContext,
+    private readonly listeners: Listeners,
+  ) {}
+
+  /** Push runs on a live connection. */
+  get isAlive(): boolean {
+    return this.isPushAlive;
+  }
+
+  async start(): Promise<void> {
+    this.isOn = true;
+    const { fallbackPollMs } = this.context.options;
+    if (fallbackPollMs) {
+      this.peekTimer = setInterval(() => void (this.isPushAlive || this.peek()), fallbackPollMs);
+    }
+    await this.startPush();
+  }
+
+  stop(): void {
+    this.isOn = false;
+    clearInterval(this.peekTimer);
+    this.endPush();
+    this.isPushStarted = false;
+  }
+
+  /** The connection may be dead without knowing it. */
+  async restart(): Promise<void> {
+    this.endPush();
+    await this.startPush();
+  }
+
+  /** A worker that started offline knew no inbox to watch. */
+  ensure(): void {
+    if (this.isOn && !this.isPushStarted) void this.startPush();
+  }
+
+  private async startPush(): Promise<void> {
+    const { provider, options } = this.context;
+    const inbox = this.context.folder("inbox");
+    if (this.context.isStopped || !inbox) return;
+    this.isPushStarted = true;
+    const { pushHeartbeatMs, pushAnswerMs } = options;
+    const push = ++this.push;
+    try {
+      const stop = await provider.watch(inbox, () => void this.listeners.onNews(), {
+        onState: ({ alive }) => {
+          if (push !== this.push) return;
+          if (alive && !this.isPushAlive) this.listeners.onAlive();
+          this.isPushAlive = alive;
+        },
+        onDead: () => provider.resetConnection?.({ onlyIfQuiet: true }),
+        ...(pushHeartbeatMs && { heartbeatMs: pushHeartbeatMs }),
+        ...(pushAnswerMs && { answerMs: pushAnswerMs }),
+      });
+      if (push === this.push) this.stopPush = stop;
+      else stop();
+    } catch {
+      // The inbox is looked at regularly instead.
+    }
+  }
+
+  private endPush(): void {
+    this.push++;
+    this.stopPush?.();
+    this.stopPush = null;
+    this.isPushAlive = false;
+  }
+
+  /** One cheap question, and a sync only when the answer is a new one. */
+  private async peek(): Promise<void> {
+    const { provider } = this.context;
+    const inbox = this.context.folder("inbox");
+    if (!inbox || this.isPeeking || this.context.isStopped) return;
+    this.isPeeking = true;
+    try {
+      if (provider.peekFolder) {
+        await provider.connect();
+        const { uidNext, messages } = await provider.peekFolder(inbox);
+        const seen = `${uidNext}:${messages}`;
+        if (seen === this.lastPeek) return;
+        this.lastPeek = seen;
+      }
+      await this.listeners.onNews();
+    } catch {
+      // The next look comes soon.
+    } finally {
+      this.isPeeking = false;
+    }
+  }
+}

@@ -1,0 +1,34 @@
+import { parseRfc822 } from "../../../core/mime/parse";
+import { type MdnReport, parseMdn } from "../../../core/tracking/mdn";
+import type { WorkerContext } from "./workerContext";
+
+/** Notes for mail sent from here that its recipient has read it, as a receipt tells. */
+export async function readReceipt(context: WorkerContext, raw: Uint8Array): Promise<void> {
+  const report = parseMdn(await parseRfc822(raw, "receipt"));
+  // A receipt can also tell that the message was thrown away unread.
+  if (report?.displayed) note(context, report);
+}
+
+function note({ db, events }: WorkerContext, report: MdnReport): void {
+  const { originalMessageId, from, at, reportingUa } = report;
+  const tracked = originalMessageId && db.getTrackedByMessageId(originalMessageId);
+  if (!tracked) return;
+  const reader = from?.toLowerCase();
+  const recipient =
+    tracked.recipients.find(({ email }) => email.toLowerCase() === reader) ?? tracked.recipients[0];
+  if (!recipient) return;
+  const stored = db.addTrackingEvent({
+    id: `mdn:${recipient.token}:${at}`,
+    recipientToken: recipient.token,
+    kind: "mdn",
+    at,
+    approxLocation: null,
+    deviceClass: "unknown",
+    isScanner: false,
+    secondsSinceDelivery: null,
+    userAgent: reportingUa,
+    linkUrl: null,
+  });
+  const now = stored?.changed && db.getTracked(tracked.id);
+  if (now) events.onTrackingChanged?.(now, stored.recipient);
+}

@@ -1,0 +1,46 @@
+import type { Folder } from "../../../common/records/accounts";
+import type { MessageEnvelope } from "../../../common/records/messages";
+import { inTurns } from "../../../core/turns";
+import type { WorkerContext } from "./workerContext";
+
+const STORED_AT_ONCE = 20;
+
+/** Stores mail that is not here yet, each message in its conversation. */
+export async function storeArrived(
+  context: WorkerContext,
+  folder: Folder,
+  envelopes: MessageEnvelope[],
+): Promise<void> {
+  const { db } = context;
+  if (folder.role === "inbox") await fillMissingHeaders(context, folder, envelopes);
+  await db.cats.warmUp();
+  await inTurns(envelopes, STORED_AT_ONCE, (batch) => {
+    db.transaction(() => {
+      for (const envelope of batch) rethread(context, envelope);
+      db.upsertMessages(batch);
+    });
+  });
+}
+
+/** An answer belongs to the conversation of the message that it answers. */
+function rethread({ db }: WorkerContext, envelope: MessageEnvelope): void {
+  const { threadId, messageId } = envelope;
+  if (threadId === messageId) return;
+  envelope.threadId = db.findByMessageId(threadId)?.threadId ?? threadId;
+}
+
+/** Some servers leave the header fields out of a large answer; the tabs need them. */
+async function fillMissingHeaders(
+  { provider }: WorkerContext,
+  folder: Folder,
+  envelopes: MessageEnvelope[],
+): Promise<void> {
+  const without = envelopes.filter(({ categoryHints }) => !categoryHints?.headers);
+  if (without.length === 0 || !provider.fetchHeaders) return;
+  const ids = without.map(({ remoteId }) => remoteId);
+  const fetched = await provider.fetchHeaders(folder, ids).catch(() => null);
+  for (const envelope of without) {
+    const headers = fetched?.get(envelope.remoteId);
+    if (headers) envelope.categoryHints = { ...envelope.categoryHints, headers };
+  }
+}

@@ -1,3 +1,5 @@
+import { spawnSync } from "node:child_process";
+import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -10,11 +12,19 @@ import { mailServers } from "../servers/mailServers";
 /** The program as a guest of its machine: one instance, one window, an end with everything stored. */
 
 const servers = mailServers();
+const anna = servers.addUser();
 const userData = mkdtempSync(join(tmpdir(), "nuvelo-host-"));
 let display: TestDisplay;
 let program: RunningProgram;
 
-const start = () => RunningProgram.start({ userData, display: display.display, ca: servers.caPath });
+const saved = join(userData, "saved.bin");
+const start = () =>
+  RunningProgram.start({
+    userData,
+    display: display.display,
+    ca: servers.caPath,
+    env: { NUVELOMAIL_E2E_SAVE_PATH: saved },
+  });
 
 beforeAll(async () => {
   display = await startDisplay();
@@ -54,17 +64,16 @@ test("a second start ends and leaves the first one running", async () => {
 });
 
 test("what was done just before the end is there at the next start", async () => {
-  const anna = servers.addUser();
-  await program.ask("accounts", "add", accountOn(servers, anna!, "Anna"));
+  await program.ask("accounts", "add", accountOn(servers, anna, "Anna"));
   await program.ask("settings", "set", { locale: "th" });
   await program.stop();
   expect(readdirSync(join(userData, "tmp", "attachments"))).toEqual([]);
   const log = readFileSync(join(userData, "logs", "nuvelo-mail.log"), "utf8");
   expect(log).not.toMatch(/uncaught|unhandled/);
-  expect(log).not.toContain(anna!.email);
+  expect(log).not.toContain(anna.email);
 
   program = await start();
-  expect((await program.ask("accounts", "list")).map(({ email }) => email)).toEqual([anna!.email]);
+  expect((await program.ask("accounts", "list")).map(({ email }) => email)).toEqual([anna.email]);
   await vi.waitFor(async () => expect(await inPage("document.documentElement.lang")).toBe("th"), 5000);
 });
 
@@ -74,4 +83,35 @@ test("killing the core takes its window with it", async () => {
   await closed;
   program = await start();
   expect(await program.ask("accounts", "list")).toHaveLength(1);
+});
+
+test("a received file is saved byte for byte", async () => {
+  const sent = randomBytes(300_000);
+  const lines = sent.toString("base64").replace(/.{76}/g, "$&\r\n");
+  await servers.deliver(
+    anna,
+    `From: ben@example.net\r\nTo: ${anna.email}\r\nSubject: Plans\r\nMessage-ID: <plans@example.net>\r\n` +
+      `Content-Type: application/octet-stream; name="../plans.bin"\r\nContent-Disposition: attachment\r\n` +
+      `Content-Transfer-Encoding: base64\r\n\r\n${lines}\r\n`,
+  );
+  const message = await vi.waitFor(async () => {
+    const [found] = await program.ask("messages", "search", "Plans");
+    expect(found).toBeDefined();
+    return found!;
+  }, 20_000);
+  const { attachments } = await program.ask("messages", "body", message.id);
+  expect(await program.ask("attachments", "saveAs", attachments[0]!.id)).toBe(saved);
+  expect(sent.equals(readFileSync(saved))).toBe(true);
+});
+
+test("its window closed, the program goes on and can be called back", async () => {
+  const env = { ...process.env, DISPLAY: display.display };
+  const x = (...args: string[]) => spawnSync("xdotool", args, { env, encoding: "utf8" }).stdout.trim();
+  const visible = () => x("search", "--onlyvisible", "--class", "nuvelo-mail");
+  await vi.waitFor(() => expect(visible()).not.toBe(""), 10_000);
+  x("windowactivate", "--sync", visible());
+  x("sleep", "0.5", "key", "alt+F4");
+  await vi.waitFor(() => expect(visible()).toBe(""), 5000);
+  await once(spawnCore({ userData, display: display.display }), "exit");
+  await vi.waitFor(() => expect(visible()).not.toBe(""), 5000);
 });

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type {
   EditAction,
   EditableClick,
@@ -42,6 +43,8 @@ const COMMANDS: Record<EditAction, string> = {
 
 /** A browser that ends again so soon after it was brought back would do so for ever. */
 const CRASH_LOOP_MS = 5000;
+/** In this time after a question the browser brings its window back to the front, even one that was just minimized. */
+const TO_FRONT_MS = 100;
 
 /** The program's window: a browser of its own that shows the page and nothing else. */
 export class BrowserWindow implements MainWindow {
@@ -56,6 +59,8 @@ export class BrowserWindow implements MainWindow {
   private closing = false;
   private broughtBackAt = 0;
   private navigatingTo: string | null = null;
+  /** Settles when the page's question is over. */
+  private asked: Promise<unknown> = Promise.resolve();
   private holdClose: () => boolean = () => false;
 
   constructor(
@@ -95,11 +100,11 @@ export class BrowserWindow implements MainWindow {
 
   hide(): void {
     this.wantsShown = false;
-    this.frame?.hide();
+    void this.asked.then(() => this.frame?.hide());
   }
 
   minimize(): void {
-    this.frame?.minimize();
+    void this.asked.then(() => this.frame?.minimize());
   }
 
   close(): void {
@@ -191,7 +196,7 @@ export class BrowserWindow implements MainWindow {
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id === targetId) this.navigatingTo = null;
     });
-    session.on("Page.javascriptDialogOpening", ({ type }) => void this.answerDialog(session, type));
+    session.on("Page.javascriptDialogOpening", ({ type }) => this.answerDialog(session, type));
     session.on("Page.loadEventFired", () => this.loaded(session).catch(() => {}));
     session.on("Inspector.targetCrashed", () => void session.send("Page.reload").catch(() => {}));
     await Promise.all([
@@ -217,10 +222,18 @@ export class BrowserWindow implements MainWindow {
   }
 
   /** The page asks before it is left, whether for another address or because its window closes. */
-  private async answerDialog(session: DevToolsSession, type: string): Promise<void> {
+  private answerDialog(session: DevToolsSession, type: string): void {
+    let answered = () => {};
+    this.asked = new Promise<void>((resolve) => {
+      answered = resolve;
+    });
     const accept = type === "beforeunload" && this.mayLeave();
     this.navigatingTo = null;
-    await session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
+    session
+      .send("Page.handleJavaScriptDialog", { accept })
+      .then(() => sleep(TO_FRONT_MS))
+      .catch(() => {})
+      .finally(answered);
   }
 
   private mayLeave(): boolean {

@@ -8,7 +8,7 @@ import type { RequestArgs, RequestGroup, RequestMethod, RequestResult } from "..
 import type { AccountInput } from "../src/common/records/requests";
 import type { MailServers, MailUser } from "./servers/mailServers";
 
-export interface ProgramOptions {
+interface ProgramOptions {
   userData: string;
   display?: string;
   /** Certificate authority of the test servers. */

@@ -176,8 +176,6 @@ export const IPC_METHODS = {
   reports: ["preview", "capture", "discard", "submit", "status", "retry", "remove"],
 } as const satisfies { [G in RequestGroup]: readonly RequestMethod<G>[] };
 
-export const SECURITY_METHODS = IPC_METHODS.security;
-
 export const EVENT_CHANNELS = [
   "messages:changed",
   "folders:changed",

@@ -90,7 +90,7 @@ import type { UpdateInstallResult, UpdateStatus } from "../common/records/update
  * Everything the window may ask of the core, a group per subject. The page's `mail` object, the core's handlers
  * and the channel names (`group:method`) all derive from this table.
  */
-export interface Requests {
+interface Requests {
   accounts: {
     list(): Account[];
     discover(email: string): DiscoveryResult;
@@ -374,7 +374,7 @@ export interface Requests {
 }
 
 /** How mail in Trash and Spam is cleaned up: by the provider, by this program, or not at all. */
-export type CleanupMode = "server" | "on" | "off";
+type CleanupMode = "server" | "on" | "off";
 
 /** Everything the core tells the window by itself, with its payload. */
 export interface EventMap {

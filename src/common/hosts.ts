@@ -5,7 +5,7 @@ export const HOSTS = {
   updates: "https://track.nuvelomail.example/updates/",
   ai: "https://ai.nuvelomail.example",
 } as const;
-export type HostRole = keyof typeof HOSTS;
+type HostRole = keyof typeof HOSTS;
 
 /** Where the former product's services lived: settings and old mail may still name them. */
 export const LEGACY_HOSTS: Readonly<Record<HostRole, readonly string[]>> = {

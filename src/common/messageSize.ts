@@ -41,14 +41,14 @@ export function attachmentSize(raw: number): number {
   return base64Size(raw) + PART_HEADER_BYTES;
 }
 
-export interface MessageParts {
+interface MessageParts {
   html: string;
   text: string;
   /** Raw sizes; an unknown size counts nothing. */
   attachments: readonly (number | null | undefined)[];
 }
 
-export interface MessageSizeEstimate {
+interface MessageSizeEstimate {
   total: number;
   attachments: number[];
   body: number;

@@ -1,6 +1,6 @@
 import { type InboxCategory, isInboxCategory } from "./records/categories";
 
-export interface ParsedSearchQuery {
+interface ParsedSearchQuery {
   /** What is left for the full-text search. */
   text: string;
   labels: string[];

@@ -1,4 +1,4 @@
-export interface SignInCode {
+interface SignInCode {
   /** Four to eight letters and digits, without separators. */
   code: string;
   in: "subject" | "text";

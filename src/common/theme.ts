@@ -4,7 +4,7 @@ export const THEME_MODES: readonly ThemeMode[] = ["system", "light", "dark"];
 /** The window background asked for when the system can draw translucent windows. */
 export const GLASS_MATERIAL = "acrylic";
 
-export interface ThemeEnvironment {
+interface ThemeEnvironment {
   systemDark?: boolean;
   glass?: boolean;
   reduceTransparency?: boolean;

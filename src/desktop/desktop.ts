@@ -133,7 +133,7 @@ export interface PagePicture {
   ): Promise<EncodedPicture>;
 }
 
-export interface EncodedPicture {
+interface EncodedPicture {
   bytes: Uint8Array;
   width: number;
   height: number;

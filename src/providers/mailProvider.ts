@@ -44,7 +44,7 @@ export interface SyncFolderResult {
 }
 
 /** An attachment travels with its bytes, since two parts can share a `partRef`. */
-export type FetchedAttachment = Attachment & { content: Uint8Array };
+type FetchedAttachment = Attachment & { content: Uint8Array };
 
 export interface FetchedBody {
   raw: Uint8Array;

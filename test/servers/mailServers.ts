@@ -15,7 +15,7 @@ export interface MailUser {
 }
 
 /** Plain data, so that a test in another process can use servers started elsewhere. */
-export interface MailServersInfo {
+interface MailServersInfo {
   host: string;
   ports: DovecotPorts & PostfixPorts;
   domain: string;

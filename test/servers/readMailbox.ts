@@ -1,7 +1,7 @@
 import { ImapFlow } from "imapflow";
 import type { MailServers, MailUser } from "./mailServers";
 
-export interface ServerMessage {
+interface ServerMessage {
   uid: number;
   raw: string;
   flags: string[];

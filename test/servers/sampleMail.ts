@@ -7,7 +7,7 @@ import { conversations } from "./samples/conversations";
 import { invitations, phishing, receipts, serviceNotices } from "./samples/notices";
 import { ME, type SampleMail } from "./samples/sample";
 
-export interface SampleMessage {
+interface SampleMessage {
   raw: Buffer;
   folder: SampleMail["folder"];
   date: Date;

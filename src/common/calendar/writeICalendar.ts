@@ -7,7 +7,7 @@ const LINE_OCTETS = 75;
 
 type Answer = InviteAnswer["partstat"];
 
-export interface ReplyInput {
+interface ReplyInput {
   event: CalendarEvent;
   attendee: EmailAddress;
   partstat: Answer;
@@ -44,7 +44,7 @@ export function buildReply({
   ]);
 }
 
-export interface RequestInput {
+interface RequestInput {
   uid: string;
   summary: string;
   start: Date;

@@ -32,7 +32,7 @@ function analyseDoc(doc: HtmlDoc, subject?: string): QuoteAnalysis | undefined {
 }
 
 /** Settles kind and reason from the text above and below the history. */
-export function finish(history: History, visible: string, trailing: string, subject?: string): QuoteAnalysis {
+function finish(history: History, visible: string, trailing: string, subject?: string): QuoteAnalysis {
   const settled = (kind: QuoteKind, reason: QuoteReason) => ({
     cutStart: history.cutStart,
     cutEnd: history.cutEnd,
@@ -72,7 +72,7 @@ function quoteFreeHtml(html: string): string {
   return htmlText(doc, 0, html.length);
 }
 
-export interface Body {
+interface Body {
   text?: string | null;
   html?: string | null;
 }
@@ -101,7 +101,7 @@ function collapsedStart(text: string, max: number): string {
   return start.slice(0, max).replace(/[\ud800-\udbff]$/, "");
 }
 
-export function htmlToReadable(html: string): string {
+function htmlToReadable(html: string): string {
   const start = html.slice(0, QUOTE_MAX_INPUT);
   return htmlText(parseHtml(start), 0, start.length);
 }

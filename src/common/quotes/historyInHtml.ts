@@ -35,7 +35,7 @@ const ABSORB_ELEMENTS = 20;
 const WRAPPER_ELEMENTS = 50;
 const RULE_SEARCH = 12;
 
-export function isContainerClass(name: string): boolean {
+function isContainerClass(name: string): boolean {
   return CONTAINER_CLASSES.has(name) || name.endsWith("yahoo_quoted");
 }
 

@@ -19,7 +19,7 @@ export interface HtmlElement {
   hidden: boolean;
 }
 
-export interface HtmlToken {
+interface HtmlToken {
   t: (typeof T)[keyof typeof T];
   start: number;
   end: number;
@@ -306,7 +306,7 @@ function firstFrom(list: readonly { start: number }[], pos: number): number {
 }
 
 /** Index of the first token that starts at or after `pos`. */
-export function tokAt(doc: HtmlDoc, pos: number): number {
+function tokAt(doc: HtmlDoc, pos: number): number {
   return firstFrom(doc.toks, pos);
 }
 

@@ -77,7 +77,7 @@ class FieldLine {
   }
 }
 
-export const FROM_LINE = new FieldLine(FROM_NAMES);
+const FROM_LINE = new FieldLine(FROM_NAMES);
 export const DATE_LINE = new FieldLine(DATE_NAMES);
 export const TO_SUBJECT_LINE = new FieldLine(TO_SUBJECT_NAMES);
 

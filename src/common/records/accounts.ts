@@ -106,7 +106,7 @@ export interface Account {
   lastSyncError: string | null;
 }
 
-export const FOLDER_ROLES = [
+const FOLDER_ROLES = [
   "inbox",
   "sent",
   "drafts",

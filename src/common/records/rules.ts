@@ -1,6 +1,6 @@
 import type { InboxCategory } from "./categories";
 
-export const RULE_FIELDS = ["from", "to", "subject", "body", "hasAttachment"] as const;
+const RULE_FIELDS = ["from", "to", "subject", "body", "hasAttachment"] as const;
 export type RuleField = (typeof RULE_FIELDS)[number];
 
 export interface RuleCondition {
@@ -8,7 +8,7 @@ export interface RuleCondition {
   value: string;
 }
 
-export const RULE_ACTION_KINDS = [
+const RULE_ACTION_KINDS = [
   "markRead",
   "star",
   "move",

@@ -3,7 +3,7 @@ import { trackingBases } from "../hosts";
 import { decodeQuoteEntities } from "../quotes/html";
 
 /** The marks of one recipient's copy: which service they lead to and what is marked. */
-export interface TrackingMarks {
+interface TrackingMarks {
   serviceBase: string;
   token: string;
   pixel: boolean;

@@ -27,7 +27,7 @@ export function isFreeMailDomain(text: string): boolean {
   return FREE_MAIL.has(domain) || MORE_FREE_MAIL.has(domain) || NATIONAL_FREE_MAIL.test(domain);
 }
 
-export function canBlockDomain(email: string): boolean {
+function canBlockDomain(email: string): boolean {
   const domain = senderDomain(email);
   return domain.includes(".") && !isFreeMailDomain(domain);
 }

@@ -1,10 +1,10 @@
 import type { BlockEntry, BlockKind } from "../../common/records/blocking";
 import type { EmailAddress, MessageRef } from "../../common/records/messages";
 import { nowIso } from "../ids";
-import { Statements } from "../statements";
 import type { Connection } from "../store/connection";
 import { parse, type Row, str } from "../store/rows";
 import { phrase, SENDER_HOLDS } from "../store/sender";
+import { type Prepare, preparing } from "../store/statements";
 import { senderDomain } from "./address";
 import { BlockMatcher } from "./matcher";
 
@@ -21,33 +21,29 @@ function toEntry(row: Row): BlockEntry {
 
 /** The list of blocked senders and domains; one for all accounts. */
 export class BlockStore {
-  private readonly sql: Statements;
+  private readonly stmt: Prepare;
   private cachedMatcher?: BlockMatcher;
 
   constructor(db: Connection) {
-    this.sql = new Statements(db);
+    this.stmt = preparing(db);
   }
 
   /** Newest first. */
   list(): BlockEntry[] {
-    return this.sql.all("SELECT * FROM blocked_senders ORDER BY created_at DESC, pattern").map(toEntry);
+    return this.stmt("SELECT * FROM blocked_senders ORDER BY created_at DESC, pattern").all().map(toEntry);
   }
 
   get(pattern: string): BlockEntry | null {
-    const row = this.sql.one("SELECT * FROM blocked_senders WHERE pattern = ?", pattern);
+    const row = this.stmt("SELECT * FROM blocked_senders WHERE pattern = ?").get(pattern);
     return row ? toEntry(row) : null;
   }
 
   /** Answers false when the block was there already. */
   add(pattern: string, kind: BlockKind, name = "", at = nowIso()): boolean {
     this.cachedMatcher = undefined;
-    const added = this.sql.run(
+    const added = this.stmt(
       "INSERT OR IGNORE INTO blocked_senders (pattern, kind, name, created_at) VALUES (?, ?, ?, ?)",
-      pattern,
-      kind,
-      name.slice(0, NAME_MAX),
-      at,
-    );
+    ).run(pattern, kind, name.slice(0, NAME_MAX), at).changes;
     return added > 0;
   }
 
@@ -57,7 +53,7 @@ export class BlockStore {
 
   remove(pattern: string): boolean {
     this.cachedMatcher = undefined;
-    return this.sql.run("DELETE FROM blocked_senders WHERE pattern = ?", pattern) > 0;
+    return this.stmt("DELETE FROM blocked_senders WHERE pattern = ?").run(pattern).changes > 0;
   }
 
   matcher(): BlockMatcher {
@@ -78,16 +74,11 @@ export class BlockStore {
     );
     const found = new Map<string, MessageRef>();
     for (const domain of domains) {
-      const rows = this.sql.all(
-        `SELECT m.id, m.account_id, m.folder_id, m.from_json
+      const rows = this.stmt(`SELECT m.id, m.account_id, m.folder_id, m.from_json
            FROM messages m JOIN folders f ON f.id = m.folder_id
           WHERE m.rowid IN (${SENDER_HOLDS})
             AND m.deleted = 0 AND f.role NOT IN ('trash', 'sent', 'drafts')
-            AND (? IS NULL OR m.account_id = ?)`,
-        phrase(domain),
-        accountId ?? null,
-        accountId ?? null,
-      );
+            AND (? IS NULL OR m.account_id = ?)`).all(phrase(domain), accountId ?? null, accountId ?? null);
       for (const row of rows) {
         if (!matcher.match(parse<EmailAddress | null>(row.from_json, null))) continue;
         const id = str(row.id);

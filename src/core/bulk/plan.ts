@@ -1,7 +1,7 @@
 import type { BulkOp } from "../../common/records/bulk";
 import type { FlagPatch } from "../../common/records/requests";
 
-export const BULK_CHUNK = 500;
+const BULK_CHUNK = 500;
 
 export function chunk<T>(items: readonly T[], size = BULK_CHUNK): T[][] {
   const step = Math.max(1, Math.floor(size));

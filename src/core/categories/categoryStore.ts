@@ -13,23 +13,23 @@ import {
 } from "../../common/records/categories";
 import type { EmailAddress, MessageFlags } from "../../common/records/messages";
 import { nowIso } from "../ids";
-import { Statements } from "../statements";
 import type { Connection } from "../store/connection";
 import { bool, num, parse, type Row, str } from "../store/rows";
 import { SENDER } from "../store/sender";
+import { type Prepare, preparing } from "../store/statements";
 import { inTurns, nextTurn } from "../turns";
 import { categorize } from "./categorize";
 import { fromSender, senderKey, senderParams } from "./senderKey";
 
 /** What deciding tabs needs beside the messages; built once for a batch of them. */
-export interface CategoryBatchContext {
+interface CategoryBatchContext {
   own: Set<string>;
   overrides: Map<string, InboxCategory>;
   roles: Map<string, FolderRole>;
 }
 
 /** The fields of a message that decide its tab. */
-export interface Decidable {
+interface Decidable {
   id: string;
   folderId: string;
   threadId: string;
@@ -38,7 +38,7 @@ export interface Decidable {
   flags: Pick<MessageFlags, "flagged" | "answered">;
 }
 
-export interface CountOptions {
+interface CountOptions {
   folderId?: string;
   accountId?: string;
   /** Mail of all other tabs counts as primary. */
@@ -63,22 +63,22 @@ function toDecidable(row: Row): Decidable {
 
 /** The stored side of the inbox tabs. */
 export class CategoryStore {
-  private readonly sql: Statements;
+  private readonly stmt: Prepare;
   private readonly sentTo = { emails: new Set<string>(), readUpTo: 0, complete: false };
 
   constructor(private readonly db: Connection) {
-    this.sql = new Statements(db);
+    this.stmt = preparing(db);
   }
 
   batchContext(): CategoryBatchContext {
-    const accounts = this.sql.all("SELECT email, identities_json FROM accounts");
+    const accounts = this.stmt("SELECT email, identities_json FROM accounts").all();
     const addresses = accounts.flatMap((row) => [
       str(row.email),
       ...parse<Identity[]>(row.identities_json, []).map((identity) => identity.email),
     ]);
     const own = addresses.map(normalizeEmail).filter((email) => email !== null);
     const overrides = this.listOverrides().map(({ sender, category }) => [sender, category] as const);
-    const folders = this.sql.all("SELECT id, role FROM folders");
+    const folders = this.stmt("SELECT id, role FROM folders").all();
     return {
       own: new Set(own),
       overrides: new Map(overrides),
@@ -118,9 +118,8 @@ export class CategoryStore {
 
   private readSentTo(limit: number): void {
     const { emails } = this.sentTo;
-    const rows = this.sql.all(
-      `SELECT rowid, to_json, cc_json FROM messages NOT INDEXED
-        WHERE rowid > ? AND folder_id IN (SELECT id FROM folders WHERE role = 'sent') ORDER BY rowid LIMIT ?`,
+    const rows = this.stmt(`SELECT rowid, to_json, cc_json FROM messages NOT INDEXED
+        WHERE rowid > ? AND folder_id IN (SELECT id FROM folders WHERE role = 'sent') ORDER BY rowid LIMIT ?`).all(
       this.sentTo.readUpTo,
       limit,
     );
@@ -133,7 +132,7 @@ export class CategoryStore {
       }
     }
     if (rows.length === limit) return;
-    const people = this.sql.all("SELECT email FROM people WHERE sent_weight > 0 OR replied = 1");
+    const people = this.stmt("SELECT email FROM people WHERE sent_weight > 0 OR replied = 1").all();
     for (const row of people) emails.add(str(row.email));
     this.sentTo.complete = true;
   }
@@ -143,26 +142,19 @@ export class CategoryStore {
     return emails.reduce(
       (changed, email) =>
         changed +
-        this.sql.run(
-          `UPDATE messages SET category = 'primary'
+        this.stmt(`UPDATE messages SET category = 'primary'
             WHERE ${SENDER} = ? AND category_src IN ('auto', 'guess', 'gmail')
-              AND category NOT IN ('primary', '')`,
-          email,
-        ),
+              AND category NOT IN ('primary', '')`).run(email).changes,
       0,
     );
   }
 
   /** Whether another message of the conversation was answered or sent by the user. */
   threadEngaged(threadId: string, selfId: string): boolean {
-    const other = this.sql.one(
-      `SELECT 1 FROM messages
+    const other = this.stmt(`SELECT 1 FROM messages
         WHERE thread_id = ? AND id <> ?
           AND (answered = 1 OR folder_id IN (SELECT id FROM folders WHERE role = 'sent'))
-        LIMIT 1`,
-      threadId,
-      selfId,
-    );
+        LIMIT 1`).get(threadId, selfId);
     return other !== undefined;
   }
 
@@ -197,10 +189,9 @@ export class CategoryStore {
 
   /** Decides a guessed tab again once all headers are there. */
   refineWithHeaders(messageId: string, headers: HeaderMap): void {
-    const row = this.sql.one(
+    const row = this.stmt(
       `SELECT ${DECIDABLE} FROM messages WHERE id = ? AND category_src IN ('', 'guess')`,
-      messageId,
-    );
+    ).get(messageId);
     if (!row) return;
     const decision = this.decide(toDecidable(row), headers, null, this.batchContext());
     this.write(messageId, decision.category, decision.source);
@@ -214,7 +205,7 @@ export class CategoryStore {
     return this.db.transaction(() => {
       const before: CategoryMoveRecord[] = [];
       for (const id of ids) {
-        const row = this.sql.one("SELECT category, category_src FROM messages WHERE id = ?", id);
+        const row = this.stmt("SELECT category, category_src FROM messages WHERE id = ?").get(id);
         if (!row) continue;
         before.push({
           id,
@@ -234,12 +225,12 @@ export class CategoryStore {
   }
 
   private write(id: string, category: InboxCategory | "", source: CategorySource): void {
-    this.sql.run("UPDATE messages SET category = ?, category_src = ? WHERE id = ?", category, source, id);
+    this.stmt("UPDATE messages SET category = ?, category_src = ? WHERE id = ?").run(category, source, id);
   }
 
   listOverrides(): SenderOverride[] {
-    return this.sql
-      .all("SELECT sender, category, created_at FROM sender_categories ORDER BY sender")
+    return this.stmt("SELECT sender, category, created_at FROM sender_categories ORDER BY sender")
+      .all()
       .flatMap((row) =>
         isInboxCategory(row.category)
           ? [{ sender: str(row.sender), category: row.category, createdAt: str(row.created_at) }]
@@ -251,13 +242,8 @@ export class CategoryStore {
   async setOverride(sender: string, category: InboxCategory): Promise<number> {
     const key = senderKey(sender);
     if (!key) throw new Error("invalid sender");
-    this.sql.run(
-      `INSERT INTO sender_categories (sender, category, created_at) VALUES (?, ?, ?)
-       ON CONFLICT (sender) DO UPDATE SET category = excluded.category`,
-      key,
-      category,
-      nowIso(),
-    );
+    this.stmt(`INSERT INTO sender_categories (sender, category, created_at) VALUES (?, ?, ?)
+       ON CONFLICT (sender) DO UPDATE SET category = excluded.category`).run(key, category, nowIso());
     const ids = this.idsFrom(key);
     await this.inTurns(ids, (id) => this.write(id, category, "sender"));
     return ids.length;
@@ -267,16 +253,13 @@ export class CategoryStore {
   async removeOverride(sender: string): Promise<number> {
     const key = senderKey(sender);
     if (!key) return 0;
-    this.sql.run("DELETE FROM sender_categories WHERE sender = ?", key);
+    this.stmt("DELETE FROM sender_categories WHERE sender = ?").run(key);
     await this.warmUp();
     const ids = this.idsFrom(key, "category_src = 'sender'");
     const context = this.batchContext();
     await this.inTurns(ids, (id) => {
-      const row = this.sql.one(
-        `SELECT ${DECIDABLE}, b.headers_json
-           FROM messages LEFT JOIN message_bodies b ON b.message_id = id WHERE id = ?`,
-        id,
-      );
+      const row = this.stmt(`SELECT ${DECIDABLE}, b.headers_json
+           FROM messages LEFT JOIN message_bodies b ON b.message_id = id WHERE id = ?`).get(id);
       if (!row) return;
       const headers = parse<HeaderMap>(row.headers_json, {});
       const known = Object.keys(headers ?? {}).length > 0 ? headers : null;
@@ -287,8 +270,7 @@ export class CategoryStore {
   }
 
   private idsFrom(key: string, where = "TRUE"): string[] {
-    const rows = this.sql.all(
-      `SELECT id FROM messages WHERE ${where} AND ${fromSender(key)}`,
+    const rows = this.stmt(`SELECT id FROM messages WHERE ${where} AND ${fromSender(key)}`).all(
       ...senderParams(key),
     );
     return rows.map((row) => str(row.id));
@@ -305,13 +287,14 @@ export class CategoryStore {
     const unread = `m.seen = 0 AND m.deleted = 0 AND m.folder_id IN (
       SELECT id FROM folders WHERE CASE WHEN @folder IS NULL
         THEN role = 'inbox' AND account_id = COALESCE(@account, account_id) ELSE id = @folder END)`;
-    const rows = this.sql.all(
-      `SELECT m.category, COUNT(*) AS unread FROM messages m WHERE ${unread} GROUP BY m.folder_id, m.category
+    const rows =
+      this.stmt(`SELECT m.category, COUNT(*) AS unread FROM messages m WHERE ${unread} GROUP BY m.folder_id, m.category
        UNION ALL
        SELECT m.category, -COUNT(*) FROM snoozes s CROSS JOIN messages m ON m.id = s.message_id
-        WHERE s.woke_at IS NULL AND ${unread} GROUP BY m.category`,
-      { folder: folderId ?? null, account: accountId ?? null },
-    );
+        WHERE s.woke_at IS NULL AND ${unread} GROUP BY m.category`).all({
+        folder: folderId ?? null,
+        account: accountId ?? null,
+      });
     const counts = Object.fromEntries(INBOX_CATEGORIES.map((tab) => [tab, 0])) as CategoryCounts;
     for (const row of rows) {
       const own = isInboxCategory(row.category) && (!shown || shown.includes(row.category));
@@ -322,6 +305,6 @@ export class CategoryStore {
 
   /** Messages whose tab was never decided. */
   pendingCount(): number {
-    return num(this.sql.one("SELECT COUNT(*) AS n FROM messages WHERE category_src = ''")?.n);
+    return num(this.stmt("SELECT COUNT(*) AS n FROM messages WHERE category_src = ''").get()?.n);
   }
 }

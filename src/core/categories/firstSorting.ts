@@ -11,13 +11,13 @@ import { bool, num, parse, type Row, str } from "../store/rows";
 import { inTurns } from "../turns";
 
 /** Left behind by an account's first sorting, which runs only once. */
-export interface SortMarker {
+interface SortMarker {
   at: string;
   total: number;
   counts: CategoryCounts;
 }
 
-export interface SortOptions {
+interface SortOptions {
   chunk?: number;
   fetchHeaders?: (folderId: string, remoteIds: string[]) => Promise<Map<string, HeaderMap>>;
   /** Awaited after each chunk. */

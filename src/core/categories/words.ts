@@ -9,7 +9,7 @@ function localWords(words: string): string {
   return words.trim().split(/\s+/).join("|").replaceAll("(s)", "s?").replaceAll("-", "[-_.]?");
 }
 
-export const UPDATES_LOCAL = wholeLocalPart(String.raw`
+const UPDATES_LOCAL = wholeLocalPart(String.raw`
   no-reply noreply\d* do-not-reply donotreply notification(s) notify alert(s) receipt(s) invoice(s) billing
   payment(s) order(s) order-update shipping shipment-tracking delivery tracking security
   accounts?|account-security verify verification auth confirm(?:ation)? reservation(s) booking(s) ticket(s)

@@ -9,10 +9,10 @@ import { writeVCard } from "./vcard";
 const IMPORT_OWNER = "import";
 const VALUES_MAX = 20;
 const COMPANY_MAX = 200;
-export const MAX_PHOTO_BYTES = 48 * 1024;
+const MAX_PHOTO_BYTES = 48 * 1024;
 const PHOTO_CHARS_MAX = Math.ceil(MAX_PHOTO_BYTES / 3) * 4 + 64;
 
-export interface ContactFilter {
+interface ContactFilter {
   /** null selects imported contacts; absent selects all owners. */
   accountId?: string | null;
   source?: ContactSource;
@@ -27,11 +27,11 @@ const texts = (column: unknown) => {
 };
 
 /** Whether a picture is of a kind and size that the address book keeps. */
-export function okPhoto(text: string): boolean {
+function okPhoto(text: string): boolean {
   return text.length <= PHOTO_CHARS_MAX && /^data:image\/(?:png|jpeg|jpg|gif|webp);base64,/i.test(text);
 }
 
-export function toContact(row: Row): Contact {
+function toContact(row: Row): Contact {
   return {
     id: str(row.id),
     accountId: nullableStr(row.account_id),
@@ -76,33 +76,32 @@ export class ContactStore extends PeopleIndex {
     const held = this.find(owner, source, input.sourceId);
     for (const email of texts(held?.emails_json)) affected.add(email);
 
-    const row = this.sql.one(
-      `INSERT INTO address_book (id, owner, account_id, source, source_id, collection, etag, name,
+    const row =
+      this.stmt(`INSERT INTO address_book (id, owner, account_id, source, source_id, collection, etag, name,
                                  emails_json, phones_json, company, photo, updated_at)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
        ON CONFLICT (owner, source, source_id) DO UPDATE SET
          collection = excluded.collection, etag = excluded.etag, name = excluded.name,
          emails_json = excluded.emails_json, phones_json = excluded.phones_json,
          company = excluded.company, photo = excluded.photo, updated_at = excluded.updated_at
-       RETURNING rowid_`,
-      newId(),
-      owner,
-      accountId,
-      source,
-      input.sourceId,
-      input.collection,
-      input.etag,
-      cleanName(input.name, emails[0]),
-      json(emails),
-      json([...new Set(phones)].slice(0, VALUES_MAX)),
-      input.company.slice(0, COMPANY_MAX),
-      input.photo && okPhoto(input.photo) ? input.photo : null,
-      input.updatedAt ?? nowIso(),
-    );
-    this.sql.run("DELETE FROM address_book_emails WHERE contact_rowid = ?", row?.rowid_);
+       RETURNING rowid_`).get(
+        newId(),
+        owner,
+        accountId,
+        source,
+        input.sourceId,
+        input.collection,
+        input.etag,
+        cleanName(input.name, emails[0]),
+        json(emails),
+        json([...new Set(phones)].slice(0, VALUES_MAX)),
+        input.company.slice(0, COMPANY_MAX),
+        input.photo && okPhoto(input.photo) ? input.photo : null,
+        input.updatedAt ?? nowIso(),
+      );
+    this.stmt("DELETE FROM address_book_emails WHERE contact_rowid = ?").run(row?.rowid_);
     for (const email of emails) {
-      this.sql.run(
-        "INSERT INTO address_book_emails (contact_rowid, email) VALUES (?, ?)",
+      this.stmt("INSERT INTO address_book_emails (contact_rowid, email) VALUES (?, ?)").run(
         row?.rowid_,
         email,
       );
@@ -111,12 +110,9 @@ export class ContactStore extends PeopleIndex {
   }
 
   private find(owner: string, source: ContactSource, sourceId: string): Row | undefined {
-    return this.sql.one(
+    return this.stmt(
       "SELECT rowid_, emails_json FROM address_book WHERE owner = ? AND source = ? AND source_id = ?",
-      owner,
-      source,
-      sourceId,
-    );
+    ).get(owner, source, sourceId);
   }
 
   deleteContacts(accountId: string | null, source: ContactSource, sourceIds: readonly string[]): number {
@@ -127,7 +123,7 @@ export class ContactStore extends PeopleIndex {
         const row = this.find(ownerOf(accountId), source, sourceId);
         if (!row) continue;
         for (const email of texts(row.emails_json)) affected.add(email);
-        deleted += this.sql.run("DELETE FROM address_book WHERE rowid_ = ?", row.rowid_);
+        deleted += this.stmt("DELETE FROM address_book WHERE rowid_ = ?").run(row.rowid_).changes;
       }
       this.refreshPeople(affected);
       return deleted;
@@ -144,12 +140,9 @@ export class ContactStore extends PeopleIndex {
     const params = conditions.map(([, value]) => value);
 
     return this.db.transaction(() => {
-      const affected = this.sql.all(
-        `SELECT DISTINCT email FROM address_book_emails
-          WHERE contact_rowid IN (SELECT rowid_ FROM address_book WHERE ${where})`,
-        ...params,
-      );
-      const removed = this.sql.run(`DELETE FROM address_book WHERE ${where}`, ...params);
+      const affected = this.stmt(`SELECT DISTINCT email FROM address_book_emails
+          WHERE contact_rowid IN (SELECT rowid_ FROM address_book WHERE ${where})`).all(...params);
+      const removed = this.stmt(`DELETE FROM address_book WHERE ${where}`).run(...params).changes;
       this.refreshPeople(affected.map((row) => str(row.email)));
       return removed;
     })();
@@ -157,46 +150,39 @@ export class ContactStore extends PeopleIndex {
 
   count({ accountId, source }: ContactFilter = {}): number {
     const owner = accountId === undefined ? null : ownerOf(accountId);
-    const row = this.sql.one(
-      `SELECT COUNT(*) AS n FROM address_book
-        WHERE owner = COALESCE(?, owner) AND source = COALESCE(?, source)`,
-      owner,
-      source ?? null,
-    );
+    const row = this.stmt(`SELECT COUNT(*) AS n FROM address_book
+        WHERE owner = COALESCE(?, owner) AND source = COALESCE(?, source)`).get(owner, source ?? null);
     return num(row?.n);
   }
 
   /** People suggested because of mail alone. */
   countMailDerived(): number {
-    return num(this.sql.one("SELECT COUNT(*) AS n FROM people WHERE indexed = 1 AND book_sources = ''")?.n);
+    return num(
+      this.stmt("SELECT COUNT(*) AS n FROM people WHERE indexed = 1 AND book_sources = ''").get()?.n,
+    );
   }
 
   /** Version tags by source key. */
   etags(accountId: string, source: ContactSource, collection: string): Map<string, string | null> {
-    const rows = this.sql.all(
+    const rows = this.stmt(
       "SELECT source_id, etag FROM address_book WHERE owner = ? AND source = ? AND collection = ?",
-      accountId,
-      source,
-      collection,
-    );
+    ).all(accountId, source, collection);
     return new Map(rows.map((row) => [str(row.source_id), nullableStr(row.etag)]));
   }
 
   collections(accountId: string | null, source: ContactSource): string[] {
-    return this.sql
-      .all(
-        "SELECT DISTINCT collection FROM address_book WHERE owner = ? AND source = ?",
-        ownerOf(accountId),
-        source,
-      )
+    return this.stmt("SELECT DISTINCT collection FROM address_book WHERE owner = ? AND source = ?")
+      .all(ownerOf(accountId), source)
       .map((row) => str(row.collection));
   }
 
   /** The whole address book as vCards, each person once. */
   exportVcf({ includeMail = false } = {}): { text: string; count: number } {
-    const contacts = this.sql.all("SELECT * FROM address_book ORDER BY rowid_").map(toContact);
+    const contacts = this.stmt("SELECT * FROM address_book ORDER BY rowid_").all().map(toContact);
     const people = includeMail
-      ? this.sql.all("SELECT email, name FROM people WHERE indexed = 1 AND book_sources = '' ORDER BY email")
+      ? this.stmt(
+          "SELECT email, name FROM people WHERE indexed = 1 AND book_sources = '' ORDER BY email",
+        ).all()
       : [];
     const cards = [
       ...exportCards(contacts),
@@ -213,8 +199,7 @@ export class ContactStore extends PeopleIndex {
   }
 
   getSync(accountId: string, source: ContactSource): ContactSyncRecord {
-    const row = this.sql.one(
-      "SELECT * FROM contact_sync WHERE account_id = ? AND source = ?",
+    const row = this.stmt("SELECT * FROM contact_sync WHERE account_id = ? AND source = ?").get(
       accountId,
       source,
     );
@@ -232,10 +217,9 @@ export class ContactStore extends PeopleIndex {
 
   setSync(accountId: string, source: ContactSource, patch: Partial<ContactSyncRecord>): ContactSyncRecord {
     const record = { ...this.getSync(accountId, source), ...patch, accountId, source };
-    this.sql.run(
-      `INSERT OR REPLACE INTO contact_sync
+    this.stmt(`INSERT OR REPLACE INTO contact_sync
          (account_id, source, enabled, state_json, server_url, last_sync_at, last_error, last_state)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?)`).run(
       accountId,
       source,
       record.enabled ? 1 : 0,

@@ -2,9 +2,9 @@ import { cleanName, normalizeEmail } from "../../common/addresses";
 import type { ContactSource, ContactSuggestion } from "../../common/records/contacts";
 import type { EmailAddress } from "../../common/records/messages";
 import { nowIso } from "../ids";
-import { Statements } from "../statements";
 import type { Connection } from "../store/connection";
 import { nullableStr, num, type Row, str } from "../store/rows";
+import { type Prepare, preparing } from "../store/statements";
 import { isBulkAddress } from "./bulk";
 import { foldText } from "./fold";
 import { KNOWN, noteKnownPeopleChanged } from "./knownPeople";
@@ -21,13 +21,13 @@ export const SOURCE_PRIORITY: Record<ContactSource, number> = {
 
 const CANDIDATES = 400;
 
-export interface SuggestOptions {
+interface SuggestOptions {
   limit?: number;
   exclude?: readonly string[];
   now?: number;
 }
 
-export interface ReceivedMarks {
+interface ReceivedMarks {
   replied?: boolean;
   bulk?: boolean;
 }
@@ -55,16 +55,15 @@ function toSuggestion(row: Row): ContactSuggestion {
 
 /** Everyone the user has dealt with, one row an address, and who of them may be suggested. */
 export class PeopleIndex {
-  protected readonly sql: Statements;
+  protected readonly stmt: Prepare;
 
   constructor(protected readonly db: Connection) {
-    this.sql = new Statements(db);
+    this.stmt = preparing(db);
   }
 
   ensurePerson(email: string, name: string): void {
-    this.sql.run(
-      `INSERT INTO people (email, name, last_used_at) VALUES (?, ?, ?)
-       ON CONFLICT (email) DO UPDATE SET name = excluded.name WHERE excluded.name <> ''`,
+    this.stmt(`INSERT INTO people (email, name, last_used_at) VALUES (?, ?, ?)
+       ON CONFLICT (email) DO UPDATE SET name = excluded.name WHERE excluded.name <> ''`).run(
       email,
       name,
       nowIso(),
@@ -74,37 +73,24 @@ export class PeopleIndex {
   /** The user wrote to this address. */
   noteSent(address: EmailAddress, weight = 1, at = nowIso()): void {
     this.note(address, (email) => {
-      this.sql.run(
+      this.stmt(
         "UPDATE people SET sent_weight = sent_weight + ?, last_used_at = ?, last_sent_at = ? WHERE email = ?",
-        weight,
-        at,
-        at,
-        email,
-      );
+      ).run(weight, at, at, email);
     });
   }
 
   /** The address is a recipient of a message seen in a Sent folder; seeing it again changes nothing. */
   noteSentFolder(address: EmailAddress, at: string): void {
     this.note(address, (email) => {
-      this.sql.run(
-        `UPDATE people SET sent_weight = max(sent_weight, 1), last_sent_at = max(COALESCE(last_sent_at, ''), ?)
-          WHERE email = ?`,
-        at,
-        email,
-      );
+      this.stmt(`UPDATE people SET sent_weight = max(sent_weight, 1), last_sent_at = max(COALESCE(last_sent_at, ''), ?)
+          WHERE email = ?`).run(at, email);
     });
   }
 
   noteReceived(address: EmailAddress, marks: ReceivedMarks = {}): void {
     this.note(address, (email) => {
-      this.sql.run(
-        `UPDATE people SET received_count = received_count + 1, replied = max(replied, ?), bulk = max(bulk, ?)
-          WHERE email = ?`,
-        marks.replied ? 1 : 0,
-        marks.bulk ? 1 : 0,
-        email,
-      );
+      this.stmt(`UPDATE people SET received_count = received_count + 1, replied = max(replied, ?), bulk = max(bulk, ?)
+          WHERE email = ?`).run(marks.replied ? 1 : 0, marks.bulk ? 1 : 0, email);
     });
   }
 
@@ -126,47 +112,42 @@ export class PeopleIndex {
 
   private knownAs(email: string): unknown {
     const sql = `SELECT name || char(10) || book_name AS names FROM people WHERE email = ? AND ${KNOWN}`;
-    return this.sql.one(sql, email)?.names;
+    return this.stmt(sql).get(email)?.names;
   }
 
   /** Decides anew whether an address may be suggested. */
   reindex(email: string): void {
-    const row = this.sql.one(
-      `SELECT id, email, name, book_name, book_sources, sent_weight, replied, bulk, indexed
-         FROM people WHERE email = ?`,
-      email,
-    );
+    const row =
+      this.stmt(`SELECT id, email, name, book_name, book_sources, sent_weight, replied, bulk, indexed
+         FROM people WHERE email = ?`).get(email);
     if (!row) return;
     const fromMail = (num(row.sent_weight) > 0 || num(row.replied) > 0) && !row.bulk && !isBulkAddress(email);
     const eligible = str(row.book_sources) !== "" || fromMail;
-    if (row.indexed === 1) this.sql.run("DELETE FROM people_fts WHERE rowid = ?", row.id);
+    if (row.indexed === 1) this.stmt("DELETE FROM people_fts WHERE rowid = ?").run(row.id);
     if (eligible) {
-      this.sql.run(
-        "INSERT INTO people_fts (rowid, name, email) VALUES (?, ?, ?)",
+      this.stmt("INSERT INTO people_fts (rowid, name, email) VALUES (?, ?, ?)").run(
         row.id,
         foldText(displayName(row)),
         foldText(email),
       );
     }
-    this.sql.run("UPDATE people SET indexed = ? WHERE id = ?", eligible ? 1 : 2, row.id);
+    this.stmt("UPDATE people SET indexed = ? WHERE id = ?").run(eligible ? 1 : 2, row.id);
   }
 
   /** Takes over what the address book now says about some addresses. */
   refreshPeople(emails: Iterable<string>): void {
     for (const email of emails) {
-      const entries = this.sql
-        .all(
-          `SELECT b.name, b.photo, b.company, b.source
+      const entries = this.stmt(`SELECT b.name, b.photo, b.company, b.source
              FROM address_book_emails e JOIN address_book b ON b.rowid_ = e.contact_rowid
-            WHERE e.email = ? ORDER BY b.rowid_`,
-          email,
-        )
+            WHERE e.email = ? ORDER BY b.rowid_`)
+        .all(email)
         .sort((a, b) => priorityOf(a) - priorityOf(b));
       const best = (column: string) => entries.map((row) => str(row[column])).find((value) => value) ?? "";
       this.change(email, () => {
         if (entries.length > 0) this.ensurePerson(email, "");
-        this.sql.run(
+        this.stmt(
           "UPDATE people SET book_name = ?, book_sources = ?, photo = ?, company = ? WHERE email = ?",
+        ).run(
           best("name"),
           [...new Set(entries.map((row) => row.source))].join(","),
           best("photo") || null,
@@ -179,7 +160,7 @@ export class PeopleIndex {
 
   /** Decides everyone that no one has looked at yet; answers how many there were. */
   evaluatePending(): number {
-    const pending = this.sql.all("SELECT email FROM people WHERE indexed = 0");
+    const pending = this.stmt("SELECT email FROM people WHERE indexed = 0").all();
     if (pending.length === 0) return 0;
     this.db.transaction(() => {
       for (const row of pending) this.reindex(str(row.email));
@@ -213,7 +194,7 @@ export class PeopleIndex {
       .map((row) => ({ row, score: score(row), length: str(row.email).length }))
       .sort((a, b) => b.score - a.score || a.length - b.length)
       .slice(0, limit)
-      .flatMap(({ row }) => this.sql.all("SELECT * FROM people WHERE id = ?", row.id))
+      .flatMap(({ row }) => this.stmt("SELECT * FROM people WHERE id = ?").all(row.id))
       .map(toSuggestion);
   }
 
@@ -221,16 +202,13 @@ export class PeopleIndex {
   private candidates(tokens: readonly string[]): Row[] {
     const query = tokens.map((token) => `"${token}"*`).join(" ");
     try {
-      return this.sql.all(
-        `SELECT p.id, p.email, p.name, p.book_name, p.book_sources, p.sent_weight, p.replied, p.last_sent_at,
+      return this.stmt(`SELECT p.id, p.email, p.name, p.book_name, p.book_sources, p.sent_weight, p.replied, p.last_sent_at,
                 p.photo IS NOT NULL AS has_photo
            FROM people_fts JOIN people p ON p.id = people_fts.rowid
           WHERE people_fts MATCH ?
           ORDER BY p.sent_weight + 3 * p.replied + 2 * (p.book_sources <> '') DESC,
                    p.last_sent_at DESC, length(p.email)
-          LIMIT ${CANDIDATES}`,
-        query,
-      );
+          LIMIT ${CANDIDATES}`).all(query);
     } catch {
       return [];
     }

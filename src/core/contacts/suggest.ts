@@ -3,7 +3,7 @@
 const DAY_MS = 86_400_000;
 
 const NOT_WORD = /[^\p{L}\p{N}\p{M}]+/u;
-export const WORD_LIMIT = 6;
+const WORD_LIMIT = 6;
 
 export function searchWords(folded: string): string[] {
   return folded
@@ -24,7 +24,7 @@ export function matchScore(q: string, tokens: readonly string[], foldedName: str
   return local.split(/[^a-z0-9\p{L}]+/u).some((piece) => piece.startsWith(first)) ? 18 : 6;
 }
 
-export interface Usage {
+interface Usage {
   sentWeight: number;
   replied: boolean;
   lastSentAt: string | null;

@@ -7,7 +7,7 @@ const RENAME_PAUSE_MS = 15;
 /** Another program (a virus scanner, a backup) holds the file open for a moment. */
 const HELD_OPEN = new Set(["EPERM", "EBUSY", "EACCES"]);
 
-export function sleepSync(milliseconds: number): void {
+function sleepSync(milliseconds: number): void {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, milliseconds);
 }
 

@@ -34,7 +34,7 @@ interface MigrationMarker {
   cleaned?: boolean;
 }
 
-export type MigrationResult = "fresh" | "already" | "both" | "busy" | "migrated";
+type MigrationResult = "fresh" | "already" | "both" | "busy" | "migrated";
 
 /**
  * Moves the former product's data folder into ours. It can be interrupted at any point: the marker tells the
@@ -134,7 +134,7 @@ export function finishMigration(current: string): "nothing" | "cleaned" | "retry
 }
 
 /** Removes links themselves, never what they point to. */
-export function removeTreeNoFollow(path: string): void {
+function removeTreeNoFollow(path: string): void {
   const status = lstatSync(path, { throwIfNoEntry: false });
   if (!status) return;
   if (status.isSymbolicLink()) {

@@ -5,7 +5,7 @@ export const LEGACY_APP_FOLDER = "RU47 Dure";
 export const APP_FOLDER = "Nuvelo Mail";
 
 /** A folder of the former product, and where its content lies now. */
-export interface FolderMove {
+interface FolderMove {
   from: string;
   to: string;
 }

@@ -1,9 +1,9 @@
 import { LABEL_COLORS, LABEL_NAME_MAX } from "../../common/labels";
 import type { Label, LabelPatch } from "../../common/records/labels";
 import { newId, nowIso } from "../ids";
-import { Statements } from "../statements";
 import type { Connection } from "../store/connection";
 import { num, type Row, str } from "../store/rows";
+import { type Prepare, preparing } from "../store/statements";
 
 function cleanLabelName(name: string): string {
   const clean = name
@@ -32,22 +32,20 @@ function toLabel(row: Row): Label {
 
 /** The user's own labels; they stay on this machine and are shared by all accounts. */
 export class LabelStore {
-  private readonly sql: Statements;
+  private readonly stmt: Prepare;
 
   constructor(private readonly db: Connection) {
-    this.sql = new Statements(db);
+    this.stmt = preparing(db);
   }
 
   /** All labels in order, with the number of their messages. */
   list(): Label[] {
-    return this.sql
-      .all(
-        `SELECT l.*, COUNT(m.id) AS count, COALESCE(SUM(m.seen = 0), 0) AS unread
+    return this.stmt(`SELECT l.*, COUNT(m.id) AS count, COALESCE(SUM(m.seen = 0), 0) AS unread
            FROM labels l
            LEFT JOIN message_labels ml ON ml.label_id = l.id
            LEFT JOIN messages m ON m.id = ml.message_id AND m.deleted = 0
-          GROUP BY l.id ORDER BY l.position, l.name COLLATE NOCASE`,
-      )
+          GROUP BY l.id ORDER BY l.position, l.name COLLATE NOCASE`)
+      .all()
       .map((row) => ({ ...toLabel(row), count: num(row.count), unread: num(row.unread) }));
   }
 
@@ -70,14 +68,14 @@ export class LabelStore {
   }
 
   private find(where: string, value: string): Label | null {
-    const row = this.sql.one(`SELECT * FROM labels WHERE ${where}`, value);
+    const row = this.stmt(`SELECT * FROM labels WHERE ${where}`).get(value);
     return row ? toLabel(row) : null;
   }
 
   create(name: string, color?: string): Label {
     const clean = cleanLabelName(name);
     if (this.findExact(clean)) throw new Error("label-exists");
-    const position = num(this.sql.one("SELECT COALESCE(MAX(position) + 1, 0) AS next FROM labels")?.next);
+    const position = num(this.stmt("SELECT COALESCE(MAX(position) + 1, 0) AS next FROM labels").get()?.next);
     const label: Label = {
       id: newId(),
       name: clean,
@@ -85,8 +83,7 @@ export class LabelStore {
       position,
       createdAt: nowIso(),
     };
-    this.sql.run(
-      "INSERT INTO labels (id, name, color, position, created_at) VALUES (?, ?, ?, ?, ?)",
+    this.stmt("INSERT INTO labels (id, name, color, position, created_at) VALUES (?, ?, ?, ?, ?)").run(
       label.id,
       label.name,
       label.color,
@@ -103,18 +100,18 @@ export class LabelStore {
     const holder = this.findExact(name);
     if (holder && holder.id !== id) throw new Error("label-exists");
     const color = patch.color === undefined ? label.color : cleanColor(patch.color, label.position);
-    this.sql.run("UPDATE labels SET name = ?, color = ? WHERE id = ?", name, color, id);
+    this.stmt("UPDATE labels SET name = ?, color = ? WHERE id = ?").run(name, color, id);
     return { ...label, name, color };
   }
 
   delete(id: string): void {
-    this.sql.run("DELETE FROM labels WHERE id = ?", id);
+    this.stmt("DELETE FROM labels WHERE id = ?").run(id);
   }
 
   reorder(ids: readonly string[]): void {
     this.db.transaction(() => {
       for (const [position, id] of ids.entries()) {
-        this.sql.run("UPDATE labels SET position = ? WHERE id = ?", position, id);
+        this.stmt("UPDATE labels SET position = ? WHERE id = ?").run(position, id);
       }
     })();
   }
@@ -124,16 +121,14 @@ export class LabelStore {
     this.db.transaction(() => {
       for (const messageId of messageIds) {
         for (const labelId of add) {
-          this.sql.run(
-            `INSERT OR IGNORE INTO message_labels (message_id, label_id)
-             SELECT m.id, l.id FROM messages m, labels l WHERE m.id = ? AND l.id = ?`,
+          this.stmt(`INSERT OR IGNORE INTO message_labels (message_id, label_id)
+             SELECT m.id, l.id FROM messages m, labels l WHERE m.id = ? AND l.id = ?`).run(
             messageId,
             labelId,
           );
         }
         for (const labelId of remove) {
-          this.sql.run(
-            "DELETE FROM message_labels WHERE message_id = ? AND label_id = ?",
+          this.stmt("DELETE FROM message_labels WHERE message_id = ? AND label_id = ?").run(
             messageId,
             labelId,
           );
@@ -154,8 +149,8 @@ export class LabelStore {
 
   /** The labels of a message, the one linked first in front. */
   forMessage(messageId: string): string[] {
-    return this.sql
-      .all("SELECT label_id FROM message_labels WHERE message_id = ? ORDER BY rowid", messageId)
+    return this.stmt("SELECT label_id FROM message_labels WHERE message_id = ? ORDER BY rowid")
+      .all(messageId)
       .map((row) => str(row.label_id));
   }
 }

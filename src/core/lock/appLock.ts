@@ -4,7 +4,7 @@ import type { SecretStore } from "../secrets/secretStore";
 import { hashPin, type PinRecord, validatePin, verifyPin } from "./pin";
 import type { HelloVerifier } from "./windowsHello";
 
-export const PIN_REF = "applock.pin";
+const PIN_REF = "applock.pin";
 const MAX_FAILURES = 5;
 const LOCKOUT_MS = 30_000;
 const IDLE_POLL_MS = 15_000;

@@ -12,7 +12,7 @@ const EXT_BY_MIME: Record<string, string> = {
 
 const DATA_SOURCE = /(?:^|[\s"'/])src\s*=\s*(["'])data:(image\/[a-z0-9.+-]+);base64,/i;
 
-export interface InlineImage {
+interface InlineImage {
   filename: string;
   contentType: string;
   cid: string;

@@ -9,12 +9,12 @@ import { parseAuthResults } from "./authResults";
 import { htmlToText } from "./htmlToText";
 import { withoutBrackets } from "./messageId";
 
-export interface ParsedAttachment extends Attachment {
+interface ParsedAttachment extends Attachment {
   content: Buffer;
 }
 
 /** What a raw message holds. Identifiers stand without angle brackets. */
-export interface ParsedMessage {
+interface ParsedMessage {
   messageId: string | null;
   inReplyTo: string | null;
   references: string[];
@@ -123,7 +123,7 @@ interface AddressEntry {
 }
 
 /** The mailboxes of an address field, those in groups included. */
-export function flattenAddresses(list: readonly AddressEntry[] | undefined): EmailAddress[] {
+function flattenAddresses(list: readonly AddressEntry[] | undefined): EmailAddress[] {
   return (list ?? [])
     .flatMap((entry) => entry.group ?? [entry])
     .flatMap(({ name, address }) => (address ? [{ name: name ?? "", email: address }] : []));
@@ -135,7 +135,7 @@ function addressesOf(field: ParsedMail["to"]): EmailAddress[] {
 
 const CALENDAR_TYPES = ["text/calendar", "application/ics"];
 
-export function inferFilename(mimeType: string | undefined): string {
+function inferFilename(mimeType: string | undefined): string {
   return `attachment.${/\/([^/;]+)/.exec(mimeType ?? "")?.[1] ?? "bin"}`;
 }
 

@@ -11,7 +11,7 @@ const TLDS =
     .join("|");
 
 /** The maker's own hosts say nothing about the person and stay readable. */
-export function isOwnHost(host: string): boolean {
+function isOwnHost(host: string): boolean {
   const name = host.toLowerCase();
   return OWN_DOMAINS.some((domain) => name === domain || name.endsWith(`.${domain}`));
 }

@@ -6,7 +6,7 @@ import { REDIRECTORS } from "./domains";
 const LINKS_MAX = 500;
 const SHOWN_TEXT_MAX = 200;
 
-export interface Link {
+interface Link {
   href: string;
   text: string;
 }
@@ -72,7 +72,7 @@ function withoutTags(html: string): string {
   }
 }
 
-export function decodeLinkEntities(text: string): string {
+function decodeLinkEntities(text: string): string {
   return text
     .replaceAll("&amp;", "&")
     .replaceAll("&nbsp;", " ")

@@ -52,7 +52,7 @@ function adaptBias(delta: number, points: number, first: boolean): number {
 }
 
 /** Decodes what stands after "xn--" in a label (RFC 3492). */
-export function decodeLabel(encoded: string): string {
+function decodeLabel(encoded: string): string {
   const delimiter = encoded.lastIndexOf("-");
   const output = [...encoded.slice(0, Math.max(delimiter, 0))];
   let at = delimiter > 0 ? delimiter + 1 : 0;

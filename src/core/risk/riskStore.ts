@@ -3,9 +3,9 @@ import type { HeaderMap } from "../../common/records/categories";
 import type { AuthResults, EmailAddress, MessageEnvelope } from "../../common/records/messages";
 import type { RiskAssessment, RiskLevel, RiskReason } from "../../common/records/risk";
 import { KNOWN, knownPeopleRevision } from "../contacts/knownPeople";
-import { Statements } from "../statements";
 import type { Connection } from "../store/connection";
 import { json, nullableStr, parse, type Row, str } from "../store/rows";
+import { type Prepare, preparing } from "../store/statements";
 import { assessRisk, type RiskContext } from "./assessRisk";
 import { normalizeName } from "./brands";
 import { domainOfEmail, registrableDomain } from "./hosts";
@@ -36,24 +36,26 @@ function nonEmpty(headers: HeaderMap | null | undefined): HeaderMap | null {
 
 /** Assesses messages as more of them becomes known, and keeps the verdicts. */
 export class RiskStore {
-  private readonly sql: Statements;
+  private readonly stmt: Prepare;
   private held?: { context: RiskContext; at: number; basis: string };
   private backfilled = false;
 
   constructor(private readonly db: Connection) {
-    this.sql = new Statements(db);
+    this.stmt = preparing(db);
   }
 
   /** Addresses the user has written to, answered or keeps in an address book. */
   knownSenders(): string[] {
-    return this.sql.all(`SELECT email FROM people WHERE ${KNOWN}`).map((row) => str(row.email));
+    return this.stmt(`SELECT email FROM people WHERE ${KNOWN}`)
+      .all()
+      .map((row) => str(row.email));
   }
 
   /** The people the user knows, as of at most five seconds ago. */
   context(): RiskContext {
     const now = Date.now();
     if (this.held && now - this.held.at < CONTEXT_MS) return this.held.context;
-    const accounts = this.sql.all("SELECT email, identities_json FROM accounts");
+    const accounts = this.stmt("SELECT email, identities_json FROM accounts").all();
     const basis = `${knownPeopleRevision(this.db)} ${json(accounts)}`;
     const context = this.held?.basis === basis ? this.held.context : this.buildContext(accounts);
     this.held = { context, at: now, basis };
@@ -67,7 +69,7 @@ export class RiskStore {
     const own = new Set<string>();
     const hosts = new Set<string>();
 
-    for (const row of this.sql.all(`SELECT email, name, book_name FROM people WHERE ${KNOWN}`)) {
+    for (const row of this.stmt(`SELECT email, name, book_name FROM people WHERE ${KNOWN}`).all()) {
       const email = str(row.email).toLowerCase();
       if (!email.includes("@")) continue;
       knownEmails.add(email);
@@ -91,8 +93,7 @@ export class RiskStore {
   }
 
   store(messageId: string, { level, reasons }: RiskAssessment): void {
-    this.sql.run(
-      "UPDATE messages SET risk_level = ?, risk_json = ? WHERE id = ?",
+    this.stmt("UPDATE messages SET risk_level = ?, risk_json = ? WHERE id = ?").run(
       level,
       json(reasons),
       messageId,
@@ -122,7 +123,7 @@ export class RiskStore {
 
   /** Assesses a stored message with all that is known of it, and keeps the verdict. */
   assess(messageId: string, headers?: HeaderMap | null): RiskAssessment | null {
-    const row = this.sql.one(`${ROWS} WHERE m.id = ?`, messageId);
+    const row = this.stmt(`${ROWS} WHERE m.id = ?`).get(messageId);
     if (!row) return null;
     const assessment = this.assessRow(row, headers);
     this.store(messageId, assessment);
@@ -132,10 +133,9 @@ export class RiskStore {
   assessRow(row: Row, headers?: HeaderMap | null): RiskAssessment {
     const folderRole = row.role as FolderRole;
     if (ownFolder(folderRole)) return HARMLESS;
-    const attachments = this.sql.all(
+    const attachments = this.stmt(
       "SELECT filename, mime_type FROM attachments WHERE message_id = ? AND is_inline = 0",
-      row.id,
-    );
+    ).all(row.id);
     return assessRisk(
       {
         from: parse<EmailAddress | null>(row.from_json, null),
@@ -161,10 +161,9 @@ export class RiskStore {
    */
   backfill(limit = BACKFILL_ROWS): number {
     if (this.backfilled) return 0;
-    const rows = this.sql.all(
+    const rows = this.stmt(
       "SELECT id FROM messages WHERE risk_level = '' AND deleted = 0 ORDER BY sort_date DESC LIMIT ?",
-      limit,
-    );
+    ).all(limit);
     this.backfilled = rows.length === 0;
     const end = performance.now() + BACKFILL_MS;
     let assessed = 0;

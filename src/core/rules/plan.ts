@@ -2,7 +2,7 @@ import { type InboxCategory, isInboxCategory } from "../../common/records/catego
 import type { EmailAddress, MessageSummary } from "../../common/records/messages";
 import type { Rule, RuleAction, RuleCondition } from "../../common/records/rules";
 
-export interface RuleInput {
+interface RuleInput {
   message: MessageSummary;
   bodyText: string | null;
 }
@@ -11,7 +11,7 @@ export type RuleMove =
   { kind: "move"; folderId: string } | { kind: "archive" } | { kind: "delete" } | { kind: "markSpam" };
 
 /** What all rules together do to one message. */
-export interface MessagePlan {
+interface MessagePlan {
   flags: { seen?: true; flagged?: true };
   labels: Set<string>;
   /** The first rule that moves it, or puts it in a tab, wins. */

@@ -11,7 +11,7 @@ export interface Encryptor {
 }
 
 /** An unreadable secret is not a missing one: move it aside before you write another in its place. */
-export type SecretRead = { state: "ok"; value: string } | { state: "missing" | "unreadable" };
+type SecretRead = { state: "ok"; value: string } | { state: "missing" | "unreadable" };
 
 export interface SecretStore {
   path(ref: string): string;

@@ -16,7 +16,7 @@ export interface CertificateInfo {
   pem: string;
 }
 
-export interface KeyUsage {
+interface KeyUsage {
   digitalSignature: boolean;
   nonRepudiation: boolean;
   keyEncipherment: boolean;
@@ -51,7 +51,7 @@ export function certFingerprint(x509: X509Certificate): string {
 }
 
 /** Null means that the certificate may be used for anything. */
-export function keyUsageBits(der: Uint8Array): KeyUsage | null {
+function keyUsageBits(der: Uint8Array): KeyUsage | null {
   try {
     const extension = pkijs.Certificate.fromBER(der).extensions?.find(({ extnID }) => extnID === KEY_USAGE);
     const bits: number | undefined = extension?.parsedValue?.valueBlock.valueHexView[0];
@@ -80,7 +80,7 @@ export function readCertificate(pem: string): pkijs.Certificate {
   return pkijs.Certificate.fromBER(new X509Certificate(pem).raw);
 }
 
-export function derToPem(der: Uint8Array): string {
+function derToPem(der: Uint8Array): string {
   const lines =
     Buffer.from(der)
       .toString("base64")

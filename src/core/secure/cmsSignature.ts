@@ -107,7 +107,7 @@ export function parseSignedData(der: Uint8Array): pkijs.SignedData | string {
   }
 }
 
-export function findSignerCert(
+function findSignerCert(
   certificates: pkijs.CertificateSetItem[],
   signerInfo: pkijs.SignerInfo,
 ): pkijs.Certificate | null {

@@ -10,12 +10,12 @@ export interface SplitMessage {
   entity: string;
 }
 
-export interface ContentType {
+interface ContentType {
   type: string;
   params: Map<string, string>;
 }
 
-export interface SignaturePart {
+interface SignaturePart {
   /** Ends in CRLF. */
   body: string;
   contentType: string;
@@ -104,7 +104,7 @@ function headerBlock(message: Uint8Array | string): string {
   return text.split("\r\n\r\n", 1)[0] ?? "";
 }
 
-export function parseContentType(value: string | null): ContentType {
+function parseContentType(value: string | null): ContentType {
   const params = new Map<string, string>();
   if (!value) return { type: "text/plain", params };
   const [type = "", ...pieces] = value.split(";");
@@ -151,7 +151,7 @@ export function decodeEntityBody(entity: string): Buffer {
   }
 }
 
-export function decodeQuotedPrintable(text: string): Buffer {
+function decodeQuotedPrintable(text: string): Buffer {
   return textToBytes(
     text
       .replace(/=\r\n/g, "")
@@ -164,7 +164,7 @@ export function base64Lines(bytes: Uint8Array): string {
   return `${text.replace(/.{76}(?=.)/g, "$&\r\n")}\r\n`;
 }
 
-export function newBoundary(prefix: "signed" | "encrypted"): string {
+function newBoundary(prefix: "signed" | "encrypted"): string {
   return `----=_${prefix}_${randomBytes(12).toString("hex")}`;
 }
 

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { keyInfo, type PgpKeyInfo } from "./pgpKeys";
 
-export interface FoundKey {
+interface FoundKey {
   source: "wkd" | "hkp";
   info: PgpKeyInfo;
 }
@@ -21,7 +21,7 @@ export function wkdUrls(email: string): string[] {
   ];
 }
 
-export function hkpUrl(email: string, server = KEY_SERVER): string {
+function hkpUrl(email: string, server = KEY_SERVER): string {
   return `${server}/vks/v1/by-email/${encodeURIComponent(email.toLowerCase())}`;
 }
 

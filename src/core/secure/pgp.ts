@@ -24,7 +24,7 @@ import {
 import { unwrapInline } from "./pgpInline";
 import type { PgpSecretKey } from "./pgpKeys";
 
-export type PgpKind = "mime-signed" | "mime-encrypted" | "inline-encrypted" | "inline-signed";
+type PgpKind = "mime-signed" | "mime-encrypted" | "inline-encrypted" | "inline-signed";
 
 /** The message after one layer of signing or encryption was taken off. */
 export interface PgpLayerResult {

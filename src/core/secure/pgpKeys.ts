@@ -99,7 +99,7 @@ export async function checkPassphrase(privateArmored: string, passphrase: string
   }
 }
 
-export function parseUserId(text: string): PgpUserId {
+function parseUserId(text: string): PgpUserId {
   const match = /^(.*?)\s*<([^<>]*)>$/s.exec(text);
   if (!match) return { name: "", email: text.trim().toLowerCase() };
   const [, name = "", email = ""] = match;

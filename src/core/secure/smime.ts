@@ -24,7 +24,7 @@ import {
   topContentType,
 } from "./entity";
 
-export type SmimeKind = "multipart-signed" | "opaque-signed" | "enveloped";
+type SmimeKind = "multipart-signed" | "opaque-signed" | "enveloped";
 
 /** The message after one layer of signing or encryption was taken off. */
 export interface SmimeLayerResult {

@@ -31,7 +31,7 @@ const CIPHER = ["cipher = 'sqlcipher'", "legacy = 4"];
 /** What a connection must be told, in this order, before it can read an encrypted file. */
 export const keyPragmas = (key: string): string[] => [...CIPHER, `key = "x'${key}'"`];
 
-export function applyKey(connection: Connection, key: string): void {
+function applyKey(connection: Connection, key: string): void {
   for (const pragma of keyPragmas(key)) connection.pragma(pragma);
 }
 
@@ -39,7 +39,7 @@ export function applyKey(connection: Connection, key: string): void {
  * Encrypts a plaintext database file. All work happens on a copy, which takes the file's place only
  * once it has opened with the key, so the program may be killed at any moment.
  */
-export function encryptInPlace(path: string, key: string): boolean {
+function encryptInPlace(path: string, key: string): boolean {
   if (!existsSync(path) || !isPlaintextSqlite(path)) return false;
 
   const plain = new Database(path);
@@ -124,7 +124,7 @@ function explained(error: unknown, keyed: boolean): unknown {
   );
 }
 
-export function migrate(connection: Connection): void {
+function migrate(connection: Connection): void {
   const version = Number(connection.pragma("user_version", { simple: true }));
   for (let done = version; done < MIGRATIONS.length; done++) {
     const script = MIGRATIONS[done];

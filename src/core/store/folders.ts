@@ -107,19 +107,13 @@ export function recountFolder(store: Store, id: string): void {
     .run(id);
 }
 
-export function clearFolderMessages(store: Store, id: string): void {
+/** For a folder that is gone from the server. */
+export function deleteFolder(store: Store, id: string): void {
   store.transaction(() => {
     store
       .stmt("DELETE FROM messages_fts WHERE rowid IN (SELECT rowid FROM messages WHERE folder_id = ?)")
       .run(id);
     store.stmt("DELETE FROM messages WHERE folder_id = ?").run(id);
-  });
-}
-
-/** For a folder that is gone from the server. */
-export function deleteFolder(store: Store, id: string): void {
-  store.transaction(() => {
-    clearFolderMessages(store, id);
     store.stmt("DELETE FROM folders WHERE id = ?").run(id);
   });
 }

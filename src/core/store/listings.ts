@@ -1,8 +1,8 @@
 import type { MessageQuery, MessageSummary, RemoteIdEntry, ThreadInfo } from "../../common/records/messages";
-import type { ColumnStatement } from "../statements";
 import { inTurns, nextTurn } from "../turns";
 import { LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
 import { bool, json, nullableStr, num, type Row, str } from "./rows";
+import type { ColumnStatement } from "./statements";
 import type { Store } from "./store";
 
 const PAGE = 100;

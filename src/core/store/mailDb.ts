@@ -2,7 +2,7 @@ import * as accounts from "./accounts";
 import * as ai from "./ai";
 import * as attachments from "./attachments";
 import * as bodies from "./bodies";
-import { encryptInPlace, type StoreOptions } from "./connection";
+import type { StoreOptions } from "./connection";
 import * as drafts from "./drafts";
 import * as embeddings from "./embeddings";
 import * as folders from "./folders";
@@ -27,8 +27,6 @@ import * as tracking from "./tracking";
  * synchronous and share one thread with the window, so each must be quick.
  */
 export class MailDb extends Store {
-  static readonly encryptInPlace = encryptInPlace;
-
   listAccounts = this.on(accounts.listAccounts);
   getAccount = this.on(accounts.getAccount);
   upsertAccount = this.on(accounts.upsertAccount);
@@ -42,7 +40,6 @@ export class MailDb extends Store {
   renameFolder = this.on(folders.renameFolder);
   setFolderCursor = this.on(folders.setFolderCursor);
   recountFolder = this.on(folders.recountFolder);
-  clearFolderMessages = this.on(folders.clearFolderMessages);
   deleteFolder = this.on(folders.deleteFolder);
 
   upsertMessages = this.on(messages.upsertMessages);
@@ -58,8 +55,6 @@ export class MailDb extends Store {
   setThreadId = this.on(messages.setThreadId);
   deleteMessages = this.on(messages.deleteMessages);
   clearMail = this.on(messages.clearMail);
-  deleteFromFts = this.on(messages.deleteFromFts);
-  indexMessage = this.on(messages.indexMessage);
 
   listMessages = this.on(listings.listMessages);
   listMessageIds = this.on(listings.listMessageIds);
@@ -118,8 +113,6 @@ export class MailDb extends Store {
   listTokenBatch = this.on(tracking.listTokenBatch);
   hasEvent = this.on(tracking.hasEvent);
   addTrackingEvent = this.on(tracking.addTrackingEvent);
-  getRecipient = this.on(tracking.getRecipient);
-  listEvents = this.on(tracking.listEvents);
 
   getInviteResponse = this.on(invites.getInviteResponse);
   setInviteResponse = this.on(invites.setInviteResponse);
@@ -128,7 +121,6 @@ export class MailDb extends Store {
   unsnooze = this.on(snoozes.unsnooze);
   wakeSnoozes = this.on(snoozes.wakeSnoozes);
   getSnooze = this.on(snoozes.getSnooze);
-  listSnoozes = this.on(snoozes.listSnoozes);
   dueSnoozes = this.on(snoozes.dueSnoozes);
 
   listRules = this.on(rules.listRules);

@@ -2,12 +2,12 @@ import type { ContactSuggestion } from "../../common/records/contacts";
 import type { MessageSummary, SearchOptions, StructuredQuery } from "../../common/records/messages";
 import { parseSearchQuery } from "../../common/searchQuery";
 import { htmlToText } from "../mime/htmlToText";
-import type { ColumnStatement } from "../statements";
 import { listAccounts } from "./accounts";
 import { idsAt } from "./listings";
 import { LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
 import { recentMatches } from "./recentMatches";
 import { json, str } from "./rows";
+import type { ColumnStatement } from "./statements";
 import type { Store } from "./store";
 
 const EVERYTHING = 1_000_000;

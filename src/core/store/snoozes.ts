@@ -60,14 +60,6 @@ export function getSnooze(store: Store, messageId: string): Snooze | null {
   return row ? rowToSnooze(row) : null;
 }
 
-export function listSnoozes(store: Store, accountId?: string): Snooze[] {
-  const snoozes = store
-    .stmt("SELECT * FROM snoozes WHERE woke_at IS NULL ORDER BY until")
-    .all()
-    .map(rowToSnooze);
-  return accountId === undefined ? snoozes : snoozes.filter((snooze) => snooze.accountId === accountId);
-}
-
 export function dueSnoozes(store: Store, now: string): Snooze[] {
   return store
     .stmt("SELECT * FROM snoozes WHERE woke_at IS NULL AND until <= ? ORDER BY until")

@@ -19,14 +19,14 @@ export class DbStartupError extends Error {
   }
 }
 
-export interface DbFileFacts {
+interface DbFileFacts {
   exists: boolean;
   /** With the write-ahead log. */
   bytes: number;
   plaintext: boolean;
 }
 
-export interface StartupOptions<Db> {
+interface StartupOptions<Db> {
   path: string;
   secrets: SecretStore;
   open: (key: string) => Db;
@@ -35,7 +35,7 @@ export interface StartupOptions<Db> {
   now?: () => Date;
 }
 
-export interface OpenedDb<Db> {
+interface OpenedDb<Db> {
   db: Db;
   key: string;
   /** Set when an unreadable, practically empty database was moved aside for a new one. */
@@ -85,7 +85,7 @@ export function prepareMailDb<Db>(options: StartupOptions<Db>): OpenedDb<Db> {
   );
 }
 
-export function inspectDbFile(path: string, isPlaintext: (path: string) => boolean): DbFileFacts {
+function inspectDbFile(path: string, isPlaintext: (path: string) => boolean): DbFileFacts {
   return {
     exists: existsSync(path),
     bytes: sizeOf(path) + sizeOf(`${path}-wal`),
@@ -93,15 +93,15 @@ export function inspectDbFile(path: string, isPlaintext: (path: string) => boole
   };
 }
 
-export function isUnreadableDbError(message: string): boolean {
+function isUnreadableDbError(message: string): boolean {
   return /key does not open it|not a database|file is encrypted|malformed/i.test(message);
 }
 
-export function shouldResetUnreadableDb(accountSecrets: number, file: DbFileFacts): boolean {
+function shouldResetUnreadableDb(accountSecrets: number, file: DbFileFacts): boolean {
   return accountSecrets === 0 && file.bytes < SMALL_DB_BYTES;
 }
 
-export function moveDbAside(path: string, stamp: string): string[] {
+function moveDbAside(path: string, stamp: string): string[] {
   return [path, `${path}-wal`, `${path}-shm`].filter(existsSync).map((file) => {
     const target = `${file}.unreadable-${stamp}.bak`;
     renameWithRetry(file, target);
@@ -109,7 +109,7 @@ export function moveDbAside(path: string, stamp: string): string[] {
   });
 }
 
-export const stampOf = (time: Date): string => time.toISOString().replace(/[:.]/g, "-");
+const stampOf = (time: Date): string => time.toISOString().replace(/[:.]/g, "-");
 
 function sizeOf(path: string): number {
   try {

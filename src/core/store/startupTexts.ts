@@ -1,7 +1,7 @@
 import { BRAND } from "../../common/brand";
 import type { DbStartupErrorKind } from "./startupCheck";
 
-export interface DbStartupTexts {
+interface DbStartupTexts {
   resetTitle: string;
   resetMessage: string;
   resetDetail: string;

@@ -3,33 +3,33 @@ import { CategoryStore } from "../categories/categoryStore";
 import { ContactStore } from "../contacts/contactStore";
 import { LabelStore } from "../labels/labelStore";
 import { RiskStore } from "../risk/riskStore";
-import { Statements } from "../statements";
 import { Checkpoints } from "./checkpoints";
-import { type Connection, keyPragmas, migrate, openConnection, type StoreOptions } from "./connection";
+import { type Connection, keyPragmas, openConnection, type StoreOptions } from "./connection";
 import { OutboxIndex } from "./outboxIndex";
+import { type Prepare, preparing } from "./statements";
 
 /** The open database and what shares its one connection. The files beside this one hold the queries. */
 export class Store {
   readonly db: Connection;
-  readonly statements: Statements;
+  readonly stmt: Prepare;
   readonly outboxIndex: OutboxIndex;
-
+  readonly cats: CategoryStore;
+  readonly risk: RiskStore;
+  readonly labels: LabelStore;
+  readonly blocks: BlockStore;
+  readonly book: ContactStore;
   private readonly checkpoints: Checkpoints;
-  private categoryStore?: CategoryStore;
-  private riskStore?: RiskStore;
-  private labelStore?: LabelStore;
-  private blockStore?: BlockStore;
-  private contactStore?: ContactStore;
 
   constructor(path: string, options: StoreOptions = {}) {
     this.db = openConnection(path, options);
-    this.checkpoints = new Checkpoints(path, options.key ? keyPragmas(options.key.toLowerCase()) : []);
-    this.statements = new Statements(this.db);
+    this.stmt = preparing(this.db);
     this.outboxIndex = new OutboxIndex(this.db);
-  }
-
-  stmt(sql: string) {
-    return this.statements.get(sql);
+    this.cats = new CategoryStore(this.db);
+    this.risk = new RiskStore(this.db);
+    this.labels = new LabelStore(this.db);
+    this.blocks = new BlockStore(this.db);
+    this.book = new ContactStore(this.db);
+    this.checkpoints = new Checkpoints(path, options.key ? keyPragmas(options.key.toLowerCase()) : []);
   }
 
   /** All or nothing; inside another transaction only this part is undone when it fails. */
@@ -44,37 +44,8 @@ export class Store {
     }
   }
 
-  migrate(): void {
-    migrate(this.db);
-  }
-
   close(): void {
     this.checkpoints.stop();
     this.db.close();
-  }
-
-  get cats(): CategoryStore {
-    this.categoryStore ??= new CategoryStore(this.db);
-    return this.categoryStore;
-  }
-
-  get risk(): RiskStore {
-    this.riskStore ??= new RiskStore(this.db);
-    return this.riskStore;
-  }
-
-  get labels(): LabelStore {
-    this.labelStore ??= new LabelStore(this.db);
-    return this.labelStore;
-  }
-
-  get blocks(): BlockStore {
-    this.blockStore ??= new BlockStore(this.db);
-    return this.blockStore;
-  }
-
-  get book(): ContactStore {
-    this.contactStore ??= new ContactStore(this.db);
-    return this.contactStore;
   }
 }

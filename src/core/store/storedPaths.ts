@@ -2,7 +2,7 @@ import { json, parse, str } from "./rows";
 import type { Store } from "./store";
 
 /** The new path, or null to keep the old one. */
-export type PathMapping = (path: string) => string | null;
+type PathMapping = (path: string) => string | null;
 
 export interface RewrittenPaths {
   attachments: number;

@@ -139,7 +139,7 @@ export function addTrackingEvent(
   return recipient && { changed: recipient.status !== before.status, recipient };
 }
 
-export function getRecipient(store: Store, token: string): TrackedRecipient | null {
+function getRecipient(store: Store, token: string): TrackedRecipient | null {
   const row = store.stmt("SELECT * FROM tracked_recipients WHERE token = ?").get(token);
   return row
     ? {
@@ -153,7 +153,7 @@ export function getRecipient(store: Store, token: string): TrackedRecipient | nu
     : null;
 }
 
-export function listEvents(store: Store, token: string): TrackingEvent[] {
+function listEvents(store: Store, token: string): TrackingEvent[] {
   return store.stmt("SELECT * FROM tracking_events WHERE token = ? ORDER BY at").all(token).map(rowToEvent);
 }
 

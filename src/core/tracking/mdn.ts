@@ -1,7 +1,7 @@
 import type { EmailAddress } from "../../common/records/messages";
 
 /** What a parsed message must tell to be read as a receipt. */
-export interface ReceiptSource {
+interface ReceiptSource {
   isMdn: boolean;
   attachments: readonly { mimeType: string; content: Uint8Array }[];
   text: string | null;

@@ -18,14 +18,14 @@ import { renameWithRetry } from "../files/durable";
 
 // An encrypted file is: magic, nonce, AES-256-GCM ciphertext, tag.
 // A file without the magic is plain text from before files were encrypted.
-export const ATTACHMENT_MAGIC = Buffer.from("ZM47ATT1", "ascii");
-export const NONCE_LEN = 12;
-export const TAG_LEN = 16;
-export const HEADER_LEN = ATTACHMENT_MAGIC.length + NONCE_LEN;
+const ATTACHMENT_MAGIC = Buffer.from("ZM47ATT1", "ascii");
+const NONCE_LEN = 12;
+const TAG_LEN = 16;
+const HEADER_LEN = ATTACHMENT_MAGIC.length + NONCE_LEN;
 const CIPHER = "aes-256-gcm";
 
-export const ATTACHMENT_SALT = "pryndolext";
-export const LEGACY_ATTACHMENT_SALTS = ["kd58vorp"];
+const ATTACHMENT_SALT = "pryndolext";
+const LEGACY_ATTACHMENT_SALTS = ["kd58vorp"];
 
 export function deriveAttachmentKey(dbKeyHex: string, salt = ATTACHMENT_SALT): Buffer {
   const dbKey = Buffer.from(dbKeyHex, "hex");
@@ -37,7 +37,7 @@ export function deriveLegacyAttachmentKeys(dbKeyHex: string): Buffer[] {
   return LEGACY_ATTACHMENT_SALTS.map((salt) => deriveAttachmentKey(dbKeyHex, salt));
 }
 
-export function encryptBuffer(key: Buffer, plain: Uint8Array): Buffer {
+function encryptBuffer(key: Buffer, plain: Uint8Array): Buffer {
   const nonce = randomBytes(NONCE_LEN);
   const cipher = createCipheriv(CIPHER, key, nonce);
   const body = cipher.update(plain);
@@ -148,7 +148,7 @@ async function decryptWithAnyKey(keys: Buffer[], source: string, destination: st
 }
 
 /** Writes before the tag is checked: a caller must drop the destination when this fails. */
-export async function decryptToFileWith(key: Buffer, source: string, destination: string): Promise<void> {
+async function decryptToFileWith(key: Buffer, source: string, destination: string): Promise<void> {
   const nonce = Buffer.alloc(NONCE_LEN);
   const tag = Buffer.alloc(TAG_LEN);
   const file = await open(source, "r");

@@ -53,10 +53,6 @@ export class Display {
     return () => this.x.off("event", listener);
   }
 
-  onClosed(listener: () => void): void {
-    this.x.once("end", listener);
-  }
-
   /** Asks for the signals of one window. */
   watch(window: number): void {
     const mask = this.x.eventMask;

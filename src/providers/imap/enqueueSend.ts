@@ -2,12 +2,12 @@ import type { SendEnvelope } from "../../common/records/outbox";
 import { withoutBrackets } from "../../core/mime/messageId";
 import type { MailDb } from "../../core/store/mailDb";
 
-export interface SendPart {
+interface SendPart {
   raw: Uint8Array;
   envelope: SendEnvelope;
 }
 
-export interface SendJob {
+interface SendJob {
   accountId: string;
   /** One for all recipients, or one each. */
   parts: SendPart[];

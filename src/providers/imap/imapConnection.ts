@@ -27,7 +27,7 @@ interface MailboxOptions {
   uidValidity?: number | null;
 }
 
-export type MailboxWork<T> = (client: ImapFlow, mailbox: MailboxObject) => Promise<T>;
+type MailboxWork<T> = (client: ImapFlow, mailbox: MailboxObject) => Promise<T>;
 
 /**
  * An account's one shared IMAP connection. It opens when somebody needs it and is replaced when it

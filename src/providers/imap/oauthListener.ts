@@ -4,7 +4,7 @@ import { BRAND } from "../../common/brand";
 
 const LIMIT_MS = 5 * 60_000;
 
-export interface CodeListener {
+interface CodeListener {
   port: number;
   code: Promise<string>;
   close(): void;

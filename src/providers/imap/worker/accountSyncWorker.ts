@@ -200,10 +200,6 @@ export class AccountSyncWorker {
     return this.remote.loadOlder(folderId, limit);
   }
 
-  async loadMore(folderId: string, limit = OLDER_BATCH): Promise<number> {
-    return (await this.loadOlder(folderId, limit)).pulled;
-  }
-
   async fetchHeaders(folderId: string, remoteIds: string[]): Promise<Map<string, HeaderMap>> {
     const { db, provider } = this.context;
     const folder = db.getFolder(folderId);

@@ -5,13 +5,13 @@ import { isUid } from "../uids";
 import type { WorkerContext } from "./workerContext";
 
 /** Mail as an outbox row names it; the lists run in parallel. */
-export interface NamedMail extends MailMarks {
+interface NamedMail extends MailMarks {
   ids: readonly string[];
   remoteIds: readonly string[];
 }
 
 /** The UID of each position; undefined for mail that is not there. */
-export type FoundUids = (string | undefined)[];
+type FoundUids = (string | undefined)[];
 
 /**
  * Does something to mail on the server. Where a UID is not known yet, or means other mail since the

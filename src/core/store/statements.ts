@@ -1,0 +1,30 @@
+import type { Connection } from "./connection";
+import type { Row } from "./rows";
+
+/** Answers the first column alone. */
+export interface ColumnStatement<T> {
+  all(...params: unknown[]): T[];
+  iterate(...params: unknown[]): IterableIterator<T>;
+}
+
+export interface Statement {
+  get(...params: unknown[]): Row | undefined;
+  all(...params: unknown[]): Row[];
+  run(...params: unknown[]): { changes: number; lastInsertRowid: number | bigint };
+  pluck(): ColumnStatement<unknown>;
+}
+
+export type Prepare = (sql: string) => Statement;
+
+/** How all SQL of the program gets to its connection; each text is prepared once. */
+export function preparing(db: Connection): Prepare {
+  const prepared = new Map<string, Statement>();
+  return (sql) => {
+    let statement = prepared.get(sql);
+    if (!statement) {
+      statement = db.prepare<unknown[], Row>(sql);
+      prepared.set(sql, statement);
+    }
+    return statement;
+  };
+}

@@ -21,3 +21,36 @@ export function cleanName(name: string | null | undefined, email?: string): stri
   const text = (name ?? "").replace(/\s+/g, " ").trim().replace(/^["']/, "").replace(/["']$/, "").trim();
   return text.toLowerCase() === email?.toLowerCase() ? "" : text.slice(0, NAME_MAX);
 }
+
+/** Like `normalizeEmail`, but also takes addresses within a local network, as "root@server". Empty when it is none. */
+export function cleanAddress(text: string | null | undefined): string {
+  const address = (text ?? "")
+    .trim()
+    .replace(/^</, "")
+    .replace(/>$/, "")
+    .trim()
+    .toLowerCase()
+    .replace(/\.$/, "");
+  const at = address.lastIndexOf("@");
+  return at > 0 && at < address.length - 1 && !/\s/.test(address) ? address : "";
+}
+
+/** The address that stands for a person: without its plus tag. */
+export function normalizeSender(text: string | null | undefined): string {
+  const address = cleanAddress(text);
+  const at = address.lastIndexOf("@");
+  const plus = address.indexOf("+", 1);
+  return plus > 0 && plus < at ? address.slice(0, plus) + address.slice(at) : address;
+}
+
+/** The part after the at sign, in lower case; empty when there is none. */
+export function domainOfEmail(email: string): string {
+  const address = email.trim().toLowerCase();
+  const at = address.lastIndexOf("@");
+  return at > 0 ? address.slice(at + 1) : "";
+}
+
+/** Whether a host is the domain or one of its subdomains; both in lower case. */
+export function isWithin(host: string, domain: string): boolean {
+  return host === domain || host.endsWith(`.${domain}`);
+}

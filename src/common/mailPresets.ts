@@ -1,3 +1,4 @@
+import { domainOfEmail, isWithin } from "./addresses";
 import { MB } from "./messageSize";
 import type { Account, ProviderKind, ServerSettings } from "./records/accounts";
 import type { MailPreset } from "./records/sync";
@@ -95,17 +96,12 @@ export const PROVIDER_SERVERS: Record<
   { imap: ServerSettings; smtp: ServerSettings }
 > = { gmail: GMAIL, microsoft: OUTLOOK };
 
-/** The part after the at sign, in lower case; empty when there is none. */
-export function addressDomain(address: string): string {
-  return (address.split("@")[1] ?? "").trim().toLowerCase();
-}
-
 export function presetById(id: string): MailPreset {
   return presets.find((preset) => preset.id === id) ?? OTHER;
 }
 
 export function presetForEmail(address: string): MailPreset | null {
-  const domain = addressDomain(address);
+  const domain = domainOfEmail(address);
   return presets.find(({ domains }) => domains.includes(domain)) ?? null;
 }
 
@@ -115,8 +111,6 @@ export function presetForAccount(
   if (account.provider === "gmail") return GMAIL;
   if (account.provider === "microsoft") return OUTLOOK;
   const host = (account.smtpHost ?? "").trim().toLowerCase();
-  const byHost = presets.find(({ smtpHosts }) =>
-    smtpHosts.some((known) => host === known || host.endsWith(`.${known}`)),
-  );
+  const byHost = presets.find(({ smtpHosts }) => smtpHosts.some((known) => isWithin(host, known)));
   return byHost ?? presetForEmail(account.email);
 }

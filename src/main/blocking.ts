@@ -1,4 +1,5 @@
 import type { Handlers } from "../bridge/contract";
+import { normalizeSender } from "../common/addresses";
 import type { Account } from "../common/records/accounts";
 import type {
   BlockEntry,
@@ -8,7 +9,6 @@ import type {
   SieveState,
 } from "../common/records/blocking";
 import type { MessageRef, MessageSummary } from "../common/records/messages";
-import { normalizeSender } from "../common/senderAddress";
 import { blockPattern, senderDomain } from "../core/blocking/address";
 import { chunk } from "../core/bulk/plan";
 import { nowIso } from "../core/ids";

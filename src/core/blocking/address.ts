@@ -1,6 +1,6 @@
+import { cleanAddress, domainOfEmail, normalizeSender } from "../../common/addresses";
 import type { BlockKind } from "../../common/records/blocking";
-import { cleanAddress, normalizeSender } from "../../common/senderAddress";
-import { FREE_MAIL } from "../risk/domains";
+import { FREE_MAIL } from "../risk/hostLists";
 
 const MORE_FREE_MAIL = new Set(
   `hotmail.co.uk hotmail.fr hotmail.de hotmail.it hotmail.es live.co.uk live.fr live.nl msn.com passport.com
@@ -18,8 +18,7 @@ const NATIONAL_FREE_MAIL =
   /^(?:gmail|googlemail|yahoo|ymail|hotmail|outlook|live|msn|aol|icloud|gmx|protonmail|proton|yandex|zoho)\.[a-z]{2,3}(?:\.[a-z]{2})?$/;
 
 export function senderDomain(text: string | null | undefined): string {
-  const address = cleanAddress(text);
-  return address.slice(address.lastIndexOf("@") + 1);
+  return domainOfEmail(cleanAddress(text));
 }
 
 export function isFreeMailDomain(text: string): boolean {
@@ -36,8 +35,4 @@ function canBlockDomain(email: string): boolean {
 export function blockPattern(email: string, kind: BlockKind): string | null {
   if (kind === "address") return normalizeSender(email) || null;
   return canBlockDomain(email) ? senderDomain(email) : null;
-}
-
-export function domainCovers(blocked: string, domain: string): boolean {
-  return domain === blocked || domain.endsWith(`.${blocked}`);
 }

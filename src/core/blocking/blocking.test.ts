@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { aMailStore, anEnvelope } from "../../../test/fixtures/mailStore";
-import { cleanAddress, normalizeSender } from "../../common/senderAddress";
+import { cleanAddress, normalizeSender } from "../../common/addresses";
 import { blockPattern, isFreeMailDomain } from "./address";
 
 test("addresses lose their dress and their plus tag", () => {

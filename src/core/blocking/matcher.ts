@@ -1,7 +1,7 @@
+import { isWithin, normalizeSender } from "../../common/addresses";
 import type { BlockEntry } from "../../common/records/blocking";
 import type { EmailAddress } from "../../common/records/messages";
-import { normalizeSender } from "../../common/senderAddress";
-import { domainCovers, senderDomain } from "./address";
+import { senderDomain } from "./address";
 
 /** Tells quickly which block covers a sender. */
 export class BlockMatcher {
@@ -23,7 +23,7 @@ export class BlockMatcher {
     if (!address) return null;
     const domain = senderDomain(address);
     return (
-      this.addresses.get(address) ?? this.domains.find((entry) => domainCovers(entry.pattern, domain)) ?? null
+      this.addresses.get(address) ?? this.domains.find((entry) => isWithin(domain, entry.pattern)) ?? null
     );
   }
 

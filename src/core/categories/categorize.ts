@@ -7,6 +7,7 @@ import type {
 } from "../../common/records/categories";
 import type { EmailAddress } from "../../common/records/messages";
 import { isBulkAddress } from "../contacts/bulk";
+import { gmailCategoryFromLabels } from "./headers";
 import {
   BULK_MAILERS,
   BULK_UNSUBSCRIBE,
@@ -15,8 +16,7 @@ import {
   LIST_HOSTS,
   SOCIAL_DOMAINS,
   UPDATES_DOMAINS,
-} from "./domains";
-import { gmailCategoryFromLabels } from "./headers";
+} from "./senderLists";
 import {
   isNoticeLocalPart,
   isPromotional,

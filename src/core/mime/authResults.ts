@@ -1,6 +1,6 @@
 import type { HeaderMap } from "../../common/records/categories";
 import type { AuthResults } from "../../common/records/messages";
-import { isIp, registrableDomain } from "../risk/hosts";
+import { isIp, registrableDomain } from "../domains";
 
 /** Microsoft's servers leave their name out of the field. */
 const UNNAMED_AUTHOR = "outlook.com";

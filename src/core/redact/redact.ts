@@ -1,7 +1,7 @@
 import { withoutCredentials } from "./credentials";
 import { exactReplacer, type Replacer } from "./exactValues";
 import { folderFields, isStandardFolderName, personalFields, secretFields } from "./fields";
-import { hideHosts, hideUrls } from "./hosts";
+import { hideHosts, hideUrls } from "./hideHosts";
 import { shortHash } from "./shortHash";
 
 /** Exact values of this installation that no log or report may show. */

@@ -1,8 +1,9 @@
 import { describe, expect, test } from "vitest";
 import { cpuTime } from "../../../test/fixtures/cpuTime";
+import { domainOfEmail } from "../../common/addresses";
+import { isIp, registrableDomain } from "../domains";
 import { assessRisk, type RiskContext, type RiskInput } from "./assessRisk";
 import { claimedBrand } from "./brands";
-import { domainOfEmail, isIp, registrableDomain } from "./hosts";
 import { extractLinks, hostInText, linkHost } from "./links";
 import { editDistance, skeleton, toUnicodeHost } from "./lookalike";
 import { soundsUrgent } from "./urgent";

@@ -1,10 +1,11 @@
+import { domainOfEmail } from "../../common/addresses";
 import type { FolderRole } from "../../common/records/accounts";
 import type { HeaderMap } from "../../common/records/categories";
 import type { AuthResults, EmailAddress } from "../../common/records/messages";
 import type { RiskAssessment, RiskLevel, RiskReason, RiskReasonCode } from "../../common/records/risk";
+import { nameLabel, registrableDomain } from "../domains";
 import { parseAuthHeader } from "../mime/authResults";
 import { checkAttachments, checkLinks, checkSpamMarks, checkUrgency } from "./contentChecks";
-import { domainOfEmail, nameLabel, registrableDomain } from "./hosts";
 import { checkAuthentication, checkDisplayName, checkReplyTo, checkSenderDomain } from "./senderChecks";
 
 /** Fetched with every envelope, so that a first verdict can be made before the body is there. */

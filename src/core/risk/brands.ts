@@ -1,4 +1,5 @@
-import { nameLabel, registrableDomain } from "./hosts";
+import { isWithin } from "../../common/addresses";
+import { nameLabel, registrableDomain } from "../domains";
 
 /** A company that phishing mail likes to imitate. */
 export interface BrandEntry {
@@ -70,10 +71,7 @@ export function isBrandHost(entry: BrandEntry, host: string): boolean {
   return (
     entry.labels.includes(nameLabel(host)) ||
     entry.domains.some(
-      (domain) =>
-        registrableDomain(host) === registrableDomain(domain) ||
-        host === domain ||
-        host.endsWith(`.${domain}`),
+      (domain) => registrableDomain(host) === registrableDomain(domain) || isWithin(host, domain),
     )
   );
 }

@@ -1,7 +1,7 @@
+import { isIp, registrableDomain } from "../domains";
 import type { Findings, RiskInput, Sender } from "./assessRisk";
 import { isDangerousFile, isWebPage } from "./attachments";
-import { SHORTENERS } from "./domains";
-import { isIp, registrableDomain } from "./hosts";
+import { SHORTENERS } from "./hostLists";
 import { extractLinks, hostInText, isRedirector, linkHost } from "./links";
 import { soundsUrgent } from "./urgent";
 

@@ -1,5 +1,6 @@
+import { isWithin } from "../../common/addresses";
 import { attrs, findTagEnd, parseHtml } from "../../common/quotes/html";
-import { REDIRECTORS } from "./domains";
+import { REDIRECTORS } from "./hostLists";
 
 /** Reads links without ever looking twice at the same stretch, so that hostile markup costs no more than any other. */
 
@@ -100,8 +101,5 @@ export function hostInText(text: string): string | null {
 /** Whether links through a host may rightly show another domain. */
 export function isRedirector(host: string): boolean {
   const lower = host.toLowerCase();
-  return (
-    REDIRECTING_LABEL.test(lower) ||
-    REDIRECTORS.some((domain) => lower === domain || lower.endsWith(`.${domain}`))
-  );
+  return REDIRECTING_LABEL.test(lower) || REDIRECTORS.some((domain) => isWithin(lower, domain));
 }

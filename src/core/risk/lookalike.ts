@@ -1,4 +1,4 @@
-import { memo } from "./memo";
+import { memo } from "../memo";
 
 /** Letters of other scripts that read like Latin ones. */
 const CONFUSABLE = new Map(

@@ -1,14 +1,15 @@
+import { domainOfEmail } from "../../common/addresses";
 import type { FolderRole, Identity } from "../../common/records/accounts";
 import type { HeaderMap } from "../../common/records/categories";
 import type { AuthResults, EmailAddress, MessageEnvelope } from "../../common/records/messages";
 import type { RiskAssessment, RiskLevel, RiskReason } from "../../common/records/risk";
 import { KNOWN, knownPeopleRevision } from "../contacts/knownPeople";
+import { registrableDomain } from "../domains";
 import type { Connection } from "../store/connection";
 import { json, nullableStr, parse, type Row, str } from "../store/rows";
 import { type Prepare, preparing } from "../store/statements";
 import { assessRisk, type RiskContext } from "./assessRisk";
 import { normalizeName } from "./brands";
-import { domainOfEmail, registrableDomain } from "./hosts";
 
 const CONTEXT_MS = 5000;
 const KNOWN_NAME_MIN = 5;

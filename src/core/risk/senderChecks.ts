@@ -1,8 +1,9 @@
+import { domainOfEmail } from "../../common/addresses";
 import type { AuthResults } from "../../common/records/messages";
+import { registrableDomain } from "../domains";
 import type { Findings, RiskContext, RiskInput, Sender } from "./assessRisk";
 import { BRANDS, type BrandEntry, claimedBrand, isBrandHost, normalizeName } from "./brands";
-import { FREE_MAIL } from "./domains";
-import { domainOfEmail, registrableDomain } from "./hosts";
+import { FREE_MAIL } from "./hostLists";
 import { imitatedDomain } from "./knownDomains";
 import { editDistance, hasNonAscii, skeleton, toUnicodeHost } from "./lookalike";
 

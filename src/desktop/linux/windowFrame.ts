@@ -81,8 +81,12 @@ export class WindowFrame {
   }
 
   private async adopt(event: XEvent): Promise<void> {
-    if (event.name === "CreateNotify" && !event.overrideRedirect) this.display.watch(event.wid);
-    if (event.name !== "MapNotify" || event.overrideRedirect) return;
+    if (event.overrideRedirect) return;
+    if (event.name === "CreateNotify") {
+      this.display.watch(event.wid);
+      // A quick browser has shown it before anybody could listen.
+      if (!(await this.display.isMapped(event.wid))) return;
+    } else if (event.name !== "MapNotify") return;
     const [pid] = await this.display.numbers(event.wid, "_NET_WM_PID");
     if (pid === undefined || pid !== this.options.pid() || this.id !== null) return;
     this.id = event.wid;

@@ -1,4 +1,5 @@
-import { addressDomain, MAIL_PRESETS } from "../../common/mailPresets";
+import { domainOfEmail } from "../../common/addresses";
+import { MAIL_PRESETS } from "../../common/mailPresets";
 import type { Account, AuthKind, FolderRole, ProviderKind } from "../../common/records/accounts";
 import type { OutboxKind } from "../../common/records/outbox";
 import type { CapabilityFlags, MailPreset, SyncStatus } from "../../common/records/sync";
@@ -36,7 +37,7 @@ export function diagnosticAccounts({ store, workers, statuses }: EngineContext):
 function presetOf({ provider, imap, email }: Account): string {
   if (provider !== "imap") return provider;
   const host = imap?.host.toLowerCase();
-  const domain = addressDomain(email);
+  const domain = domainOfEmail(email);
   const presets: readonly MailPreset[] = MAIL_PRESETS;
   const preset = presets.find(
     ({ id, imap, domains }) => id !== "other" && (imap?.host === host || domains.includes(domain)),

@@ -1,5 +1,6 @@
 import { Resolver } from "node:dns/promises";
-import { addressDomain, MAIL_PRESETS } from "../../common/mailPresets";
+import { domainOfEmail } from "../../common/addresses";
+import { MAIL_PRESETS } from "../../common/mailPresets";
 import type { ServerSettings } from "../../common/records/accounts";
 import type { DiscoveryResult } from "../../common/records/sync";
 
@@ -57,7 +58,7 @@ const MX_HINTS: readonly [ending: string, found: Found][] = [
 
 /** Suggests the servers of an address; never fails. */
 export async function discover(email: string, resolveMx = mailHostsOf): Promise<DiscoveryResult> {
-  const domain = addressDomain(email);
+  const domain = domainOfEmail(email);
   const known = KNOWN.get(domain);
   if (known) return { ...known, confident: true };
   for (const host of domain ? await resolveMx(domain) : []) {

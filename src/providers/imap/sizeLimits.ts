@@ -1,4 +1,5 @@
-import { addressDomain, presetForAccount } from "../../common/mailPresets";
+import { domainOfEmail } from "../../common/addresses";
+import { presetForAccount } from "../../common/mailPresets";
 import { DEFAULT_LIMIT_BYTES } from "../../common/messageSize";
 import type { Account, ServerSettings } from "../../common/records/accounts";
 import type { SizeLimit } from "../../common/records/sync";
@@ -82,7 +83,7 @@ export function resolveSizeLimit(
   advertised: number | null,
 ): SizeLimit {
   const preset = presetForAccount(account);
-  const about = { provider: preset?.label ?? null, domain: addressDomain(account.email) || null };
+  const about = { provider: preset?.label ?? null, domain: domainOfEmail(account.email) || null };
   if (advertised && !preset?.ignoreServerSize) return { bytes: advertised, source: "server", ...about };
   if (preset?.sizeLimitBytes) return { bytes: preset.sizeLimitBytes, source: "provider", ...about };
   return { bytes: DEFAULT_LIMIT_BYTES, source: "estimated", ...about };

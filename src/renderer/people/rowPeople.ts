@@ -1,8 +1,8 @@
+import { normalizeSender } from "../../common/addresses";
 import type { Account, FolderRole } from "../../common/records/accounts";
 import type { HeaderMap } from "../../common/records/categories";
 import type { EmailAddress, MessageSummary } from "../../common/records/messages";
 import { addressedIdentity } from "../../common/replyIdentity";
-import { normalizeSender } from "../../common/senderAddress";
 import type { Translate } from "../i18n/useT";
 
 /** The side of a message that a row names: its sender, or the recipients of what the user wrote. */

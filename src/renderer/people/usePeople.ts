@@ -1,6 +1,6 @@
+import { normalizeSender } from "../../common/addresses";
 import type { Account, Folder } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
-import { normalizeSender } from "../../common/senderAddress";
 import { useStore } from "../store/store";
 import { accountLabels } from "./accountLabels";
 import { type OwnAddresses, ownAddresses, type RowPeople, rowPeople } from "./rowPeople";

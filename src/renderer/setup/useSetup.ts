@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { classifyAccountError, errorDetail } from "../../common/accountErrors";
-import { addressDomain, presetById, presetForEmail } from "../../common/mailPresets";
+import { domainOfEmail } from "../../common/addresses";
+import { presetById, presetForEmail } from "../../common/mailPresets";
 import type { ServerSettings } from "../../common/records/accounts";
 import type { AccountInput } from "../../common/records/requests";
 import type { AccountErrorCode, AccountTestResult, OAuthProvider } from "../../common/records/sync";
@@ -148,7 +149,7 @@ export function useSetup() {
 
   /** False when something newer has taken over meanwhile. */
   async function lookupServers(address: string): Promise<boolean> {
-    const domain = addressDomain(address);
+    const domain = domainOfEmail(address);
     if (domain === discoveredFor.current) return true;
     // What was found for another domain must never see this one's password.
     discoveredFor.current = "";

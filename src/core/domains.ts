@@ -22,9 +22,3 @@ export const registrableDomain = memo((host) => {
 export function nameLabel(host: string): string {
   return registrableDomain(host).split(".", 1)[0] ?? "";
 }
-
-export function domainOfEmail(email: string): string {
-  const address = email.trim().toLowerCase();
-  const at = address.lastIndexOf("@");
-  return at > 0 ? address.slice(at + 1) : "";
-}

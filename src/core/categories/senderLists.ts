@@ -1,3 +1,5 @@
+import { isWithin } from "../../common/addresses";
+
 /** Who sends what: domains and service names by which machine mail is told apart. Subdomains count too. */
 
 const list = (text: string) => text.trim().split(/\s+/);
@@ -75,5 +77,5 @@ export const LIST_HOSTS = ["googlegroups.com", "groups.io", "listserv", "lists."
 
 export function domainMatches(domain: string, domains: readonly string[]): boolean {
   const lower = domain.toLowerCase();
-  return domains.some((entry) => lower === entry || lower.endsWith(`.${entry}`));
+  return domains.some((entry) => isWithin(lower, entry));
 }

@@ -74,11 +74,13 @@ export class BlockStore {
     );
     const found = new Map<string, MessageRef>();
     for (const domain of domains) {
-      const rows = this.stmt(`SELECT m.id, m.account_id, m.folder_id, m.from_json
+      const rows = this.stmt(
+        `SELECT m.id, m.account_id, m.folder_id, m.from_json
            FROM messages m JOIN folders f ON f.id = m.folder_id
           WHERE m.rowid IN (${SENDER_HOLDS})
             AND m.deleted = 0 AND f.role NOT IN ('trash', 'sent', 'drafts')
-            AND (? IS NULL OR m.account_id = ?)`).all(phrase(domain), accountId ?? null, accountId ?? null);
+            AND (? IS NULL OR m.account_id = ?)`,
+      ).all(phrase(domain), accountId ?? null, accountId ?? null);
       for (const row of rows) {
         if (!matcher.match(parse<EmailAddress | null>(row.from_json, null))) continue;
         const id = str(row.id);

@@ -50,7 +50,8 @@ const MOVED_AT_ONCE = 50;
 
 const DECIDABLE = "id, folder_id, thread_id, from_json, subject, flagged, answered";
 
-function toDecidable(row: Row): Decidable {
+/** Reads the columns of `DECIDABLE`. */
+export function toDecidable(row: Row): Decidable {
   return {
     id: str(row.id),
     folderId: str(row.folder_id),
@@ -60,6 +61,8 @@ function toDecidable(row: Row): Decidable {
     flags: { flagged: bool(row.flagged), answered: bool(row.answered) },
   };
 }
+
+export const noCounts = () => Object.fromEntries(INBOX_CATEGORIES.map((tab) => [tab, 0])) as CategoryCounts;
 
 /** The stored side of the inbox tabs. */
 export class CategoryStore {
@@ -118,11 +121,10 @@ export class CategoryStore {
 
   private readSentTo(limit: number): void {
     const { emails } = this.sentTo;
-    const rows = this.stmt(`SELECT rowid, to_json, cc_json FROM messages NOT INDEXED
-        WHERE rowid > ? AND folder_id IN (SELECT id FROM folders WHERE role = 'sent') ORDER BY rowid LIMIT ?`).all(
-      this.sentTo.readUpTo,
-      limit,
-    );
+    const rows = this.stmt(
+      `SELECT rowid, to_json, cc_json FROM messages NOT INDEXED
+        WHERE rowid > ? AND folder_id IN (SELECT id FROM folders WHERE role = 'sent') ORDER BY rowid LIMIT ?`,
+    ).all(this.sentTo.readUpTo, limit);
     for (const row of rows) {
       this.sentTo.readUpTo = num(row.rowid);
       for (const address of [row.to_json, row.cc_json].flatMap((column) =>
@@ -142,19 +144,23 @@ export class CategoryStore {
     return emails.reduce(
       (changed, email) =>
         changed +
-        this.stmt(`UPDATE messages SET category = 'primary'
+        this.stmt(
+          `UPDATE messages SET category = 'primary'
             WHERE ${SENDER} = ? AND category_src IN ('auto', 'guess', 'gmail')
-              AND category NOT IN ('primary', '')`).run(email).changes,
+              AND category NOT IN ('primary', '')`,
+        ).run(email).changes,
       0,
     );
   }
 
   /** Whether another message of the conversation was answered or sent by the user. */
   threadEngaged(threadId: string, selfId: string): boolean {
-    const other = this.stmt(`SELECT 1 FROM messages
+    const other = this.stmt(
+      `SELECT 1 FROM messages
         WHERE thread_id = ? AND id <> ?
           AND (answered = 1 OR folder_id IN (SELECT id FROM folders WHERE role = 'sent'))
-        LIMIT 1`).get(threadId, selfId);
+        LIMIT 1`,
+    ).get(threadId, selfId);
     return other !== undefined;
   }
 
@@ -242,8 +248,10 @@ export class CategoryStore {
   async setOverride(sender: string, category: InboxCategory): Promise<number> {
     const key = senderKey(sender);
     if (!key) throw new Error("invalid sender");
-    this.stmt(`INSERT INTO sender_categories (sender, category, created_at) VALUES (?, ?, ?)
-       ON CONFLICT (sender) DO UPDATE SET category = excluded.category`).run(key, category, nowIso());
+    this.stmt(
+      `INSERT INTO sender_categories (sender, category, created_at) VALUES (?, ?, ?)
+       ON CONFLICT (sender) DO UPDATE SET category = excluded.category`,
+    ).run(key, category, nowIso());
     const ids = this.idsFrom(key);
     await this.inTurns(ids, (id) => this.write(id, category, "sender"));
     return ids.length;
@@ -258,8 +266,10 @@ export class CategoryStore {
     const ids = this.idsFrom(key, "category_src = 'sender'");
     const context = this.batchContext();
     await this.inTurns(ids, (id) => {
-      const row = this.stmt(`SELECT ${DECIDABLE}, b.headers_json
-           FROM messages LEFT JOIN message_bodies b ON b.message_id = id WHERE id = ?`).get(id);
+      const row = this.stmt(
+        `SELECT ${DECIDABLE}, b.headers_json
+           FROM messages LEFT JOIN message_bodies b ON b.message_id = id WHERE id = ?`,
+      ).get(id);
       if (!row) return;
       const headers = parse<HeaderMap>(row.headers_json, {});
       const known = Object.keys(headers ?? {}).length > 0 ? headers : null;
@@ -287,15 +297,16 @@ export class CategoryStore {
     const unread = `m.seen = 0 AND m.deleted = 0 AND m.folder_id IN (
       SELECT id FROM folders WHERE CASE WHEN @folder IS NULL
         THEN role = 'inbox' AND account_id = COALESCE(@account, account_id) ELSE id = @folder END)`;
-    const rows =
-      this.stmt(`SELECT m.category, COUNT(*) AS unread FROM messages m WHERE ${unread} GROUP BY m.folder_id, m.category
+    const rows = this.stmt(
+      `SELECT m.category, COUNT(*) AS unread FROM messages m WHERE ${unread} GROUP BY m.folder_id, m.category
        UNION ALL
        SELECT m.category, -COUNT(*) FROM snoozes s CROSS JOIN messages m ON m.id = s.message_id
-        WHERE s.woke_at IS NULL AND ${unread} GROUP BY m.category`).all({
-        folder: folderId ?? null,
-        account: accountId ?? null,
-      });
-    const counts = Object.fromEntries(INBOX_CATEGORIES.map((tab) => [tab, 0])) as CategoryCounts;
+        WHERE s.woke_at IS NULL AND ${unread} GROUP BY m.category`,
+    ).all({
+      folder: folderId ?? null,
+      account: accountId ?? null,
+    });
+    const counts = noCounts();
     for (const row of rows) {
       const own = isInboxCategory(row.category) && (!shown || shown.includes(row.category));
       counts[own ? (row.category as InboxCategory) : "primary"] += num(row.unread);

@@ -1,14 +1,9 @@
-import {
-  type CategoryCounts,
-  type HeaderMap,
-  INBOX_CATEGORIES,
-  isInboxCategory,
-} from "../../common/records/categories";
-import type { EmailAddress } from "../../common/records/messages";
+import { type CategoryCounts, type HeaderMap, isInboxCategory } from "../../common/records/categories";
 import { nowIso } from "../ids";
 import type { MailDb } from "../store/mailDb";
 import { bool, num, parse, type Row, str } from "../store/rows";
 import { inTurns } from "../turns";
+import { noCounts, toDecidable } from "./categoryStore";
 
 /** Left behind by an account's first sorting, which runs only once. */
 interface SortMarker {
@@ -30,8 +25,6 @@ const CHUNK = 500;
 const ROWS_AT_ONCE = 20;
 /** Only tabs that were guessed, or never decided, are decided anew. */
 const OPEN = "category_src IN ('', 'guess')";
-
-export const noCounts = () => Object.fromEntries(INBOX_CATEGORIES.map((tab) => [tab, 0])) as CategoryCounts;
 
 const sortedKey = (accountId: string) => `inboxSorted:${accountId}`;
 export const sortedMarker = (store: MailDb, accountId: string) =>
@@ -129,18 +122,10 @@ function decide(
   headers: HeaderMap | null,
   context: ReturnType<MailDb["cats"]["batchContext"]>,
 ): string {
-  const message = {
-    id: str(row.id),
-    folderId: str(row.folder_id),
-    threadId: str(row.thread_id),
-    from: parse<EmailAddress | null>(row.from_json, null),
-    subject: str(row.subject),
-    flags: { flagged: bool(row.flagged), answered: bool(row.answered) },
-  };
-  const { category, source } = store.cats.decide(message, headers, null, context);
+  const { category, source } = store.cats.decide(toDecidable(row), headers, null, context);
   // The person may have chosen a tab while the headers were on their way.
   store
     .stmt(`UPDATE messages SET category = ?, category_src = ? WHERE id = ? AND ${OPEN}`)
-    .run(category, source, message.id);
+    .run(category, source, row.id);
   return category;
 }

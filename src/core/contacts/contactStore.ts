@@ -76,29 +76,30 @@ export class ContactStore extends PeopleIndex {
     const held = this.find(owner, source, input.sourceId);
     for (const email of texts(held?.emails_json)) affected.add(email);
 
-    const row =
-      this.stmt(`INSERT INTO address_book (id, owner, account_id, source, source_id, collection, etag, name,
+    const row = this.stmt(
+      `INSERT INTO address_book (id, owner, account_id, source, source_id, collection, etag, name,
                                  emails_json, phones_json, company, photo, updated_at)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
        ON CONFLICT (owner, source, source_id) DO UPDATE SET
          collection = excluded.collection, etag = excluded.etag, name = excluded.name,
          emails_json = excluded.emails_json, phones_json = excluded.phones_json,
          company = excluded.company, photo = excluded.photo, updated_at = excluded.updated_at
-       RETURNING rowid_`).get(
-        newId(),
-        owner,
-        accountId,
-        source,
-        input.sourceId,
-        input.collection,
-        input.etag,
-        cleanName(input.name, emails[0]),
-        json(emails),
-        json([...new Set(phones)].slice(0, VALUES_MAX)),
-        input.company.slice(0, COMPANY_MAX),
-        input.photo && okPhoto(input.photo) ? input.photo : null,
-        input.updatedAt ?? nowIso(),
-      );
+       RETURNING rowid_`,
+    ).get(
+      newId(),
+      owner,
+      accountId,
+      source,
+      input.sourceId,
+      input.collection,
+      input.etag,
+      cleanName(input.name, emails[0]),
+      json(emails),
+      json([...new Set(phones)].slice(0, VALUES_MAX)),
+      input.company.slice(0, COMPANY_MAX),
+      input.photo && okPhoto(input.photo) ? input.photo : null,
+      input.updatedAt ?? nowIso(),
+    );
     this.stmt("DELETE FROM address_book_emails WHERE contact_rowid = ?").run(row?.rowid_);
     for (const email of emails) {
       this.stmt("INSERT INTO address_book_emails (contact_rowid, email) VALUES (?, ?)").run(
@@ -140,8 +141,10 @@ export class ContactStore extends PeopleIndex {
     const params = conditions.map(([, value]) => value);
 
     return this.db.transaction(() => {
-      const affected = this.stmt(`SELECT DISTINCT email FROM address_book_emails
-          WHERE contact_rowid IN (SELECT rowid_ FROM address_book WHERE ${where})`).all(...params);
+      const affected = this.stmt(
+        `SELECT DISTINCT email FROM address_book_emails
+          WHERE contact_rowid IN (SELECT rowid_ FROM address_book WHERE ${where})`,
+      ).all(...params);
       const removed = this.stmt(`DELETE FROM address_book WHERE ${where}`).run(...params).changes;
       this.refreshPeople(affected.map((row) => str(row.email)));
       return removed;
@@ -150,8 +153,10 @@ export class ContactStore extends PeopleIndex {
 
   count({ accountId, source }: ContactFilter = {}): number {
     const owner = accountId === undefined ? null : ownerOf(accountId);
-    const row = this.stmt(`SELECT COUNT(*) AS n FROM address_book
-        WHERE owner = COALESCE(?, owner) AND source = COALESCE(?, source)`).get(owner, source ?? null);
+    const row = this.stmt(
+      `SELECT COUNT(*) AS n FROM address_book
+        WHERE owner = COALESCE(?, owner) AND source = COALESCE(?, source)`,
+    ).get(owner, source ?? null);
     return num(row?.n);
   }
 
@@ -217,9 +222,11 @@ export class ContactStore extends PeopleIndex {
 
   setSync(accountId: string, source: ContactSource, patch: Partial<ContactSyncRecord>): ContactSyncRecord {
     const record = { ...this.getSync(accountId, source), ...patch, accountId, source };
-    this.stmt(`INSERT OR REPLACE INTO contact_sync
+    this.stmt(
+      `INSERT OR REPLACE INTO contact_sync
          (account_id, source, enabled, state_json, server_url, last_sync_at, last_error, last_state)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?)`).run(
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+    ).run(
       accountId,
       source,
       record.enabled ? 1 : 0,

@@ -62,12 +62,10 @@ export class PeopleIndex {
   }
 
   ensurePerson(email: string, name: string): void {
-    this.stmt(`INSERT INTO people (email, name, last_used_at) VALUES (?, ?, ?)
-       ON CONFLICT (email) DO UPDATE SET name = excluded.name WHERE excluded.name <> ''`).run(
-      email,
-      name,
-      nowIso(),
-    );
+    this.stmt(
+      `INSERT INTO people (email, name, last_used_at) VALUES (?, ?, ?)
+       ON CONFLICT (email) DO UPDATE SET name = excluded.name WHERE excluded.name <> ''`,
+    ).run(email, name, nowIso());
   }
 
   /** The user wrote to this address. */
@@ -82,15 +80,19 @@ export class PeopleIndex {
   /** The address is a recipient of a message seen in a Sent folder; seeing it again changes nothing. */
   noteSentFolder(address: EmailAddress, at: string): void {
     this.note(address, (email) => {
-      this.stmt(`UPDATE people SET sent_weight = max(sent_weight, 1), last_sent_at = max(COALESCE(last_sent_at, ''), ?)
-          WHERE email = ?`).run(at, email);
+      this.stmt(
+        `UPDATE people SET sent_weight = max(sent_weight, 1), last_sent_at = max(COALESCE(last_sent_at, ''), ?)
+          WHERE email = ?`,
+      ).run(at, email);
     });
   }
 
   noteReceived(address: EmailAddress, marks: ReceivedMarks = {}): void {
     this.note(address, (email) => {
-      this.stmt(`UPDATE people SET received_count = received_count + 1, replied = max(replied, ?), bulk = max(bulk, ?)
-          WHERE email = ?`).run(marks.replied ? 1 : 0, marks.bulk ? 1 : 0, email);
+      this.stmt(
+        `UPDATE people SET received_count = received_count + 1, replied = max(replied, ?), bulk = max(bulk, ?)
+          WHERE email = ?`,
+      ).run(marks.replied ? 1 : 0, marks.bulk ? 1 : 0, email);
     });
   }
 
@@ -117,9 +119,10 @@ export class PeopleIndex {
 
   /** Decides anew whether an address may be suggested. */
   reindex(email: string): void {
-    const row =
-      this.stmt(`SELECT id, email, name, book_name, book_sources, sent_weight, replied, bulk, indexed
-         FROM people WHERE email = ?`).get(email);
+    const row = this.stmt(
+      `SELECT id, email, name, book_name, book_sources, sent_weight, replied, bulk, indexed
+         FROM people WHERE email = ?`,
+    ).get(email);
     if (!row) return;
     const fromMail = (num(row.sent_weight) > 0 || num(row.replied) > 0) && !row.bulk && !isBulkAddress(email);
     const eligible = str(row.book_sources) !== "" || fromMail;
@@ -137,9 +140,11 @@ export class PeopleIndex {
   /** Takes over what the address book now says about some addresses. */
   refreshPeople(emails: Iterable<string>): void {
     for (const email of emails) {
-      const entries = this.stmt(`SELECT b.name, b.photo, b.company, b.source
+      const entries = this.stmt(
+        `SELECT b.name, b.photo, b.company, b.source
              FROM address_book_emails e JOIN address_book b ON b.rowid_ = e.contact_rowid
-            WHERE e.email = ? ORDER BY b.rowid_`)
+            WHERE e.email = ? ORDER BY b.rowid_`,
+      )
         .all(email)
         .sort((a, b) => priorityOf(a) - priorityOf(b));
       const best = (column: string) => entries.map((row) => str(row[column])).find((value) => value) ?? "";
@@ -202,13 +207,15 @@ export class PeopleIndex {
   private candidates(tokens: readonly string[]): Row[] {
     const query = tokens.map((token) => `"${token}"*`).join(" ");
     try {
-      return this.stmt(`SELECT p.id, p.email, p.name, p.book_name, p.book_sources, p.sent_weight, p.replied, p.last_sent_at,
+      return this.stmt(
+        `SELECT p.id, p.email, p.name, p.book_name, p.book_sources, p.sent_weight, p.replied, p.last_sent_at,
                 p.photo IS NOT NULL AS has_photo
            FROM people_fts JOIN people p ON p.id = people_fts.rowid
           WHERE people_fts MATCH ?
           ORDER BY p.sent_weight + 3 * p.replied + 2 * (p.book_sources <> '') DESC,
                    p.last_sent_at DESC, length(p.email)
-          LIMIT ${CANDIDATES}`).all(query);
+          LIMIT ${CANDIDATES}`,
+      ).all(query);
     } catch {
       return [];
     }

@@ -40,11 +40,13 @@ export class LabelStore {
 
   /** All labels in order, with the number of their messages. */
   list(): Label[] {
-    return this.stmt(`SELECT l.*, COUNT(m.id) AS count, COALESCE(SUM(m.seen = 0), 0) AS unread
+    return this.stmt(
+      `SELECT l.*, COUNT(m.id) AS count, COALESCE(SUM(m.seen = 0), 0) AS unread
            FROM labels l
            LEFT JOIN message_labels ml ON ml.label_id = l.id
            LEFT JOIN messages m ON m.id = ml.message_id AND m.deleted = 0
-          GROUP BY l.id ORDER BY l.position, l.name COLLATE NOCASE`)
+          GROUP BY l.id ORDER BY l.position, l.name COLLATE NOCASE`,
+    )
       .all()
       .map((row) => ({ ...toLabel(row), count: num(row.count), unread: num(row.unread) }));
   }
@@ -121,11 +123,10 @@ export class LabelStore {
     this.db.transaction(() => {
       for (const messageId of messageIds) {
         for (const labelId of add) {
-          this.stmt(`INSERT OR IGNORE INTO message_labels (message_id, label_id)
-             SELECT m.id, l.id FROM messages m, labels l WHERE m.id = ? AND l.id = ?`).run(
-            messageId,
-            labelId,
-          );
+          this.stmt(
+            `INSERT OR IGNORE INTO message_labels (message_id, label_id)
+             SELECT m.id, l.id FROM messages m, labels l WHERE m.id = ? AND l.id = ?`,
+          ).run(messageId, labelId);
         }
         for (const labelId of remove) {
           this.stmt("DELETE FROM message_labels WHERE message_id = ? AND label_id = ?").run(

@@ -1,3 +1,4 @@
+import { domainToUnicode } from "node:url";
 import { memo } from "../memo";
 
 /** Letters of other scripts that read like Latin ones. */
@@ -29,65 +30,13 @@ const CONFUSABLE = new Map(
   }).flatMap(([letter, lookalikes]) => [...lookalikes].map((lookalike) => [lookalike, letter] as const)),
 );
 
-const BASE = 36;
-const T_MIN = 1;
-const T_MAX = 26;
-const SKEW = 38;
-const DAMP = 700;
-const POSITION_MAX = 0x7fffffff;
+/** A longer label is in no domain, and would take long to decode. */
 const LABEL_MAX = 63;
 
-function digitOf(char: string | undefined): number {
-  const digit = "abcdefghijklmnopqrstuvwxyz0123456789".indexOf(char?.toLowerCase() || "?");
-  if (digit < 0) throw new Error("bad punycode");
-  return digit;
-}
-
-function adaptBias(delta: number, points: number, first: boolean): number {
-  let rest = first ? Math.floor(delta / DAMP) : delta >> 1;
-  rest += Math.floor(rest / points);
-  let k = 0;
-  for (; rest > ((BASE - T_MIN) * T_MAX) >> 1; k += BASE) rest = Math.floor(rest / (BASE - T_MIN));
-  return k + Math.floor(((BASE - T_MIN + 1) * rest) / (rest + SKEW));
-}
-
-/** Decodes what stands after "xn--" in a label (RFC 3492). */
-function decodeLabel(encoded: string): string {
-  const delimiter = encoded.lastIndexOf("-");
-  const output = [...encoded.slice(0, Math.max(delimiter, 0))];
-  let at = delimiter > 0 ? delimiter + 1 : 0;
-  let code = 128;
-  let position = 0;
-  let bias = 72;
-  while (at < encoded.length) {
-    const before = position;
-    let weight = 1;
-    for (let k = BASE; ; k += BASE) {
-      const digit = digitOf(encoded[at++]);
-      position += digit * weight;
-      if (position > POSITION_MAX) throw new Error("bad punycode");
-      const threshold = Math.min(Math.max(k - bias, T_MIN), T_MAX);
-      if (digit < threshold) break;
-      weight *= BASE - threshold;
-    }
-    const points = output.length + 1;
-    bias = adaptBias(position - before, points, before === 0);
-    code += Math.floor(position / points);
-    position %= points;
-    output.splice(position++, 0, String.fromCodePoint(code));
-  }
-  return output.join("");
-}
-
+/** Shows the letters that "xn--" stands for; a label that cannot be decoded stays as it is. */
 export function toUnicodeHost(host: string): string {
-  const decode = (label: string) => {
-    if (!label.startsWith("xn--") || label.length > LABEL_MAX) return label;
-    try {
-      return decodeLabel(label.slice(4));
-    } catch {
-      return label;
-    }
-  };
+  const decode = (label: string) =>
+    label.startsWith("xn--") && label.length <= LABEL_MAX ? domainToUnicode(label) || label : label;
   return host.toLowerCase().split(".").map(decode).join(".");
 }
 

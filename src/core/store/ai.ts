@@ -1,9 +1,13 @@
 import type { AiLabel, AiSummary, AiUsageRecord, FollowUpState } from "../../common/records/aiResults";
 import type { MessageSummary, PriorityLabel } from "../../common/records/messages";
 import { newId, nowIso } from "../ids";
+import { htmlToText } from "../mime/htmlToText";
 import { rowToMessage } from "./messageRow";
 import { flag, json, num, parse, str } from "./rows";
 import type { Store } from "./store";
+
+/** Sent texts shorter than this say nothing about how somebody writes. */
+const TELLING_LENGTH = 40;
 
 const UNLABELLED_INBOX = `
   FROM messages m JOIN folders f ON f.id = m.folder_id
@@ -144,4 +148,19 @@ export function hiddenFollowUps(store: Store, now: string): Set<string> {
     )
     .all(now);
   return new Set(rows.map((row) => str(row.tracked_id)));
+}
+
+/** What the user wrote lately, to learn their style from. */
+export function sentBodies(store: Store, accountId: string, limit = 40): string[] {
+  return store
+    .stmt(
+      `SELECT b.text, b.html FROM messages m
+         JOIN folders f ON f.id = m.folder_id
+         JOIN message_bodies b ON b.message_id = m.id
+       WHERE m.account_id = ? AND f.role = 'sent' AND m.deleted = 0
+       ORDER BY m.date DESC LIMIT ?`,
+    )
+    .all(accountId, limit)
+    .map((row) => str(row.text) || htmlToText(str(row.html)))
+    .filter((text) => text.trim().length > TELLING_LENGTH);
 }

@@ -68,12 +68,12 @@ export function upsertFolders(store: Store, folders: Folder[]): void {
   });
 }
 
-/** Without a third argument the stored UIDVALIDITY stays. */
 /** The server calls the folder by another name now. */
 export function renameFolder(store: Store, id: string, remoteId: string): void {
   store.stmt("UPDATE folders SET remote_id = ? WHERE id = ?").run(remoteId, id);
 }
 
+/** Without a third argument the stored UIDVALIDITY stays. */
 export function setFolderCursor(
   store: Store,
   id: string,

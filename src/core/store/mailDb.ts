@@ -11,11 +11,13 @@ import * as keys from "./keys";
 import * as listings from "./listings";
 import * as messages from "./messages";
 import * as outbox from "./outbox";
+import * as people from "./people";
 import * as plugins from "./plugins";
 import * as queuedMessages from "./queuedMessages";
 import * as rules from "./rules";
 import * as search from "./search";
 import * as settings from "./settings";
+import * as snippets from "./snippets";
 import * as snoozes from "./snoozes";
 import { Store } from "./store";
 import * as storedPaths from "./storedPaths";
@@ -64,9 +66,8 @@ export class MailDb extends Store {
 
   getBody = this.on(bodies.getBody);
   setBody = this.on(bodies.setBody);
-  backfillSnippets = this.on(bodies.backfillSnippets);
-  refreshQuoteFreeSnippets = this.on(bodies.refreshQuoteFreeSnippets);
-  bumpContact = this.on(bodies.bumpContact);
+  backfillSnippets = this.on(snippets.backfillSnippets);
+  refreshQuoteFreeSnippets = this.on(snippets.refreshQuoteFreeSnippets);
 
   getAttachment = this.on(attachments.getAttachment);
   listAttachments = this.on(attachments.listAttachments);
@@ -78,8 +79,9 @@ export class MailDb extends Store {
   searchIds = this.on(search.searchIds);
   searchAny = this.on(search.searchAny);
   searchStructured = this.on(search.searchStructured);
-  sentBodies = this.on(search.sentBodies);
-  suggestContacts = this.on(search.suggestContacts);
+
+  suggestContacts = this.on(people.suggestContacts);
+  bumpContact = this.on(people.bumpContact);
 
   saveDraft = this.on(drafts.saveDraft);
   setRemoteDraftId = this.on(drafts.setRemoteDraftId);
@@ -160,6 +162,7 @@ export class MailDb extends Store {
   setFollowUpState = this.on(ai.setFollowUpState);
   clearFollowUpState = this.on(ai.clearFollowUpState);
   hiddenFollowUps = this.on(ai.hiddenFollowUps);
+  sentBodies = this.on(ai.sentBodies);
 
   setEmbedding = this.on(embeddings.setEmbedding);
   listEmbeddings = this.on(embeddings.listEmbeddings);

@@ -1,19 +1,14 @@
-import type { ContactSuggestion } from "../../common/records/contacts";
 import type { MessageSummary, SearchOptions, StructuredQuery } from "../../common/records/messages";
 import { parseSearchQuery } from "../../common/searchQuery";
-import { htmlToText } from "../mime/htmlToText";
-import { listAccounts } from "./accounts";
 import { idsAt } from "./listings";
 import { LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
 import { recentMatches } from "./recentMatches";
-import { json, str } from "./rows";
+import { json } from "./rows";
 import type { ColumnStatement } from "./statements";
 import type { Store } from "./store";
 
 const EVERYTHING = 1_000_000;
 const QUICKLY_SORTED = 5000;
-/** Sent texts shorter than this say nothing about how somebody writes. */
-const TELLING_LENGTH = 40;
 
 /** The search field: words, `label:` and `category:`; newest first. */
 export function search(store: Store, query: string, options: SearchOptions = {}): MessageSummary[] {
@@ -161,32 +156,6 @@ export function searchStructured(store: Store, query: StructuredQuery): MessageS
     )
     .all(...values, Math.min(query.limit ?? 100, 500))
     .map(rowToMessage);
-}
-
-/** What the user wrote lately, to learn their style from. */
-export function sentBodies(store: Store, accountId: string, limit = 40): string[] {
-  return store
-    .stmt(
-      `SELECT b.text, b.html FROM messages m
-         JOIN folders f ON f.id = m.folder_id
-         JOIN message_bodies b ON b.message_id = m.id
-       WHERE m.account_id = ? AND f.role = 'sent' AND m.deleted = 0
-       ORDER BY m.date DESC LIMIT ?`,
-    )
-    .all(accountId, limit)
-    .map((row) => str(row.text) || htmlToText(str(row.html)))
-    .filter((text) => text.trim().length > TELLING_LENGTH);
-}
-
-/** Addresses for the composer: neither the user's own nor blocked ones. */
-export function suggestContacts(store: Store, prefix: string, limit = 8): ContactSuggestion[] {
-  const exclude = listAccounts(store).map((account) => account.email.toLowerCase());
-  const blocked = store.blocks.matcher();
-  if (blocked.size === 0) return store.book.suggest(prefix, { limit, exclude });
-  return store.book
-    .suggest(prefix, { limit: limit + 8, exclude })
-    .filter((person) => !blocked.matchEmail(person.email))
-    .slice(0, limit);
 }
 
 /** A word without any letter or digit matches nothing in the index, so it would empty a search for all words. */

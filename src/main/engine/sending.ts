@@ -141,7 +141,7 @@ export class Sending implements EngineService {
       this.tracking.register(tracked.recipients.map(({ token }) => ({ token, sentAt: tracked.sentAt })));
     }
     for (const address of [...draft.to, ...draft.cc, ...draft.bcc]) {
-      store.bumpContact(address, "sent", WRITTEN_TO_WEIGHT);
+      store.bumpContact(address, WRITTEN_TO_WEIGHT);
     }
     emit("send:left", { draftId: draft.id, accountId: account.id });
     this.context.kick(account.id);

@@ -15,7 +15,7 @@ import { dirname, join } from "node:path";
 import { randomFrom, SAMPLE_ACCOUNTS, SAMPLE_FOLDERS, sampleMail } from "../bench/lib/sampleMail";
 import { finishMigration, migrateUserData } from "../src/core/files/formerFolders";
 import { type Encryptor, FileSecretStore } from "../src/core/secrets/secretStore";
-import { isPlaintextSqlite } from "../src/core/store/connection";
+import { isPlaintextSqlite } from "../src/core/store/encryption";
 import { MailDb } from "../src/core/store/mailDb";
 import { prepareMailDb } from "../src/core/store/startupCheck";
 

@@ -1,6 +1,6 @@
 /**
- * What the program needs of the machine it runs on. `linux/` provides it over an installed browser, X11 and D-Bus;
- * `memory.ts` plays it in tests. What a machine doesn't offer answers "not available" here, never throws.
+ * What the program needs of the machine it runs on. `linux/` provides it over an installed browser, X11 and D-Bus.
+ * What a machine doesn't offer answers "not available" here, never throws.
  */
 export interface Desktop {
   readonly secrets: StringProtector;

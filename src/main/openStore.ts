@@ -9,7 +9,7 @@ import {
   repairLegacyPaths,
 } from "../core/files/formerPaths";
 import { FileSecretStore } from "../core/secrets/secretStore";
-import { isPlaintextSqlite } from "../core/store/connection";
+import { isPlaintextSqlite } from "../core/store/encryption";
 import { MailDb } from "../core/store/mailDb";
 import { DbStartupError, prepareMailDb } from "../core/store/startupCheck";
 import { dbStartupStrings } from "../core/store/startupTexts";

@@ -1,7 +1,9 @@
 import { describe, expect, test } from "vitest";
 import { cpuTime } from "../../../test/fixtures/cpuTime";
+import { attrs, parseHtml, T } from "../html/parseHtml";
+import { decodeQuoteEntities, hasReadableText } from "../html/readableText";
+import { htmlLines } from "../html/visibleText";
 import { analyseHtml, analyseText, bodySnippet, quoteFreeText } from "./analyse";
-import { attrs, decodeQuoteEntities, hasReadableText, htmlLines, parseHtml, T } from "./html";
 import { attributionAt, footerLike, headerBlockAt, isAttribution, isForwardLine, isOriginal } from "./lines";
 import { textToHtml } from "./textToHtml";
 

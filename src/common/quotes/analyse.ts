@@ -1,7 +1,9 @@
+import { type HtmlDoc, parseHtml } from "../html/parseHtml";
+import { hasReadableText } from "../html/readableText";
+import { htmlText } from "../html/visibleText";
 import type { QuoteAnalysis, QuoteKind, QuoteReason } from "../records/quotes";
 import { historyInHtml } from "./historyInHtml";
 import { type History, historyInText } from "./historyInText";
-import { type HtmlDoc, hasReadableText, htmlText, parseHtml } from "./html";
 import { FOOTER_MAX_MARKED, FORWARD_SUBJECT, footerLike, opensAsForward } from "./lines";
 
 /** Longer bodies are not analysed. */

@@ -1,15 +1,6 @@
+import { attrs, classList, type HtmlDoc, type HtmlElement } from "../html/parseHtml";
+import { BLOCK, elAt, type HtmlLine, hasVisible, htmlLines } from "../html/visibleText";
 import type { History } from "./historyInText";
-import {
-  attrs,
-  BLOCK,
-  classList,
-  elAt,
-  type HtmlDoc,
-  type HtmlElement,
-  type HtmlLine,
-  hasVisible,
-  htmlLines,
-} from "./html";
 import { headerBlockAt, headingAt } from "./lines";
 
 const CONTAINER_CLASSES = new Set([

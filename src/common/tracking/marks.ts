@@ -1,6 +1,6 @@
 import { escapeHtml } from "../escapeHtml";
 import { trackingBases } from "../hosts";
-import { decodeQuoteEntities } from "../quotes/html";
+import { decodeQuoteEntities } from "../html/readableText";
 
 /** The marks of one recipient's copy: which service they lead to and what is marked. */
 interface TrackingMarks {

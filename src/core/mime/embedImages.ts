@@ -1,5 +1,5 @@
 import { ID_DOMAIN } from "../../common/draftCopies";
-import { parseHtml } from "../../common/quotes/html";
+import { parseHtml } from "../../common/html/parseHtml";
 
 const EXT_BY_MIME: Record<string, string> = {
   "image/png": "png",

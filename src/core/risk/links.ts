@@ -1,5 +1,5 @@
 import { isWithin } from "../../common/addresses";
-import { attrs, findTagEnd, parseHtml } from "../../common/quotes/html";
+import { attrs, findTagEnd, parseHtml } from "../../common/html/parseHtml";
 import { REDIRECTORS } from "./hostLists";
 
 /** Reads links without ever looking twice at the same stretch, so that hostile markup costs no more than any other. */

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Database from "better-sqlite3-multiple-ciphers";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { isPlaintextSqlite, plainCopyOf } from "./connection";
+import { isPlaintextSqlite, plainCopyOf } from "./encryption";
 import { MailDb } from "./mailDb";
 import { MIGRATIONS } from "./migrations";
 

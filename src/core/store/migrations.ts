@@ -479,18 +479,16 @@ export const MIGRATIONS: readonly string[] = [
   );`,
 ];
 
-/** Embedded pictures that the text of a draft names instead of holding them. Belongs to no version either. */
-export const DRAFT_PICTURES = `
+/** Tables that belong to no version: each start makes those that are missing. */
+export const OTHER_TABLES = `
+  -- Embedded pictures that the text of a draft names instead of holding them.
   CREATE TABLE IF NOT EXISTS draft_pictures (
     draft_id TEXT NOT NULL REFERENCES drafts(id) ON DELETE CASCADE,
     name TEXT NOT NULL,
     data_url TEXT NOT NULL,
     PRIMARY KEY (draft_id, name)
   );
-`;
-
-/** Messages that wait in the outbox, in pieces. */
-export const QUEUED_MESSAGES = `
+  -- Messages that wait in the outbox, in pieces.
   CREATE TABLE IF NOT EXISTS outbox_messages (
     outbox_id TEXT NOT NULL,
     position INTEGER NOT NULL,

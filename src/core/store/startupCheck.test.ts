@@ -11,7 +11,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { type Encryptor, FileSecretStore } from "../secrets/secretStore";
-import { isPlaintextSqlite } from "./connection";
+import { isPlaintextSqlite } from "./encryption";
 import { MailDb } from "./mailDb";
 import { prepareMailDb } from "./startupCheck";
 

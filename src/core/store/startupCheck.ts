@@ -2,9 +2,9 @@ import { randomBytes } from "node:crypto";
 import { existsSync, statSync } from "node:fs";
 import { renameWithRetry } from "../files/durable";
 import type { SecretStore } from "../secrets/secretStore";
+import { HEX_KEY } from "./encryption";
 
 const DB_KEY_REF = "db.key";
-const HEX_KEY = /^[0-9a-f]{64}$/i;
 /** An unreadable database below this size, with no account set up, holds nothing worth keeping. */
 const SMALL_DB_BYTES = 8 * 1024 * 1024;
 

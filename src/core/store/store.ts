@@ -4,7 +4,8 @@ import { ContactStore } from "../contacts/contactStore";
 import { LabelStore } from "../labels/labelStore";
 import { RiskStore } from "../risk/riskStore";
 import { Checkpoints } from "./checkpoints";
-import { type Connection, keyPragmas, openConnection, type StoreOptions } from "./connection";
+import { type Connection, openConnection, type StoreOptions } from "./connection";
+import { keyPragmas } from "./encryption";
 import { OutboxIndex } from "./outboxIndex";
 import { type Prepare, preparing } from "./statements";
 

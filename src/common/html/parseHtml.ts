@@ -3,6 +3,8 @@
  * tokens, all with their offsets in the source, so that the source can be cut where the text says so.
  */
 
+import { hasReadableText, isSpace } from "./readableText";
+
 export const T = { Text: 0, Open: 1, Close: 2 } as const;
 
 export interface HtmlElement {
@@ -36,13 +38,13 @@ export interface HtmlDoc {
   visCount: Int32Array;
 }
 
-export interface HtmlLine {
-  text: string;
-  /** Offset of the line's first readable text, -1 when it has none. */
-  start: number;
-  end: number;
-  tok: number;
-}
+const EXCLAMATION = "!".charCodeAt(0);
+const QUOTE = '"'.charCodeAt(0);
+const APOSTROPHE = "'".charCodeAt(0);
+const SLASH = "/".charCodeAt(0);
+const EQUALS = "=".charCodeAt(0);
+const GREATER = ">".charCodeAt(0);
+const QUESTION = "?".charCodeAt(0);
 
 const words = (list: string) => new Set(list.split(" "));
 
@@ -54,51 +56,6 @@ const HIDDEN_ELEMENTS = words(
 const CLOSES_P = words(
   "address article aside blockquote center div dl fieldset figure footer form h1 h2 h3 h4 h5 h6 header hr main menu nav ol p pre section table ul",
 );
-export const BLOCK = words(
-  "address article aside blockquote body br center dd details dialog dir div dl dt fieldset figcaption figure footer form h1 h2 h3 h4 h5 h6 header hr html li main menu nav ol p pre section summary table tbody td tfoot th thead tr ul caption",
-);
-
-const NAMED: Record<string, string> = {
-  nbsp: " ",
-  amp: "&",
-  lt: "<",
-  gt: ">",
-  quot: '"',
-  apos: "'",
-  ndash: "\u2013",
-  mdash: "\u2014",
-  hellip: "\u2026",
-  laquo: "\u00ab",
-  raquo: "\u00bb",
-  lsquo: "\u2018",
-  rsquo: "\u2019",
-  ldquo: "\u201c",
-  rdquo: "\u201d",
-  copy: "\u00a9",
-  reg: "\u00ae",
-  zwnj: "",
-  zwj: "",
-  shy: "",
-};
-
-const UNSEEN_REFERENCES = new Set(["nbsp", "#160", "#xa0", "zwnj", "zwj", "#8203", "#x200b"]);
-
-function isSpace(code: number): boolean {
-  return code === 32 || (code >= 9 && code <= 13 && code !== 11);
-}
-
-function isUnseen(code: number): boolean {
-  return (
-    isSpace(code) ||
-    code === 0xa0 ||
-    code === 0x200b ||
-    code === 0x200c ||
-    code === 0x200d ||
-    code === 0xfeff ||
-    code === 0x034f
-  );
-}
-
 function isLetter(code: number): boolean {
   const lower = code | 32;
   return lower >= 97 && lower <= 122;
@@ -106,38 +63,6 @@ function isLetter(code: number): boolean {
 
 function isNameChar(code: number): boolean {
   return isLetter(code) || (code >= 48 && code <= 58) || code === 45 || code === 95;
-}
-
-/** Whether a stretch of HTML source holds anything a reader would see. */
-export function hasReadableText(s: string, from = 0, to = s.length): boolean {
-  let at = from;
-  while (at < to) {
-    const code = s.charCodeAt(at);
-    if (code === 38) {
-      const name = s.slice(at + 1, Math.min(at + 11, to));
-      const length = name.indexOf(";");
-      if (length < 0 || !UNSEEN_REFERENCES.has(name.slice(0, length).toLowerCase())) return true;
-      at += length + 2;
-    } else if (isUnseen(code)) {
-      at++;
-    } else {
-      return true;
-    }
-  }
-  return false;
-}
-
-export function decodeQuoteEntities(s: string): string {
-  if (!s.includes("&")) return s;
-  return s.replace(
-    /&(?:#x([0-9a-f]{1,6})|#([0-9]{1,7})|([a-z][a-z0-9]{1,9}));/gi,
-    (all, hex, decimal, name) => {
-      if (name) return NAMED[name.toLowerCase()] ?? all;
-      const code = hex ? Number.parseInt(hex, 16) : Number.parseInt(decimal, 10);
-      if (code < 1 || code > 0x10ffff) return all;
-      return code === 160 ? " " : String.fromCodePoint(code);
-    },
-  );
 }
 
 const endTagSearch = new Map<string, RegExp>();
@@ -157,8 +82,8 @@ export function findTagEnd(src: string, from: number): number {
   let at = from;
   while (at < src.length) {
     const code = src.charCodeAt(at++);
-    if (code === 62) return at - 1;
-    if (code !== 61) continue;
+    if (code === GREATER) return at - 1;
+    if (code !== EQUALS) continue;
     while (isSpace(src.charCodeAt(at))) at++;
     const quote = src[at];
     if (quote !== '"' && quote !== "'") continue;
@@ -195,8 +120,8 @@ class HtmlReader {
     const { src } = this;
     const next = src.charCodeAt(at + 1);
     if (src.startsWith("<!--", at)) return after(src.indexOf("-->", at + 4), 3, src);
-    if (next === 33 || next === 63) return after(src.indexOf(">", at), 1, src);
-    if (next === 47) return this.endTag(at);
+    if (next === EXCLAMATION || next === QUESTION) return after(src.indexOf(">", at), 1, src);
+    if (next === SLASH) return this.endTag(at);
     if (isLetter(next)) return this.startTag(at);
     this.text(at, at + 1);
     return at + 1;
@@ -294,80 +219,6 @@ export function parseHtml(src: string): HtmlDoc {
   return new HtmlReader(src).read();
 }
 
-function firstFrom(list: readonly { start: number }[], pos: number): number {
-  let low = 0;
-  let high = list.length;
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if ((list[middle]?.start ?? 0) < pos) low = middle + 1;
-    else high = middle;
-  }
-  return low;
-}
-
-/** Index of the first token that starts at or after `pos`. */
-function tokAt(doc: HtmlDoc, pos: number): number {
-  return firstFrom(doc.toks, pos);
-}
-
-/** Index of the first element that starts at or after `pos`. */
-export function elAt(doc: HtmlDoc, pos: number): number {
-  return firstFrom(doc.els, pos);
-}
-
-/** Whether anything visible starts in [a, b). */
-export function hasVisible(doc: HtmlDoc, a: number, b: number): boolean {
-  if (b <= a) return false;
-  return (doc.visCount[tokAt(doc, b)] ?? 0) > (doc.visCount[tokAt(doc, a)] ?? 0);
-}
-
-/** The visible text of [a, b), one line for each stretch between block elements. */
-export function htmlLines(
-  doc: HtmlDoc,
-  a: number,
-  b: number,
-  maxChars = Number.POSITIVE_INFINITY,
-): HtmlLine[] {
-  const lines: HtmlLine[] = [];
-  let line: HtmlLine = { text: "", start: -1, end: -1, tok: -1 };
-  const endLine = () => {
-    line.text = line.text.replace(/[ \t\u00a0]{2,}|[\t\u00a0]/g, " ").trim();
-    if (line.text) lines.push(line);
-    line = { text: "", start: -1, end: -1, tok: -1 };
-  };
-
-  let chars = 0;
-  for (let i = tokAt(doc, a); i < doc.toks.length; i++) {
-    const tok = doc.toks[i];
-    if (!tok || tok.start >= b) break;
-    const el = doc.els[tok.el];
-    if (tok.t !== T.Text) {
-      if (el && BLOCK.has(el.name)) endLine();
-      continue;
-    }
-    if (el?.hidden) continue;
-    const text = decodeQuoteEntities(doc.src.slice(tok.start, Math.min(tok.end, b))).replace(/[\r\n]+/g, " ");
-    line.text += text;
-    if (tok.visible) {
-      if (line.start < 0) {
-        line.start = tok.start;
-        line.tok = i;
-      }
-      line.end = tok.end;
-    }
-    chars += text.length;
-    if (chars > maxChars) break;
-  }
-  endLine();
-  return lines;
-}
-
-export function htmlText(doc: HtmlDoc, a: number, b: number, maxChars = 400_000): string {
-  return htmlLines(doc, a, b, maxChars)
-    .map((line) => line.text)
-    .join("\n");
-}
-
 /** The attributes of an element by lower-case name; values stay as written. */
 export function attrs(doc: HtmlDoc, el: number): Map<string, string> {
   const found = new Map<string, string>();
@@ -384,7 +235,7 @@ export function attrs(doc: HtmlDoc, el: number): Map<string, string> {
     return text.slice(start, at);
   };
   while (at < text.length) {
-    const name = skipTo((code) => isSpace(code) || code === 61 || code === 47).toLowerCase();
+    const name = skipTo((code) => isSpace(code) || code === EQUALS || code === SLASH).toLowerCase();
     if (!name) {
       at++;
       continue;
@@ -395,7 +246,7 @@ export function attrs(doc: HtmlDoc, el: number): Map<string, string> {
       at++;
       skipSpace();
       const quote = text.charCodeAt(at);
-      if (quote === 34 || quote === 39) {
+      if (quote === QUOTE || quote === APOSTROPHE) {
         at++;
         value = skipTo((code) => code === quote);
         at++;

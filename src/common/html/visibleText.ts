@@ -1,0 +1,92 @@
+import { type HtmlDoc, T } from "./parseHtml";
+import { decodeQuoteEntities } from "./readableText";
+
+/** What a reader sees of a parsed mail, by offsets in its source. */
+
+export interface HtmlLine {
+  text: string;
+  /** Offset of the line's first readable text, -1 when it has none. */
+  start: number;
+  end: number;
+  tok: number;
+}
+
+export const BLOCK = new Set(
+  "address article aside blockquote body br center dd details dialog dir div dl dt fieldset figcaption figure footer form h1 h2 h3 h4 h5 h6 header hr html li main menu nav ol p pre section summary table tbody td tfoot th thead tr ul caption".split(
+    " ",
+  ),
+);
+
+function firstFrom(list: readonly { start: number }[], pos: number): number {
+  let low = 0;
+  let high = list.length;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if ((list[middle]?.start ?? 0) < pos) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+/** Index of the first token that starts at or after `pos`. */
+function tokAt(doc: HtmlDoc, pos: number): number {
+  return firstFrom(doc.toks, pos);
+}
+
+/** Index of the first element that starts at or after `pos`. */
+export function elAt(doc: HtmlDoc, pos: number): number {
+  return firstFrom(doc.els, pos);
+}
+
+/** Whether anything visible starts in [a, b). */
+export function hasVisible(doc: HtmlDoc, a: number, b: number): boolean {
+  if (b <= a) return false;
+  return (doc.visCount[tokAt(doc, b)] ?? 0) > (doc.visCount[tokAt(doc, a)] ?? 0);
+}
+
+/** The visible text of [a, b), one line for each stretch between block elements. */
+export function htmlLines(
+  doc: HtmlDoc,
+  a: number,
+  b: number,
+  maxChars = Number.POSITIVE_INFINITY,
+): HtmlLine[] {
+  const lines: HtmlLine[] = [];
+  let line: HtmlLine = { text: "", start: -1, end: -1, tok: -1 };
+  const endLine = () => {
+    line.text = line.text.replace(/[ \t\u00a0]{2,}|[\t\u00a0]/g, " ").trim();
+    if (line.text) lines.push(line);
+    line = { text: "", start: -1, end: -1, tok: -1 };
+  };
+
+  let chars = 0;
+  for (let i = tokAt(doc, a); i < doc.toks.length; i++) {
+    const tok = doc.toks[i];
+    if (!tok || tok.start >= b) break;
+    const el = doc.els[tok.el];
+    if (tok.t !== T.Text) {
+      if (el && BLOCK.has(el.name)) endLine();
+      continue;
+    }
+    if (el?.hidden) continue;
+    const text = decodeQuoteEntities(doc.src.slice(tok.start, Math.min(tok.end, b))).replace(/[\r\n]+/g, " ");
+    line.text += text;
+    if (tok.visible) {
+      if (line.start < 0) {
+        line.start = tok.start;
+        line.tok = i;
+      }
+      line.end = tok.end;
+    }
+    chars += text.length;
+    if (chars > maxChars) break;
+  }
+  endLine();
+  return lines;
+}
+
+export function htmlText(doc: HtmlDoc, a: number, b: number, maxChars = 400_000): string {
+  return htmlLines(doc, a, b, maxChars)
+    .map((line) => line.text)
+    .join("\n");
+}

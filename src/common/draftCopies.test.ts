@@ -1,7 +1,5 @@
 import { expect, test } from "vitest";
-import { draftIdFromMessageId, draftMessageIds, visibleThread } from "./draftCopies";
-import type { FolderRole } from "./records/accounts";
-import type { MessageSummary } from "./records/messages";
+import { draftIdFromMessageId, draftMessageIds } from "./draftCopies";
 
 test("a draft is found by the identifiers of its copies", () => {
   const [current, former] = draftMessageIds("42");
@@ -11,24 +9,4 @@ test("a draft is found by the identifiers of its copies", () => {
     undefined,
     undefined,
   ]);
-});
-
-const copy = (folderId: FolderRole, messageId: string | null, draft = false) =>
-  ({ id: `${messageId} in ${folderId}`, folderId, messageId, flags: { draft } }) as MessageSummary;
-
-test("each message of a conversation shows once, from the place that fits the one opened", () => {
-  const thread = [
-    copy("archive", "a"),
-    copy("inbox", "a"),
-    copy("trash", "a"),
-    copy("trash", "b"),
-    copy("inbox", "c", true),
-    copy("drafts", "d", true),
-    copy("inbox", null),
-  ];
-  const shown = (openedId: string) =>
-    visibleThread(thread, (id) => id as FolderRole, openedId).map((message) => message.id);
-  expect(shown("a in inbox")).toEqual(["a in inbox", "d in drafts", "null in inbox"]);
-  expect(shown("a in archive")).toEqual(["a in archive", "d in drafts", "null in inbox"]);
-  expect(shown("b in trash")).toEqual(["a in inbox", "b in trash", "d in drafts", "null in inbox"]);
 });

@@ -1,6 +1,5 @@
 import { expect, it } from "vitest";
 import {
-  buildMultipartSigned,
   bytesToText,
   decodeEntityBody,
   joinMessage,
@@ -9,6 +8,7 @@ import {
   splitMultipart,
   topContentType,
 } from "./entity";
+import { buildMultipartSigned } from "./protectedEntity";
 
 // Every byte value; CR and LF stand together, as in all mail.
 const everyByte = String.fromCharCode(...Array.from({ length: 256 }, (_, code) => code)).replace(

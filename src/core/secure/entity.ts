@@ -1,5 +1,3 @@
-import { randomBytes } from "node:crypto";
-
 // Signatures cover exact bytes. A raw message is handled here as text with one character
 // per byte (latin1), and nothing is folded, re-encoded or reordered that need not be.
 
@@ -13,14 +11,6 @@ export interface SplitMessage {
 interface ContentType {
   type: string;
   params: Map<string, string>;
-}
-
-interface SignaturePart {
-  /** Ends in CRLF. */
-  body: string;
-  contentType: string;
-  filename: string;
-  base64: boolean;
 }
 
 export function bytesToText(bytes: Uint8Array): string {
@@ -139,6 +129,12 @@ export function splitMultipart(body: string, boundary: string): string[] {
   return parts;
 }
 
+/** The parts of a multipart entity; none when it names no boundary. */
+export function partsOf(entity: string): string[] {
+  const boundary = topContentType(entity).params.get("boundary");
+  return boundary ? splitMultipart(splitHeadersAndBody(entity).body, boundary) : [];
+}
+
 export function decodeEntityBody(entity: string): Buffer {
   const { body } = splitHeadersAndBody(entity);
   switch (headerValue(entity, "Content-Transfer-Encoding")?.toLowerCase()) {
@@ -157,78 +153,6 @@ function decodeQuotedPrintable(text: string): Buffer {
       .replace(/=\r\n/g, "")
       .replace(/=([0-9A-Fa-f]{2})/g, (_, hex: string) => String.fromCharCode(Number.parseInt(hex, 16))),
   );
-}
-
-export function base64Lines(bytes: Uint8Array): string {
-  const text = asBuffer(bytes).toString("base64");
-  return `${text.replace(/.{76}(?=.)/g, "$&\r\n")}\r\n`;
-}
-
-function newBoundary(prefix: "signed" | "encrypted"): string {
-  return `----=_${prefix}_${randomBytes(12).toString("hex")}`;
-}
-
-export function buildMultipartSigned(
-  outerHeaders: string,
-  entity: string,
-  signature: SignaturePart,
-  micalg: string,
-  protocol: string,
-): string {
-  const boundary = newBoundary("signed");
-  return [
-    `${outerHeaders}MIME-Version: 1.0`,
-    `Content-Type: multipart/signed; protocol="${protocol}"; micalg=${micalg}; boundary="${boundary}"`,
-    "",
-    "This is a cryptographically signed message in MIME format.",
-    "",
-    `--${boundary}`,
-    toCrlf(entity),
-    `--${boundary}`,
-    `Content-Type: ${signature.contentType}; name="${signature.filename}"`,
-    ...(signature.base64 ? ["Content-Transfer-Encoding: base64"] : []),
-    `Content-Disposition: attachment; filename="${signature.filename}"`,
-    "",
-    `${signature.body}--${boundary}--`,
-    "",
-  ].join("\r\n");
-}
-
-export function buildPkcs7Mime(outerHeaders: string, der: Uint8Array, smimeType: "enveloped-data"): string {
-  return [
-    `${outerHeaders}MIME-Version: 1.0`,
-    `Content-Type: application/pkcs7-mime; smime-type=${smimeType}; name="smime.p7m"`,
-    "Content-Transfer-Encoding: base64",
-    'Content-Disposition: attachment; filename="smime.p7m"',
-    "",
-    base64Lines(der),
-  ].join("\r\n");
-}
-
-export function buildMultipartEncrypted(outerHeaders: string, armored: string): string {
-  const boundary = newBoundary("encrypted");
-  return [
-    `${outerHeaders}MIME-Version: 1.0`,
-    `Content-Type: multipart/encrypted; protocol="application/pgp-encrypted"; boundary="${boundary}"`,
-    "",
-    "This is an OpenPGP/MIME encrypted message (RFC 4880 and 3156).",
-    "",
-    `--${boundary}`,
-    "Content-Type: application/pgp-encrypted",
-    "Content-Description: PGP/MIME version identification",
-    "",
-    "Version: 1",
-    "",
-    `--${boundary}`,
-    'Content-Type: application/octet-stream; name="encrypted.asc"',
-    "Content-Description: OpenPGP encrypted message",
-    'Content-Disposition: inline; filename="encrypted.asc"',
-    "",
-    toCrlf(armored.trimEnd()),
-    "",
-    `--${boundary}--`,
-    "",
-  ].join("\r\n");
 }
 
 export function joinMessage(outerHeaders: string, entity: string): Buffer {

@@ -1,14 +1,11 @@
 import {
-  buildMultipartEncrypted,
-  buildMultipartSigned,
   bytesToText,
   decodeEntityBody,
   fromAddress,
   joinMessage,
+  partsOf,
   type SplitMessage,
-  splitHeadersAndBody,
   splitMessage,
-  splitMultipart,
   textToBytes,
   toCrlf,
   topContentType,
@@ -23,6 +20,7 @@ import {
 } from "./pgpCrypto";
 import { unwrapInline } from "./pgpInline";
 import type { PgpSecretKey } from "./pgpKeys";
+import { buildMultipartEncrypted, buildMultipartSigned } from "./protectedEntity";
 
 type PgpKind = "mime-signed" | "mime-encrypted" | "inline-encrypted" | "inline-signed";
 
@@ -123,9 +121,4 @@ async function unwrapEncrypted(
   } catch (error) {
     return { ...layer, raw, signature: null, error: (error as Error).message };
   }
-}
-
-function partsOf(entity: string): string[] {
-  const boundary = topContentType(entity).params.get("boundary");
-  return boundary ? splitMultipart(splitHeadersAndBody(entity).body, boundary) : [];
 }

@@ -1,6 +1,5 @@
 import { createMessage, readCleartextMessage, readSignature, verify } from "openpgp";
 import {
-  base64Lines,
   bytesToText,
   decodeEntityBody,
   joinMessage,
@@ -19,6 +18,7 @@ import {
   verificationDate,
 } from "./pgpCrypto";
 import { userIdsOf } from "./pgpKeys";
+import { base64Lines } from "./protectedEntity";
 
 const ENCRYPTED_BLOCK = /-----BEGIN PGP MESSAGE-----.*?-----END PGP MESSAGE-----/s;
 const SIGNED_BLOCK = /-----BEGIN PGP SIGNED MESSAGE-----.*?-----END PGP SIGNATURE-----/s;

@@ -9,20 +9,17 @@ import {
   verifySignature,
 } from "./cmsSignature";
 import {
-  base64Lines,
-  buildMultipartSigned,
-  buildPkcs7Mime,
   bytesToText,
   decodeEntityBody,
   fromAddress,
   joinMessage,
-  splitHeadersAndBody,
+  partsOf,
   splitMessage,
-  splitMultipart,
   textToBytes,
   toCrlf,
   topContentType,
 } from "./entity";
+import { base64Lines, buildMultipartSigned, buildPkcs7Mime } from "./protectedEntity";
 
 type SmimeKind = "multipart-signed" | "opaque-signed" | "enveloped";
 
@@ -91,8 +88,7 @@ async function unwrapSigned(
   entity: string,
   trust: SmimeTrust,
 ): Promise<SmimeLayerResult> {
-  const boundary = topContentType(entity).params.get("boundary");
-  const [content, signature] = boundary ? splitMultipart(splitHeadersAndBody(entity).body, boundary) : [];
+  const [content, signature] = partsOf(entity);
   return {
     raw: joinMessage(outerHeaders, content ?? entity),
     signature:

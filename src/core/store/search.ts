@@ -1,9 +1,9 @@
 import type { MessageSummary, SearchOptions, StructuredQuery } from "../../common/records/messages";
-import { parseSearchQuery } from "../../common/searchQuery";
 import { idsAt } from "./listings";
 import { LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
 import { recentMatches } from "./recentMatches";
 import { json } from "./rows";
+import { parseSearchQuery } from "./searchQuery";
 import type { ColumnStatement } from "./statements";
 import type { Store } from "./store";
 

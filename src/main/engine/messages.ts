@@ -1,7 +1,7 @@
 import type { Handlers } from "../../bridge/contract";
-import { visibleThread } from "../../common/draftCopies";
 import type { Folder, FolderRole } from "../../common/records/accounts";
 import type { OlderResult, OlderScope } from "../../common/records/requests";
+import { visibleThread } from "../../core/visibleThread";
 import { messageContent } from "./content";
 import type { EngineContext } from "./context";
 import type { Drafts } from "./drafts";

@@ -1,4 +1,4 @@
-import { type InboxCategory, isInboxCategory } from "./records/categories";
+import { type InboxCategory, isInboxCategory } from "../../common/records/categories";
 
 interface ParsedSearchQuery {
   /** What is left for the full-text search. */

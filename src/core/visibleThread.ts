@@ -1,0 +1,42 @@
+import { isDraftCopy } from "../common/draftCopies";
+import type { FolderRole } from "../common/records/accounts";
+import type { MessageSummary } from "../common/records/messages";
+
+const PREFERENCE: Partial<Record<FolderRole, number>> = {
+  inbox: 0,
+  sent: 1,
+  drafts: 1,
+  custom: 2,
+  archive: 3,
+  all: 4,
+};
+
+const isBin = (role: FolderRole | undefined) => role === "trash" || role === "spam";
+
+/** Which copies of a conversation's messages to show: each message once, nothing from the bin unless opened there. */
+export function visibleThread(
+  messages: readonly MessageSummary[],
+  roleOf: (folderId: string) => FolderRole | undefined,
+  openedId: string,
+): MessageSummary[] {
+  const opened = messages.find((message) => message.id === openedId);
+  const openedRole = opened && roleOf(opened.folderId);
+  const binView = isBin(openedRole);
+
+  const kept = messages.filter((message) => {
+    if (message.id === openedId) return true;
+    const role = roleOf(message.folderId);
+    if (!binView && isBin(role)) return false;
+    return !isDraftCopy(message) || role === "drafts" || (binView && role === openedRole);
+  });
+
+  const rank = (message: MessageSummary) =>
+    message.id === openedId ? -1 : (PREFERENCE[roleOf(message.folderId) ?? "custom"] ?? 2);
+  const shown = new Map<string, MessageSummary>();
+  for (const message of kept) {
+    if (!message.messageId) continue;
+    const best = shown.get(message.messageId);
+    if (!best || rank(message) < rank(best)) shown.set(message.messageId, message);
+  }
+  return kept.filter((message) => !message.messageId || shown.get(message.messageId) === message);
+}

@@ -7,13 +7,13 @@ import { neighbouringIds } from "../src/core/ids";
 import { MailDb } from "../src/core/store/mailDb";
 import {
   asRfc822,
+  MADE_UP_ACCOUNTS,
+  MADE_UP_FOLDERS,
+  type MadeUpMail,
+  madeUpMail,
   person,
-  SAMPLE_ACCOUNTS,
-  SAMPLE_FOLDERS,
-  type SampleMail,
-  sampleMail,
   word,
-} from "./lib/sampleMail";
+} from "./lib/madeUpMail";
 
 const BATCH = 500;
 const PEOPLE = 50_000;
@@ -32,8 +32,8 @@ export async function run({ messages = 200_000, compared = 50_000 }: Options = {
   const folder = mkdtempSync(join(tmpdir(), "store-bench-"));
   const db = new MailDb(join(folder, "mail.sqlite"), { key: "5a".repeat(32) });
   try {
-    for (const account of SAMPLE_ACCOUNTS) db.upsertAccount(account);
-    db.upsertFolders(SAMPLE_FOLDERS);
+    for (const account of MADE_UP_ACCOUNTS) db.upsertAccount(account);
+    db.upsertFolders(MADE_UP_FOLDERS);
     db.transaction(() => {
       for (let n = 0; n < PEOPLE; n++) db.book.noteSent(person(n), 1 + (n % 7));
     });
@@ -50,7 +50,7 @@ export async function run({ messages = 200_000, compared = 50_000 }: Options = {
       figures[`${name}, worst ms`] = worst;
     };
     add(`search ${size}`, searching);
-    const folderOf = (n: number) => SAMPLE_FOLDERS[n % SAMPLE_FOLDERS.length]?.id;
+    const folderOf = (n: number) => MADE_UP_FOLDERS[n % MADE_UP_FOLDERS.length]?.id;
     add("inbox page", await timed(200, () => db.listMessages({ role: "inbox" })));
     add("folder page", await timed(200, (n) => db.listMessages({ folderId: folderOf(n) })));
     add("search", await timed(SEARCHES, (n) => db.search(typed(n))));
@@ -67,10 +67,10 @@ export async function run({ messages = 200_000, compared = 50_000 }: Options = {
 const typed = (n: number) => word((n * 7919) % 30_000).slice(0, 2 + (n % 4));
 
 /** Mails with ids as the sync gives them. */
-function batchFrom(start: number): SampleMail[] {
+function batchFrom(start: number): MadeUpMail[] {
   const nextId = neighbouringIds();
   return Array.from({ length: BATCH }, (_, n) => {
-    const mail = sampleMail(start + n);
+    const mail = madeUpMail(start + n);
     return { ...mail, envelope: { ...mail.envelope, id: nextId() } };
   });
 }
@@ -90,7 +90,7 @@ function fill(db: MailDb, from: number, to: number): number {
   return round(spent / 1000);
 }
 
-function storeBody(db: MailDb, { envelope, text }: SampleMail): void {
+function storeBody(db: MailDb, { envelope, text }: MadeUpMail): void {
   db.setBody({
     messageId: envelope.id,
     text,
@@ -145,7 +145,7 @@ function notmuch(folder: string, mails: number, size: string): Figures | { notmu
     return performance.now() - began;
   };
   if (call("--version") === null) return { notmuch: "not installed" };
-  for (let n = 0; n < mails; n++) writeFileSync(join(box, `${n}.eml`), asRfc822(sampleMail(n)));
+  for (let n = 0; n < mails; n++) writeFileSync(join(box, `${n}.eml`), asRfc822(madeUpMail(n)));
   const indexing = call("new", "--quiet") ?? 0;
   const searches = Array.from(
     { length: SEARCHES },

@@ -12,7 +12,8 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { randomFrom, SAMPLE_ACCOUNTS, SAMPLE_FOLDERS, sampleMail } from "../bench/lib/sampleMail";
+import { MADE_UP_ACCOUNTS, MADE_UP_FOLDERS, madeUpMail } from "../bench/lib/madeUpMail";
+import { randomFrom } from "../bench/lib/random";
 import { finishMigration, migrateUserData } from "../src/core/files/formerFolders";
 import { type Encryptor, FileSecretStore } from "../src/core/secrets/secretStore";
 import { isPlaintextSqlite } from "../src/core/store/encryption";
@@ -63,7 +64,7 @@ function start(folder: string): MailDb {
 
 function writeBatch(db: MailDb, from: number): void {
   db.transaction(() => {
-    const mails = Array.from({ length: BATCH }, (_, n) => sampleMail(from + n));
+    const mails = Array.from({ length: BATCH }, (_, n) => madeUpMail(from + n));
     db.upsertMessages(mails.map((mail) => mail.envelope));
     db.setKv(COUNTER, from + BATCH);
   });
@@ -85,8 +86,8 @@ function expectMails(db: MailDb, atLeast: number): void {
 const writing: Trial = {
   make(template) {
     const db = start(template);
-    for (const account of SAMPLE_ACCOUNTS) db.upsertAccount(account);
-    db.upsertFolders(SAMPLE_FOLDERS);
+    for (const account of MADE_UP_ACCOUNTS) db.upsertAccount(account);
+    db.upsertFolders(MADE_UP_FOLDERS);
     db.close();
   },
   // Goes on with what the round before has left.
@@ -112,8 +113,8 @@ const encrypting: Trial = {
     const path = databaseIn(template);
     mkdirSync(dirname(path), { recursive: true });
     const db = new MailDb(path);
-    for (const account of SAMPLE_ACCOUNTS) db.upsertAccount(account);
-    db.upsertFolders(SAMPLE_FOLDERS);
+    for (const account of MADE_UP_ACCOUNTS) db.upsertAccount(account);
+    db.upsertFolders(MADE_UP_FOLDERS);
     for (let written = 0; written < OLD_MAILS; written += BATCH) writeBatch(db, written);
     db.close();
   },

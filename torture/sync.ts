@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { randomFrom } from "../bench/lib/sampleMail";
+import { randomFrom } from "../bench/lib/random";
 import type { FolderRole } from "../src/common/records/accounts";
 import type { MessageSummary } from "../src/common/records/messages";
 import { enqueueSend } from "../src/providers/imap/enqueueSend";

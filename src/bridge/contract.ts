@@ -9,7 +9,7 @@ import type {
   BlockSender,
 } from "../common/records/blocking";
 import type { BulkCount, BulkOp, BulkProgress, BulkScope } from "../common/records/bulk";
-import type { InviteAnswer } from "../common/records/calendar";
+import type { InviteAnswer, InviteResponse } from "../common/records/calendar";
 import type {
   CategoryCounts,
   InboxCategory,
@@ -25,7 +25,6 @@ import type {
   ContactSyncStatus,
 } from "../common/records/contacts";
 import type { Draft, DraftAttachment, SendErrorNote } from "../common/records/drafts";
-import type { InviteResponse } from "../common/records/invites";
 import type { Certificate, PgpKey, PgpTrust } from "../common/records/keys";
 import type { Label, LabelPatch } from "../common/records/labels";
 import type { MessageQuery, MessageSummary } from "../common/records/messages";

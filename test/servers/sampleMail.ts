@@ -1,6 +1,6 @@
-import { ImapFlow } from "imapflow";
 import MailComposer from "nodemailer/lib/mail-composer";
 import type { MailServers, MailUser } from "./mailServers";
+import { withClient } from "./readMailbox";
 import { forumPosts, newsletters, socialNotices } from "./samples/bulkMail";
 import { codeReviews } from "./samples/codeReviews";
 import { conversations } from "./samples/conversations";
@@ -48,19 +48,11 @@ async function build(sample: SampleMail, index: number, now: Date): Promise<Samp
 /** Fills a user's mailbox with the sample mail, addressed to that user. */
 export async function fillMailbox(servers: MailServers, user: MailUser, now = new Date()): Promise<number> {
   const messages = await sampleMail(now);
-  const client = new ImapFlow({
-    host: servers.host,
-    port: servers.ports.imap,
-    secure: false,
-    doSTARTTLS: false,
-    auth: { user: user.email, pass: user.password },
-    logger: false,
+  await withClient(servers, user, async (client) => {
+    for (const { raw, folder, date, flags } of messages) {
+      const own = Buffer.from(raw.toString("latin1").replaceAll(ME.address, user.email), "latin1");
+      await client.append(folder, own, flags, date);
+    }
   });
-  await client.connect();
-  for (const { raw, folder, date, flags } of messages) {
-    const own = Buffer.from(raw.toString("latin1").replaceAll(ME.address, user.email), "latin1");
-    await client.append(folder, own, flags, date);
-  }
-  await client.logout();
   return messages.length;
 }

@@ -64,3 +64,13 @@ export interface InviteAnswer {
   uid: string;
   partstat: "ACCEPTED" | "TENTATIVE" | "DECLINED";
 }
+
+/** The user's answer to a calendar invitation; one per account and event. */
+export interface InviteResponse {
+  accountId: string;
+  uid: string;
+  partstat: string;
+  /** The event's SEQUENCE that was answered. */
+  sequence: number;
+  respondedAt: string;
+}

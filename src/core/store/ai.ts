@@ -1,4 +1,4 @@
-import type { AiLabel, AiSummary, AiUsageRecord, FollowUpState } from "../../common/records/aiResults";
+import type { AiLabel, AiSummary, AiUsageRecord, FollowUpState } from "../../common/records/ai";
 import type { MessageSummary, PriorityLabel } from "../../common/records/messages";
 import { newId, nowIso } from "../ids";
 import { htmlToText } from "../mime/htmlToText";

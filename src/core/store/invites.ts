@@ -1,4 +1,4 @@
-import type { InviteResponse } from "../../common/records/invites";
+import type { InviteResponse } from "../../common/records/calendar";
 import { num, str } from "./rows";
 import type { Store } from "./store";
 

@@ -1,4 +1,4 @@
-import type { PluginRecord } from "../../common/records/installedPlugins";
+import type { PluginRecord } from "../../common/records/plugins";
 import { nowIso } from "../ids";
 import { bool, flag, json, nullableStr, num, parse, type Row, str } from "./rows";
 import type { Store } from "./store";

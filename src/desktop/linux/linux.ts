@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
+import { rmSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import type { Desktop, DesktopOptions, DesktopSignals, Notifications } from "../desktop";
@@ -14,6 +14,7 @@ import { readIcon, windowIcon } from "./icon";
 import { claimInstance } from "./instance";
 import { BusNotifications } from "./notifications";
 import { openAddress, openPath, setLoginItem } from "./openOutside";
+import { ownWords } from "./ownWords";
 import { pageAnswerer, readPage } from "./pageFiles";
 import type { PageWindowHost } from "./pageWindow";
 import { KeptSecrets } from "./secrets";
@@ -139,15 +140,4 @@ const NO_NOTIFICATIONS: Notifications = { available: () => false, show: () => ({
 
 function dataHome(): string {
   return process.env.XDG_DATA_HOME || join(homedir(), ".local", "share");
-}
-
-/** The words that the person has added, one a line. */
-function ownWords(file: string) {
-  return {
-    list: () => (existsSync(file) ? readFileSync(file, "utf8").split("\n").filter(Boolean) : []),
-    add(word: string) {
-      mkdirSync(join(file, ".."), { recursive: true });
-      appendFileSync(file, `${word.replaceAll("\n", " ")}\n`);
-    },
-  };
 }

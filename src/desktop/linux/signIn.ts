@@ -1,5 +1,6 @@
 import type { SignInOptions, SignInResult } from "../desktop";
-import { startBrowser } from "./browser";
+import { type Browser, startBrowser } from "./browser";
+import type { DevToolsSession } from "./devtools";
 import { attachPage, type PageWindowHost, refuseNewWindows } from "./pageWindow";
 import { WindowFrame } from "./windowFrame";
 
@@ -12,68 +13,89 @@ export function openSignIn(
   profile: string,
   options: SignInOptions,
 ): Promise<SignInResult> {
-  return new Promise((resolve) => {
-    let shownHost = hostOf(options.address);
-    let finished = false;
-    let arrived = false;
-    const frame = new WindowFrame(host.display, {
-      pid: () => browser.process.pid,
+  return new SignInWindow(host, profile, options).result;
+}
+
+class SignInWindow {
+  readonly result: Promise<SignInResult>;
+  private outcome: SignInResult | null = null;
+  private shownHost: string;
+  private readonly frame: WindowFrame;
+  private readonly browser: Browser;
+
+  constructor(
+    host: PageWindowHost,
+    profile: string,
+    private readonly options: SignInOptions,
+  ) {
+    this.shownHost = hostOf(options.address);
+    this.frame = new WindowFrame(host.display, {
+      pid: () => this.browser.process.pid,
       minimum: { width: 320, height: 320 },
       icon: host.icon,
       automated: host.automated,
-      title: () => `${options.titlePrefix} (${shownHost})`,
+      title: () => `${options.titlePrefix} (${this.shownHost})`,
     });
-    const browser = startBrowser({
+    this.browser = startBrowser({
       ...host.browser,
       profile,
       address: "data:text/html,",
       size: { width: options.width, height: options.height },
       network: true,
     });
-
-    const finish = (result: SignInResult) => {
-      if (finished) return;
-      finished = true;
+    const limit = setTimeout(() => this.end({ ok: false, error: "timeout" }), options.timeoutMs);
+    // The profile is free for the next sign-in only when the browser has left it.
+    this.result = new Promise<SignInResult>((resolve) => {
+      const { process } = this.browser;
+      process.once("exit", () => resolve(this.outcome ?? { ok: false, error: "cancelled" }));
+      process.once("error", () => resolve({ ok: false, error: "load-failed" }));
+    }).finally(() => {
       clearTimeout(limit);
-      browser.tools.browser.send("Browser.close").catch(() => {});
-      if (browser.process.exitCode !== null) done(result);
-      // The profile is free for the next sign-in only when the browser has left it.
-      else browser.process.once("exit", () => done(result));
-    };
-    const done = (result: SignInResult) => {
-      frame.release();
-      resolve(result);
-    };
-    const limit = setTimeout(() => finish({ ok: false, error: "timeout" }), options.timeoutMs);
-    browser.process.on("exit", () => finish({ ok: false, error: "cancelled" }));
-    browser.process.on("error", () => finish({ ok: false, error: "load-failed" }));
-
-    async function load() {
-      const { session, targetId } = await attachPage(browser.tools);
-      refuseNewWindows(browser.tools, targetId, () => {});
-      session.on("Fetch.requestPaused", ({ requestId, request }) => {
-        if (isRedirect(request.url, options.redirect)) {
-          session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});
-          finish({ ok: true, url: request.url + (request.urlFragment ?? "") });
-        } else session.send("Fetch.continueRequest", { requestId }).catch(() => {});
-      });
-      session.on("Page.frameNavigated", ({ frame: page }) => {
-        if (page.parentId) return;
-        if (page.unreachableUrl) return finish({ ok: false, error: "load-failed" });
-        shownHost = hostOf(page.url) || shownHost;
-        void frame.keepTitle();
-        arrived = page.url.startsWith("http");
-        if (arrived && !options.showWhenNeeded) frame.show();
-      });
-      session.on("Page.loadEventFired", () => arrived && !finished && frame.show());
-      await browser.tools.browser.send("Browser.setDownloadBehavior", { behavior: "deny" });
-      await session.send("Page.enable");
-      await session.send("Fetch.enable", { patterns: [{ urlPattern: "*", resourceType: "Document" }] });
-      await session.send("Page.navigate", { url: options.address });
-    }
+      this.frame.release();
+    });
     // Fails only when the window goes meanwhile, which its end tells.
-    load().catch(() => {});
-  });
+    this.load().catch(() => {});
+  }
+
+  private end(outcome: SignInResult): void {
+    if (this.outcome) return;
+    this.outcome = outcome;
+    this.browser.tools.browser.send("Browser.close").catch(() => {});
+  }
+
+  private async load(): Promise<void> {
+    const { tools } = this.browser;
+    const { session, targetId } = await attachPage(tools);
+    refuseNewWindows(tools, targetId, () => {});
+    this.watchForRedirect(session);
+    this.showWhenArrived(session);
+    await tools.browser.send("Browser.setDownloadBehavior", { behavior: "deny" });
+    await session.send("Page.enable");
+    await session.send("Fetch.enable", { patterns: [{ urlPattern: "*", resourceType: "Document" }] });
+    await session.send("Page.navigate", { url: this.options.address });
+  }
+
+  private watchForRedirect(session: DevToolsSession): void {
+    session.on("Fetch.requestPaused", ({ requestId, request }) => {
+      if (isRedirect(request.url, this.options.redirect)) {
+        session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});
+        this.end({ ok: true, url: request.url + (request.urlFragment ?? "") });
+      } else session.send("Fetch.continueRequest", { requestId }).catch(() => {});
+    });
+  }
+
+  private showWhenArrived(session: DevToolsSession): void {
+    let arrived = false;
+    session.on("Page.frameNavigated", ({ frame: page }) => {
+      if (page.parentId) return;
+      if (page.unreachableUrl) return this.end({ ok: false, error: "load-failed" });
+      this.shownHost = hostOf(page.url) || this.shownHost;
+      void this.frame.keepTitle();
+      arrived = page.url.startsWith("http");
+      if (arrived && !this.options.showWhenNeeded) this.frame.show();
+    });
+    session.on("Page.loadEventFired", () => arrived && !this.outcome && this.frame.show());
+  }
 }
 
 function isRedirect(address: string, redirect: string): boolean {

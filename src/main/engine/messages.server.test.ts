@@ -1,6 +1,5 @@
 import { existsSync, readFileSync } from "node:fs";
-import type { AddressInfo } from "node:net";
-import { createServer } from "node:net";
+import { type AddressInfo, createServer } from "node:net";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { eventually, TestEngine } from "../../../test/fixtures/engine";
 import { Line } from "../../../test/servers/line";

@@ -17,8 +17,8 @@ import type {
   CalendarEvent,
   CalendarInvite,
   InviteAnswer,
+  InviteResponse,
 } from "../../common/records/calendar";
-import type { InviteResponse } from "../../common/records/invites";
 import type { Attachment, MessageSummary } from "../../common/records/messages";
 import { formatDate } from "../format/dates";
 import { type Translate, useT } from "../i18n/useT";

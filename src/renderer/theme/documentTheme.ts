@@ -1,5 +1,4 @@
-import type { AppSettings } from "../../common/records/settings";
-import { DEFAULT_SETTINGS } from "../../common/records/settings";
+import { type AppSettings, DEFAULT_SETTINGS } from "../../common/records/settings";
 import type { AppearanceAnswer } from "../../common/records/shell";
 import { type ResolvedTheme, resolveTheme } from "../../common/theme";
 

@@ -1,5 +1,5 @@
 import type { Locale } from "../../../common/i18n/catalogue";
-import type { PluginRecord } from "../../../common/records/installedPlugins";
+import type { PluginRecord } from "../../../common/records/plugins";
 import { t } from "../../i18n/t";
 import { bridgeMessage } from "../../store/bridgeError";
 import { useStore } from "../../store/store";

@@ -1,22 +1,12 @@
 import type { Account, Folder } from "../../src/common/records/accounts";
 import type { EmailAddress, MessageEnvelope } from "../../src/common/records/messages";
 import { aFolder, anAccount, anEnvelope } from "../../test/fixtures/mailStore";
+import { randomFrom } from "./random";
 
 /** Made-up mail, the same in every run: a few words are in every mail, most words in very few, as in real texts. */
 
 const WORDS = 30_000;
 const PEOPLE = 50_000;
-
-/** Numbers from 0 to 1 that only look random (mulberry32). */
-export function randomFrom(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let t = Math.imul(state ^ (state >>> 15), 1 | state);
-    t = (t + Math.imul(t ^ (t >>> 7), 61 | t)) ^ t;
-    return ((t ^ (t >>> 14)) >>> 0) / 4294967296;
-  };
-}
 
 const SYLLABLES = "ba ce di fo gu ha je ki lo mu na pe ri so tu va we xi yo zu an el in or us".split(" ");
 
@@ -36,10 +26,10 @@ export function person(n: number): EmailAddress {
   return { name: `${first} ${last}`, email: `${first}.${last}@${word(n % 3001)}.example` };
 }
 
-export const SAMPLE_ACCOUNTS: Account[] = ["home", "work", "club"].map((id) => anAccount(id));
+export const MADE_UP_ACCOUNTS: Account[] = ["home", "work", "club"].map((id) => anAccount(id));
 
 /** Half of the mail lies in no inbox, as with people who file theirs. */
-export const SAMPLE_FOLDERS: Folder[] = SAMPLE_ACCOUNTS.flatMap(({ id }) => [
+export const MADE_UP_FOLDERS: Folder[] = MADE_UP_ACCOUNTS.flatMap(({ id }) => [
   aFolder(id, "inbox"),
   aFolder(id, "archive"),
   aFolder(id, "sent"),
@@ -47,7 +37,7 @@ export const SAMPLE_FOLDERS: Folder[] = SAMPLE_ACCOUNTS.flatMap(({ id }) => [
 ]);
 const SHARES = [0.25, 0.65, 0.08, 0.02];
 
-export interface SampleMail {
+export interface MadeUpMail {
   envelope: MessageEnvelope;
   text: string;
 }
@@ -55,12 +45,12 @@ export interface SampleMail {
 /** Scattered as real ones are: that is what makes storing them dear. */
 const messageId = (n: number) => `${(Math.imul(n + 1, 2654435761) >>> 0).toString(36)}.${n}@example.net`;
 
-export function sampleMail(n: number): SampleMail {
+export function madeUpMail(n: number): MadeUpMail {
   const random = randomFrom(n + 1);
-  const account = n % SAMPLE_ACCOUNTS.length;
+  const account = n % MADE_UP_ACCOUNTS.length;
   let share = random();
   const place = SHARES.findIndex((part) => (share -= part) < 0);
-  const folder = SAMPLE_FOLDERS[account * SHARES.length + Math.max(place, 0)] as Folder;
+  const folder = MADE_UP_FOLDERS[account * SHARES.length + Math.max(place, 0)] as Folder;
   const envelope = anEnvelope(folder, n + 1, {
     messageId: messageId(n),
     threadId: messageId(n - (n % 3)),
@@ -72,7 +62,7 @@ export function sampleMail(n: number): SampleMail {
   return { envelope, text: sentence(random, 30 + Math.floor(random() * 200)) };
 }
 
-export const asRfc822 = ({ envelope, text }: SampleMail): string =>
+export const asRfc822 = ({ envelope, text }: MadeUpMail): string =>
   [
     `Message-ID: <${envelope.messageId}>`,
     `Date: ${new Date(envelope.date).toUTCString()}`,

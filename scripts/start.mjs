@@ -1,20 +1,14 @@
 import { spawn } from "node:child_process";
 import { join } from "node:path";
-import { ensureDebianPackages, ensurePackages, findProgram, giveUp, root } from "./lib/install.mjs";
+import { ensureDebianPackages, ensurePackages, findProgram, giveUp, readJson, root } from "./lib/install.mjs";
 
-const BROWSERS = [
-  "chromium",
-  "chromium-browser",
-  "google-chrome-stable",
-  "google-chrome",
-  "microsoft-edge",
-  "brave-browser",
-];
+/** What draws the window, the first one found. */
+const browsers = readJson("src", "desktop", "linux", "browsers.json");
 
 if (!process.env.DISPLAY)
   giveUp("Nuvelo Mail opens a window: start it from a desktop session (DISPLAY is not set).");
 ensurePackages();
-if (!process.env.NUVELOMAIL_BROWSER && !findProgram(...BROWSERS)) {
+if (!process.env.NUVELOMAIL_BROWSER && !findProgram(...browsers)) {
   ensureDebianPackages(["chromium", "fonts-noto-color-emoji"], "The window of Nuvelo Mail");
 }
 const { buildWhenOld } = await import("./lib/build.mjs");

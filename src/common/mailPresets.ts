@@ -3,7 +3,7 @@ import { MB } from "./messageSize";
 import type { Account, ProviderKind, ServerSettings } from "./records/accounts";
 import type { MailPreset } from "./records/sync";
 
-const server = (host: string, port: number, secure = true): ServerSettings => ({ host, port, secure });
+export const server = (host: string, port: number, secure = true): ServerSettings => ({ host, port, secure });
 
 /** The providers known by name. The last row stands for all others. */
 export const MAIL_PRESETS = [

@@ -3,21 +3,12 @@ import { createHash } from "node:crypto";
 import { cpSync, existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
+import BROWSERS from "./browsers.json";
 import { DevTools } from "./devtools";
-
-const NAMES = [
-  "chromium",
-  "chromium-browser",
-  "google-chrome",
-  "google-chrome-stable",
-  "microsoft-edge",
-  "microsoft-edge-stable",
-  "brave-browser",
-];
 
 export function findBrowser(): string | null {
   const folders = (process.env.PATH ?? "").split(delimiter);
-  for (const name of NAMES) {
+  for (const name of BROWSERS) {
     const folder = folders.find((folder) => folder && existsSync(join(folder, name)));
     if (folder) return join(folder, name);
   }

@@ -1,12 +1,10 @@
 import { Resolver } from "node:dns/promises";
 import { domainOfEmail } from "../../common/addresses";
-import { MAIL_PRESETS } from "../../common/mailPresets";
-import type { ServerSettings } from "../../common/records/accounts";
+import { MAIL_PRESETS, server } from "../../common/mailPresets";
 import type { DiscoveryResult } from "../../common/records/sync";
 
 const MX_LIMIT_MS = 4000;
 
-const server = (host: string, port: number, secure = true): ServerSettings => ({ host, port, secure });
 type Found = Omit<DiscoveryResult, "confident">;
 
 const [, , YAHOO, ICLOUD] = MAIL_PRESETS;

@@ -132,45 +132,53 @@ export class AccountSyncWorker {
     }
   }
 
-  /** Answers the trouble with single folders, which does not keep the others from being synchronised. */
+  /** Notes with the account how the pass went; answers what kept single folders out of it. */
   private async pass(): Promise<string | null> {
-    const { db, accountId, provider } = this.context;
-    const start = performance.now();
-    let refusal: string | null = null;
+    const { db, accountId } = this.context;
     try {
-      await provider.connect();
-      await this.sendChanges();
-      await syncFolderList(this.context);
-      const inbox = this.context.folder("inbox");
-      const others = db.listFolders(accountId).filter(({ id }) => id !== inbox?.id);
-      for (const folder of [...(inbox ? [inbox] : []), ...others]) {
-        if (this.context.isStopped) return null;
-        await this.updates.sync(folder).catch((error) => {
-          if (isConnectionError(error)) throw error;
-          refusal ??= messageOf(error);
-        });
-      }
-      if (inbox && !this.context.isStopped) {
-        await this.bodies.prefetch(inbox);
-        const isLate = performance.now() - start > LONG_PASS_MS;
-        if (isLate && others.length > 0 && !this.context.isStopped) await this.syncInbox(inbox);
-      }
+      const refusal = await this.syncAll();
+      if (!this.context.isStopped) db.setAccountSync(accountId, nowIso(), refusal);
+      return refusal;
     } catch (error) {
       if (!this.context.isStopped) db.setAccountSync(accountId, null, messageOf(error));
       throw error;
     }
-    if (!this.context.isStopped) db.setAccountSync(accountId, nowIso(), refusal);
+  }
+
+  private async syncAll(): Promise<string | null> {
+    const start = performance.now();
+    await this.context.provider.connect();
+    await this.sendChanges();
+    await syncFolderList(this.context);
+    const inbox = this.context.folder("inbox");
+    const others = this.context.db.listFolders(this.context.accountId).filter(({ id }) => id !== inbox?.id);
+    const refusal = await this.syncEach(inbox ? [inbox, ...others] : others);
+    if (!inbox || this.context.isStopped) return refusal;
+    await this.bodies.prefetch(inbox);
+    const isLate = performance.now() - start > LONG_PASS_MS;
+    if (isLate && others.length > 0 && !this.context.isStopped) {
+      await this.updates.sync(inbox);
+      await this.bodies.prefetch(inbox);
+    }
+    return refusal;
+  }
+
+  /** Trouble with one folder does not keep the others from being synchronised; the first is answered. */
+  private async syncEach(folders: readonly Folder[]): Promise<string | null> {
+    let refusal: string | null = null;
+    for (const folder of folders) {
+      if (this.context.isStopped) break;
+      await this.updates.sync(folder).catch((error) => {
+        if (isConnectionError(error)) throw error;
+        refusal ??= messageOf(error);
+      });
+    }
     return refusal;
   }
 
   /** What was done here goes first, but a large message on a slow line must not keep new mail away. */
   private async sendChanges(): Promise<void> {
     await Promise.race([this.replay.run(), sleep(HEAD_START_MS, null, { ref: false })]);
-  }
-
-  private async syncInbox(inbox: Folder): Promise<void> {
-    await this.updates.sync(inbox);
-    await this.bodies.prefetch(inbox);
   }
 
   /** One folder now; trouble shows in the status. */
@@ -200,12 +208,8 @@ export class AccountSyncWorker {
     return this.remote.loadOlder(folderId, limit);
   }
 
-  async fetchHeaders(folderId: string, remoteIds: string[]): Promise<Map<string, HeaderMap>> {
-    const { db, provider } = this.context;
-    const folder = db.getFolder(folderId);
-    if (!folder || !provider.fetchHeaders || remoteIds.length === 0) return new Map();
-    await provider.connect();
-    return provider.fetchHeaders(folder, remoteIds);
+  fetchHeaders(folderId: string, remoteIds: string[]): Promise<Map<string, HeaderMap>> {
+    return this.remote.fetchHeaders(folderId, remoteIds);
   }
 
   capabilityFlags(): CapabilityFlags | null {

@@ -1,3 +1,4 @@
+import type { HeaderMap } from "../../../common/records/categories";
 import type { MessageFlags, MessageSummary } from "../../../common/records/messages";
 import type { UidFilter, UidListing } from "../../../common/records/sync";
 import type { FolderUpdates } from "./folderUpdates";
@@ -48,6 +49,14 @@ export class RemoteMail {
       });
     await storeArrived(this.context, folder, envelopes);
     return envelopes.map(({ id }) => db.getMessage(id)).filter((message) => message !== null);
+  }
+
+  async fetchHeaders(folderId: string, remoteIds: string[]): Promise<Map<string, HeaderMap>> {
+    const { db, provider } = this.context;
+    const folder = db.getFolder(folderId);
+    if (!folder || !provider.fetchHeaders || remoteIds.length === 0) return new Map();
+    await provider.connect();
+    return provider.fetchHeaders(folder, remoteIds);
   }
 
   async list(folderId: string, filter?: UidFilter): Promise<UidListing | null> {

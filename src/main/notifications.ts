@@ -2,7 +2,7 @@ import { translate } from "../common/i18n/translate";
 import type { MessageSummary } from "../common/records/messages";
 import { findSignInCode, looksLikeCodeMail } from "../common/signInCode";
 import { htmlToText } from "../core/mime/htmlToText";
-import { listedTab, notifiableMail } from "../core/notify";
+import { listedTab, notifiableMail } from "../core/notifiableMail";
 import { type EngineContext, type EngineService, inBackground } from "./engine/context";
 import { messagesOf } from "./engine/moves";
 

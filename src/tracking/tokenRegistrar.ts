@@ -1,12 +1,12 @@
 import { createHash } from "node:crypto";
 import type { TokenTime } from "../common/records/tracking";
+import { DAY_MS } from "../common/time";
 import type { MailDb } from "../core/store/mailDb";
 import { requestBase, type TrackingService } from "./trackingService";
 
 const PENDING_KEY = "tracking.pendingTokens";
 const RESYNC_KEY = "tracking.tokenResync";
 const BATCH = 500;
-const DAY_MS = 24 * 60 * 60 * 1000;
 const REMEMBERED_DAYS = 90;
 const FIRST_WAIT_MS = 5000;
 const LONGEST_WAIT_MS = 15 * 60 * 1000;

@@ -3,7 +3,7 @@ import type { EmailAddress, MessageRef } from "../../common/records/messages";
 import { nowIso } from "../ids";
 import type { Connection } from "../store/connection";
 import { parse, type Row, str } from "../store/rows";
-import { phrase, SENDER_HOLDS } from "../store/sender";
+import { phrase, SENDER_HOLDS } from "../store/senderSql";
 import { type Prepare, preparing } from "../store/statements";
 import { senderDomain } from "./address";
 import { BlockMatcher } from "./matcher";

@@ -15,7 +15,7 @@ import type { EmailAddress, MessageFlags } from "../../common/records/messages";
 import { nowIso } from "../ids";
 import type { Connection } from "../store/connection";
 import { bool, num, parse, type Row, str } from "../store/rows";
-import { SENDER } from "../store/sender";
+import { SENDER } from "../store/senderSql";
 import { type Prepare, preparing } from "../store/statements";
 import { inTurns, nextTurn } from "../turns";
 import { categorize } from "./categorize";

@@ -1,5 +1,5 @@
 import { normalizeEmail } from "../../common/addresses";
-import { phrase, SENDER, SENDER_HOLDS } from "../store/sender";
+import { phrase, SENDER, SENDER_HOLDS } from "../store/senderSql";
 
 const DOMAIN_KEY = /^@[a-z0-9-]+(?:\.[a-z0-9-]+)+$/;
 

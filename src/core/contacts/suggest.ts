@@ -1,6 +1,6 @@
-/** How well a person fits what was typed into an address field. */
+import { DAY_MS } from "../../common/time";
 
-const DAY_MS = 86_400_000;
+/** How well a person fits what was typed into an address field. */
 
 const NOT_WORD = /[^\p{L}\p{N}\p{M}]+/u;
 const WORD_LIMIT = 6;

@@ -15,6 +15,7 @@ import {
   verify,
 } from "openpgp";
 import type { PgpUserId } from "../../common/records/security";
+import { DAY_MS } from "../../common/time";
 import { type PgpSecretKey, unlock, userIdsOf } from "./pgpKeys";
 
 export interface PgpVerification {
@@ -34,8 +35,6 @@ const LONG_HASHES: Record<string, "sha384" | "sha512"> = {
   brainpoolP512r1: "sha512",
   ed448: "sha512",
 };
-
-const DAY_MS = 24 * 60 * 60 * 1000;
 
 /** The moment to judge signatures by: a sender's clock may run ahead of ours. */
 export function verificationDate(): Date {

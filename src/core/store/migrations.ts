@@ -1,4 +1,4 @@
-import { SENDER } from "./sender";
+import { SENDER } from "./senderSql";
 
 /**
  * The schema, as the scripts that made it. `user_version` counts how many have run, so a script

@@ -6,11 +6,10 @@ import type {
   TrackedRecipient,
   TrackingEvent,
 } from "../../common/records/tracking";
+import { DAY_MS } from "../../common/time";
 import { rankEvents } from "../tracking/readStatus";
 import { bool, flag, nullableStr, num, type Row, str } from "./rows";
 import type { Store } from "./store";
-
-const DAY_MS = 86_400_000;
 
 export function createTracked(store: Store, tracked: TrackedMessage): void {
   store.transaction(() => {

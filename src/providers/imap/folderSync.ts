@@ -3,6 +3,7 @@ import type { Folder } from "../../common/records/accounts";
 import type { HeaderMap } from "../../common/records/categories";
 import type { MessageEnvelope } from "../../common/records/messages";
 import type { FlagUpdate } from "../../common/records/sync";
+import { DAY_MS } from "../../common/time";
 import { parseHeaderFields } from "../../core/categories/headers";
 import { inTurns } from "../../core/turns";
 import type { KnownMessage, SyncFolderResult } from "../mailProvider";
@@ -10,7 +11,6 @@ import { fetchEnvelopes, HINT_FIELDS } from "./envelopes";
 import type { ImapConnection } from "./imapConnection";
 import { toUids, uidSets } from "./uids";
 
-const DAY_MS = 86_400_000;
 const FIRST_BATCH = 250;
 const COMPARED_AT_ONCE = 5000;
 const DATE_MARGIN_DAYS = 2;

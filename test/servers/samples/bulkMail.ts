@@ -1,5 +1,6 @@
+import { escapeHtml } from "../../../src/common/escapeHtml";
 import { png } from "./files";
-import { escapeHtml, ME, type SampleMail, slug } from "./sample";
+import { ME, type SampleMail, slug } from "./sample";
 
 interface Brand {
   name: string;

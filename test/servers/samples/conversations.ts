@@ -1,6 +1,7 @@
 import type { Attachment } from "nodemailer/lib/mailer";
+import { escapeHtml } from "../../../src/common/escapeHtml";
 import { pdf, png } from "./files";
-import { escapeHtml, ME, paragraphs, type SampleMail, slug } from "./sample";
+import { ME, paragraphs, type SampleMail, slug } from "./sample";
 
 const PEOPLE = {
   clara: { name: "Clara Lindqvist", address: "clara@northlight.example" },

@@ -1,6 +1,7 @@
+import { escapeHtml } from "../../../src/common/escapeHtml";
 import { domainOf } from "./bulkMail";
 import { pdf } from "./files";
-import { escapeHtml, ME, paragraphs, type SampleMail } from "./sample";
+import { ME, paragraphs, type SampleMail } from "./sample";
 
 const ORDERS: [shop: string, address: string, number: string, items: [name: string, price: number][]][] = [
   [

@@ -1,4 +1,5 @@
 import type { SendMailOptions } from "nodemailer";
+import { escapeHtml } from "../../../src/common/escapeHtml";
 
 export interface SampleMail {
   folder: "INBOX" | "Sent" | "Archive";
@@ -9,10 +10,6 @@ export interface SampleMail {
 }
 
 export const ME = { name: "Anna Berger", address: "anna@example.test" };
-
-export function escapeHtml(text: string): string {
-  return text.replace(/&/g, "&amp;").replace(/</g, "&lt;").replace(/>/g, "&gt;");
-}
 
 export function paragraphs(text: string): string {
   const lines = text.split("\n\n").map((part) => `<p>${escapeHtml(part).replace(/\n/g, "<br>")}</p>`);

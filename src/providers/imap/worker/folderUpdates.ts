@@ -18,8 +18,8 @@ interface Run {
 
 /** Brings what is on the server into the store, folder by folder. */
 export class FolderUpdates {
-  /** Per folder, UIDs that a move made for the person has put there: no news when they show up. */
-  readonly quietUids = new Map<string, Set<string>>();
+  /** By folder: mail that is no news when it shows up. */
+  private readonly quietUids = new Map<string, Set<string>>();
   /** Hears of mail that is new in Sent before anybody else does. */
   onSentArrivals = async (_sent: Folder, _arrivals: MessageEnvelope[]): Promise<void> => {};
   private readonly runs = new Map<string, Run>();
@@ -40,6 +40,11 @@ export class FolderUpdates {
     run.done = this.syncWhileAsked(folder, run).finally(() => this.runs.delete(folder.id));
     this.runs.set(folder.id, run);
     return run.done;
+  }
+
+  /** The person has moved this mail into the folder, so nobody needs to hear that it arrived. */
+  keepQuietAbout(folderId: string, uids: Iterable<string>): void {
+    this.quietUids.set(folderId, new Set([...(this.quietUids.get(folderId) ?? []), ...uids]));
   }
 
   async settled(): Promise<void> {

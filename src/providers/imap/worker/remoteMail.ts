@@ -75,9 +75,7 @@ export class RemoteMail {
     if (!folder || !destination || uids.length === 0) return new Map();
     await provider.connect();
     const moved = await provider.move(folder, uids.map(String), destination);
-    const quiet = this.updates.quietUids.get(destination.id) ?? new Set();
-    for (const uid of moved.values()) quiet.add(uid);
-    this.updates.quietUids.set(destination.id, quiet);
+    this.updates.keepQuietAbout(destination.id, moved.values());
     db.recountFolder(folder.id);
     db.recountFolder(destination.id);
     return moved;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { aFolder, anEnvelope } from "../../test/fixtures/mailStore";
 import { DEFAULT_SETTINGS, type NotificationSettings } from "../common/records/settings";
-import { notifiableMail } from "./notify";
+import { notifiableMail } from "./notifiableMail";
 
 const inbox = aFolder("me", "inbox");
 const boss = { name: "", email: "Boss@example.org" };

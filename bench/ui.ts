@@ -47,7 +47,11 @@ export async function run({ rows = 2000, scrolled = 5000 }: Options = {}) {
     };
 
     await backToTop();
-    const opened = await series(() => page.evaluate(openNext));
+    const opened = await series(async () => {
+      // Nobody goes on before there was something to see.
+      await pause(600);
+      return page.evaluate(openNext);
+    });
     await backToTop();
     const scrolling = await page.evaluate(scrollThrough, scrolled);
     await backToTop();

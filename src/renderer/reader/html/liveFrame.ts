@@ -26,7 +26,11 @@ export function followHeight(
     onHeight(fitted);
   };
   adjust();
-  const sizes = new ResizeObserver(adjust);
+  let next = 0;
+  // Not at once: a size that changes while sizes are being told counts as an error of the page.
+  const sizes = new ResizeObserver(() => {
+    next = requestAnimationFrame(adjust);
+  });
   sizes.observe(doc.documentElement);
   sizes.observe(doc.body);
   doc.addEventListener("load", adjust, true);
@@ -34,6 +38,7 @@ export function followHeight(
   doc.fonts.ready.then(adjust);
   return () => {
     sizes.disconnect();
+    cancelAnimationFrame(next);
     doc.removeEventListener("load", adjust, true);
     doc.removeEventListener("error", adjust, true);
   };

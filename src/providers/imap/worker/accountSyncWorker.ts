@@ -8,13 +8,13 @@ import { nowIso } from "../../../core/ids";
 import type { MailDb } from "../../../core/store/mailDb";
 import type { MailProvider } from "../../mailProvider";
 import { BodyDownloads } from "./bodyDownloads";
+import { Delivery } from "./delivery";
 import { DraftCopies } from "./draftCopies";
 import { syncFolderList } from "./folderList";
 import { FolderUpdates } from "./folderUpdates";
 import { InboxWatch } from "./inboxWatch";
 import { OutboxReplay } from "./outboxReplay";
 import { RemoteMail } from "./remoteMail";
-import { Sending } from "./sending";
 import { SentCopies } from "./sentCopies";
 import { messageOf, type SyncWorkerEvents, type SyncWorkerOptions, WorkerContext } from "./workerContext";
 
@@ -60,7 +60,7 @@ export class AccountSyncWorker {
     this.updates.onSentArrivals = (sent, arrivals) => copies.tidy(sent, arrivals);
     const drafts = new DraftCopies(this.context, this.updates);
     this.bodies = new BodyDownloads(this.context);
-    this.replay = new OutboxReplay(this.context, new Sending(this.context, copies, drafts), drafts);
+    this.replay = new OutboxReplay(this.context, new Delivery(this.context, copies, drafts), drafts);
     this.remote = new RemoteMail(this.context, this.updates);
   }
 

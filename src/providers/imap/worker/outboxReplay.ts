@@ -2,10 +2,10 @@ import { firstLine, isConnectionError } from "../../../common/accountErrors";
 import type { DeletePayload, OutboxItem, OutboxPayload } from "../../../common/records/outbox";
 import { nowIso } from "../../../core/ids";
 import { classifySendError } from "../sendErrors";
+import type { Delivery } from "./delivery";
 import type { DraftCopies } from "./draftCopies";
 import { joinAlike } from "./joinAlike";
 import * as mailChanges from "./mailChanges";
-import type { Sending } from "./sending";
 import { messageOf, type WorkerContext } from "./workerContext";
 
 const APPLIED_AT_ONCE = 50;
@@ -23,7 +23,7 @@ export class OutboxReplay {
 
   constructor(
     private readonly context: WorkerContext,
-    private readonly sending: Sending,
+    private readonly delivery: Delivery,
     private readonly drafts: DraftCopies,
   ) {}
 
@@ -93,7 +93,7 @@ export class OutboxReplay {
         block(listed);
         continue;
       }
-      if (listed?.kind === "fileSent" && !this.sending.hasLeft(listed)) continue;
+      if (listed?.kind === "fileSent" && !this.delivery.hasLeft(listed)) continue;
       // Read only now: an earlier row may have changed or removed this one.
       const current = db.getOutbox(id);
       if (!current) continue;
@@ -123,9 +123,9 @@ export class OutboxReplay {
       case "delete":
         return mailChanges.deleteForGood(context, payload);
       case "send":
-        return this.sending.send(item, payload);
+        return this.delivery.send(item, payload);
       case "fileSent":
-        return this.sending.fileCopy(item, payload);
+        return this.delivery.fileCopy(item, payload);
       case "saveDraft":
         return this.drafts.push(item.id, payload);
       case "deleteDraft":
@@ -140,12 +140,12 @@ export class OutboxReplay {
     if (payload?.kind === "send" || payload?.kind === "saveDraft") {
       const verdict = classifySendError(error);
       if (verdict === "too-big") {
-        if (payload.kind === "send") this.sending.tooBig(id, payload, error);
+        if (payload.kind === "send") this.delivery.tooBig(id, payload, error);
         else db.removeOutbox(id);
         return true;
       }
       if (verdict === "rejected" && payload.kind === "send") {
-        this.sending.refused(id, payload, error);
+        this.delivery.refused(id, payload, error);
         return true;
       }
     }

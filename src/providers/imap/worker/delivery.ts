@@ -9,7 +9,7 @@ import { messageOf, quietly, type WorkerContext } from "./workerContext";
 const FILING_GIVE_UP_ATTEMPTS = 300;
 
 /** Hands queued messages to the outgoing server and sees to what follows from its answer. */
-export class Sending {
+export class Delivery {
   constructor(
     private readonly context: WorkerContext,
     private readonly copies: SentCopies,

@@ -159,7 +159,6 @@ export class Program {
     this.lock.start(window, desktop);
     this.adopt(window);
     this.background.apply();
-    if (this.startedOver) this.tellOfNewDatabase(window);
     this.engine.startAll();
     this.wakeWatch = watchWake(desktop, [() => this.engine.wakeAll()]);
 
@@ -167,7 +166,9 @@ export class Program {
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void this.quit());
   }
 
-  quitWithLastWindow(): void {
+  /** Call when the person sees the window: from now on its end may be the program's, too. */
+  windowIsDrawn(): void {
+    if (this.startedOver) this.tellOfNewDatabase();
     this.options.desktop.on("allWindowsClosed", () => {
       if (!this.background.keepRunning()) void this.quit();
     });
@@ -212,13 +213,11 @@ export class Program {
     }
   }
 
-  private tellOfNewDatabase(window: MainWindow): void {
-    const { desktop } = this.options;
-    const { resetTitle, resetMessage, resetDetail } = dbStartupStrings(desktop.locale);
-    const stop = window.on("ready", () => {
-      stop();
-      void desktop.dialogs.message({ title: resetTitle, message: resetMessage, detail: resetDetail });
-    });
+  private tellOfNewDatabase(): void {
+    const { dialogs, locale } = this.options.desktop;
+    const { resetTitle, resetMessage, resetDetail } = dbStartupStrings(locale);
+    const text = { title: resetTitle, message: resetMessage, detail: resetDetail };
+    dialogs.message(text).catch((error) => console.error("[main]", error));
   }
 
   private unreadInboxMail(): number {

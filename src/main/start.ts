@@ -59,7 +59,7 @@ async function run(env: Environment, desktop: Desktop, log: RotatingLog): Promis
   const { Program } = await import("./program");
   program = new Program({ env, desktop, log, window, appFolder: APP_FOLDER });
   program.start();
-  if (await drawn) program.quitWithLastWindow();
+  if (await drawn) program.windowIsDrawn();
   else if (!program.quitting) throw new Error("The browser that draws the window ended at once.");
 }
 

@@ -88,9 +88,8 @@ export function contactsOff(): Handlers["contacts"] {
   return { ...refuse("contacts", "contacts-unavailable"), status: () => [], syncNow: () => [] };
 }
 
-export function cleanupOff(accountIds: () => string[]): Handlers["cleanup"] {
-  return {
-    ...refuse("cleanup", "cleanup-unavailable"),
-    status: () => Object.fromEntries(accountIds().map((id) => [id, "off" as const])),
-  };
-}
+/** No account has an answer, so the settings offer no switch. */
+export const cleanupOff = (): Handlers["cleanup"] => ({
+  ...refuse("cleanup", "cleanup-unavailable"),
+  status: () => ({}),
+});

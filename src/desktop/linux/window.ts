@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import type {
   EditAction,
   EditableClick,
@@ -43,8 +42,8 @@ const COMMANDS: Record<EditAction, string> = {
 
 /** A browser that ends again so soon after it was brought back would do so for ever. */
 const CRASH_LOOP_MS = 5000;
-/** In this time after a question the browser brings its window back to the front, even one that was just minimized. */
-const TO_FRONT_MS = 100;
+/** By then the browser has brought its window back to the front, as it does after a question of the page. */
+const TO_FRONT_MS = 400;
 
 /** The program's window: a browser of its own that shows the page and nothing else. */
 export class BrowserWindow implements MainWindow {
@@ -59,8 +58,8 @@ export class BrowserWindow implements MainWindow {
   private closing = false;
   private broughtBackAt = 0;
   private navigatingTo: string | null = null;
-  /** Settles when the page's question is over. */
-  private asked: Promise<unknown> = Promise.resolve();
+  private isAsked = false;
+  private secondTry: NodeJS.Timeout | undefined;
   private holdClose: () => boolean = () => false;
 
   constructor(
@@ -95,16 +94,18 @@ export class BrowserWindow implements MainWindow {
 
   show(): void {
     this.wantsShown = true;
+    clearTimeout(this.secondTry);
     this.frame?.show();
   }
 
   hide(): void {
     this.wantsShown = false;
-    void this.asked.then(() => this.frame?.hide());
+    this.frame?.hide();
   }
 
   minimize(): void {
-    void this.asked.then(() => this.frame?.minimize());
+    this.frame?.minimize();
+    if (this.isAsked) this.secondTry = setTimeout(() => this.frame?.minimize(), TO_FRONT_MS);
   }
 
   close(): void {
@@ -196,7 +197,7 @@ export class BrowserWindow implements MainWindow {
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id === targetId) this.navigatingTo = null;
     });
-    session.on("Page.javascriptDialogOpening", ({ type }) => this.answerDialog(session, type));
+    session.on("Page.javascriptDialogOpening", ({ type }) => void this.answerDialog(session, type));
     session.on("Page.loadEventFired", () => this.loaded(session).catch(() => {}));
     session.on("Inspector.targetCrashed", () => void session.send("Page.reload").catch(() => {}));
     await Promise.all([
@@ -222,18 +223,12 @@ export class BrowserWindow implements MainWindow {
   }
 
   /** The page asks before it is left, whether for another address or because its window closes. */
-  private answerDialog(session: DevToolsSession, type: string): void {
-    let answered = () => {};
-    this.asked = new Promise<void>((resolve) => {
-      answered = resolve;
-    });
+  private async answerDialog(session: DevToolsSession, type: string): Promise<void> {
+    this.isAsked = true;
     const accept = type === "beforeunload" && this.mayLeave();
+    this.isAsked = false;
     this.navigatingTo = null;
-    session
-      .send("Page.handleJavaScriptDialog", { accept })
-      .then(() => sleep(TO_FRONT_MS))
-      .catch(() => {})
-      .finally(answered);
+    await session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
   }
 
   private mayLeave(): boolean {

@@ -73,7 +73,7 @@ export function createHandlers(services: HandlerServices): Handlers {
     labels: engine.labels,
     bulk: engine.bulk,
     blocking: engine.blocking,
-    cleanup: cleanupOff(() => store.listAccounts().map(({ id }) => id)),
+    cleanup: cleanupOff(),
     risk: { known: () => store.risk.knownSenders() },
     sorting: engine.sorting,
     intro: introOff,

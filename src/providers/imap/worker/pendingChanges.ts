@@ -1,6 +1,6 @@
 import type { Folder } from "../../../common/records/accounts";
 import type { MessageFlags } from "../../../common/records/messages";
-import type { MailMarks } from "../../../common/records/outbox";
+import type { MailMarks, MovePayload, OutboxPayload } from "../../../common/records/outbox";
 import type { MailDb } from "../../../core/store/mailDb";
 import { isUid } from "../uids";
 
@@ -9,23 +9,50 @@ import { isUid } from "../uids";
  * change made here counts.
  */
 export class PendingChanges {
-  /** Ids of messages on their way into another folder. */
-  readonly moving = new Set<string>();
-  private readonly leaving = new Set<string>();
-  private readonly flags = new Map<string, Partial<MessageFlags>>();
+  private readonly payloads: OutboxPayload[];
+  private movingIds?: Set<string>;
+  private leavingIds?: Set<string>;
+  private changedFlags?: Map<string, Partial<MessageFlags>>;
 
-  constructor(db: MailDb, folder: Folder) {
-    for (const { payload } of db.listOutbox(folder.accountId)) {
-      if (payload?.kind === "move") {
-        for (const id of payload.ids) this.moving.add(id);
-        if (payload.fromFolderId !== folder.id || isOutdated(payload, folder)) continue;
-        for (const remoteId of payload.remoteIds) this.leaving.add(remoteId);
-      } else if (payload?.kind === "setFlags") {
-        for (const id of payload.ids) this.flags.set(id, { ...this.flags.get(id), ...payload.patch });
-      } else if (payload?.kind === "delete") {
-        for (const id of payload.ids) this.flags.set(id, { ...this.flags.get(id), deleted: true });
-      }
+  constructor(
+    db: MailDb,
+    private readonly folder: Folder,
+  ) {
+    this.payloads = db
+      .listOutbox(folder.accountId)
+      .map(({ payload }) => payload)
+      .filter((payload) => payload !== null);
+  }
+
+  // The queue can hold a whole mailbox, so each list is made only when somebody asks for it.
+
+  /** Ids of messages on their way into another folder. */
+  get moving(): ReadonlySet<string> {
+    this.movingIds ??= new Set(this.moves.flatMap(({ ids }) => ids));
+    return this.movingIds;
+  }
+
+  private get moves(): MovePayload[] {
+    return this.payloads.filter((payload) => payload.kind === "move");
+  }
+
+  private get leaving(): ReadonlySet<string> {
+    const { folder } = this;
+    const isLeaving = (move: MovePayload) => move.fromFolderId === folder.id && !isOutdated(move, folder);
+    this.leavingIds ??= new Set(this.moves.filter(isLeaving).flatMap(({ remoteIds }) => remoteIds));
+    return this.leavingIds;
+  }
+
+  private get flags(): ReadonlyMap<string, Partial<MessageFlags>> {
+    if (this.changedFlags) return this.changedFlags;
+    const flags = new Map<string, Partial<MessageFlags>>();
+    for (const payload of this.payloads) {
+      if (payload.kind !== "setFlags" && payload.kind !== "delete") continue;
+      const patch = payload.kind === "delete" ? { deleted: true } : payload.patch;
+      for (const id of payload.ids) flags.set(id, { ...flags.get(id), ...patch });
     }
+    this.changedFlags = flags;
+    return flags;
   }
 
   /** UIDs in the folder of mail that has left it here already. */

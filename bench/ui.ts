@@ -47,11 +47,7 @@ export async function run({ rows = 2000, scrolled = 5000 }: Options = {}) {
     };
 
     await backToTop();
-    const opened = await series(async () => {
-      // Nobody goes on before there was something to see.
-      await pause(600);
-      return page.evaluate(openNext);
-    });
+    const opened = await series(() => page.evaluate(openNext));
     await backToTop();
     const scrolling = await page.evaluate(scrollThrough, scrolled);
     await backToTop();
@@ -112,7 +108,11 @@ function newsletter(issue: number): string {
 
 async function series<T>(measure: () => Promise<T>): Promise<T[]> {
   const results: T[] = [];
-  for (let round = 0; round < ROUNDS; round++) results.push(await measure());
+  for (let round = 0; round < ROUNDS; round++) {
+    // What the last round has set going is not part of the next.
+    await pause(600);
+    results.push(await measure());
+  }
   return results;
 }
 

@@ -48,9 +48,16 @@ export function useMessageContent(
       const { body, attachments } = await readBody(id);
       if (!current) return;
       add({ body, attachments });
-      if (unread.current) void useStore.getState().markRead([id]);
-      const { messages } = useStore.getState();
-      readAhead(messages[messages.findIndex((row) => row.id === id) + 1]);
+      const toMark = unread.current ? [id] : [];
+      // First the person sees the text; what follows from that can wait.
+      requestIdleCallback(
+        () => {
+          const { messages, markRead } = useStore.getState();
+          void markRead(toMark);
+          readAhead(messages[messages.findIndex((row) => row.id === id) + 1]);
+        },
+        { timeout: 500 },
+      );
       const pictures = new Map<string, string>();
       for (const { id: attachmentId, isInline, contentId } of attachments) {
         const url = isInline && contentId && current && (await attachmentDataUrl(attachmentId));

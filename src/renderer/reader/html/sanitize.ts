@@ -26,9 +26,10 @@ const STYLE_ELEMENT = /(<style\b[^>]*>)([\s\S]*?)(<\/style)/gi;
  * of its own that loads nothing, and to the caller.
  */
 export function sanitize(html: string): HTMLElement {
-  const known = ahead?.html === html ? ahead.clean : null;
+  if (ahead?.html !== html) return cleaned(html);
+  const { clean } = ahead;
   ahead = null;
-  return known ?? cleaned(html);
+  return clean;
 }
 
 let ahead: { html: string; clean: HTMLElement } | null = null;

@@ -25,7 +25,7 @@ export function openConnection(path: string, options: StoreOptions = {}): Connec
     connection.pragma("journal_mode = WAL");
     connection.pragma("synchronous = NORMAL");
     // Only for the case that the thread for it fails. While much is written without a pause, the log grows.
-    connection.pragma("wal_autocheckpoint = 65536");
+    connection.pragma("wal_autocheckpoint = 262144");
     connection.pragma("foreign_keys = ON");
     connection.pragma("temp_store = MEMORY");
     // Every page read is decrypted, so a small cache makes searches several times slower.

@@ -63,7 +63,7 @@ export function UnlockForm({ state, refresh }: { state: LockState; refresh: () =
       <h1 id="lock-title" className="mt-5 text-xl font-semibold">
         {t("lock.title")}
       </h1>
-      <p className="mt-1 text-sm text-pretty text-muted">{t("lock.subtitle")}</p>
+      {helloAvailable && <p className="mt-1 text-sm text-pretty text-muted">{t("lock.subtitle")}</p>}
       <div className="mt-6 flex w-full flex-col gap-3">
         <TextField
           ref={field}

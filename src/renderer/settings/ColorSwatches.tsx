@@ -1,6 +1,6 @@
 import { Check } from "lucide-react";
 
-export interface ColorSwatchesProps {
+interface ColorSwatchesProps {
   colors: readonly string[];
   value: string;
   label: string;

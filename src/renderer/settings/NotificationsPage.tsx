@@ -6,7 +6,7 @@ import { SettingGroup, SettingSwitch } from "./SettingRow";
 import { useSettings } from "./useSettings";
 
 type Switched =
-  "enabled" | "vipOnly" | "showCodes" | "clearCodes" | "keepRunning" | "startAtLogin" | "trackingToasts";
+  "enabled" | "vipOnly" | "showCodes" | "clearCodes" | "keepRunning" | "trackingToasts";
 
 export function NotificationsPage() {
   const t = useT();
@@ -38,11 +38,6 @@ export function NotificationsPage() {
           label={t("settings.keepRunning")}
           hint={t("settings.keepRunningHint")}
           {...toggle("keepRunning")}
-        />
-        <SettingSwitch
-          label={t("settings.startAtLogin")}
-          hint={t("settings.startAtLoginHint")}
-          {...toggle("startAtLogin")}
         />
       </SettingGroup>
       {current.enabled && !current.vipOnly && settings.inbox.tabs && (

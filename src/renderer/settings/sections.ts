@@ -1,4 +1,4 @@
-export const SETTINGS_SECTIONS = [
+const SETTINGS_SECTIONS = [
   "general",
   "appearance",
   "accounts",
@@ -19,7 +19,7 @@ export const SETTINGS_SECTIONS = [
 
 export type SettingsSection = (typeof SETTINGS_SECTIONS)[number];
 
-export function isSettingsSection(value: unknown): value is SettingsSection {
+function isSettingsSection(value: unknown): value is SettingsSection {
   return (SETTINGS_SECTIONS as readonly unknown[]).includes(value);
 }
 

@@ -51,7 +51,7 @@ export const security: TextsOf<typeof english> = {
   "security.pgp.useKey": "ใช้กุญแจนี้",
   "security.pgp.imported": "นำเข้ากุญแจแล้ว",
   "security.lock.title": "ล็อกแอป",
-  "security.lock.hint": "ล็อก Nuvelo Mail ด้วย Windows Hello หรือ PIN เมื่อไม่ได้ใช้งาน เมื่อย่อหน้าต่าง หรือเมื่อเปิดแอป",
+  "security.lock.hint": "ล็อก Nuvelo Mail ด้วย PIN เมื่อไม่ได้ใช้งาน เมื่อย่อหน้าต่าง หรือเมื่อเปิดแอป",
   "security.lock.helloAvailable": "เครื่องนี้ใช้ Windows Hello ได้ โดยมี PIN เป็นทางเลือกสำรอง",
   "security.lock.helloUnavailable": "เครื่องนี้ยังไม่ได้ตั้งค่า Windows Hello จึงใช้ PIN ปลดล็อกแอป",
   "security.lock.currentPin": "PIN ปัจจุบัน",

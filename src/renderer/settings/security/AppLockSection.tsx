@@ -38,8 +38,7 @@ export function AppLockSection() {
     <div data-setting="appLock">
       <h3 className="text-sm font-semibold">{t("security.lock.title")}</h3>
       <p className="pb-3 text-xs text-muted">
-        {t("security.lock.hint")}{" "}
-        {t(lock.helloAvailable ? "security.lock.helloAvailable" : "security.lock.helloUnavailable")}
+        {t("security.lock.hint")} {lock.helloAvailable && t("security.lock.helloAvailable")}
       </p>
       <SettingGroup>
         <PinForm

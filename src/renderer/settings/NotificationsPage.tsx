@@ -5,8 +5,7 @@ import { TextArea } from "../ui/TextField";
 import { SettingGroup, SettingSwitch } from "./SettingRow";
 import { useSettings } from "./useSettings";
 
-type Switched =
-  "enabled" | "vipOnly" | "showCodes" | "clearCodes" | "keepRunning" | "trackingToasts";
+type Switched = "enabled" | "vipOnly" | "showCodes" | "clearCodes" | "keepRunning" | "trackingToasts";
 
 export function NotificationsPage() {
   const t = useT();

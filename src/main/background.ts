@@ -1,7 +1,7 @@
 import type { AppSettings } from "../common/records/settings";
 import type { Desktop, MainWindow, Tray } from "../desktop/desktop";
 
-export const LOGIN_ITEM_NAME = "Nuvelo Mail";
+const LOGIN_ITEM_NAME = "Nuvelo Mail";
 const FORMER_LOGIN_ITEM_NAME = "RU47 Dure";
 
 const TEXTS = {
@@ -21,7 +21,7 @@ const TEXTS = {
   },
 };
 
-export interface BackgroundOptions {
+interface BackgroundOptions {
   desktop: Desktop;
   showMainWindow: () => void;
   quit: () => void;

@@ -18,7 +18,7 @@ import { CHANGED_AT_ONCE, Steps } from "./engine/steps";
 import type { Inverse } from "./engine/undoStack";
 
 /** The filters on the accounts' mail servers, which block while this program is closed. */
-export interface ServerFilters {
+interface ServerFilters {
   listChanged(): void;
   stateOf(account: Account): SieveState;
 }

@@ -9,12 +9,12 @@ interface PlainCopy {
   path: string;
 }
 
-export interface ReceivedFiles {
+interface ReceivedFiles {
   /** A decrypted temporary copy, fetched from the server when needed; null when there is none to be had. */
   plainPath(id: string): Promise<PlainCopy | null>;
 }
 
-export type PreviewAnswer = "window" | "external" | "unavailable";
+type PreviewAnswer = "window" | "external" | "unavailable";
 
 /** Shows received files: PDF in a window of its own, everything else with the system's program for it. */
 export class Preview {

@@ -2,7 +2,7 @@ import type { Desktop, MainWindow } from "../desktop/desktop";
 
 const LONG_OUT_OF_SIGHT_MS = 10_000;
 
-export interface MainWindowOptions {
+interface MainWindowOptions {
   background: string;
   /** False at a start in the background. */
   show: boolean;

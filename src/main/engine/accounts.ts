@@ -22,7 +22,7 @@ import { startWorker } from "./workers";
 
 const TEST_LIMIT_MS = 30_000;
 
-export const contactsSecretRef = (accountId: string) => `account:${accountId}.contacts`;
+const contactsSecretRef = (accountId: string) => `account:${accountId}.contacts`;
 const sameAddress = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
 export function accountsGroup(context: EngineContext) {
@@ -139,7 +139,7 @@ function tidyIdentities({ email, displayName, identities }: Account): Identity[]
 }
 
 /** Where and how an account that is not stored yet signs in. */
-export function settingsFromInput(input: AccountInput): {
+function settingsFromInput(input: AccountInput): {
   imap: ServerSettings;
   smtp: ServerSettings;
   creds: Credentials;

@@ -8,7 +8,7 @@ import { newId } from "../../core/ids";
 import { type EngineContext, type EngineService, inBackground } from "./context";
 
 const PICTURE_TYPES = ["image/jpeg", "image/png"];
-export const SHRINK_EXT = [".jpg", ".jpeg", ".jfif", ".png", ".webp"];
+const SHRINK_EXT = [".jpg", ".jpeg", ".jfif", ".png", ".webp"];
 const LARGEST_FILE = 64 * MB;
 const LARGEST_PICTURE = 60 * MB;
 /** Stands for a draft whose files are not known: every folder may be one of them. */

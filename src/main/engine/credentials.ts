@@ -21,7 +21,7 @@ export function providerFor(context: EngineContext, account: Account): ImapSmtpP
 }
 
 /** What signs the account in now; an access token about to end is renewed and stored first. */
-export async function credentialsFor({ secrets }: EngineContext, account: Account): Promise<Credentials> {
+async function credentialsFor({ secrets }: EngineContext, account: Account): Promise<Credentials> {
   const user = account.email;
   if (account.authKind === "password") {
     const password = secrets.get(account.secretRef);

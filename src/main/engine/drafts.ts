@@ -270,7 +270,7 @@ function hasContent({ to, subject, text, html, attachments }: Draft): boolean {
 }
 
 /** How large the message becomes, in bytes. */
-export function measureDraft({ html, text, attachments }: Draft): number {
+function measureDraft({ html, text, attachments }: Draft): number {
   return estimateMessageSize({ html, text, attachments: attachments.map(attachmentBytes) }).total;
 }
 

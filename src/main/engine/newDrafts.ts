@@ -17,7 +17,7 @@ import { defaultSecure, identityOf, sendingIdentity, trackingDefaults } from "./
 const EMPTY_PARAGRAPH = "<p></p>";
 const QUOTE_STYLE = "border-left:2px solid #ccc;margin:0;padding-left:12px;color:#555";
 
-export type QuoteMode = "reply" | "replyAll" | "forward";
+type QuoteMode = "reply" | "replyAll" | "forward";
 
 export function newDraft(
   { store }: EngineContext,

@@ -9,7 +9,7 @@ import type { Drafts } from "./drafts";
 import type { ToastTarget } from "./toaster";
 
 /** What the engine asks of the limits on message sizes. */
-export interface KnownSizeLimits {
+interface KnownSizeLimits {
   get(accountId: string): SizeLimit | null;
   refresh(accountId: string): Promise<void>;
 }

@@ -11,7 +11,7 @@ import type { Tracking } from "./tracking";
 const WRITTEN_TO_WEIGHT = 3;
 
 /** Lets others change a message as it leaves, such as plug-ins. */
-export interface SendHook {
+interface SendHook {
   wanted(): boolean;
   change(raw: Uint8Array, draft: Draft, envelope: { from: string; to: string[] }): Promise<Uint8Array>;
 }

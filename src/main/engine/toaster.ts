@@ -4,12 +4,12 @@ import type { Notification, Notifications, ShownNotification } from "../../deskt
 /** What a click on a notification opens: a message by its id, a draft, or only the window. */
 export type ToastTarget = string | { draftId: string } | null;
 
-export interface ToastExtras extends Pick<Notification, "action" | "silent"> {
+interface ToastExtras extends Pick<Notification, "action" | "silent"> {
   /** The sign-in code that a click copies. */
   code?: string;
 }
 
-export interface ToastEvents {
+interface ToastEvents {
   onOpen(messageId?: string): void;
   onOpenDraft(draftId: string): void;
 }

@@ -19,7 +19,7 @@ import { APP_VERSION } from "../version";
 import { attachmentHandlers, composePickers } from "./files";
 import { securityHandlers } from "./security";
 
-export interface HandlerServices {
+interface HandlerServices {
   engine: MailEngine;
   desktop: Desktop;
   lock: AppLock;

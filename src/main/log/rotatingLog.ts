@@ -3,13 +3,13 @@ import { join } from "node:path";
 import { format } from "node:util";
 import { type RedactionContext, redact } from "../../core/redact/redact";
 
-export type LogLevel = "info" | "warn" | "error";
+type LogLevel = "info" | "warn" | "error";
 
 const MAX_MESSAGE = 1000;
 /** One more than the redactor takes of a line, which then drops the word that the cut went through. */
 const MAX_READ = 2001;
 
-export interface RotatingLogOptions {
+interface RotatingLogOptions {
   maxBytes?: number;
   /** Files kept, the current one included. */
   files?: number;

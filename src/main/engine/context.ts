@@ -11,7 +11,7 @@ import type { AttachmentVault } from "../../core/vault/attachmentVault";
 import type { Desktop } from "../../desktop/desktop";
 import type { AccountSyncWorker } from "../../providers/imap/worker/accountSyncWorker";
 import type { CategoryChange } from "../../providers/imap/worker/workerContext";
-import type { SortTuning } from "../sorting";
+import type { SortTuning } from "./sorting";
 import { Toaster } from "./toaster";
 import { UndoStack } from "./undoStack";
 

@@ -7,7 +7,7 @@ import { newId, nowIso } from "../../core/ids";
 import { htmlToText } from "../../core/mime/htmlToText";
 import { planRules, type RuleMove, type RulePlan, workingRules } from "../../core/rules/plan";
 import { inTurns } from "../../core/turns";
-import { changeLabels, putInTab } from "../categories";
+import { changeLabels, putInTab } from "./categories";
 import type { EngineContext, EngineService } from "./context";
 import { applyFlags, folderForRole, groupBy, messagesOf, movedItem, moveTo } from "./moves";
 import { CHANGED_AT_ONCE, Steps } from "./steps";

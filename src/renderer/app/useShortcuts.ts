@@ -11,7 +11,7 @@ type Action = (event: KeyboardEvent) => void | Promise<void>;
 
 const store = () => useStore.getState();
 
-export function isTyping(target: EventTarget | null): boolean {
+function isTyping(target: EventTarget | null): boolean {
   return (
     target instanceof HTMLElement &&
     (["INPUT", "TEXTAREA", "SELECT"].includes(target.tagName) || target.isContentEditable)

@@ -7,13 +7,13 @@ import { avatarBadgeSvg, avatarSvg } from "./pictures";
 
 export type TrustRing = "danger" | "caution" | "known";
 
-export const RING_COLOR: Record<TrustRing, string> = {
+const RING_COLOR: Record<TrustRing, string> = {
   danger: "var(--risk-danger)",
   caution: "var(--risk-caution)",
   known: "var(--risk-known)",
 };
 
-export interface AvatarProps {
+interface AvatarProps {
   address?: { name?: string | null; email: string } | null;
   /** Chooses the colour where there is no address. */
   seed?: string;

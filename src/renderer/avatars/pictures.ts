@@ -46,7 +46,7 @@ function cells(
     .join("");
 }
 
-export function patternSvg({ email, initials }: AvatarInput): string {
+function patternSvg({ email, initials }: AvatarInput): string {
   const grid = avatarGrid(avatarKey(email), 6, 6, 11);
   return drawing(
     initials,
@@ -63,7 +63,7 @@ export function avatarBadgeSvg(email: string): string {
   );
 }
 
-export function shapePath(index: number): string {
+function shapePath(index: number): string {
   switch (index) {
     case 1:
       return "M24 0H76A24 24 0 0 1 100 24V76A24 24 0 0 1 76 100H24A24 24 0 0 1 0 76V24A24 24 0 0 1 24 0Z";
@@ -80,7 +80,7 @@ export function shapePath(index: number): string {
   }
 }
 
-export function monogramSvg({ email, initials, dark }: AvatarInput): string {
+function monogramSvg({ email, initials, dark }: AvatarInput): string {
   const key = avatarKey(email);
   const font = MONO_FONTS[pick(key, 51, 4)]!;
   const outlined = pick(key, 52, 2) === 1;

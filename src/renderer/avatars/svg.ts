@@ -58,7 +58,7 @@ export function drawing(label: string, content: string): string {
 
 export const SANS = "'Segoe UI', system-ui, 'Noto Sans Thai', sans-serif";
 
-export interface LetterOptions {
+interface LetterOptions {
   size?: number;
   y?: number;
   fill?: string;

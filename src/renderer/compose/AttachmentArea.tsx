@@ -10,7 +10,7 @@ import { shrinkCandidates } from "./size/shrinkPictures";
 import { knownSize } from "./size/sizeState";
 import type { Size } from "./size/useSize";
 
-export interface AttachmentAreaProps {
+interface AttachmentAreaProps {
   draft: Draft;
   open: OpenDraft;
   size: Size;

@@ -6,7 +6,7 @@ import { askText } from "../ui/ask";
 const NOTHING_YET = "https://";
 
 /** Where a typed link leads. */
-export function linkTarget(typed: string): string {
+function linkTarget(typed: string): string {
   if (/^(?:https?|mailto|tel):/i.test(typed)) return typed;
   return isValidEmail(typed) ? `mailto:${typed}` : `https://${typed}`;
 }

@@ -16,7 +16,7 @@ import { shrinkCandidates } from "./size/shrinkPictures";
 import { overText, sizeState } from "./size/sizeState";
 import type { Size } from "./size/useSize";
 
-export interface SendingOptions {
+interface SendingOptions {
   look: ComposeLook;
   size: Size;
   /** Local date and time; empty for now. */

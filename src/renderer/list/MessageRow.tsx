@@ -29,7 +29,7 @@ export interface RowActions {
   menu(id: string, x: number, y: number): void;
 }
 
-export interface MessageRowProps {
+interface MessageRowProps {
   message: MessageSummary;
   active: boolean;
   selected: boolean;
@@ -42,15 +42,7 @@ export interface MessageRowProps {
   actions: RowActions;
 }
 
-export function rowLook({
-  unread,
-  active,
-  selected,
-}: {
-  unread: boolean;
-  active: boolean;
-  selected: boolean;
-}) {
+function rowLook({ unread, active, selected }: { unread: boolean; active: boolean; selected: boolean }) {
   const ink = unread ? "font-semibold text-ink" : "text-ink/80";
   return {
     row: active

@@ -1,12 +1,12 @@
 import { formatDate, listDate } from "../format/dates";
 import type { Translate } from "../i18n/useT";
 
-export interface SnoozePreset {
+interface SnoozePreset {
   id: "laterToday" | "tomorrow" | "nextWeek";
   until: Date;
 }
 
-export function atMorning(date: Date): Date {
+function atMorning(date: Date): Date {
   const morning = new Date(date);
   morning.setHours(8, 0, 0, 0);
   return morning;
@@ -20,7 +20,7 @@ function inDays(now: Date, days: number): Date {
 
 export const tomorrowMorning = (now: Date) => inDays(now, 1);
 
-export const nextWeekMorning = (now: Date) => inDays(now, (8 - now.getDay()) % 7 || 7);
+const nextWeekMorning = (now: Date) => inDays(now, (8 - now.getDay()) % 7 || 7);
 
 /** In three hours; what would be late at night is for the morning. */
 export function laterToday(now: Date): Date {

@@ -5,7 +5,7 @@ const SPARE = 10;
 /** The window moves in steps of this many rows: fewer drawings for the same scrolling. */
 const STEP = 5;
 
-export interface RowWindow {
+interface RowWindow {
   first: number;
   end: number;
 }

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { classes } from "../ui/classes";
 import "./mascot.css";
 
-export type PeekPose = "waving" | "reading" | "celebrating" | "sleeping";
+type PeekPose = "waving" | "reading" | "celebrating" | "sleeping";
 
 const LABEL: Record<PeekPose, string> = {
   waving: "Peek waving hello",
@@ -154,7 +154,7 @@ const FACE: Record<PeekPose, ReactNode> = {
   ),
 };
 
-export interface PeekProps {
+interface PeekProps {
   pose: PeekPose;
   size?: number;
   /** Left unread by assistive technology. */

@@ -30,7 +30,7 @@ export function isOwnAddress(email: string | null | undefined, own: OwnAddresses
   return own.has(normalizeSender(email));
 }
 
-export function isOutgoing(
+function isOutgoing(
   message: Pick<Written, "flags" | "from">,
   own: OwnAddresses,
   folderRole?: FolderRole,
@@ -43,7 +43,7 @@ export function isOutgoing(
   );
 }
 
-export function personName({ name, email }: EmailAddress): string {
+function personName({ name, email }: EmailAddress): string {
   return name?.trim() || email.trim();
 }
 

@@ -21,7 +21,7 @@ export function useAccountLabels(): ReadonlyMap<string, string> {
   return useStore((state) => labelsOf(state.accounts));
 }
 
-export interface AccountTag {
+interface AccountTag {
   account: Account;
   label: string;
 }
@@ -38,7 +38,7 @@ export function useOwnAddresses(): OwnAddresses {
   return useStore((state) => ownOf(state.accounts));
 }
 
-export interface TaggedRowPeople extends RowPeople {
+interface TaggedRowPeople extends RowPeople {
   /** Names the sending address when the user has several. */
   fromTag: string | null;
 }

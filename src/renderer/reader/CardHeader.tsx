@@ -12,7 +12,7 @@ import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
 import { trustRing } from "./risk";
 
-export function authPassed({ dmarc, spf, dkim }: AuthResults): boolean {
+function authPassed({ dmarc, spf, dkim }: AuthResults): boolean {
   return dmarc === "pass" || (spf === "pass" && dkim === "pass");
 }
 

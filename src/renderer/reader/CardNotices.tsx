@@ -44,7 +44,7 @@ export function CardNotices(props: NoticesProps) {
   );
 }
 
-export function TrackingBadge({ tracked, names }: { tracked: TrackedMessage; names: Names }) {
+function TrackingBadge({ tracked, names }: { tracked: TrackedMessage; names: Names }) {
   const t = useT();
   return (
     <div className="rounded-lg bg-sunken px-3 py-2 text-sm">

@@ -10,7 +10,7 @@ import type { CleanBody } from "./html/prepareBody";
 /** Toggles the earlier messages of the focused card. */
 export const QUOTE_TOGGLE_EVENT = "nuvelo:quote-toggle";
 
-export interface MailFrameProps {
+interface MailFrameProps {
   body: CleanBody;
   dark: boolean;
   focused: boolean;

@@ -20,7 +20,7 @@ import { MailFrame } from "./MailFrame";
 import { effectiveRisk, isTrustedSender } from "./risk";
 import { type MessageContent, useMessageContent } from "./useMessageContent";
 
-export interface MessageCardProps {
+interface MessageCardProps {
   m: MessageSummary;
   thread: MessageSummary[];
   expanded: boolean;

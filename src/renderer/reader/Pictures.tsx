@@ -9,7 +9,7 @@ import { classes } from "../ui/classes";
 import { Spinner } from "../ui/Spinner";
 import { useDataUrl } from "./dataUrls";
 
-export const MAX_PREVIEW_IMAGE_BYTES = 10 * 1024 * 1024;
+const MAX_PREVIEW_IMAGE_BYTES = 10 * 1024 * 1024;
 
 const PREVIEWED = new Set(
   ["png", "jpeg", "jpg", "gif", "webp", "bmp", "avif", "svg+xml"].map((type) => `image/${type}`),

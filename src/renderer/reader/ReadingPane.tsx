@@ -12,13 +12,6 @@ import { MessageCard } from "./MessageCard";
 import { MovedNote } from "./MovedNote";
 import { ReaderToolbar } from "./ReaderToolbar";
 
-const LONG_MESSAGE_BYTES = 12_000;
-
-/** Whether a conversation is worth a summary before anyone asks. */
-export function isLongThread(thread: readonly Pick<MessageSummary, "size">[]): boolean {
-  return thread.length >= 3 || (thread.length === 1 && thread[0]!.size > LONG_MESSAGE_BYTES);
-}
-
 /** The open message with the rest of its conversation. */
 export function ReadingPane() {
   const active = useStore(({ messages, activeId }) => messages.find((message) => message.id === activeId));

@@ -30,7 +30,7 @@ const SIGNATURE_TEXT = {
   invalid: "security.banner.signedInvalid",
 } as const;
 
-export function securitySummary(security: SecurityOutcome, t: Translate): string {
+function securitySummary(security: SecurityOutcome, t: Translate): string {
   const parts: string[] = [];
   if (security.encrypted) {
     parts.push(t(security.decrypted ? "security.banner.decrypted" : "security.banner.locked"));

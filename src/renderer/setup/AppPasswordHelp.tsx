@@ -3,7 +3,7 @@ import type { MailPreset } from "../../common/records/sync";
 import { useT } from "../i18n/useT";
 import { presentationOf } from "./presets";
 
-export interface AppPasswordHelpProps {
+interface AppPasswordHelpProps {
   preset: MailPreset;
   providerName: string;
   /** The browser sign-in stands above, so nothing needs to promise it for later. */

@@ -5,7 +5,7 @@ import { useT } from "../i18n/useT";
 const INPUT =
   "h-8 rounded-md border border-line-strong bg-raised px-2 text-sm focus-visible:border-accent focus-visible:ring-2 focus-visible:ring-accent/25 focus-visible:outline-none";
 
-export interface ServerRowProps {
+interface ServerRowProps {
   legend: string;
   value: ServerSettings;
   idPrefix: string;

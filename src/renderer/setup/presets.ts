@@ -2,7 +2,7 @@ import type { MessageKey } from "../../common/i18n/english";
 
 /** How the wizard presents each mail provider, by the id of its preset. */
 
-export type PresetId = "gmail" | "outlook" | "yahoo" | "icloud" | "other";
+type PresetId = "gmail" | "outlook" | "yahoo" | "icloud" | "other";
 
 interface Presentation {
   name: MessageKey;

@@ -9,7 +9,7 @@ import { isValidEmail } from "../format/addresses";
 import { useStore } from "../store/store";
 import { withTimeout } from "./withTimeout";
 
-export type SetupStep = "choose" | "details" | "done";
+type SetupStep = "choose" | "details" | "done";
 /** The look-up of servers leaves the form free; the others block it. */
 export type SetupPhase = "detecting" | "testing" | "adding" | "oauth";
 

@@ -4,7 +4,7 @@ import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
 import { useMailDrop } from "./mailDrop";
 
-export interface NavRowProps {
+interface NavRowProps {
   active: boolean;
   onClick: () => void;
   label: string;

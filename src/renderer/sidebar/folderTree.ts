@@ -17,7 +17,7 @@ function inOrder(a: FolderNode, b: FolderNode): number {
   return a.folder.position - b.folder.position || a.folder.name.localeCompare(b.folder.name);
 }
 
-export function buildTree(folders: readonly Folder[]): FolderNode[] {
+function buildTree(folders: readonly Folder[]): FolderNode[] {
   const nodes = new Map(folders.map((folder) => [folder.id, { folder, children: [] } as FolderNode]));
   const roots: FolderNode[] = [];
   for (const node of nodes.values()) {

@@ -1,6 +1,6 @@
 import type { UpdateStatus } from "../../common/records/updates";
 
-export interface DismissedNotice {
+interface DismissedNotice {
   /** The version whose notice was sent away. */
   available?: string;
 }

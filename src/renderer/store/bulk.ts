@@ -27,7 +27,7 @@ export interface BulkActions {
   confirmForever(): Promise<void>;
 }
 
-export function scopeOf(view: MailView, categories?: InboxCategory[]): BulkScope | null {
+function scopeOf(view: MailView, categories?: InboxCategory[]): BulkScope | null {
   const tabs = categories ? { categories } : {};
   switch (view.kind) {
     case "folder":
@@ -66,11 +66,7 @@ export function folderTools(role: FolderRole | null | undefined) {
   return ["archive", "delete", "snooze", "spam"] as const;
 }
 
-export function bulkDoneLabel(
-  { folders, labels }: Pick<Store, "folders" | "labels">,
-  op: BulkOp,
-  count: number,
-) {
+function bulkDoneLabel({ folders, labels }: Pick<Store, "folders" | "labels">, op: BulkOp, count: number) {
   const n = fmt(count);
   switch (op.kind) {
     case "deleteForever":

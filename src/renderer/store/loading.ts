@@ -56,7 +56,7 @@ export function forgetRemoved(): void {
 }
 
 /** The first rows of a query, up to a depth that may be more than one request gives. */
-export async function listDeep(query: MessageQuery, depth: number): Promise<MessageSummary[]> {
+async function listDeep(query: MessageQuery, depth: number): Promise<MessageSummary[]> {
   const rows: MessageSummary[] = [];
   while (rows.length < depth) {
     const limit = Math.min(REQUEST_MAX, depth - rows.length);
@@ -72,12 +72,12 @@ function after(last: MessageSummary | undefined): Pick<MessageQuery, "before" | 
 }
 
 /** The folders that the server can fill with older mail. */
-export function olderScope(view: MailView): OlderScope | null {
+function olderScope(view: MailView): OlderScope | null {
   if (view.kind === "folder") return { folderId: view.folderId };
   return view.kind === "role" ? { role: view.role } : null;
 }
 
-export function describeMove(
+function describeMove(
   fresh: MessageSummary,
   before: MessageSummary | null,
   context: {

@@ -17,7 +17,7 @@ import { categoriesForTab, commonSender, tabKey, tabScope } from "./tabs";
 import { LONG_UNDO_MS, newestUndo, SHORT_UNDO_MS } from "./undo";
 import { findFolder, messageRole, viewRole } from "./views";
 
-export type MailAction =
+type MailAction =
   | "archive"
   | "trash"
   | "spam"
@@ -69,12 +69,12 @@ const REQUESTS: Record<MailAction, (ids: string[]) => Promise<void>> = {
 };
 
 /** What deleting means in a folder. */
-export function deletePlan(role: FolderRole | null | undefined): "forever" | "trash" {
+function deletePlan(role: FolderRole | null | undefined): "forever" | "trash" {
   return role === "trash" || role === "spam" ? "forever" : "trash";
 }
 
 /** The message that takes the pane when rows leave the list. */
-export function nextOpen(
+function nextOpen(
   messages: MessageSummary[],
   activeId: string | null,
   leaving: ReadonlySet<string>,

@@ -15,11 +15,11 @@ export interface SelectionActions {
 
 type Rows = Pick<MessageSummary, "id" | "flags">[];
 
-export function toggleId(selection: string[], id: string): string[] {
+function toggleId(selection: string[], id: string): string[] {
   return selection.includes(id) ? selection.filter((selected) => selected !== id) : [...selection, id];
 }
 
-export function rangeIds(rows: Rows, selection: string[], anchor: string | null, id: string): string[] {
+function rangeIds(rows: Rows, selection: string[], anchor: string | null, id: string): string[] {
   const end = rows.findIndex((row) => row.id === id);
   if (end < 0) return selection;
   const start = rows.findIndex((row) => row.id === anchor);
@@ -37,7 +37,7 @@ const MATCHES: Record<SelectFilter, (row: Rows[number]) => boolean> = {
   unstarred: (row) => !row.flags.flagged,
 };
 
-export function pickWhere(rows: Rows, filter: SelectFilter): string[] {
+function pickWhere(rows: Rows, filter: SelectFilter): string[] {
   return rows.filter(MATCHES[filter]).map((row) => row.id);
 }
 

@@ -49,7 +49,7 @@ export type KeptMove =
   | { kind: "folder"; folderId: string; from: string }
   | { kind: "other" };
 
-export interface KeptRow {
+interface KeptRow {
   id: string;
   move: KeptMove;
 }

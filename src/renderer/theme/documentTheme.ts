@@ -38,7 +38,7 @@ function osReducesTransparency(): boolean {
   return matches(REDUCED_TRANSPARENCY_QUERY) || host?.osReducedTransparency === true;
 }
 
-export function resolveNow(settings: ThemeSettings): ResolvedTheme {
+function resolveNow(settings: ThemeSettings): ResolvedTheme {
   return resolveTheme(settings.theme, {
     systemDark: matches(DARK_QUERY),
     glass: settings.glass,
@@ -95,13 +95,6 @@ export function applyDocumentTheme(settings: ThemeSettings | null): void {
     },
     () => {},
   );
-}
-
-/** Shows another transparency without saving it. */
-export function previewGlassTransparency(value: number): void {
-  if (!last) return;
-  last = { ...last, glassTransparency: value };
-  paint(resolveNow(last));
 }
 
 /** Why glass shows solid although see-through glass was chosen. */

@@ -15,14 +15,14 @@ export function namesOf(people: readonly EmailAddress[]): Names {
   return new Map(people.filter(({ name }) => name).map(({ name, email }) => [email.toLowerCase(), name]));
 }
 
-export interface TimeWords {
+interface TimeWords {
   short(time: string): string;
   relative(time: string): string;
 }
 
 export const TIME: TimeWords = { short: listDate, relative };
 
-export const RANK: Record<ReadStatus, number> = { delivered: 0, possibly_auto: 1, opened: 2, read: 3 };
+const RANK: Record<ReadStatus, number> = { delivered: 0, possibly_auto: 1, opened: 2, read: 3 };
 
 /** Text is never drawn in the pale colour of the automatic tick. */
 export const TICK_COLOR: Record<ReadStatus, string> = {
@@ -36,7 +36,7 @@ export const AUTO_OPEN_WINDOW_SECONDS = 30;
 export const ENTRIES_SHOWN = 20;
 export const RECIPIENTS_SHOWN = 3;
 
-export interface RecipientStats {
+interface RecipientStats {
   opens: number;
   clicks: number;
   receipt: boolean;
@@ -46,7 +46,7 @@ export interface RecipientStats {
   lastAt?: string;
 }
 
-export interface TickSummary {
+interface TickSummary {
   status: ReadStatus;
   ticks: 1 | 2;
   opens: number;
@@ -81,11 +81,11 @@ export interface RecipientTimeline {
 const KIND = { pixel: "open", click: "click", mdn: "receipt" } as const;
 const SEPARATOR = " · ";
 
-export function strongestStatus(statuses: readonly ReadStatus[]): ReadStatus {
+function strongestStatus(statuses: readonly ReadStatus[]): ReadStatus {
   return statuses.reduce((best, next) => (RANK[next] > RANK[best] ? next : best), "delivered");
 }
 
-export function overallStatus(tracked: TrackedMessage): ReadStatus {
+function overallStatus(tracked: TrackedMessage): ReadStatus {
   return strongestStatus(tracked.recipients.map((recipient) => recipient.status));
 }
 
@@ -184,7 +184,7 @@ export function newestFirst(a: TimelineEntry, b: TimelineEntry): number {
   return a.id.localeCompare(b.id);
 }
 
-export function recipientTimeline(recipient: TrackedRecipient, names?: Names): RecipientTimeline {
+function recipientTimeline(recipient: TrackedRecipient, names?: Names): RecipientTimeline {
   const entries = recipient.events.map(toEntry).sort(newestFirst);
   const { token, email, status } = recipient;
   const { opens, clicks, lastAt } = recipientStats(recipient);

@@ -10,7 +10,7 @@ const TONES = {
   danger: { box: "bg-danger-soft", mark: "text-danger" },
 };
 
-export interface BannerProps {
+interface BannerProps {
   tone?: keyof typeof TONES;
   icon?: LucideIcon;
   title?: ReactNode;

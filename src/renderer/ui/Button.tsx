@@ -14,7 +14,7 @@ const SIZES = {
   lg: "h-10 gap-2 px-4 text-base",
 };
 
-export interface ButtonProps extends ComponentProps<"button"> {
+interface ButtonProps extends ComponentProps<"button"> {
   look?: keyof typeof LOOKS;
   size?: keyof typeof SIZES;
   icon?: LucideIcon;

@@ -2,7 +2,7 @@ import { Check, Minus } from "lucide-react";
 import type { ComponentProps } from "react";
 import { classes } from "./classes";
 
-export interface CheckboxProps extends Omit<ComponentProps<"button">, "onChange"> {
+interface CheckboxProps extends Omit<ComponentProps<"button">, "onChange"> {
   checked: boolean | "mixed";
   label: string;
 }

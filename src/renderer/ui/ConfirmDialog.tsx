@@ -3,7 +3,7 @@ import { useT } from "../i18n/useT";
 import { Button } from "./Button";
 import { Dialog } from "./Dialog";
 
-export interface ConfirmDialogProps {
+interface ConfirmDialogProps {
   title: ReactNode;
   /** The word on the button that goes ahead. */
   action: string;

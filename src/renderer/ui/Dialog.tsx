@@ -7,7 +7,7 @@ import { IconButton } from "./IconButton";
 const FOCUSABLE =
   "button:not(:disabled), input:not(:disabled), textarea:not(:disabled), select:not(:disabled), a[href], [tabindex='0']";
 
-export interface DialogProps {
+interface DialogProps {
   title: ReactNode;
   /** Called for Escape, the close button and a press on the backdrop; absent, the dialog has to be answered. */
   onClose?: () => void;

@@ -7,7 +7,7 @@ const SIZES = {
   md: { box: "size-8", icon: "size-4" },
 };
 
-export interface IconButtonProps extends ComponentProps<"button"> {
+interface IconButtonProps extends ComponentProps<"button"> {
   icon: LucideIcon;
   /** Read aloud, and shown when the pointer rests on the button. */
   label: string;

@@ -37,7 +37,7 @@ export function Menu({ children, className, role = "menu", ...rest }: MenuProps)
   );
 }
 
-export interface MenuItemProps {
+interface MenuItemProps {
   onSelect: () => void;
   icon?: LucideIcon;
   /** A coloured dot in place of an icon. */
@@ -98,7 +98,7 @@ export function MenuHeading({ children }: { children: ReactNode }) {
   return <div className="px-2.5 pt-2 pb-1 text-xs font-medium text-muted">{children}</div>;
 }
 
-export interface MenuButtonProps extends Placement {
+interface MenuButtonProps extends Placement {
   /** Draws the button; spread the given props on it. */
   button: (props: { onClick: () => void; "aria-haspopup": "menu"; "aria-expanded": boolean }) => ReactNode;
   /** The items; `close` is to be called when one is chosen. */

@@ -1,6 +1,6 @@
 import { classes } from "./classes";
 
-export interface ProgressBarProps {
+interface ProgressBarProps {
   /** Percent; null while the end is not known. */
   value: number | null;
   label: string;

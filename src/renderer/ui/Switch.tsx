@@ -1,6 +1,6 @@
 import { classes } from "./classes";
 
-export interface SwitchProps {
+interface SwitchProps {
   checked: boolean;
   onChange: (checked: boolean) => void;
   /** Names the switch where no visible label points to it. */

@@ -34,7 +34,7 @@ function Field({ id, label, hint, error, children }: FieldText & { id: string; c
   );
 }
 
-export interface TextFieldProps extends ComponentProps<"input">, FieldText {
+interface TextFieldProps extends ComponentProps<"input">, FieldText {
   icon?: LucideIcon;
   /** Stands at the right end inside the field. */
   trailing?: ReactNode;
@@ -69,7 +69,7 @@ export function TextField({
   );
 }
 
-export interface TextAreaProps extends ComponentProps<"textarea">, FieldText {}
+interface TextAreaProps extends ComponentProps<"textarea">, FieldText {}
 
 export function TextArea({ label, hint, error, className, id, ...rest }: TextAreaProps) {
   const ownId = useId();

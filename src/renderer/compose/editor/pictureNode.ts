@@ -6,15 +6,15 @@ export const CONTENT_PX = 600;
 export const MIN_PX = 40;
 export const MAX_PX = 4000;
 
-export const clampPx = (width: number) => Math.max(1, Math.min(MAX_PX, Math.round(width)));
+const clampPx = (width: number) => Math.max(1, Math.min(MAX_PX, Math.round(width)));
 
-export function parseWidth(element: HTMLElement): number | null {
+function parseWidth(element: HTMLElement): number | null {
   const text = (element.getAttribute("width") ?? element.style.width).trim();
   const width = /^\d+(?:\.\d+)?(?:px)?$/i.test(text) ? Number.parseFloat(text) : 0;
   return width > 0 ? clampPx(width) : null;
 }
 
-export function widthAttrs(width: unknown): { width?: string; style?: string } {
+function widthAttrs(width: unknown): { width?: string; style?: string } {
   const wanted = typeof width === "number" ? width : Number.parseInt(String(width), 10);
   if (!Number.isFinite(wanted) || wanted <= 0) return {};
   const px = clampPx(wanted);

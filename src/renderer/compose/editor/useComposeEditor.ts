@@ -18,7 +18,7 @@ import { GmailShortcuts } from "./shortcuts";
 /** So soon after the keys for it a paste brings the bare text. */
 const PLAIN_PASTE_MS = 1000;
 
-export interface EditorHooks {
+interface EditorHooks {
   onLink: () => void;
   onSend: () => void;
   onFiles: (files: File[]) => void;

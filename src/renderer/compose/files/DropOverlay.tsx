@@ -5,7 +5,7 @@ import { classes } from "../../ui/classes";
 
 type Files = (files: File[]) => void;
 
-export interface DropOverlayProps {
+interface DropOverlayProps {
   onDropInline: Files;
   onDropAttach: Files;
   onLeave: () => void;

@@ -32,7 +32,7 @@ function nameOf(file: File): string {
   return `pasted-${time}.${extension}`;
 }
 
-export interface TakenFiles {
+interface TakenFiles {
   attachments: DraftAttachment[];
   tooBig: string[];
 }

@@ -1,7 +1,7 @@
 /** Pictures drawn anew at another size. */
 
 export const SHRINK_MAX_EDGE = 1600;
-export const SHRINK_QUALITY = 0.82;
+const SHRINK_QUALITY = 0.82;
 const ALPHA_SAMPLE_PX = 64;
 /** For a drawing that has no size of its own. */
 const FALLBACK_PX = 600;

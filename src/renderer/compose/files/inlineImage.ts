@@ -9,7 +9,7 @@ const AS_JPEG = ["image/jpeg", "image/bmp", "image/webp"];
 
 export const isInlineImage = ({ type }: File) => INLINE_TYPES.includes(type);
 
-export function readAsDataUrl(blob: Blob): Promise<string> {
+function readAsDataUrl(blob: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => resolve(String(reader.result));

@@ -20,7 +20,7 @@ const SOURCE_ICON: Record<ContactSource, LucideIcon> = {
 const sourceOf = ({ source, sources }: ContactSuggestion): ContactSource =>
   [source, sources[0]].find((id) => id !== undefined && id in SOURCE_ICON) ?? "mail";
 
-export interface AddressInputProps {
+interface AddressInputProps {
   label: string;
   value: EmailAddress[];
   /** Gets the whole new list. */

@@ -9,7 +9,7 @@ import { useAccountLabels } from "../../people/usePeople";
 import { classes } from "../../ui/classes";
 import { Popover } from "../../ui/Popover";
 
-export interface FromOption {
+interface FromOption {
   accountId: string;
   accountName: string;
   color: string;
@@ -18,7 +18,7 @@ export interface FromOption {
 }
 
 /** Everything that mail can be sent from, each account's default address first. */
-export function fromOptions(accounts: readonly Account[]): FromOption[] {
+function fromOptions(accounts: readonly Account[]): FromOption[] {
   return accounts.flatMap(({ id, displayName, email, color, identities }) => {
     const own = identities.length > 0 ? identities : [{ email, name: displayName, isDefault: true }];
     return own
@@ -37,7 +37,7 @@ const Dot = ({ color }: { color: string }) => (
   <span aria-hidden className="size-2 shrink-0 rounded-full" style={{ background: color }} />
 );
 
-export interface FromPickerProps {
+interface FromPickerProps {
   accounts: Account[];
   accountId: string;
   identityEmail: string;

@@ -12,7 +12,7 @@ import { FromPicker } from "./FromPicker";
 
 const suggest = (prefix: string) => mail.compose.suggest(prefix);
 
-export interface HeaderRowsProps {
+interface HeaderRowsProps {
   draft: Draft;
   open: OpenDraft;
   editor: Editor;
@@ -97,7 +97,7 @@ interface HeaderRowProps {
   children: ReactNode;
 }
 
-export function HeaderRow({ label, trailing, children }: HeaderRowProps) {
+function HeaderRow({ label, trailing, children }: HeaderRowProps) {
   return (
     <div className="flex items-baseline gap-2 border-b py-1">
       <span className="w-14 shrink-0 text-xs text-muted">{label}</span>

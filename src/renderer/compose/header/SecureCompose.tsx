@@ -32,7 +32,7 @@ function useCapabilities(identityEmail: string, recipients: readonly string[]) {
   return { capabilities, refresh };
 }
 
-export interface SecureComposeProps {
+interface SecureComposeProps {
   draft: Draft;
   account: Account;
   onChange: (secure: SecureOptions) => void;

@@ -10,7 +10,7 @@ interface SelectedImage {
   width: number | null;
 }
 
-export function selectedImage({ selection }: Editor["state"]): SelectedImage | null {
+function selectedImage({ selection }: Editor["state"]): SelectedImage | null {
   if (!(selection instanceof NodeSelection) || selection.node.type.name !== "image") return null;
   return { position: selection.from, width: selection.node.attrs.width };
 }

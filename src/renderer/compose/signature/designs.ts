@@ -172,8 +172,3 @@ export function renderSignature(
   const design = SIGNATURE_DESIGNS.includes(wanted) ? wanted : "classic";
   return { html: DESIGNS[design](parts), text: textOf(parts, design) };
 }
-
-/** The pictures that a design has a place for. */
-export function designUses(design: SignatureDesign): { logo: boolean; photo: boolean } {
-  return { logo: design !== "minimal" && design !== "compact", photo: design === "photo" };
-}

@@ -10,9 +10,9 @@ export interface SizeDialogAction {
   name: string;
 }
 
-export type SizeChoice = "send" | "remove" | "shrink" | { plugin: SizeDialogAction } | null;
+type SizeChoice = "send" | "remove" | "shrink" | { plugin: SizeDialogAction } | null;
 
-export interface SizeDialogOptions {
+interface SizeDialogOptions {
   title: string;
   message: string;
   canRemove: boolean;

@@ -15,7 +15,7 @@ interface Manifest {
 type Plugin = Pick<PluginRecord, "id" | "enabled" | "killedReason" | "granted" | "manifest">;
 
 /** What plug-ins offer to do with a message that is too big. */
-export function sizeDialogActions(plugins: readonly Plugin[], locale: Locale): SizeDialogAction[] {
+function sizeDialogActions(plugins: readonly Plugin[], locale: Locale): SizeDialogAction[] {
   return plugins
     .filter(
       ({ enabled, killedReason, granted }) => enabled && !killedReason && granted.includes("compose.modify"),

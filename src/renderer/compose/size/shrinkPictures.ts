@@ -14,7 +14,7 @@ const EXT_MIME: Record<string, string> = {
 };
 const SHRINKABLE = new Set(Object.values(EXT_MIME));
 
-export function shrinkableType(mimeType: string, filename: string): string | null {
+function shrinkableType(mimeType: string, filename: string): string | null {
   const type = mimeType.toLowerCase().replace("image/jpg", "image/jpeg");
   if (SHRINKABLE.has(type)) return type;
   return EXT_MIME[/\.(\w+)$/.exec(filename)?.[1]?.toLowerCase() ?? ""] ?? null;
@@ -26,7 +26,7 @@ export function shrinkCandidates(attachments: readonly DraftAttachment[]): numbe
   );
 }
 
-export function shrunkFilename(filename: string, type: DrawnType): string {
+function shrunkFilename(filename: string, type: DrawnType): string {
   const dot = filename.lastIndexOf(".");
   const stem = dot > 0 ? filename.slice(0, dot) : filename;
   return `${stem || "picture"}.${type === "image/png" ? "png" : "jpg"}`;
@@ -55,7 +55,7 @@ async function shrink(attachment: DraftAttachment): Promise<{ file: DraftAttachm
   }
 }
 
-export interface ShrinkResult {
+interface ShrinkResult {
   attachments: DraftAttachment[];
   /** Bytes. */
   saved: number;

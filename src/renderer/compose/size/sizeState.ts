@@ -6,9 +6,9 @@ import { pictureSizes } from "../heldPictures";
 
 const NEAR_LIMIT = 0.9;
 
-export type SizeVerdict = "ok" | "near" | "over";
+type SizeVerdict = "ok" | "near" | "over";
 
-export interface SizeEstimate {
+interface SizeEstimate {
   body: number;
   /** Encoded sizes, in the order of the attachments. */
   attachments: number[];
@@ -26,13 +26,13 @@ export function knownSize({ size, base64 }: DraftAttachment): number | null {
   return size ?? (base64 ? rawFromBase64(base64) : null);
 }
 
-export function sizeVerdict(total: number, limit: number): SizeVerdict {
+function sizeVerdict(total: number, limit: number): SizeVerdict {
   if (limit <= 0) return "ok";
   if (total > limit) return "over";
   return total >= NEAR_LIMIT * limit ? "near" : "ok";
 }
 
-export function crossingAttachment({ body, attachments }: SizeEstimate, limit: number): number {
+function crossingAttachment({ body, attachments }: SizeEstimate, limit: number): number {
   if (body > limit) return -1;
   let total = body;
   return attachments.findIndex((size) => (total += size) > limit);

@@ -3,7 +3,7 @@ import { useT } from "../../i18n/useT";
 import { Button } from "../../ui/Button";
 import { PALETTE } from "../editor/formats";
 
-export interface ColorPanelProps {
+interface ColorPanelProps {
   title: string;
   /** #rrggbb. */
   current: string | null;

@@ -91,7 +91,7 @@ interface MenuProps {
   run: Run;
 }
 
-export interface FormatToolbarProps {
+interface FormatToolbarProps {
   editor: Editor;
   defaultFont: Font;
   defaultSizePx: number;

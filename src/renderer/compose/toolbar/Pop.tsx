@@ -7,7 +7,7 @@ import { keepFocus, ToolbarButton } from "./ToolbarButton";
 
 const FIRST = "button, input, [tabindex='0']";
 
-export interface PopProps {
+interface PopProps {
   label: string;
   trigger: ReactNode;
   children: (close: () => void) => ReactNode;
@@ -78,7 +78,7 @@ function Panel({
   );
 }
 
-export interface PopItemProps {
+interface PopItemProps {
   onPick: () => void;
   ticked?: boolean;
   style?: CSSProperties;

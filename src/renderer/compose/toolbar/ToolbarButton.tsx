@@ -4,7 +4,7 @@ import { classes } from "../../ui/classes";
 /** A press on a tool must not take the focus, or the selection, from the text that it is for. */
 export const keepFocus = (event: MouseEvent) => event.preventDefault();
 
-export interface ToolbarButtonProps extends ComponentProps<"button"> {
+interface ToolbarButtonProps extends ComponentProps<"button"> {
   label: string;
   /** Only for what can be on or off. */
   pressed?: boolean;

@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import { useT } from "../../i18n/useT";
 import { IconButton } from "../../ui/IconButton";
 
-export interface ScheduleSendProps {
+interface ScheduleSendProps {
   /** Local date and time as its field writes them; empty for none. */
   value: string;
   onChange: (value: string) => void;

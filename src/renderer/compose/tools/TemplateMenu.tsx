@@ -5,7 +5,7 @@ import { useT } from "../../i18n/useT";
 import { askText } from "../../ui/ask";
 import { Pop } from "../toolbar/Pop";
 
-export interface TemplateMenuProps {
+interface TemplateMenuProps {
   accountId: string;
   onInsert: (template: Template) => void;
   /** The message as it stands. */

@@ -17,7 +17,7 @@ import { ToolbarButton, ToolbarSeparator } from "../toolbar/ToolbarButton";
 import { TemplateMenu } from "./TemplateMenu";
 import { TrackingMenu } from "./TrackingMenu";
 
-export interface ToolRowProps {
+interface ToolRowProps {
   draft: Draft;
   open: OpenDraft;
   editor: Editor;

@@ -11,7 +11,7 @@ const CHOICES = [
   ["mdn", "compose.trackReceipt", "compose.trackMdnTitle"],
 ] as const;
 
-export interface TrackingMenuProps {
+interface TrackingMenuProps {
   tracking: DraftTracking;
   onChange: (key: keyof DraftTracking, on: boolean) => void;
 }

@@ -10,13 +10,13 @@ import {
   toCss,
 } from "./colours";
 
-export interface DarkAdaptOptions {
+interface DarkAdaptOptions {
   minContrast?: number;
   maxElements?: number;
 }
 
 /** How many elements were recoloured and pictures put on a plate. */
-export interface DarkAdaptResult {
+interface DarkAdaptResult {
   backgrounds: number;
   texts: number;
   plates: number;

@@ -8,7 +8,7 @@ export interface Rgba {
 }
 
 /** Hue in degrees; saturation and lightness 0 to 1. */
-export interface Hsl {
+interface Hsl {
   h: number;
   s: number;
   l: number;
@@ -86,7 +86,7 @@ export function toHsl(colour: Rgba): Hsl {
 }
 
 /** In whole channel values, since the page draws no finer ones. */
-export function fromHsl({ h, s, l }: Hsl): Rgba {
+function fromHsl({ h, s, l }: Hsl): Rgba {
   const reach = s * Math.min(l, 1 - l);
   const channel = (offset: number) => {
     const k = (offset + h / 30) % 12;

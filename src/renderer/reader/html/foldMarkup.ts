@@ -15,11 +15,11 @@ export function foldToken(): string {
   return `q${random.join("")}${Date.now().toString(36)}`;
 }
 
-export function escapeAttr(text: string): string {
+function escapeAttr(text: string): string {
   return text.replace(/&/g, "&amp;").replace(/"/g, "&quot;").replace(/</g, "&lt;").replace(/>/g, "&gt;");
 }
 
-export function quotePill(labels: FoldLabels, token: string): string {
+function quotePill(labels: FoldLabels, token: string): string {
   const label = escapeAttr(labels.show);
   return (
     `<div class="nuvelo-fold"><button type="button" class="nuvelo-pill" ${PILL}="${escapeAttr(token)}"` +
@@ -35,10 +35,7 @@ export function foldMarkup(parts: Pieces, labels: FoldLabels, token: string): st
   return parts.visible + quotePill(labels, token) + hidden + parts.trailing;
 }
 
-export function foldElements(
-  doc: Document,
-  token: string,
-): { pill: HTMLElement; quoted: HTMLElement } | null {
+function foldElements(doc: Document, token: string): { pill: HTMLElement; quoted: HTMLElement } | null {
   const pill = doc.querySelector<HTMLElement>(`[${PILL}="${CSS.escape(token)}"]`);
   const quoted = doc.querySelector<HTMLElement>(`[${QUOTED}="${CSS.escape(token)}"]`);
   return pill && quoted ? { pill, quoted } : null;

@@ -4,7 +4,7 @@ import type { MessageBody, MessageSummary } from "../../../common/records/messag
 import type { QuoteAnalysis, QuoteKind, QuoteReason } from "../../../common/records/quotes";
 import { type FoldConfidence, type ThreadItem, threadMatch } from "./threadMatch";
 
-export type SplitReason = QuoteReason | "no-quote" | "too-large" | "standalone" | "no-match";
+type SplitReason = QuoteReason | "no-quote" | "too-large" | "standalone" | "no-match";
 
 /** What is shown at once, the quoted history and what stands below it. */
 export interface Pieces {
@@ -13,20 +13,20 @@ export interface Pieces {
   trailing: string;
 }
 
-export interface BodyParts extends Pieces {
+interface BodyParts extends Pieces {
   kind: QuoteKind | "none";
   confidence: FoldConfidence;
   fold: boolean;
   reason: SplitReason;
 }
 
-export interface QuoteSplit extends BodyParts {
+interface QuoteSplit extends BodyParts {
   format: Format;
 }
 
 type Format = "html" | "text";
 
-export interface FoldContext {
+interface FoldContext {
   subject: string;
   /** The conversation's other messages: a quote is folded only when they show what it hides. */
   thread: ThreadItem[];
@@ -39,7 +39,7 @@ export function threadContext(thread: readonly MessageSummary[], selfId: string)
   return thread.filter((message) => message.id !== selfId).map(({ snippet }) => ({ snippet }));
 }
 
-export function splitQuoted(
+function splitQuoted(
   content: string | null | undefined,
   context: FoldContext & { format?: Format },
 ): QuoteSplit {

@@ -49,7 +49,7 @@ export interface SuspiciousLink {
   href: string;
 }
 
-export interface FrameHandlers {
+interface FrameHandlers {
   onInteract(): void;
   onToggleQuote(): void;
   /** A link that shows another site than it opens. */

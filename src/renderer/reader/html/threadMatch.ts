@@ -30,7 +30,7 @@ export function compactText(text: string): string {
   return text.toLowerCase().replace(ADDRESS_RUN, " ").replace(SEPARATORS, "");
 }
 
-export function shingles(text: string): Set<string> {
+function shingles(text: string): Set<string> {
   const found = new Set<string>();
   for (let at = 0; at + SHINGLE <= text.length; at++) found.add(text.slice(at, at + SHINGLE));
   return found;

@@ -1,12 +1,12 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { eventually, TestEngine } from "../../test/fixtures/engine";
-import { Line } from "../../test/servers/line";
-import { type MailUser, mailServers } from "../../test/servers/mailServers";
-import { appendMessage, readMailbox, withClient } from "../../test/servers/readMailbox";
-import type { Account } from "../common/records/accounts";
-import type { BulkOp } from "../common/records/bulk";
-import type { Rule } from "../common/records/rules";
+import { eventually, TestEngine } from "../../../test/fixtures/engine";
+import { Line } from "../../../test/servers/line";
+import { type MailUser, mailServers } from "../../../test/servers/mailServers";
+import { appendMessage, readMailbox, withClient } from "../../../test/servers/readMailbox";
+import type { Account } from "../../common/records/accounts";
+import type { BulkOp } from "../../common/records/bulk";
+import type { Rule } from "../../common/records/rules";
 
 const servers = mailServers();
 let user: MailUser;

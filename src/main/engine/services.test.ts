@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
-import { eventually, TestEngine } from "../../test/fixtures/engine";
-import { aFolder, anAccount, anEnvelope } from "../../test/fixtures/mailStore";
-import type { FolderRole } from "../common/records/accounts";
-import type { BulkOp, BulkScope } from "../common/records/bulk";
-import type { Rule } from "../common/records/rules";
+import { eventually, TestEngine } from "../../../test/fixtures/engine";
+import { aFolder, anAccount, anEnvelope } from "../../../test/fixtures/mailStore";
+import type { FolderRole } from "../../common/records/accounts";
+import type { BulkOp, BulkScope } from "../../common/records/bulk";
+import type { Rule } from "../../common/records/rules";
 
 let program: TestEngine;
 const inbox = aFolder("me", "inbox");

@@ -1,10 +1,10 @@
-import { translate } from "../common/i18n/translate";
-import type { MessageSummary } from "../common/records/messages";
-import { findSignInCode, looksLikeCodeMail } from "../common/signInCode";
-import { htmlToText } from "../core/mime/htmlToText";
-import { listedTab, notifiableMail } from "../core/notifiableMail";
-import { type EngineContext, type EngineService, inBackground } from "./engine/context";
-import { messagesOf } from "./engine/moves";
+import { translate } from "../../common/i18n/translate";
+import type { MessageSummary } from "../../common/records/messages";
+import { findSignInCode, looksLikeCodeMail } from "../../common/signInCode";
+import { htmlToText } from "../../core/mime/htmlToText";
+import { listedTab, notifiableMail } from "../../core/notifiableMail";
+import { type EngineContext, type EngineService, inBackground } from "./context";
+import { messagesOf } from "./moves";
 
 const CODE_CLEAR_MS = 60_000;
 const BODY_WAIT_MS = 4000;

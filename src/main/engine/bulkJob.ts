@@ -1,19 +1,19 @@
-import type { Folder } from "../common/records/accounts";
-import type { BulkOp, BulkProgress } from "../common/records/bulk";
-import type { MessageSummary } from "../common/records/messages";
-import type { FlagPatch } from "../common/records/requests";
-import { chunk, flagPatch, invertPatch, reachesServer, serverOnlyUids } from "../core/bulk/plan";
-import { newId } from "../core/ids";
-import type { MailDb } from "../core/store/mailDb";
-import { nextTurn } from "../core/turns";
-import { PendingChanges } from "../providers/imap/worker/pendingChanges";
+import type { Folder } from "../../common/records/accounts";
+import type { BulkOp, BulkProgress } from "../../common/records/bulk";
+import type { MessageSummary } from "../../common/records/messages";
+import type { FlagPatch } from "../../common/records/requests";
+import { chunk, flagPatch, invertPatch, reachesServer, serverOnlyUids } from "../../core/bulk/plan";
+import { newId } from "../../core/ids";
+import type { MailDb } from "../../core/store/mailDb";
+import { nextTurn } from "../../core/turns";
+import { PendingChanges } from "../../providers/imap/worker/pendingChanges";
 import { putInTab, relabel } from "./categories";
-import type { EngineContext } from "./engine/context";
-import type { Drafts } from "./engine/drafts";
-import type { LocalDrafts } from "./engine/localDrafts";
-import { applyFlags, deleteForever, folderForRole, groupBy, messagesOf, moveTo } from "./engine/moves";
-import { CHANGED_AT_ONCE, Steps } from "./engine/steps";
-import type { Inverse } from "./engine/undoStack";
+import type { EngineContext } from "./context";
+import type { Drafts } from "./drafts";
+import type { LocalDrafts } from "./localDrafts";
+import { applyFlags, deleteForever, folderForRole, groupBy, messagesOf, moveTo } from "./moves";
+import { CHANGED_AT_ONCE, Steps } from "./steps";
+import type { Inverse } from "./undoStack";
 
 const REPORT_MS = 100;
 

@@ -1,13 +1,13 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import type { Handlers } from "../bridge/contract";
-import type { Folder } from "../common/records/accounts";
-import type { BulkCount, BulkOp, BulkScope } from "../common/records/bulk";
-import { reachesServer, serverOnlyUids } from "../core/bulk/plan";
-import { newId } from "../core/ids";
+import type { Handlers } from "../../bridge/contract";
+import type { Folder } from "../../common/records/accounts";
+import type { BulkCount, BulkOp, BulkScope } from "../../common/records/bulk";
+import { reachesServer, serverOnlyUids } from "../../core/bulk/plan";
+import { newId } from "../../core/ids";
 import { BulkJob, type Selection, type ServerMail, uidsHeldHere } from "./bulkJob";
-import { type EngineContext, inBackground } from "./engine/context";
-import type { Drafts } from "./engine/drafts";
-import type { LocalDrafts } from "./engine/localDrafts";
+import { type EngineContext, inBackground } from "./context";
+import type { Drafts } from "./drafts";
+import type { LocalDrafts } from "./localDrafts";
 
 const LISTING_MS = 8000;
 const SELECTIONS = 5;

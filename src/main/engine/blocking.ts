@@ -1,21 +1,21 @@
-import type { Handlers } from "../bridge/contract";
-import { normalizeSender } from "../common/addresses";
-import type { Account } from "../common/records/accounts";
+import type { Handlers } from "../../bridge/contract";
+import { normalizeSender } from "../../common/addresses";
+import type { Account } from "../../common/records/accounts";
 import type {
   BlockEntry,
   BlockPreview,
   BlockRequest,
   BlockResult,
   SieveState,
-} from "../common/records/blocking";
-import type { MessageRef, MessageSummary } from "../common/records/messages";
-import { blockPattern, senderDomain } from "../core/blocking/address";
-import { chunk } from "../core/bulk/plan";
-import { nowIso } from "../core/ids";
-import type { EngineContext, EngineService } from "./engine/context";
-import { groupBy, messagesOf, moveTo } from "./engine/moves";
-import { CHANGED_AT_ONCE, Steps } from "./engine/steps";
-import type { Inverse } from "./engine/undoStack";
+} from "../../common/records/blocking";
+import type { MessageRef, MessageSummary } from "../../common/records/messages";
+import { blockPattern, senderDomain } from "../../core/blocking/address";
+import { chunk } from "../../core/bulk/plan";
+import { nowIso } from "../../core/ids";
+import type { EngineContext, EngineService } from "./context";
+import { groupBy, messagesOf, moveTo } from "./moves";
+import { CHANGED_AT_ONCE, Steps } from "./steps";
+import type { Inverse } from "./undoStack";
 
 /** The filters on the accounts' mail servers, which block while this program is closed. */
 interface ServerFilters {

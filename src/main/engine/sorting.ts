@@ -1,11 +1,11 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import type { Handlers } from "../bridge/contract";
-import type { Account } from "../common/records/accounts";
-import { type CategoryCounts, INBOX_CATEGORIES, type SortingState } from "../common/records/categories";
-import { noCounts } from "../core/categories/categoryStore";
-import { forgetSorted, sortAccount, sortedMarker } from "../core/categories/firstSorting";
-import { type EngineContext, type EngineService, inBackground } from "./engine/context";
-import { redrawInboxes } from "./engine/moves";
+import type { Handlers } from "../../bridge/contract";
+import type { Account } from "../../common/records/accounts";
+import { type CategoryCounts, INBOX_CATEGORIES, type SortingState } from "../../common/records/categories";
+import { noCounts } from "../../core/categories/categoryStore";
+import { forgetSorted, sortAccount, sortedMarker } from "../../core/categories/firstSorting";
+import { type EngineContext, type EngineService, inBackground } from "./context";
+import { redrawInboxes } from "./moves";
 
 const PAUSE_MS = 10;
 const SCREEN_MIN = 1000;

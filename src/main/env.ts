@@ -66,3 +66,14 @@ function argument(args: readonly string[], name: string): string | null {
 function configFolder(variables: Variables): string {
   return variables.APPDATA || variables.XDG_CONFIG_HOME || join(homedir(), ".config");
 }
+
+/** Copies variables of the former product to their current names; one that is set already wins. */
+export function applyLegacyEnv(variables: Variables): void {
+  for (const [former, value] of Object.entries(variables)) {
+    const name = former
+      .replace(/^ZM47MAIL_/, "NUVELOMAIL_")
+      .replace(/^ZM47_PLUGIN_/, "NUVELOMAIL_PLUGIN_")
+      .replaceAll("ZM47_ID", "QJ_ID");
+    if (name !== former && value && variables[name] === undefined) variables[name] = value;
+  }
+}

@@ -1,6 +1,18 @@
 import { join } from "node:path";
-import { logMigration, migrateLocalFolder, migrateUserData } from "../core/files/formerFolders";
-import { APP_FOLDER, LEGACY_APP_FOLDER } from "../core/files/formerPaths";
+import {
+  finishMigration,
+  logMigration,
+  migrateLocalFolder,
+  migrateUserData,
+} from "../core/files/formerFolders";
+import {
+  APP_FOLDER,
+  LEGACY_APP_FOLDER,
+  legacyRootMoves,
+  remapLegacyPath,
+  repairLegacyPaths,
+} from "../core/files/formerPaths";
+import type { MailDb } from "../core/store/mailDb";
 import type { Environment } from "./env";
 import { StartFailure, startLanguage } from "./startFailure";
 
@@ -29,4 +41,34 @@ export function moveFormerData(env: Environment, locale: string): void {
     outcome = "busy";
   }
   if (outcome === "busy") throw new StartFailure("Nuvelo Mail", BUSY[startLanguage(locale)]);
+}
+
+/** After the moved database has opened. Answers where a stored path of the former product leads now. */
+export function adoptFormerFolders(env: Environment, db: MailDb): (path: string) => string {
+  const outcome = finishMigration(env.userData);
+  if (outcome === "cleaned") logMigration("moved mail database opened; old RU47 Dure folder removed");
+  if (outcome === "retry") {
+    logMigration("moved mail database opened; old RU47 Dure folder still there, removed on a later start");
+  }
+  const moves = legacyRootMoves({
+    oldUserData: env.legacyRoot ?? join(env.userData, "..", LEGACY_APP_FOLDER),
+    userData: env.userData,
+    localAppData: env.localAppData ?? undefined,
+  });
+  if (!env.skipPathRepair) {
+    try {
+      const { attachments, drafts, plugins } = repairLegacyPaths(db, moves);
+      if (attachments + drafts + plugins > 0) {
+        logMigration(
+          `stored paths moved to the Nuvelo Mail folder: ${attachments} attachments, ${drafts} drafts, ${plugins} plugins`,
+        );
+      }
+    } catch (error) {
+      console.error(
+        "[main] rewriting stored RU47 Dure paths failed:",
+        error instanceof Error ? error.message : error,
+      );
+    }
+  }
+  return (stored) => remapLegacyPath(stored, moves);
 }

@@ -1,13 +1,5 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { applyAddressOverrides } from "../core/environment";
-import { finishMigration, logMigration } from "../core/files/formerFolders";
-import {
-  LEGACY_APP_FOLDER,
-  legacyRootMoves,
-  remapLegacyPath,
-  repairLegacyPaths,
-} from "../core/files/formerPaths";
 import { FileSecretStore } from "../core/secrets/secretStore";
 import { isPlaintextSqlite } from "../core/store/encryption";
 import { MailDb } from "../core/store/mailDb";
@@ -15,6 +7,8 @@ import { DbStartupError, prepareMailDb } from "../core/store/startupCheck";
 import { dbStartupStrings } from "../core/store/startupTexts";
 import type { Desktop } from "../desktop/desktop";
 import type { Environment } from "./env";
+import { adoptFormerFolders } from "./formerData";
+import { applyAddressOverrides } from "./serviceAddresses";
 import { StartFailure } from "./startFailure";
 
 export interface OpenStore {
@@ -60,33 +54,4 @@ function explained(error: unknown, path: string, locale: string): StartFailure {
   console.error("[main] cannot open the mail database:", kind, message);
   const body = kind === "other" ? `${message}\n\n${texts.otherHint}` : texts.errorBody(kind, path);
   return new StartFailure(texts.errorTitle, body);
-}
-
-function adoptFormerFolders(env: Environment, db: MailDb): (path: string) => string {
-  const outcome = finishMigration(env.userData);
-  if (outcome === "cleaned") logMigration("moved mail database opened; old RU47 Dure folder removed");
-  if (outcome === "retry") {
-    logMigration("moved mail database opened; old RU47 Dure folder still there, removed on a later start");
-  }
-  const moves = legacyRootMoves({
-    oldUserData: env.legacyRoot ?? join(env.userData, "..", LEGACY_APP_FOLDER),
-    userData: env.userData,
-    localAppData: env.localAppData ?? undefined,
-  });
-  if (!env.skipPathRepair) {
-    try {
-      const { attachments, drafts, plugins } = repairLegacyPaths(db, moves);
-      if (attachments + drafts + plugins > 0) {
-        logMigration(
-          `stored paths moved to the Nuvelo Mail folder: ${attachments} attachments, ${drafts} drafts, ${plugins} plugins`,
-        );
-      }
-    } catch (error) {
-      console.error(
-        "[main] rewriting stored RU47 Dure paths failed:",
-        error instanceof Error ? error.message : error,
-      );
-    }
-  }
-  return (stored) => remapLegacyPath(stored, moves);
 }

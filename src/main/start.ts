@@ -1,11 +1,10 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { applyLegacyEnv } from "../core/environment";
 import type { Desktop } from "../desktop/desktop";
 import { openDesktop } from "../desktop/open";
 import { SOLID_WINDOW_BG } from "./appearance";
-import { type Environment, readEnvironment } from "./env";
+import { applyLegacyEnv, type Environment, readEnvironment } from "./env";
 import { moveFormerData } from "./formerData";
 import { RotatingLog } from "./log/rotatingLog";
 import type { Program } from "./program";

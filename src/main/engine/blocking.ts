@@ -13,7 +13,7 @@ import { blockPattern, senderDomain } from "../../core/blocking/address";
 import { chunk } from "../../core/bulk/plan";
 import { nowIso } from "../../core/ids";
 import type { EngineContext, EngineService } from "./context";
-import { groupBy, messagesOf, moveTo } from "./moves";
+import { groupBy, idsOf, messagesOf, moveTo } from "./moves";
 import { CHANGED_AT_ONCE, Steps } from "./steps";
 import type { Inverse } from "./undoStack";
 
@@ -161,5 +161,3 @@ export class Blocking implements EngineService {
     this.filters.listChanged();
   }
 }
-
-const idsOf = (items: readonly { id: string }[]) => items.map(({ id }) => id);

@@ -11,7 +11,7 @@ import { putInTab, relabel } from "./categories";
 import type { EngineContext } from "./context";
 import type { Drafts } from "./drafts";
 import type { LocalDrafts } from "./localDrafts";
-import { applyFlags, deleteForever, folderForRole, groupBy, messagesOf, moveTo } from "./moves";
+import { applyFlags, deleteForever, folderForRole, groupBy, idsOf, messagesOf, moveTo } from "./moves";
 import { CHANGED_AT_ONCE, Steps } from "./steps";
 import type { Inverse } from "./undoStack";
 
@@ -249,8 +249,6 @@ export class BulkJob {
     this.report("undone");
   }
 }
-
-const idsOf = (messages: readonly MessageSummary[]) => messages.map(({ id }) => id);
 
 const hasFlags = (flags: MessageSummary["flags"], { seen, flagged }: FlagPatch) =>
   (seen === undefined || flags.seen === seen) && (flagged === undefined || flags.flagged === flagged);

@@ -7,6 +7,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import { nowIso } from "../../core/ids";
 import { buildRaw } from "../../core/mime/build";
 import { nextTurn } from "../../core/turns";
+import { isUid } from "../../providers/imap/uids";
 import type { EngineContext } from "./context";
 import { defaultSecure, senderName, sendingIdentity, trackingDefaults } from "./identities";
 import { deleteForever, messagesOf } from "./moves";
@@ -203,7 +204,7 @@ export class Drafts {
     store.cancelDraftPushes(draft.accountId, draft.id);
     const folder = store.findFolderByRole(draft.accountId, "drafts");
     const held = this.copiesOf(draft).filter(({ folderId }) => folderId === folder?.id);
-    const uids = [draft.remoteDraftId, ...held.map(({ remoteId }) => remoteId)].filter(isUid);
+    const uids = [draft.remoteDraftId ?? "", ...held.map(({ remoteId }) => remoteId)].filter(isUid);
     this.withdraw(draft.accountId, [...new Set(uids)]);
     // A copy that was moved here a moment ago has no UID yet; the worker finds it all the same.
     const moving = held.filter(({ remoteId }) => !isUid(remoteId)).map(({ id }) => id);
@@ -256,8 +257,6 @@ export class Drafts {
     return { ...draft, attachments };
   }
 }
-
-const isUid = (remoteId: string | null): remoteId is string => /^\d+$/.test(remoteId ?? "");
 
 function hasContent({ to, subject, text, html, attachments }: Draft): boolean {
   return (

@@ -8,8 +8,6 @@ import type { Drafts } from "./drafts";
 import { type LocalDrafts, localDraftId } from "./localDrafts";
 import { applyFlags, deleteForever, groupBy, messagesOf, moveByRole, moveTo } from "./moves";
 
-const OLDER_BATCH = 100;
-
 /** Everything a person does to mail that exists. */
 export function messagesGroup(context: EngineContext, drafts: Drafts, localDrafts: LocalDrafts) {
   const { store, undo } = context;
@@ -115,7 +113,7 @@ class OlderMail {
     if (!worker || this.exhausted.has(id)) return 0;
     const oldest = this.context.store.oldestMessageDate(id);
     if (until && oldest && oldest < until) return 0;
-    const { pulled, exhausted } = await worker.loadOlder(id, OLDER_BATCH);
+    const { pulled, exhausted } = await worker.loadOlder(id);
     if (exhausted) this.exhausted.add(id);
     return pulled;
   }

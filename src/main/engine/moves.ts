@@ -25,7 +25,7 @@ export function groupBy<T, K>(items: readonly T[], keyOf: (item: T) => K): Map<K
 }
 
 const byFolder = (messages: readonly MessageSummary[]) => groupBy(messages, (message) => message.folderId);
-const idsOf = (messages: readonly { id: string }[]) => messages.map((message) => message.id);
+export const idsOf = (items: readonly { id: string }[]): string[] => items.map(({ id }) => id);
 const remoteIdsOf = (messages: readonly MessageSummary[]) => messages.map((message) => message.remoteId);
 
 /** Tells the window about changed messages, once per folder. */

@@ -4,7 +4,7 @@ import { findSignInCode, looksLikeCodeMail } from "../../common/signInCode";
 import { htmlToText } from "../../core/mime/htmlToText";
 import { listedTab, notifiableMail } from "../../core/notifiableMail";
 import { type EngineContext, type EngineService, inBackground } from "./context";
-import { messagesOf } from "./moves";
+import { idsOf, messagesOf } from "./moves";
 
 const CODE_CLEAR_MS = 60_000;
 const BODY_WAIT_MS = 4000;
@@ -117,8 +117,6 @@ export class NewMailNotifications implements EngineService {
 }
 
 type Tail<T extends unknown[]> = T extends [unknown, ...infer Rest] ? Rest : never;
-
-const idsOf = (items: readonly { id: string }[]) => items.map(({ id }) => id);
 
 /** Ends after that time at the latest, without keeping the program alive for it. */
 const atMost = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms).unref());

@@ -7,7 +7,7 @@ import { newId, newMessageId, newTrackingToken, nowIso } from "../../core/ids";
 import { type BuildRawOptions, buildRaw } from "../../core/mime/build";
 import { nextTurn } from "../../core/turns";
 
-export interface SendPart {
+export interface PreparedPart {
   raw: Uint8Array;
   envelope: SendEnvelope;
   /** The tracking token of the one recipient. */
@@ -15,7 +15,7 @@ export interface SendPart {
 }
 
 export interface PreparedSend {
-  parts: SendPart[];
+  parts: PreparedPart[];
   /** What is filed in Sent; null when the only part is. */
   sentRaw: Uint8Array | null;
   /** The same on every part and on the copy in Sent, by which the program knows its own. */
@@ -63,7 +63,7 @@ export async function prepareSend(
   }
 
   const recipients = recipientsOf(draft).map(newTrackedRecipient);
-  const parts: SendPart[] = [];
+  const parts: PreparedPart[] = [];
   for (const { email, token } of recipients) {
     const marks = { serviceBase: trackingServiceUrl, token, pixel, links };
     const raw = await build({ htmlOverride: injectTracking(html, marks) });

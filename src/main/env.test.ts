@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { applyLegacyEnv } from "./environment";
+import { applyLegacyEnv } from "./env";
 
 test("variables of the former product serve under their current names", () => {
   const env: Record<string, string | undefined> = {

@@ -1,6 +1,6 @@
 import type { MailDb } from "../../core/store/mailDb";
+import { redrawInboxes } from "./affectedMail";
 import type { EngineContext, EngineService } from "./context";
-import { redrawInboxes } from "./moves";
 
 const ROWS = 300;
 const PAUSE_MS = 250;

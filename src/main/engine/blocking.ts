@@ -12,8 +12,9 @@ import type { MessageRef, MessageSummary } from "../../common/records/messages";
 import { blockPattern, senderDomain } from "../../core/blocking/address";
 import { chunk } from "../../core/bulk/plan";
 import { nowIso } from "../../core/ids";
+import { groupBy, idsOf, messagesOf } from "./affectedMail";
+import { moveTo } from "./changeMail";
 import type { EngineContext, EngineService } from "./context";
-import { groupBy, idsOf, messagesOf, moveTo } from "./moves";
 import { CHANGED_AT_ONCE, Steps } from "./steps";
 import type { Inverse } from "./undoStack";
 

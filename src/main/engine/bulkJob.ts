@@ -7,11 +7,12 @@ import { newId } from "../../core/ids";
 import type { MailDb } from "../../core/store/mailDb";
 import { nextTurn } from "../../core/turns";
 import { PendingChanges } from "../../providers/imap/worker/pendingChanges";
+import { groupBy, idsOf, messagesOf } from "./affectedMail";
 import { putInTab, relabel } from "./categories";
+import { applyFlags, deleteForever, folderForRole, moveTo } from "./changeMail";
 import type { EngineContext } from "./context";
 import type { Drafts } from "./drafts";
 import type { LocalDrafts } from "./localDrafts";
-import { applyFlags, deleteForever, folderForRole, groupBy, idsOf, messagesOf, moveTo } from "./moves";
 import { CHANGED_AT_ONCE, Steps } from "./steps";
 import type { Inverse } from "./undoStack";
 

@@ -4,10 +4,10 @@ import { buildReply, replyBodyText, replySubject } from "../../common/calendar/w
 import { escapeHtml } from "../../common/escapeHtml";
 import type { InviteAnswer } from "../../common/records/calendar";
 import { nowIso } from "../../core/ids";
+import { applyFlags } from "./changeMail";
 import { attachmentsGroup } from "./content";
 import type { EngineContext } from "./context";
 import { identityOf, sendingIdentity } from "./identities";
-import { applyFlags } from "./moves";
 import { newDraft } from "./newDrafts";
 import type { Sending } from "./sending";
 

@@ -2,8 +2,8 @@ import type { Handlers } from "../../bridge/contract";
 import { type CategorySource, type InboxCategory, isInboxCategory } from "../../common/records/categories";
 import { senderKey } from "../../core/categories/senderKey";
 import type { CategoryChange } from "../../providers/imap/worker/workerContext";
+import { messagesOf, movedItem, redrawInboxes, touchFolders } from "./affectedMail";
 import type { EngineContext, EngineService } from "./context";
-import { messagesOf, movedItem, redrawInboxes, touchFolders } from "./moves";
 import type { Inverse } from "./undoStack";
 
 /** Puts mail in a tab; the answer puts each message back in its own. */

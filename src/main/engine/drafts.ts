@@ -8,9 +8,10 @@ import { nowIso } from "../../core/ids";
 import { buildRaw } from "../../core/mime/build";
 import { nextTurn } from "../../core/turns";
 import { isUid } from "../../providers/imap/uids";
+import { messagesOf } from "./affectedMail";
+import { deleteForever } from "./changeMail";
 import type { EngineContext } from "./context";
 import { defaultSecure, senderName, sendingIdentity, trackingDefaults } from "./identities";
-import { deleteForever, messagesOf } from "./moves";
 
 const PUSH_EVERY_MS = 30_000;
 /** A larger draft stays on this computer alone. */

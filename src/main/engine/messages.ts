@@ -2,11 +2,12 @@ import type { Handlers } from "../../bridge/contract";
 import type { Folder, FolderRole } from "../../common/records/accounts";
 import type { OlderResult, OlderScope } from "../../common/records/requests";
 import { visibleThread } from "../../core/visibleThread";
+import { groupBy, messagesOf } from "./affectedMail";
+import { applyFlags, deleteForever, moveByRole, moveTo } from "./changeMail";
 import { messageContent } from "./content";
 import type { EngineContext } from "./context";
 import type { Drafts } from "./drafts";
 import { type LocalDrafts, localDraftId } from "./localDrafts";
-import { applyFlags, deleteForever, groupBy, messagesOf, moveByRole, moveTo } from "./moves";
 
 /** Everything a person does to mail that exists. */
 export function messagesGroup(context: EngineContext, drafts: Drafts, localDrafts: LocalDrafts) {

@@ -3,8 +3,8 @@ import type { MessageSummary } from "../../common/records/messages";
 import { findSignInCode, looksLikeCodeMail } from "../../common/signInCode";
 import { htmlToText } from "../../core/mime/htmlToText";
 import { listedTab, notifiableMail } from "../../core/notifiableMail";
+import { idsOf, messagesOf } from "./affectedMail";
 import { type EngineContext, type EngineService, inBackground } from "./context";
-import { idsOf, messagesOf } from "./moves";
 
 const CODE_CLEAR_MS = 60_000;
 const BODY_WAIT_MS = 4000;

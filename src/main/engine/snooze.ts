@@ -1,8 +1,9 @@
 import type { Handlers } from "../../bridge/contract";
 import type { MessageSummary } from "../../common/records/messages";
 import { nowIso } from "../../core/ids";
+import { groupBy, messagesOf, touchFolders } from "./affectedMail";
+import { applyFlags } from "./changeMail";
 import type { EngineContext, EngineService } from "./context";
-import { applyFlags, groupBy, messagesOf, touchFolders } from "./moves";
 
 /** Brings sleeping mail back when its time has come, also what fell due while the program was closed. */
 export class SnoozeAlarm implements EngineService {

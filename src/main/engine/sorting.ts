@@ -4,8 +4,8 @@ import type { Account } from "../../common/records/accounts";
 import { type CategoryCounts, INBOX_CATEGORIES, type SortingState } from "../../common/records/categories";
 import { noCounts } from "../../core/categories/categoryStore";
 import { forgetSorted, sortAccount, sortedMarker } from "../../core/categories/firstSorting";
+import { redrawInboxes } from "./affectedMail";
 import { type EngineContext, type EngineService, inBackground } from "./context";
-import { redrawInboxes } from "./moves";
 
 const PAUSE_MS = 10;
 const SCREEN_MIN = 1000;

@@ -1,48 +1,15 @@
 import type { Folder, FolderRole } from "../../common/records/accounts";
 import type { MessageFlags, MessageSummary } from "../../common/records/messages";
+import { byFolder, groupBy, idsOf, messagesOf } from "./affectedMail";
 import type { EngineContext } from "./context";
 import type { Inverse } from "./undoStack";
 
 /**
- * Flags and moves as everyone in the engine makes them: here at once, in the outbox for the server, and told to the
- * window. Nothing in this file waits for a server.
+ * Flags, moves and deletes as everyone in the engine makes them: here at once, in the outbox for the server, and told
+ * to the window. Nothing in this file waits for a server.
  */
 
-/** The messages that exist, in the order of their ids. */
-export function messagesOf(context: EngineContext, ids: readonly string[]): MessageSummary[] {
-  return ids.map((id) => context.store.getMessage(id)).filter((message) => message !== null);
-}
-
-export function groupBy<T, K>(items: readonly T[], keyOf: (item: T) => K): Map<K, T[]> {
-  const groups = new Map<K, T[]>();
-  for (const item of items) {
-    const key = keyOf(item);
-    const group = groups.get(key);
-    if (group) group.push(item);
-    else groups.set(key, [item]);
-  }
-  return groups;
-}
-
-const byFolder = (messages: readonly MessageSummary[]) => groupBy(messages, (message) => message.folderId);
-export const idsOf = (items: readonly { id: string }[]): string[] => items.map(({ id }) => id);
 const remoteIdsOf = (messages: readonly MessageSummary[]) => messages.map((message) => message.remoteId);
-
-/** Tells the window about changed messages, once per folder. */
-export function touchFolders(context: EngineContext, messages: readonly MessageSummary[]): void {
-  for (const [folderId, group] of byFolder(messages)) context.folderChanged(group[0]!.accountId, folderId);
-}
-
-/** Tells the window that inboxes look different, though no message was added, moved or flagged. */
-export function redrawInboxes(
-  { store, emit }: EngineContext,
-  accountIds: Iterable<string> = store.listAccounts().map(({ id }) => id),
-): void {
-  for (const accountId of accountIds) {
-    const inbox = store.findFolderByRole(accountId, "inbox");
-    if (inbox) emit("messages:changed", { accountId, folderId: inbox.id });
-  }
-}
 
 export function applyFlags(
   context: EngineContext,
@@ -154,15 +121,4 @@ export function deleteForever(context: EngineContext, ids: readonly string[]): v
     context.folderChanged(accountId, folderId);
     context.kick(accountId);
   }
-}
-
-/** How the window is told of a message that moved by itself. */
-export function movedItem(message: MessageSummary) {
-  return {
-    id: message.id,
-    accountId: message.accountId,
-    sender: message.from?.name || message.from?.email || "",
-    senderEmail: message.from?.email.toLowerCase() ?? "",
-    subject: message.subject,
-  };
 }

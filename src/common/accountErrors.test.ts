@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
-import { classifyAccountError, errorDetail, isConnectionError } from "./accountErrors";
+import { classifyAccountError, errorDetail } from "./accountErrors";
+import { isConnectionError } from "./errors";
 
 const failure = (message: string, fields = {}) => Object.assign(new Error(message), fields);
 const overBridge = "Error invoking remote method 'accounts:add': Error: ";

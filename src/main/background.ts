@@ -1,3 +1,4 @@
+import { errorText } from "../common/errors";
 import type { AppSettings } from "../common/records/settings";
 import type { Desktop, MainWindow, Tray } from "../desktop/desktop";
 
@@ -89,7 +90,7 @@ export class Background {
       desktop.setLoginItem({ name: LOGIN_ITEM_NAME, enabled, command: [...command, "--background"] });
       desktop.setLoginItem({ name: FORMER_LOGIN_ITEM_NAME, enabled: false, command });
     } catch (error) {
-      console.error("[main] login item:", error instanceof Error ? error.message : error);
+      console.error("[main] login item:", errorText(error));
     }
   }
 

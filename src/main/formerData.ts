@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { errorText } from "../common/errors";
 import {
   finishMigration,
   logMigration,
@@ -35,7 +36,7 @@ export function moveFormerData(env: Environment, locale: string): void {
       logMigration(`data folder: ${outcome}; ${local}`);
     }
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = errorText(error);
     logMigration(`data folder: move failed (${message}); nothing was deleted, the next start finishes it`);
     console.error("[main] moving the RU47 Dure data failed:", message);
     outcome = "busy";
@@ -64,10 +65,7 @@ export function adoptFormerFolders(env: Environment, db: MailDb): (path: string)
         );
       }
     } catch (error) {
-      console.error(
-        "[main] rewriting stored RU47 Dure paths failed:",
-        error instanceof Error ? error.message : error,
-      );
+      console.error("[main] rewriting stored RU47 Dure paths failed:", errorText(error));
     }
   }
   return (stored) => remapLegacyPath(stored, moves);

@@ -1,5 +1,6 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
+import { errorText } from "../common/errors";
 import { FileSecretStore } from "../core/secrets/secretStore";
 import { isPlaintextSqlite } from "../core/store/encryption";
 import { MailDb } from "../core/store/mailDb";
@@ -50,7 +51,7 @@ export function openStore(env: Environment, { secrets: protector, locale }: Desk
 function explained(error: unknown, path: string, locale: string): StartFailure {
   const texts = dbStartupStrings(locale);
   const kind = error instanceof DbStartupError ? error.kind : "other";
-  const message = error instanceof Error ? error.message : String(error);
+  const message = errorText(error);
   console.error("[main] cannot open the mail database:", kind, message);
   const body = kind === "other" ? `${message}\n\n${texts.otherHint}` : texts.errorBody(kind, path);
   return new StartFailure(texts.errorTitle, body);

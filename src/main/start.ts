@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { errorText } from "../common/errors";
 import type { Desktop } from "../desktop/desktop";
 import { openDesktop } from "../desktop/open";
 import { SOLID_WINDOW_BG } from "./appearance";
@@ -73,6 +74,6 @@ function openLog(env: Environment): RotatingLog {
 
 start().catch((error) => {
   // What keeps the program from starting is told in one line, the rest is in the log.
-  console.error(error instanceof Error ? error.message : error);
+  console.error(errorText(error));
   process.exit(1);
 });

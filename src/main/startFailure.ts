@@ -1,3 +1,4 @@
+import { errorText } from "../common/errors";
 import type { Desktop } from "../desktop/desktop";
 
 /** Why the program can't start, in words for the person. */
@@ -20,7 +21,7 @@ export async function explainFailure(desktop: Desktop, error: unknown): Promise<
   const known = error instanceof StartFailure;
   if (!known) console.error("[main] cannot start:", error);
   const title = known ? error.title : TITLE[startLanguage(desktop.locale)];
-  const message = error instanceof Error ? error.message : String(error);
+  const message = errorText(error);
   // A window that nobody answers would stand empty behind the words.
   await desktop.close();
   await desktop.dialogs.error(title, message);

@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { existsSync, statSync } from "node:fs";
+import { errorText } from "../../common/errors";
 import { renameWithRetry } from "../files/durable";
 import type { SecretStore } from "../secrets/secretStore";
 import { HEX_KEY } from "./encryption";
@@ -69,7 +70,7 @@ export function prepareMailDb<Db>(options: StartupOptions<Db>): OpenedDb<Db> {
     try {
       return { db: open(stored.value), key: stored.value, recovered: null };
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = errorText(error);
       if (!isUnreadableDbError(message)) throw new DbStartupError("other", message);
       if (!worthless()) throw new DbStartupError("key-mismatch", message);
       return startOver();

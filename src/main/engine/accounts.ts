@@ -1,12 +1,7 @@
 import type { Handlers } from "../../bridge/contract";
-import {
-  classifyAccountError,
-  errorDetail,
-  errorFields,
-  errorTag,
-  firstLine,
-} from "../../common/accountErrors";
+import { classifyAccountError, errorDetail, errorTag } from "../../common/accountErrors";
 import { cleanShortName, nextAccountColor } from "../../common/accountLook";
+import { errorFields, firstLine } from "../../common/errors";
 import type { Account, Identity, ServerSettings } from "../../common/records/accounts";
 import type { AccountInput, AccountPatch } from "../../common/records/requests";
 import type { AccountTestResult } from "../../common/records/sync";

@@ -1,6 +1,6 @@
 import { ImapFlow, type MailboxObject } from "imapflow";
-import { isConnectionError } from "../../common/accountErrors";
 import { BRAND } from "../../common/brand";
+import { isConnectionError } from "../../common/errors";
 import type { ServerSettings } from "../../common/records/accounts";
 import type { CapabilityFlags } from "../../common/records/sync";
 import { nextTurn, TURN_MS } from "../../core/turns";

@@ -1,10 +1,5 @@
-import {
-  allErrorText,
-  classifyAccountError,
-  type ErrorFields,
-  errorFields,
-  errorText,
-} from "../../common/accountErrors";
+import { classifyAccountError } from "../../common/accountErrors";
+import { allErrorText, type ErrorFields, errorFields, errorText } from "../../common/errors";
 import type { AccountErrorCode } from "../../common/records/sync";
 
 const MAILBOX_FULL = /\b5\.2\.2\b|mailbox (is )?full|over quota|quota exceeded|insufficient storage/i;

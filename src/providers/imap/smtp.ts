@@ -2,7 +2,7 @@ import type { Socket } from "node:net";
 import { Readable } from "node:stream";
 import SMTPConnection from "nodemailer/lib/smtp-connection";
 import XOAuth2 from "nodemailer/lib/xoauth2";
-import { firstLine } from "../../common/accountErrors";
+import { firstLine } from "../../common/errors";
 import type { ServerSettings } from "../../common/records/accounts";
 import type { SmtpSendResult } from "../../common/records/sync";
 import type { Credentials } from "../mailProvider";

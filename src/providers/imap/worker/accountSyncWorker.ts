@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { isConnectionError } from "../../../common/accountErrors";
+import { isConnectionError } from "../../../common/errors";
 import type { Account, Folder } from "../../../common/records/accounts";
 import type { HeaderMap } from "../../../common/records/categories";
 import type { MessageFlags, MessageSummary } from "../../../common/records/messages";

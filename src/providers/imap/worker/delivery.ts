@@ -1,4 +1,4 @@
-import { firstLine } from "../../../common/accountErrors";
+import { firstLine } from "../../../common/errors";
 import type { FileSentPayload, OutboxItem, SendPayload } from "../../../common/records/outbox";
 import type { SmtpSendResult } from "../../../common/records/sync";
 import { sizeRejection } from "../sendErrors";

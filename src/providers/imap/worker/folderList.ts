@@ -1,4 +1,4 @@
-import { isConnectionError } from "../../../common/accountErrors";
+import { isConnectionError } from "../../../common/errors";
 import type { Folder, FolderRole } from "../../../common/records/accounts";
 import { newId } from "../../../core/ids";
 import type { RemoteFolder } from "../../mailProvider";

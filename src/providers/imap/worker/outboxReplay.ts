@@ -1,4 +1,4 @@
-import { firstLine, isConnectionError } from "../../../common/accountErrors";
+import { firstLine, isConnectionError } from "../../../common/errors";
 import type { DeletePayload, OutboxItem, OutboxPayload } from "../../../common/records/outbox";
 import { nowIso } from "../../../core/ids";
 import { classifySendError } from "../sendErrors";

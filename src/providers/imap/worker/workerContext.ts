@@ -1,4 +1,4 @@
-import { errorFields, firstLine } from "../../../common/accountErrors";
+import { errorFields, errorText, firstLine } from "../../../common/errors";
 import type { Folder } from "../../../common/records/accounts";
 import type { InboxCategory } from "../../../common/records/categories";
 import type { MessageSummary } from "../../../common/records/messages";
@@ -112,8 +112,7 @@ export class WorkerContext {
 }
 
 /** A refusal in the server's own words, which say more than that a command failed. */
-export const messageOf = (error: unknown): string =>
-  errorFields(error).responseText || (error instanceof Error ? error.message : String(error));
+export const messageOf = (error: unknown): string => errorFields(error).responseText || errorText(error);
 
 /** For what comes after the deed: its failure must not undo or repeat it, but it leaves a trace. */
 export function quietly(work: () => void): void {

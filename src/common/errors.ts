@@ -1,0 +1,48 @@
+const BRIDGE_PREFIX = /^Error invoking remote method '[^']*':\s*(?:\w*Error:\s*)?/;
+const LINE_LENGTH = 300;
+
+export interface ErrorFields {
+  code: string;
+  response: string;
+  responseText: string;
+  responseCode?: number;
+  authenticationFailed?: boolean;
+}
+
+/** What mail clients and the network layer tell about a failure beside its message. */
+export function errorFields(error: unknown): ErrorFields {
+  const fields = (typeof error === "object" && error !== null ? error : {}) as Record<string, unknown>;
+  const text = (name: string) => (typeof fields[name] === "string" ? fields[name] : "");
+  return {
+    code: text("code"),
+    response: text("response"),
+    responseText: text("responseText"),
+    ...(typeof fields.responseCode === "number" && { responseCode: fields.responseCode }),
+    ...(fields.authenticationFailed === true && { authenticationFailed: true }),
+  };
+}
+
+/** The message of an error of any kind, without what the way through the bridge put before it. */
+export function errorText(error: unknown): string {
+  const message = (error as { message?: unknown } | null | undefined)?.message;
+  const text = typeof message === "string" ? message : String(error);
+  return text.replace(BRIDGE_PREFIX, "").trim();
+}
+
+/** Everything that the error says, for a search by words. */
+export function allErrorText(error: unknown): string {
+  const { response, responseText } = errorFields(error);
+  return `${errorText(error)} ${responseText} ${response}`;
+}
+
+export function firstLine(text: string, length = LINE_LENGTH): string {
+  return (text.split(/\r?\n/, 1)[0] ?? "").slice(0, length);
+}
+
+/** Whether the line failed, and not the server's will. */
+export function isConnectionError(error: unknown): boolean {
+  const message = (error as { message?: unknown } | null | undefined)?.message ?? error;
+  return /ECONN|ETIMEDOUT|ENOTFOUND|EAI_AGAIN|EPIPE|ENETUNREACH|EHOSTUNREACH|socket|connection|timed ?out|time ?out/i.test(
+    `${errorFields(error).code} ${message}`,
+  );
+}

@@ -1,3 +1,5 @@
+import type { EditingAction, EditingMenuInfo } from "../common/records/shell";
+
 /**
  * What the program needs of the machine it runs on. `linux/` provides it over an installed browser, X11 and D-Bus.
  * What a machine doesn't offer answers "not available" here, never throws.
@@ -106,9 +108,9 @@ export interface MainWindow {
   setBackground(colour: string): void;
   capture(): Promise<PagePicture | null>;
   /** Right-clicks in editable fields of the page. */
-  onEditableClick(listener: (click: EditableClick) => void): Unsubscribe;
+  onEditableClick(listener: (click: EditingMenuInfo) => void): Unsubscribe;
   replaceMisspelling(word: string): void;
-  edit(action: EditAction): void;
+  edit(action: EditingAction): void;
 }
 
 /**
@@ -138,28 +140,6 @@ interface EncodedPicture {
   width: number;
   height: number;
 }
-
-export interface EditableClick {
-  x: number;
-  y: number;
-  misspelledWord: string;
-  suggestions: string[];
-  canCut: boolean;
-  canCopy: boolean;
-  canPaste: boolean;
-  canSelectAll: boolean;
-}
-
-export const EDIT_ACTIONS = [
-  "cut",
-  "copy",
-  "paste",
-  "pasteAndMatchStyle",
-  "selectAll",
-  "undo",
-  "redo",
-] as const;
-export type EditAction = (typeof EDIT_ACTIONS)[number];
 
 export interface Spelling {
   available(): readonly string[];

@@ -10,7 +10,16 @@ export interface EditingMenuInfo {
   canSelectAll: boolean;
 }
 
-export type EditingAction = "cut" | "copy" | "paste" | "pasteAndMatchStyle" | "selectAll" | "undo" | "redo";
+export const EDITING_ACTIONS = [
+  "cut",
+  "copy",
+  "paste",
+  "pasteAndMatchStyle",
+  "selectAll",
+  "undo",
+  "redo",
+] as const;
+export type EditingAction = (typeof EDITING_ACTIONS)[number];
 
 export interface AppearanceRequest {
   mode: "system" | "light" | "dark";

@@ -1,6 +1,5 @@
+import type { EditingAction, EditingMenuInfo } from "../../common/records/shell";
 import type {
-  EditAction,
-  EditableClick,
   GraphicsDevice,
   MainWindow,
   PagePicture,
@@ -30,7 +29,7 @@ interface MainWindowHost extends PageWindowHost {
   suggest: (word: string) => Promise<string[] | null>;
 }
 
-const COMMANDS: Record<EditAction, string> = {
+const COMMANDS: Record<EditingAction, string> = {
   cut: "Cut",
   copy: "Copy",
   paste: "Paste",
@@ -48,7 +47,9 @@ const TO_FRONT_MS = 400;
 /** The program's window: a browser of its own that shows the page and nothing else. */
 export class BrowserWindow implements MainWindow {
   destroyed = false;
-  private readonly signals = new Signals<WindowSignals & { editableClick: (click: EditableClick) => void }>();
+  private readonly signals = new Signals<
+    WindowSignals & { editableClick: (click: EditingMenuInfo) => void }
+  >();
   private readonly pagePort = new DevToolsPort();
   private browser: Browser | null = null;
   private frame: WindowFrame | null = null;
@@ -139,7 +140,7 @@ export class BrowserWindow implements MainWindow {
     }));
   }
 
-  onEditableClick(listener: (click: EditableClick) => void): Unsubscribe {
+  onEditableClick(listener: (click: EditingMenuInfo) => void): Unsubscribe {
     return this.signals.on("editableClick", listener);
   }
 
@@ -147,7 +148,7 @@ export class BrowserWindow implements MainWindow {
     this.pagePort.call("function (word) { nuveloReplaceWord(word) }", [word]).catch(() => {});
   }
 
-  edit(action: EditAction): void {
+  edit(action: EditingAction): void {
     const commands = [COMMANDS[action]];
     this.session?.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands }).catch(() => {});
   }
@@ -237,7 +238,7 @@ export class BrowserWindow implements MainWindow {
     return this.closing;
   }
 
-  private async hear(event: { open: string } | (EditableClick & { word: string })): Promise<void> {
+  private async hear(event: { open: string } | (EditingMenuInfo & { word: string })): Promise<void> {
     if ("open" in event) {
       this.host.openAddress(event.open);
       return;

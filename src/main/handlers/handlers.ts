@@ -1,6 +1,7 @@
 import type { Emit, Handlers } from "../../bridge/contract";
+import { EDITING_ACTIONS } from "../../common/records/shell";
 import type { AppLock } from "../../core/lock/appLock";
-import { type Desktop, EDIT_ACTIONS, type MainWindow } from "../../desktop/desktop";
+import type { Desktop, MainWindow } from "../../desktop/desktop";
 import type { Appearance } from "../appearance";
 import type { MailEngine } from "../engine/engine";
 import type { Environment } from "../env";
@@ -46,7 +47,7 @@ export function createHandlers(services: HandlerServices): Handlers {
         if (word) desktop.spelling.addWord(String(word));
       },
       run: (action) => {
-        if (EDIT_ACTIONS.includes(action)) window()?.edit(action);
+        if (EDITING_ACTIONS.includes(action)) window()?.edit(action);
       },
     },
     attachments: attachmentHandlers(engine, desktop, preview, env.savePath),

@@ -13,8 +13,9 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
   const text = (name: string) => variables[name] || null;
   const hook = (name: string) => (development ? text(name) : null);
   const hookIsOn = (name: string) => hook(name) === "1";
-  const positive = (value: string | null) => (Number(value) > 0 ? Number(value) : null);
-  const notNegative = (value: string | null) => (value !== null && Number(value) >= 0 ? Number(value) : null);
+  const positive = (value: string | null) => (Number(value) > 0 ? Number(value) : undefined);
+  const notNegative = (value: string | null) =>
+    value !== null && Number(value) >= 0 ? Number(value) : undefined;
   const given = argument(args, "user-data-dir");
   const debuggingPort = argument(args, "remote-debugging-port");
   const hiddenWindow = hookIsOn("NUVELOMAIL_HIDDEN_WINDOW");
@@ -36,17 +37,19 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     legacyRoot: hook("NUVELOMAIL_TEST_LEGACY_ROOT"),
     skipPathRepair: hookIsOn("NUVELOMAIL_TEST_SKIP_PATH_REPAIR"),
     attachmentSalt: hook("NUVELOMAIL_TEST_ATTACHMENT_SALT"),
-    legacyMail: hookIsOn("NUVELOMAIL_TEST_LEGACY_MAIL"),
-    fallbackPollMs: positive(hook("NUVELOMAIL_TEST_FALLBACK_POLL_MS")),
-    pushHeartbeatMs: positive(hook("NUVELOMAIL_TEST_PUSH_HEARTBEAT_MS")),
-    codeClearMs: positive(hook("NUVELOMAIL_TEST_CODE_CLEAR_MS")),
-    /** A file that takes note of every notification. */
-    notifyLog: hook("NUVELOMAIL_TEST_NOTIFY_LOG"),
-    sorting: {
-      chunk: positive(text("NUVELOMAIL_SORT_CHUNK")) ?? undefined,
-      pauseMs: notNegative(text("NUVELOMAIL_SORT_PAUSE_MS")) ?? undefined,
-      screenMin: notNegative(text("NUVELOMAIL_SORT_SCREEN_MIN")) ?? undefined,
-      offline: hookIsOn("NUVELOMAIL_TEST_SORT_OFFLINE"),
+    /** Shorter times and other ways for automated runs of the engine. */
+    tuning: {
+      fallbackPollMs: positive(hook("NUVELOMAIL_TEST_FALLBACK_POLL_MS")),
+      pushHeartbeatMs: positive(hook("NUVELOMAIL_TEST_PUSH_HEARTBEAT_MS")),
+      codeClearMs: positive(hook("NUVELOMAIL_TEST_CODE_CLEAR_MS")),
+      notifyLog: hook("NUVELOMAIL_TEST_NOTIFY_LOG") ?? undefined,
+      legacyMail: hookIsOn("NUVELOMAIL_TEST_LEGACY_MAIL"),
+      sorting: {
+        chunk: positive(text("NUVELOMAIL_SORT_CHUNK")),
+        pauseMs: notNegative(text("NUVELOMAIL_SORT_PAUSE_MS")),
+        screenMin: notNegative(text("NUVELOMAIL_SORT_SCREEN_MIN")),
+        offline: hookIsOn("NUVELOMAIL_TEST_SORT_OFFLINE"),
+      },
     },
     /** The one automated answer to save dialogs. */
     savePath: hook("NUVELOMAIL_E2E_SAVE_PATH"),

@@ -57,7 +57,7 @@ export class Program {
   private isQuitting = false;
 
   constructor(private readonly options: ProgramOptions) {
-    const { env, desktop, log, appFolder } = options;
+    const { env, desktop, appFolder } = options;
     const { store, secrets, key, remapPath, startedOver } = openStore(env, desktop);
     this.startedOver = startedOver;
     const { emit } = this.broadcast;
@@ -81,14 +81,7 @@ export class Program {
         desktop,
         appVersion: APP_VERSION,
         remapPath,
-        tuning: {
-          fallbackPollMs: env.fallbackPollMs ?? undefined,
-          pushHeartbeatMs: env.pushHeartbeatMs ?? undefined,
-          codeClearMs: env.codeClearMs ?? undefined,
-          notifyLog: env.notifyLog ?? undefined,
-          sorting: env.sorting,
-          legacyMail: env.legacyMail,
-        },
+        tuning: env.tuning,
       },
     );
     this.lock = new AppLock(
@@ -111,17 +104,9 @@ export class Program {
       keepInAutomatedRun: env.keepInHiddenRun,
     });
 
-    this.broadcast.onEvery(eventLogger(log));
-    this.broadcast.on("accounts:changed", () => {
-      this.privateValues = null;
-    });
     this.broadcast.on("messages:changed", () => this.background.refresh());
     this.broadcast.on("lock:changed", ({ locked }) => preview.setLocked(locked));
-    log.setContext(() => this.knownPrivateValues());
-    const build = env.development ? " (development build)" : "";
-    log.info("app", `started ${APP_VERSION}${build} on ${process.platform} ${release()} ${process.arch}`);
-    if (env.logSeed) mirrorLines(env.logSeed);
-
+    this.keepLog();
     this.handlers = createHandlers({
       engine: this.engine,
       desktop,
@@ -132,15 +117,32 @@ export class Program {
       env,
       emit,
     });
+    this.answerEngine();
+  }
+
+  /** What the engine asks of the running program. */
+  private answerEngine(): void {
     Object.assign(this.engine.hooks, {
       isLocked: () => this.lock.isLocked(),
       isWindowFocused: () => this.window?.focused ?? false,
       onSettingsChanged: () => this.background.apply(),
       onNotificationClick: (messageId?: string) => {
         this.showMainWindow();
-        if (messageId) emit("notify:open", { messageId });
+        if (messageId) this.broadcast.emit("notify:open", { messageId });
       },
     });
+  }
+
+  private keepLog(): void {
+    const { env, log } = this.options;
+    this.broadcast.onEvery(eventLogger(log));
+    this.broadcast.on("accounts:changed", () => {
+      this.privateValues = null;
+    });
+    log.setContext(() => this.knownPrivateValues());
+    const build = env.development ? " (development build)" : "";
+    log.info("app", `started ${APP_VERSION}${build} on ${process.platform} ${release()} ${process.arch}`);
+    if (env.logSeed) mirrorLines(env.logSeed);
   }
 
   get quitting(): boolean {

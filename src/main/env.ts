@@ -29,7 +29,6 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     hiddenWindow,
     keepInHiddenRun: hookIsOn("NUVELOMAIL_TEST_BACKGROUND"),
     debuggingPort: development && debuggingPort !== null ? Number(debuggingPort) : null,
-    automated: development && (hiddenWindow || debuggingPort !== null),
     browser: text("NUVELOMAIL_BROWSER"),
     localAppData: text("LOCALAPPDATA"),
 
@@ -53,8 +52,6 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     },
     /** The one automated answer to save dialogs. */
     savePath: hook("NUVELOMAIL_E2E_SAVE_PATH"),
-    showIntro: hookIsOn("NUVELOMAIL_TEST_SHOW_INTRO"),
-    showWhatsNew: hookIsOn("NUVELOMAIL_TEST_SHOW_WHATSNEW"),
     noMaterial: variables.NUVELOMAIL_NO_MATERIAL === "1",
   };
 }

@@ -92,6 +92,17 @@ export function accountsGroup(context: EngineContext) {
   } satisfies Handlers["accounts"];
 }
 
+/** Pictures in this sender's mail are shown from now on. */
+export function trustSender({ store, emit }: EngineContext, accountId: string, email: string): void {
+  const account = store.getAccount(accountId);
+  if (!account) return;
+  const sender = email.toLowerCase();
+  if (!account.trustedSenders.includes(sender)) {
+    store.upsertAccount({ ...account, trustedSenders: [...account.trustedSenders, sender] });
+  }
+  emit("accounts:changed", {});
+}
+
 function newAccount(input: AccountInput, existing: readonly Account[]): Account {
   const id = newId();
   const own = input.provider === "imap" ? { imap: input.imap, smtp: input.smtp } : {};

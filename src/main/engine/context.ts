@@ -41,7 +41,6 @@ export interface EngineTuning {
   sorting?: SortTuning;
   /** Makes stored mail look like that of an earlier version, undecided and not assessed. */
   legacyMail?: boolean;
-  sieve?: { host: string; port: number };
 }
 
 /** How the running program answers the engine; start-up fills these in once the window exists. */

@@ -3,7 +3,7 @@ import type { Emit, Handlers } from "../../bridge/contract";
 import type { SecretStore } from "../../core/secrets/secretStore";
 import type { MailDb } from "../../core/store/mailDb";
 import { SizeLimits } from "../../providers/imap/sizeLimits";
-import { accountsGroup } from "./accounts";
+import { accountsGroup, trustSender } from "./accounts";
 import { AttachmentFiles } from "./attachmentFiles";
 import { Backfill, forgetDecisions } from "./backfill";
 import { Blocking } from "./blocking";
@@ -115,7 +115,7 @@ export class MailEngine {
     this.bulk = new Bulk(context, drafts, localDrafts).group();
     this.blocking = blocking.group();
     this.shell = {
-      trustSender: (accountId, email) => this.trustSender(accountId, email),
+      trustSender: (accountId, email) => trustSender(context, accountId, email),
       copyCode: (code) => notifications.copyCode(code),
       windowsNotifications: () => notifications.windowsSwitches(),
     };
@@ -173,15 +173,4 @@ export class MailEngine {
 
   diagnosticAccounts = () => diagnosticAccounts(this.context);
   privateValues = () => privateValues(this.context);
-
-  private trustSender(accountId: string, email: string): void {
-    const { store, emit } = this.context;
-    const account = store.getAccount(accountId);
-    if (!account) return;
-    const sender = email.toLowerCase();
-    if (!account.trustedSenders.includes(sender)) {
-      store.upsertAccount({ ...account, trustedSenders: [...account.trustedSenders, sender] });
-    }
-    emit("accounts:changed", {});
-  }
 }

@@ -5,8 +5,8 @@ import type { PickedFile, PickedImage } from "../../common/records/requests";
 import { safeFileName } from "../../core/files/fileNames";
 import type { Desktop } from "../../desktop/desktop";
 import type { MailEngine } from "../engine/engine";
-import { sniffImageMime } from "../imageType";
 import type { Preview } from "../preview";
+import { sniffImageMime } from "./imageType";
 
 /** Anything larger travels by its path, not through the window. */
 const MAX_DATA_URL_BYTES = 15 * 1024 * 1024;

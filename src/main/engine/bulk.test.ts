@@ -1,0 +1,61 @@
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { eventually, type TestEngine } from "../../../test/fixtures/engine";
+import { engineWithMail, inbox } from "../../../test/fixtures/engineWithMail";
+import type { BulkOp, BulkScope } from "../../common/records/bulk";
+
+let program: TestEngine;
+const placeOf = (id: string) => program.store.getMessage(id)?.folderId;
+const seen = (id: string) => program.store.getMessage(id)?.flags.seen;
+
+beforeEach(() => {
+  program = engineWithMail();
+});
+afterEach(() => program.close());
+
+describe("bulk actions", () => {
+  const everything: BulkScope = { kind: "folder", folderId: inbox.id };
+
+  const run = async (scope: BulkScope, op: BulkOp) => {
+    const { bulk } = program.engine;
+    const { token } = await bulk.count(scope);
+    const { jobId } = await bulk.run(token, op);
+    return eventually(() =>
+      program.payloads("bulk:progress").find((event) => event.jobId === jobId && event.phase === "done"),
+    );
+  };
+
+  it("undo gives every message its own state back", async () => {
+    program.engine.messages.setFlags(["m1"], { seen: true });
+    expect(await run(everything, { kind: "read" })).toMatchObject({ done: 3, total: 3, failed: 0 });
+    expect([seen("m1"), seen("m2")]).toEqual([true, true]);
+    await program.engine.messages.undo();
+    expect([seen("m1"), seen("m2")]).toEqual([true, false]);
+    expect(program.payloads("bulk:progress").at(-1)).toMatchObject({ phase: "undone" });
+  });
+
+  it("count each message once on its way back", async () => {
+    await run(everything, { kind: "trash" });
+    expect(placeOf("m1")).toBe("me-trash");
+    await program.engine.messages.undo();
+    expect(placeOf("m1")).toBe(inbox.id);
+    expect(program.payloads("bulk:progress").at(-1)).toMatchObject({ phase: "undone", done: 3, total: 3 });
+  });
+
+  it("reach what a search finds, and count what has nowhere to go", async () => {
+    program.store.deleteFolder("me-spam");
+    const found: BulkScope = { kind: "search", query: "invoice" };
+    expect(await run(found, { kind: "spam" })).toMatchObject({ done: 3, failed: 3 });
+    expect(await run(found, { kind: "archive" })).toMatchObject({ done: 3, failed: 0 });
+    expect(placeOf("m3")).toBe("me-all");
+  });
+
+  it("take one selection once, one job at a time", async () => {
+    const { bulk } = program.engine;
+    const { token } = await bulk.count(everything);
+    const other = await bulk.count(everything);
+    await bulk.run(token, { kind: "star" });
+    expect(() => bulk.run(other.token, { kind: "star" })).toThrow("another bulk action is still running");
+    await eventually(() => program.payloads("bulk:progress").some(({ phase }) => phase === "done"));
+    expect(() => bulk.run(token, { kind: "star" })).toThrow("the selection is out of date");
+  });
+});

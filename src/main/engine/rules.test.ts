@@ -1,0 +1,71 @@
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import type { TestEngine } from "../../../test/fixtures/engine";
+import { engineWithMail, inbox } from "../../../test/fixtures/engineWithMail";
+import type { Rule } from "../../common/records/rules";
+
+let program: TestEngine;
+const placeOf = (id: string) => program.store.getMessage(id)?.folderId;
+
+beforeEach(() => {
+  program = engineWithMail();
+});
+afterEach(() => program.close());
+
+describe("rules", () => {
+  const save = (changes: Partial<Rule>) =>
+    program.engine.rules.save({
+      id: "",
+      accountId: null,
+      name: " ",
+      enabled: true,
+      match: "all",
+      conditions: [{ field: "subject", value: "invoice" }],
+      actions: [],
+      position: 7,
+      createdAt: "",
+      ...changes,
+    });
+
+  it("run on the inbox when asked, and what they did can be taken back", async () => {
+    const { rules, labels, messages } = program.engine;
+    const label = labels.create("Bills");
+    save({
+      name: "Bills",
+      actions: [
+        { kind: "markRead" },
+        { kind: "applyLabel", labelId: label.id },
+        { kind: "move", folderId: "me-custom" },
+      ],
+    });
+    expect(await rules.runNow()).toBe(3);
+    expect(program.store.getMessage("m1")).toMatchObject({
+      folderId: "me-custom",
+      labels: [label.id],
+      flags: { seen: true },
+    });
+    const [moved, ...others] = program.payloads("mail:moved");
+    expect(others).toEqual([]);
+    expect(moved).toMatchObject({ reason: "rule", ruleName: "Bills" });
+    expect(moved!.items).toHaveLength(3);
+    expect(await messages.undoAuto(moved!.token)).toBe(true);
+    expect(placeOf("m1")).toBe(inbox.id);
+    expect(await messages.undoAuto(moved!.token)).toBe(false);
+  });
+
+  it("keep what they did before a folder was missing", async () => {
+    program.store.deleteFolder("me-all");
+    save({ actions: [{ kind: "star" }, { kind: "archive" }] });
+    await expect(program.engine.rules.runNow()).rejects.toThrow("This account has no archive folder");
+    expect(program.store.getMessage("m1")!.flags.flagged).toBe(true);
+    expect(program.payloads("mail:moved")).toEqual([]);
+  });
+
+  it("keep their place and their age when saved again", () => {
+    const first = save({});
+    expect(first).toMatchObject({ name: "Untitled rule", position: 0 });
+    const second = save({});
+    expect(save({ ...second, name: "B", position: 0 })).toEqual({ ...second, name: "B" });
+    program.engine.rules.reorder([second.id, first.id]);
+    expect(program.engine.rules.list("me").map(({ id }) => id)).toEqual([second.id, first.id]);
+  });
+});

@@ -1,0 +1,33 @@
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import type { TestEngine } from "../../../test/fixtures/engine";
+import { engineWithMail, inbox } from "../../../test/fixtures/engineWithMail";
+
+let program: TestEngine;
+
+beforeEach(() => {
+  program = engineWithMail();
+});
+afterEach(() => program.close());
+
+describe("snoozing", () => {
+  const until = (id: string) => program.store.getSnooze(id)?.until;
+
+  it("undone, brings back the sleep from before", async () => {
+    const { snooze, messages } = program.engine;
+    snooze.set(["m1"], "2098-01-01T00:00:00Z");
+    snooze.set(["m1", "m2"], "2099-01-01T00:00:00Z");
+    expect(messages.list({ folderId: inbox.id })).toHaveLength(1);
+    await messages.undo();
+    expect([until("m1"), until("m2")]).toEqual(["2098-01-01T00:00:00.000Z", undefined]);
+    expect(() => snooze.set(["m1"], "soon")).toThrow("Invalid snooze time");
+  });
+
+  it("ends with one notice for each account", () => {
+    const { snooze, context } = program.engine;
+    snooze.set(["m1", "m2"], "2020-01-01T00:00:00Z");
+    context.tell("tick");
+    context.tell("tick");
+    expect(program.payloads("snooze:woke")).toMatchObject([{ accountId: "me", messages: [{}, {}] }]);
+    expect(program.notifications).toMatchObject([{ title: "2 snoozed messages are back" }]);
+  });
+});

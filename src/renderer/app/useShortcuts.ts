@@ -4,7 +4,6 @@ import { coversList } from "../list/coversList";
 import { FOCUS_SEARCH_EVENT } from "../list/ListTopBar";
 import { QUOTE_TOGGLE_EVENT } from "../reader/MailFrame";
 import { useStore } from "../store/store";
-import { composeFrom, composeNew } from "./drafts";
 import { useShortcutHelp } from "./ShortcutHelp";
 
 type Action = (event: KeyboardEvent) => void | Promise<void>;
@@ -68,8 +67,8 @@ const moving =
 const answering =
   (mode: "reply" | "replyAll" | "forward"): Action =>
   () => {
-    const { activeId } = store();
-    return activeId === null ? undefined : composeFrom(activeId, mode);
+    const { activeId, composeAnswer } = store();
+    return activeId === null ? undefined : composeAnswer(activeId, mode);
   };
 
 const ACTIONS: Record<string, Action> = {
@@ -104,7 +103,7 @@ const ACTIONS: Record<string, Action> = {
   r: (event) => answering(store().settings?.defaultReplyAll ? "replyAll" : "reply")(event),
   a: answering("replyAll"),
   f: answering("forward"),
-  c: composeNew,
+  c: () => store().composeNew(),
   "/": (event) => {
     event.preventDefault();
     // Without the field to type in, the next letters would be shortcuts.

@@ -7,7 +7,6 @@ import { type CSSProperties, type DragEvent, type KeyboardEvent, useEffect, useR
 import type { Draft } from "../../common/records/drafts";
 import { useT } from "../i18n/useT";
 import { toInputValue } from "../list/snoozeTimes";
-import { pluginBridge } from "../plugins/pluginBridge";
 import { bridgeMessage } from "../store/bridgeError";
 import { useStore } from "../store/store";
 import { Banner } from "../ui/Banner";
@@ -24,7 +23,6 @@ import { HeaderRows } from "./header/HeaderRows";
 import { releasePictures } from "./heldPictures";
 import { editLink } from "./links";
 import { OpenDraft } from "./OpenDraft";
-import { runOperation } from "./pluginOps";
 import { draftNoteText } from "./size/sizeState";
 import { useSize } from "./size/useSize";
 import { FormatToolbar } from "./toolbar/FormatToolbar";
@@ -60,7 +58,6 @@ export function Composer({ draft }: { draft: Draft }) {
   const take = (files: File[], mode: "inline" | "attach") => takeFiles(open, editor, files, mode, setError);
   const drag = useFileDrag((files) => void take(files, "attach"));
   useSaving(open);
-  usePluginOperations(open, editor);
 
   const close = async () => {
     const entry = open.entry();
@@ -229,14 +226,6 @@ function useSaving(open: OpenDraft): void {
       releasePictures(open.current, useStore.getState().composers);
     };
   }, [open]);
-}
-
-function usePluginOperations(open: OpenDraft, editor: Editor): void {
-  useEffect(
-    () =>
-      pluginBridge.registerComposer(open.current.id, (operation) => runOperation(open, editor, operation)),
-    [open, editor],
-  );
 }
 
 function useFormattingSwitch() {

@@ -1,15 +1,13 @@
 import { type KeyboardEvent, useCallback, useEffect, useLayoutEffect, useMemo, useRef } from "react";
-import { isDraftCopy } from "../../common/draftCopies";
 import { useT } from "../i18n/useT";
 import { useAccountLabels } from "../people/usePeople";
-import { bridgeMessage } from "../store/bridgeError";
 import { noteOnScreen } from "../store/loading";
 import { useStore } from "../store/store";
 import { rowTabTag } from "../store/tabs";
+import { isDraftRow } from "../store/views";
 import { Spinner } from "../ui/Spinner";
 import { coversList } from "./coversList";
 import { EmptyList } from "./EmptyList";
-import { isDraftsFolder } from "./listName";
 import { useTabbed } from "./MessageList";
 import { MessageRow, type RowActions } from "./MessageRow";
 import { usePreviews } from "./usePreviews";
@@ -21,17 +19,10 @@ const ROW_HEIGHT = { comfortable: 80, compact: 72 };
 const NEAR_END = 200;
 
 const rowActions: RowActions = {
-  async open(message) {
-    const { folders, openCompose, setActive, showToast } = useStore.getState();
-    if (!isDraftCopy(message) || !isDraftsFolder(folders[message.accountId], message.folderId)) {
-      setActive(message.id);
-      return;
-    }
-    try {
-      openCompose(await mail.compose.openDraft(message.id));
-    } catch (error) {
-      showToast(bridgeMessage(error));
-    }
+  open(message) {
+    const { folders, editDraft, setActive } = useStore.getState();
+    if (isDraftRow(message, folders)) void editDraft(message.id);
+    else setActive(message.id);
   },
   toggle: (id) => useStore.getState().toggleSelect(id),
   range: (id) => useStore.getState().selectRange(id),

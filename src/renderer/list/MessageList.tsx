@@ -6,7 +6,6 @@ import { ListBanner } from "./ListBanner";
 import { ListBody } from "./ListBody";
 import { ListHeader } from "./ListHeader";
 import { ListTopBar } from "./ListTopBar";
-import { PriorityFilters } from "./PriorityFilters";
 
 const SHAPES = {
   right: "h-full w-[25rem] shrink-0 border-r max-lg:w-full max-lg:border-r-0",
@@ -23,7 +22,6 @@ export function useTabbed(): boolean {
 /** The rows of the current view with everything that works on them. */
 export function MessageList() {
   const pane = useStore((state) => state.settings?.readingPane ?? "right");
-  const priority = useStore((state) => state.view.kind === "priority");
   const tabbed = useTabbed();
   // A small window has no room for two columns: the open message takes the list's place.
   const covered = useStore((state) => pane === "right" && state.activeId !== null);
@@ -32,7 +30,6 @@ export function MessageList() {
       className={classes("flex min-w-0 flex-col bg-surface", SHAPES[pane], covered && "max-lg:hidden")}
     >
       <ListTopBar />
-      {priority && <PriorityFilters />}
       {tabbed && <CategoryTabs wide={pane !== "right"} />}
       <ListHeader />
       <ListBanner />

@@ -2,23 +2,30 @@
 import { AlarmClock, Paperclip, ShieldAlert, Star } from "lucide-react";
 import { type DragEvent, type MouseEvent, memo } from "react";
 import type { InboxCategory } from "../../common/records/categories";
-import type { MessageSummary } from "../../common/records/messages";
+import type { MessageSummary, PriorityLabel } from "../../common/records/messages";
 import { Avatar } from "../avatars/Avatar";
 import { fullDate, listDate } from "../format/dates";
 import { useT } from "../i18n/useT";
 import { peopleText } from "../people/rowPeople";
-import { useRowPeople } from "../people/usePeople";
+import { useAccount, useRowPeople } from "../people/usePeople";
 import { readAhead } from "../reader/readAhead";
 import { effectiveRisk, trustRing } from "../reader/risk";
 import { MAIL_DRAG } from "../sidebar/mailDrop";
 import { useStore } from "../store/store";
-import { LABEL_STYLE, tabKey } from "../store/tabs";
+import { tabKey } from "../store/tabs";
 import { namesOf } from "../tracking/summaries";
 import { DeliveredTrackingIcon, TrackingIcon } from "../tracking/Tick";
 import { Checkbox } from "../ui/Checkbox";
 import { Chip } from "../ui/Chip";
 import { classes } from "../ui/classes";
 import { snoozeLabel } from "./snoozeTimes";
+
+const LABEL_STYLE: Record<PriorityLabel, string> = {
+  needs_reply: "bg-danger/15 text-danger",
+  fyi: "bg-accent/15 text-accent",
+  receipt: "bg-success/15 text-success",
+  newsletter: "bg-sunken text-muted",
+};
 
 /** What a row does; the same object for every row, so that rows need not draw again. */
 export interface RowActions {
@@ -64,7 +71,7 @@ const tabStop = (active: boolean) => (active ? 0 : -1);
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const { message, active, selected, showCheck, actions } = props;
   const t = useT();
-  const account = useStore((state) => state.accounts.find(({ id }) => id === message.accountId));
+  const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
   const known = useStore((state) => state.knownSenders);
   const people = useRowPeople(message);
@@ -138,7 +145,7 @@ function FirstLine({
   look,
 }: MessageRowProps & { people: ReturnType<typeof useRowPeople>; look: Look }) {
   const t = useT();
-  const account = useStore((state) => state.accounts.find(({ id }) => id === message.accountId));
+  const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
   const { level } = effectiveRisk(message, account, settings);
   const nobody = people.outgoing && people.names.length === 0;

@@ -1,4 +1,3 @@
-import type { Folder } from "../../common/records/accounts";
 import type { Label } from "../../common/records/labels";
 import type { Translate } from "../i18n/useT";
 import type { MailView } from "../store/state";
@@ -8,10 +7,6 @@ export function listTitle(view: MailView, labels: Label[], t: Translate): string
   switch (view.kind) {
     case "search":
       return t("list.searchTitle", { query: view.query });
-    case "aisearch":
-      return t("ai.aiSearchTitle");
-    case "priority":
-      return t("ai.priority");
     case "snoozed":
       return t("folder.snoozed");
     case "label":
@@ -21,8 +16,4 @@ export function listTitle(view: MailView, labels: Label[], t: Translate): string
     case "folder":
       return t("folder.custom");
   }
-}
-
-export function isDraftsFolder(folders: Folder[] | undefined, folderId: string): boolean {
-  return folders?.find((folder) => folder.id === folderId)?.role === "drafts";
 }

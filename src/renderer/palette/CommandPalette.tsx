@@ -1,5 +1,4 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
-import { composeNew } from "../app/drafts";
 import { useT } from "../i18n/useT";
 import { UNIFIED_INBOX } from "../store/state";
 import { useStore } from "../store/store";
@@ -23,7 +22,7 @@ function useEntries(): PaletteEntry[] {
       title: t("palette.compose"),
       shortcut: "c",
       run: () => {
-        if (store().accounts.length > 0) void composeNew();
+        if (store().accounts.length > 0) void store().composeNew();
       },
     },
     { key: "builtin:inbox", title: t("palette.inbox"), run: () => store().setView(UNIFIED_INBOX) },

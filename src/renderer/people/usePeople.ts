@@ -1,7 +1,8 @@
 import { normalizeSender } from "../../common/addresses";
-import type { Account, Folder } from "../../common/records/accounts";
+import type { Account } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
 import { useStore } from "../store/store";
+import { messageRole } from "../store/views";
 import { accountLabels } from "./accountLabels";
 import { type OwnAddresses, ownAddresses, type RowPeople, rowPeople } from "./rowPeople";
 
@@ -16,6 +17,10 @@ function oncePerList<Item, Result>(compute: (list: Item[]) => Result): (list: It
 
 const labelsOf = oncePerList<Account, ReadonlyMap<string, string>>(accountLabels);
 const ownOf = oncePerList<Account, OwnAddresses>(ownAddresses);
+
+export function useAccount(accountId: string | null): Account | undefined {
+  return useStore(({ accounts }) => accounts.find(({ id }) => id === accountId));
+}
 
 export function useAccountLabels(): ReadonlyMap<string, string> {
   return useStore((state) => labelsOf(state.accounts));
@@ -45,13 +50,10 @@ interface TaggedRowPeople extends RowPeople {
 
 export function useRowPeople(message: MessageSummary): TaggedRowPeople {
   const accounts = useStore((state) => state.accounts);
-  const folderRole = useStore((state) => roleOf(state.folders[message.accountId], message.folderId));
+  const folderRole = useStore(({ folders }) => messageRole(message, folders));
   const people = rowPeople(message, { own: ownOf(accounts), folderRole });
   return { ...people, fromTag: fromTag(accounts, people) };
 }
-
-const roleOf = (folders: Folder[] | undefined, folderId: string) =>
-  folders?.find((folder) => folder.id === folderId)?.role;
 
 function fromTag(accounts: Account[], { outgoing, sentFrom }: RowPeople): string | null {
   if (!outgoing || !sentFrom || ownOf(accounts).size < 2) return null;

@@ -6,7 +6,13 @@ import { fullDate } from "../format/dates";
 import { useT } from "../i18n/useT";
 import { accountInk } from "../people/accountLabels";
 import { isOwnAddress, peopleText, receivedAt } from "../people/rowPeople";
-import { useAccountLabels, useAccountTag, useOwnAddresses, useRowPeople } from "../people/usePeople";
+import {
+  useAccount,
+  useAccountLabels,
+  useAccountTag,
+  useOwnAddresses,
+  useRowPeople,
+} from "../people/usePeople";
 import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
@@ -35,7 +41,7 @@ export function CardHeader({
   onToggle: () => void;
 }) {
   const t = useT();
-  const account = useStore(({ accounts }) => accounts.find(({ id }) => id === m.accountId));
+  const account = useAccount(m.accountId);
   const settings = useStore((state) => state.settings);
   const known = useStore((state) => state.knownSenders);
   const unread = !m.flags.seen;
@@ -134,7 +140,7 @@ function AccountLine({ m, body }: { m: MessageSummary; body: MessageBody | null 
   const t = useT();
   const own = useOwnAddresses();
   const labels = useAccountLabels();
-  const account = useStore(({ accounts }) => accounts.find(({ id }) => id === m.accountId));
+  const account = useAccount(m.accountId);
   const ownSent = isOwnAddress(m.from?.email, own);
   const tag = useAccountTag(m.accountId);
   if (!account || !(tag || (ownSent && own.size > 1))) return null;

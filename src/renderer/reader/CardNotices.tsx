@@ -4,6 +4,7 @@ import type { MessageBody, MessageSummary } from "../../common/records/messages"
 import type { TrackedMessage } from "../../common/records/tracking";
 import { findSignInCode } from "../../common/signInCode";
 import { useT } from "../i18n/useT";
+import { useAccount } from "../people/usePeople";
 import { HelpLink } from "../settings/HelpLink";
 import { useStore } from "../store/store";
 import { RecipientTickLine } from "../tracking/RecipientTickLine";
@@ -64,7 +65,7 @@ async function trust(accountId: string, email: string, then: () => void): Promis
 
 function RiskBanner({ m, content: { body }, blocked, onShowImages }: NoticesProps) {
   const t = useT();
-  const account = useStore(({ accounts }) => accounts.find(({ id }) => id === m.accountId));
+  const account = useAccount(m.accountId);
   const settings = useStore((state) => state.settings);
   const { level, reasons } = effectiveRisk(m, account, settings);
   if (level === "none") {
@@ -112,7 +113,7 @@ function RiskBanner({ m, content: { body }, blocked, onShowImages }: NoticesProp
 
 function BlockedPictures({ m, blocked, onShowImages }: NoticesProps) {
   const t = useT();
-  const known = useStore(({ accounts }) => accounts.some(({ id }) => id === m.accountId));
+  const known = useAccount(m.accountId) !== undefined;
   if (blocked === 0) return null;
   const email = m.from?.email;
   return (

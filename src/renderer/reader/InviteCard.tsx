@@ -22,6 +22,7 @@ import type {
 import type { Attachment, MessageSummary } from "../../common/records/messages";
 import { formatDate } from "../format/dates";
 import { type Translate, useT } from "../i18n/useT";
+import { useAccount } from "../people/usePeople";
 import { bridgeMessage } from "../store/bridgeError";
 import { useStore } from "../store/store";
 import { Banner } from "../ui/Banner";
@@ -158,7 +159,7 @@ function ReplierLine({ replier }: { replier: CalendarAttendee }) {
 }
 
 function useOwnIdentities(accountId: string): Set<string> {
-  const account = useStore(({ accounts }) => accounts.find(({ id }) => id === accountId));
+  const account = useAccount(accountId);
   return new Set(account?.identities.map(({ email }) => email.toLowerCase()));
 }
 
@@ -300,7 +301,7 @@ function AnswerStatus({
 }) {
   const t = useT();
   const own = useOwnIdentities(accountId);
-  const account = useStore(({ accounts }) => accounts.find(({ id }) => id === accountId));
+  const account = useAccount(accountId);
   const guest = event.attendees.find(({ email }) => own.has(email));
   const said = (partstat: string) => partstatText(partstat, t).toLowerCase();
   let text: string;

@@ -1,10 +1,11 @@
 import { Moon, Sun } from "lucide-react";
 import { useMemo, useState } from "react";
-import { isDraftCopy } from "../../common/draftCopies";
 import type { MessageSummary } from "../../common/records/messages";
 import { stripTracking } from "../../common/tracking/marks";
 import { useT } from "../i18n/useT";
+import { useAccount } from "../people/usePeople";
 import { useStore } from "../store/store";
+import { isDraftRow } from "../store/views";
 import { usePalette } from "../theme/usePalette";
 import { Button } from "../ui/Button";
 import { Spinner } from "../ui/Spinner";
@@ -43,10 +44,7 @@ export function MessageCard({
   const [showImages, setShowImages] = useState(false);
   const content = useMessageContent(m, expanded);
   const clean = useCleanBody(m, thread, content, showImages);
-  const isDraft = useStore(
-    ({ folders }) =>
-      isDraftCopy(m) && folders[m.accountId]?.find(({ id }) => id === m.folderId)?.role === "drafts",
-  );
+  const isDraft = useStore(({ folders }) => isDraftRow(m, folders));
   return (
     <article
       data-id={m.id}
@@ -80,7 +78,7 @@ function useCleanBody(
   { body, pictures, tracked }: MessageContent,
   showImages: boolean,
 ): CleanBody | null {
-  const account = useStore(({ accounts }) => accounts.find(({ id }) => id === m.accountId));
+  const account = useAccount(m.accountId);
   const settings = useStore((state) => state.settings);
   const trustsRemote = settings?.images === "allow" && effectiveRisk(m, account, settings).level !== "danger";
   const remotePictures = trustsRemote || showImages || isTrustedSender(m, account);

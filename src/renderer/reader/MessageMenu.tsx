@@ -124,7 +124,7 @@ function Group({ label, heading, children }: { label: string; heading?: boolean;
 
 function Actions({ ids, targets, onMoveTo }: GroupProps & { onMoveTo: () => void }) {
   const t = useT();
-  const { act, openBlock, closeMenu } = useStore.getState();
+  const { act, openBlock } = useStore.getState();
   const { senders } = targets;
   const run = (action: Parameters<typeof act>[0]) => () => {
     act(action, ids);
@@ -150,13 +150,7 @@ function Actions({ ids, targets, onMoveTo }: GroupProps & { onMoveTo: () => void
         {t(targets.inSpam ? "tool.notSpam" : "menu.spam")}
       </MenuItem>
       {senders.length > 0 && (
-        <MenuItem
-          icon={Ban}
-          onSelect={() => {
-            closeMenu();
-            openBlock(ids);
-          }}
-        >
+        <MenuItem icon={Ban} onSelect={() => openBlock(senders)}>
           {senders.length === 1
             ? t("menu.block", { name: senders[0]!.name || senders[0]!.email })
             : t("menu.blockMany", { n: senders.length })}

@@ -13,10 +13,10 @@ import {
   Trash2,
 } from "lucide-react";
 import type { MessageSummary } from "../../common/records/messages";
-import { composeFrom } from "../app/drafts";
 import { useT } from "../i18n/useT";
 import { folderTools } from "../store/bulk";
 import { useStore } from "../store/store";
+import { messageRole } from "../store/views";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
@@ -24,11 +24,9 @@ import { IconButton } from "../ui/IconButton";
 /** The actions on the open message. Those without ids of their own work on the selected rows when there are any. */
 export function ReaderToolbar({ active }: { active: MessageSummary }) {
   const t = useT();
-  const { act, setActive, openSnooze, unsnooze, openMenu } = useStore.getState();
+  const { composeAnswer, act, setActive, openSnooze, unsnooze, openMenu } = useStore.getState();
   const alone = useStore((state) => state.settings?.readingPane === "off");
-  const role = useStore(
-    ({ folders }) => folders[active.accountId]?.find((folder) => folder.id === active.folderId)?.role,
-  );
+  const role = useStore(({ folders }) => messageRole(active, folders));
   const { seen, flagged } = active.flags;
   const ids = [active.id];
   const tools: readonly string[] = folderTools(role);
@@ -40,16 +38,16 @@ export function ReaderToolbar({ active }: { active: MessageSummary }) {
         onClick={() => setActive(null)}
         className={classes("mr-1", !alone && "lg:hidden")}
       />
-      <IconButton icon={Reply} label={t("tool.reply")} onClick={() => composeFrom(active.id, "reply")} />
+      <IconButton icon={Reply} label={t("tool.reply")} onClick={() => composeAnswer(active.id, "reply")} />
       <IconButton
         icon={ReplyAll}
         label={t("tool.replyAll")}
-        onClick={() => composeFrom(active.id, "replyAll")}
+        onClick={() => composeAnswer(active.id, "replyAll")}
       />
       <IconButton
         icon={Forward}
         label={t("tool.forward")}
-        onClick={() => composeFrom(active.id, "forward")}
+        onClick={() => composeAnswer(active.id, "forward")}
       />
       <span aria-hidden className="mx-1.5 h-5 border-l" />
       {tools.includes("deleteForever") && (

@@ -1,9 +1,10 @@
 import type { Folder, FolderRole } from "../../common/records/accounts";
 import type { BlockSender } from "../../common/records/blocking";
 import type { InboxCategory } from "../../common/records/categories";
+import { isOwnAddress, ownAddresses } from "../people/rowPeople";
 import { wholeSelection } from "../store/bulk";
 import type { Store } from "../store/store";
-import { findFolder } from "../store/views";
+import { messageRole } from "../store/views";
 
 export interface MenuTargets {
   /** Where all of the messages can be moved; none when they lie in several accounts. */
@@ -38,7 +39,7 @@ export function menuTargets(ids: readonly string[], state: Store): MenuTargets {
   return {
     folders: folders.filter(({ id, role }) => !used.has(id) && !NO_PLACE_FOR_MAIL.has(role)),
     offerUnread: whole || every((row) => row.flags.seen),
-    inSpam: every((row) => findFolder(state.folders, row.folderId)?.role === "spam"),
+    inSpam: every((row) => messageRole(row, state.folders) === "spam"),
     senders: senders.length <= MOST_SENDERS ? senders : [],
     tab: tabs.size === 1 ? tab! : null,
     hasLabel: (labelId) => every((row) => row.labels.includes(labelId)),
@@ -46,15 +47,12 @@ export function menuTargets(ids: readonly string[], state: Store): MenuTargets {
 }
 
 function sendersOf(rows: Store["messages"], accounts: Store["accounts"]): BlockSender[] {
-  const own = accounts.flatMap(({ email, identities }) => [
-    email,
-    ...identities.map((identity) => identity.email),
-  ]);
-  const taken = new Set(own.map((email) => email.toLowerCase()));
+  const own = ownAddresses(accounts);
+  const taken = new Set<string>();
   const senders: BlockSender[] = [];
   for (const { from } of rows) {
     const key = from?.email.trim().toLowerCase();
-    if (!from || !key || taken.has(key)) continue;
+    if (!from || !key || taken.has(key) || isOwnAddress(key, own)) continue;
     taken.add(key);
     senders.push(from);
   }

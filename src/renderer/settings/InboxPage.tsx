@@ -1,5 +1,6 @@
+import { INBOX_CATEGORIES } from "../../common/records/categories";
 import { useT } from "../i18n/useT";
-import { TAB_ORDER, tabKey } from "../store/tabs";
+import { tabKey } from "../store/tabs";
 import { BlockedSenders } from "./BlockedSenders";
 import { LabelsEditor } from "./LabelsEditor";
 import { SenderRules } from "./SenderRules";
@@ -31,7 +32,7 @@ export function InboxPage() {
           />
         )}
         {inbox.tabs &&
-          TAB_ORDER.filter((tab) => tab !== "primary").map((tab) => (
+          INBOX_CATEGORIES.filter((tab) => tab !== "primary").map((tab) => (
             <SettingSwitch
               key={tab}
               anchor={`tab.${tab}`}

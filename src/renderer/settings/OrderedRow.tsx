@@ -1,7 +1,7 @@
 import { ArrowDown, ArrowUp, Pencil, Trash2 } from "lucide-react";
 import type { ReactNode } from "react";
 import { useT } from "../i18n/useT";
-import { useStore } from "../store/store";
+import { useAccount } from "../people/usePeople";
 import { askConfirm } from "../ui/ask";
 import { Chip } from "../ui/Chip";
 import { IconButton } from "../ui/IconButton";
@@ -48,7 +48,7 @@ export function OrderedRow({ list, index, deleteQuestion, onEdit, children }: Or
 /** The account that something is for; null stands for all of them. */
 export function AccountChip({ accountId }: { accountId: string | null }) {
   const t = useT();
-  const account = useStore(({ accounts }) => accounts.find(({ id }) => id === accountId));
+  const account = useAccount(accountId);
   if (accountId === null) return <Chip>{t("tracking.allAccounts")}</Chip>;
   return <Chip color={account?.color}>{account?.displayName ?? t("common.unknownAccount")}</Chip>;
 }

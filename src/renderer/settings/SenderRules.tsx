@@ -1,10 +1,10 @@
 import { Trash2 } from "lucide-react";
 import { type FormEvent, useCallback, useEffect, useState } from "react";
-import type { InboxCategory, SenderOverride } from "../../common/records/categories";
+import { INBOX_CATEGORIES, type InboxCategory, type SenderOverride } from "../../common/records/categories";
 import { fmt } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
-import { TAB_ORDER, tabKey } from "../store/tabs";
+import { tabKey } from "../store/tabs";
 import { Button } from "../ui/Button";
 import { IconButton } from "../ui/IconButton";
 import { Select } from "../ui/Select";
@@ -52,7 +52,7 @@ function TabSelect({ value, onChange }: { value: InboxCategory; onChange: (tab: 
       className="h-9"
       label={t("rules.chooseTab")}
       value={value}
-      options={TAB_ORDER.map((tab) => ({ value: tab, label: t(tabKey(tab)) }))}
+      options={INBOX_CATEGORIES.map((tab) => ({ value: tab, label: t(tabKey(tab)) }))}
       onChange={onChange}
     />
   );

@@ -1,5 +1,4 @@
 import { AlarmClock, ChartNoAxesColumn, PenLine, Plus, Settings } from "lucide-react";
-import { composeNew } from "../app/drafts";
 import { useT } from "../i18n/useT";
 import { useAccountLabels } from "../people/usePeople";
 import { SortingBar } from "../status/SortingBar";
@@ -18,7 +17,7 @@ export function Sidebar() {
   const route = useStore((state) => state.route);
   const snoozed = useStore((state) => state.route === "mail" && state.view.kind === "snoozed");
   const labels = useAccountLabels();
-  const { setView, setRoute, setShowWizard } = useStore.getState();
+  const { composeNew, setView, setRoute, setShowWizard } = useStore.getState();
   const single = accounts.length === 1;
 
   return (

@@ -19,7 +19,7 @@ export function SortingScreen() {
   const tag = intlTag(useLocale());
   const sorting = useStore((state) => state.sorting);
   const settings = useStore((state) => state.settings);
-  const { sortingAck, sortingBackground } = useStore.getState();
+  const { sortingAck } = useStore.getState();
   const button = useRef<HTMLButtonElement>(null);
   const finished = sorting !== null && isSortingFinished(sorting);
   const wanted = sorting?.screen === true && (sorting.phase === "sorting" || finished);
@@ -78,7 +78,7 @@ export function SortingScreen() {
           ref={button}
           look={finished ? "primary" : "plain"}
           className="mt-2"
-          onClick={() => void (finished ? sortingAck() : sortingBackground())}
+          onClick={() => void (finished ? sortingAck() : mail.sorting.background())}
         >
           {t(finished ? "sorting.done" : "sorting.background")}
         </Button>

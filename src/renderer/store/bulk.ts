@@ -4,19 +4,17 @@ import type { InboxCategory } from "../../common/records/categories";
 import { fmt } from "../format/numbers";
 import { t } from "../i18n/t";
 import { bridgeMessage } from "./bridgeError";
+import { LONG_UNDO_MS, newestUndo } from "./notices";
 import type { TriState } from "./selection";
 import type { MailView } from "./state";
 import type { GetStore, SetStore, Store } from "./store";
-import { tabKey, tabScope } from "./tabs";
-import { LONG_UNDO_MS, newestUndo } from "./undo";
+import { shownCategories, tabKey, tabScope } from "./tabs";
 import { findFolder, folderLabel, viewKey, viewRole } from "./views";
 
 /** From this size on a running job shows its progress in the list. */
 export const BULK_PROGRESS_MIN = 200;
 
 export interface BulkActions {
-  /** Everything that the view stands for, also what is not loaded. */
-  bulkScope(): BulkScope | null;
   countScope(): Promise<void>;
   selectScope(): void;
   /** Acts on everything in the view, which `selectScope` has selected. */
@@ -27,6 +25,7 @@ export interface BulkActions {
   confirmForever(): Promise<void>;
 }
 
+/** Everything that a view stands for, also what is not loaded. */
 function scopeOf(view: MailView, categories?: InboxCategory[]): BulkScope | null {
   const tabs = categories ? { categories } : {};
   switch (view.kind) {
@@ -126,10 +125,8 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
   }
 
   return {
-    bulkScope: () => scopeOf(get().view, get().tabFilter().categories as InboxCategory[] | undefined),
-
     async countScope() {
-      const scope = get().bulkScope();
+      const scope = scopeOf(get().view, shownCategories(get()));
       if (!scope) {
         set({ scopeCount: null });
         return;

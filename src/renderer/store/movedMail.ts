@@ -2,10 +2,10 @@ import type { InboxCategory } from "../../common/records/categories";
 import type { MessageSummary } from "../../common/records/messages";
 import type { AutoMove } from "../../common/records/moves";
 import { t } from "../i18n/t";
+import { LONG_UNDO_MS } from "./notices";
 import { type KeptMove, type NoticeAction, UNIFIED_INBOX, type UndoNotice } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { tabKey, tabOf, tabScope } from "./tabs";
-import { LONG_UNDO_MS } from "./undo";
 import { findFolder, folderLabel } from "./views";
 
 const BATCH_MS = 600;
@@ -45,9 +45,9 @@ async function openInTab(tab: InboxCategory, id: string, get: GetStore): Promise
 export function noteKeptMove(row: MessageSummary, move: KeptMove, set: SetStore, get: GetStore): void {
   if (move.kind === "other") return;
   const who = row.from?.name || row.from?.email || t("toast.someone");
-  const notice = (label: string, extras: NoticeAction[], back: () => Promise<void>): UndoNotice => ({
+  const notice = (label: string, actions: NoticeAction[], back: () => Promise<void>): UndoNotice => ({
     label,
-    extras,
+    actions,
     until: Date.now() + LONG_UNDO_MS,
     async onUndo() {
       await back();
@@ -59,8 +59,8 @@ export function noteKeptMove(row: MessageSummary, move: KeptMove, set: SetStore,
     const folder = folderLabel(findFolder(get().folders, move.folderId));
     const open = () => get().setView({ kind: "folder", accountId: row.accountId, folderId: move.folderId });
     const label = t("moved.oneFolder", { who, folder });
-    const extras = [{ label: t("moved.openFolder", { folder }), run: open }];
-    set({ undo: notice(label, extras, () => mail.messages.move([row.id], move.from)) });
+    const actions = [{ label: t("moved.openFolder", { folder }), run: open }];
+    set({ undo: notice(label, actions, () => mail.messages.move([row.id], move.from)) });
     return;
   }
 
@@ -108,7 +108,7 @@ export function autoMoveNotices(set: SetStore, get: GetStore): (move: AutoMove) 
   };
 }
 
-type NoticeText = Pick<UndoNotice, "label" | "extra">;
+type NoticeText = Pick<UndoNotice, "label" | "actions">;
 
 function ruleNotice(moves: AutoMove[], get: GetStore): NoticeText | null {
   const items = moves.flatMap((move) => move.items);
@@ -151,6 +151,6 @@ function tabNotice(moves: AutoMove[], get: GetStore): NoticeText | null {
       n === 1
         ? t("moved.oneTab", { who: first.sender || t("toast.someone"), tab })
         : t("moved.manyTab", { n, tab }),
-    extra: { label: t("moved.openTab", { tab }), run: () => void openInTab(to, first.id, get) },
+    actions: [{ label: t("moved.openTab", { tab }), run: () => void openInTab(to, first.id, get) }],
   };
 }

@@ -7,7 +7,6 @@ export interface RefreshActions {
   refreshLabels(): Promise<void>;
   refreshKnown(): Promise<void>;
   refreshAutoDelete(): Promise<void>;
-  refreshReports(): Promise<void>;
   loadTracked(): Promise<void>;
 }
 
@@ -42,11 +41,6 @@ export function refreshActions(set: SetStore, get: GetStore): RefreshActions {
     async refreshAutoDelete() {
       const autoDelete = await mail.cleanup.status().catch(() => null);
       if (autoDelete) set({ autoDelete });
-    },
-
-    async refreshReports() {
-      const reports = await mail.reports.status().catch(() => null);
-      if (reports) set({ reports });
     },
 
     async loadTracked() {

@@ -6,6 +6,8 @@ export type SelectFilter = (typeof SELECT_FILTERS)[number];
 export type TriState = "none" | "some" | "all";
 
 export interface SelectionActions {
+  /** What an action works on: the selection, else the open message. */
+  currentIds(): string[];
   toggleSelect(id: string): void;
   /** Selects everything between the anchor and a row. */
   selectRange(id: string): void;
@@ -55,6 +57,11 @@ export function headerToggle(state: TriState, rows: Rows): string[] {
 
 export function selectionActions(set: SetStore, get: GetStore): SelectionActions {
   return {
+    currentIds() {
+      const { selectedIds, activeId } = get();
+      if (selectedIds.length > 0) return selectedIds;
+      return activeId === null ? [] : [activeId];
+    },
     toggleSelect(id) {
       set({ selectedIds: toggleId(get().selectedIds, id), anchorId: id, scopeAll: null });
     },

@@ -1,12 +1,10 @@
 import type { Account, Folder, FolderRole } from "../../common/records/accounts";
-import type { SearchSpec } from "../../common/records/ai";
 import type { BlockSender } from "../../common/records/blocking";
 import type { BulkProgress, BulkScope } from "../../common/records/bulk";
 import type { CategoryCounts, InboxCategory, SortingState } from "../../common/records/categories";
 import type { Draft } from "../../common/records/drafts";
 import type { Label } from "../../common/records/labels";
-import type { MessageSummary, PriorityLabel } from "../../common/records/messages";
-import type { ReportContext, ReportQueueStatus, WindowPicture } from "../../common/records/reports";
+import type { MessageSummary } from "../../common/records/messages";
 import type { AppSettings } from "../../common/records/settings";
 import type { SyncStatus } from "../../common/records/sync";
 import type { TrackedMessage } from "../../common/records/tracking";
@@ -18,12 +16,10 @@ export type MailView =
   | { kind: "folder"; accountId: string; folderId: string }
   | { kind: "label"; labelId: string }
   | { kind: "search"; query: string }
-  | { kind: "aisearch"; spec: SearchSpec }
-  | { kind: "priority"; label?: PriorityLabel }
   | { kind: "snoozed" };
 
 /** The screen beside the sidebar. */
-export type AppRoute = "mail" | "tracking" | "settings" | "followups" | "ask" | "ai";
+export type AppRoute = "mail" | "tracking" | "settings";
 
 export type InboxTab = "all" | InboxCategory;
 
@@ -37,8 +33,8 @@ export interface UndoNotice {
   /** When the bar goes, in milliseconds since the epoch. */
   until: number;
   onUndo: () => Promise<void>;
-  extra?: NoticeAction;
-  extras?: NoticeAction[];
+  /** Other ways to go on, beside Undo. */
+  actions?: NoticeAction[];
   /** Undo takes back the newest change that the core remembers, whichever that is by then. */
   takesNewest?: boolean;
 }
@@ -81,9 +77,6 @@ export interface ViewState {
   undo: UndoNotice | null;
   toast: string | null;
   toastAction: NoticeAction | null;
-  toastReport: ReportContext | null;
-  reportFor: { context: ReportContext; shot: WindowPicture | null } | null;
-  reports: ReportQueueStatus | null;
   tracked: Record<string, TrackedMessage>;
   knownSenders: ReadonlySet<string>;
   /** By the Message-ID of the sent mail. */
@@ -91,7 +84,6 @@ export interface ViewState {
   searchQuery: string;
   showWizard: boolean;
   snoozeFor: string[] | null;
-  featureRequestOpen: boolean;
   inboxTab: InboxTab;
   /** Null where the inbox has no tabs. */
   tabCounts: CategoryCounts | null;
@@ -140,16 +132,12 @@ export function startState(): ViewState {
     undo: null,
     toast: null,
     toastAction: null,
-    toastReport: null,
-    reportFor: null,
-    reports: null,
     tracked: {},
     knownSenders: new Set(),
     trackedByMessageId: {},
     searchQuery: "",
     showWizard: false,
     snoozeFor: null,
-    featureRequestOpen: false,
     inboxTab: "primary",
     tabCounts: null,
     labels: [],

@@ -1,37 +1,49 @@
 import { create } from "zustand";
 import { type BootActions, bootActions } from "./boot";
 import { type BulkActions, bulkActions } from "./bulk";
+import { type ComposeActions, composeActions } from "./composing";
 import { type LoadingActions, loadingActions } from "./loading";
 import { type MailActions, mailActions } from "./mailActions";
+import { type NoticeActions, noticeActions } from "./notices";
+import { type OpenMessageActions, openMessageActions } from "./openMessage";
 import { type RefreshActions, refreshActions } from "./refresh";
 import { type ScreenActions, screenActions } from "./screens";
 import { type SelectionActions, selectionActions } from "./selection";
+import { type SnoozeActions, snoozeActions } from "./snoozing";
 import { startState, type ViewState } from "./state";
 
 export interface Store
   extends ViewState,
-    ScreenActions,
+    BootActions,
     RefreshActions,
     LoadingActions,
-    MailActions,
+    OpenMessageActions,
     SelectionActions,
+    MailActions,
+    SnoozeActions,
     BulkActions,
-    BootActions {}
+    ComposeActions,
+    NoticeActions,
+    ScreenActions {}
 
 export type SetStore = (part: Partial<Store> | ((state: Store) => Partial<Store>)) => void;
 export type GetStore = () => Store;
 
 /**
- * Everything the screens show, and every action on it. Components read it with a selector, other code with
- * `useStore.getState()`. Fields are replaced, never changed in place.
+ * Everything the screens show, and every action on it, a file a subject. Components read it with a selector, other
+ * code with `useStore.getState()`. Fields are replaced, never changed in place.
  */
 export const useStore = create<Store>()((set, get) => ({
   ...startState(),
-  ...screenActions(set, get),
+  ...bootActions(set, get),
   ...refreshActions(set, get),
   ...loadingActions(set, get),
-  ...mailActions(set, get),
+  ...openMessageActions(set, get),
   ...selectionActions(set, get),
+  ...mailActions(set, get),
+  ...snoozeActions(set, get),
   ...bulkActions(set, get),
-  ...bootActions(set, get),
+  ...composeActions(set, get),
+  ...noticeActions(set, get),
+  ...screenActions(set, get),
 }));

@@ -7,30 +7,13 @@ import {
   type InboxCategory,
   type SortingState,
 } from "../../common/records/categories";
-import type { MessageSummary, PriorityLabel } from "../../common/records/messages";
+import type { MessageSummary } from "../../common/records/messages";
 import type { CategoryScope } from "../../common/records/requests";
 import type { AppSettings } from "../../common/records/settings";
 import type { Translate } from "../i18n/useT";
-import type { InboxTab, MailView } from "./state";
+import type { InboxTab, MailView, ViewState } from "./state";
 
 type Settings = Pick<AppSettings, "inbox"> | null | undefined;
-
-export const TAB_ORDER = INBOX_CATEGORIES;
-
-/** The order of the priority view; mail without a label comes last. */
-export const LABEL_ORDER: Record<PriorityLabel, number> = {
-  needs_reply: 0,
-  fyi: 1,
-  receipt: 2,
-  newsletter: 3,
-};
-
-export const LABEL_STYLE: Record<PriorityLabel, string> = {
-  needs_reply: "bg-danger/15 text-danger",
-  fyi: "bg-accent/15 text-accent",
-  receipt: "bg-success/15 text-success",
-  newsletter: "bg-sunken text-muted",
-};
 
 export function tabKey(tab: InboxTab): `tabs.${InboxTab}` {
   return `tabs.${tab}`;
@@ -38,7 +21,7 @@ export function tabKey(tab: InboxTab): `tabs.${InboxTab}` {
 
 export function visibleTabs(settings: Settings): InboxCategory[] {
   if (!settings?.inbox.tabs) return [];
-  return TAB_ORDER.filter((tab) => tab === "primary" || settings.inbox.categories.includes(tab));
+  return INBOX_CATEGORIES.filter((tab) => tab === "primary" || settings.inbox.categories.includes(tab));
 }
 
 /** The tabs of the tab bar; a single tab needs no bar. */
@@ -50,10 +33,10 @@ export function tabStrip(settings: Settings): InboxTab[] {
 
 /** The categories that a tab lists: Primary takes in those whose own tab is hidden. */
 export function categoriesForTab(tab: InboxTab, settings: Settings): InboxCategory[] {
-  if (tab === "all") return [...TAB_ORDER];
+  if (tab === "all") return [...INBOX_CATEGORIES];
   if (tab !== "primary") return [tab];
   const visible = visibleTabs(settings);
-  return TAB_ORDER.filter((category) => category === "primary" || !visible.includes(category));
+  return INBOX_CATEGORIES.filter((category) => category === "primary" || !visible.includes(category));
 }
 
 /** The tab that mail of a category shows in. */
@@ -70,6 +53,18 @@ export function tabScope(view: MailView, folders: Record<string, Folder[]>): Cat
   return folder?.role === "inbox" ? { accountId, folderId } : null;
 }
 
+/** What the list shows of an inbox with tabs; undefined where it leaves nothing out. */
+export function shownCategories({
+  settings,
+  view,
+  folders,
+  inboxTab,
+}: Pick<ViewState, "settings" | "view" | "folders" | "inboxTab">): InboxCategory[] | undefined {
+  if (!settings?.inbox.tabs || !tabScope(view, folders)) return undefined;
+  if (inboxTab !== "all") return categoriesForTab(inboxTab, settings);
+  return tabStrip(settings).includes("all") ? undefined : categoriesForTab("primary", settings);
+}
+
 /** The sender that all rows share, or null. */
 export function commonSender(rows: Pick<MessageSummary, "from">[]): string | null {
   const senders = new Set(rows.map((row) => row.from?.email.trim().toLowerCase() ?? ""));
@@ -78,7 +73,7 @@ export function commonSender(rows: Pick<MessageSummary, "from">[]): string | nul
 }
 
 export function allCount(counts: CategoryCounts | null | undefined): number {
-  return TAB_ORDER.reduce((sum, tab) => sum + (counts?.[tab] ?? 0), 0);
+  return INBOX_CATEGORIES.reduce((sum, tab) => sum + (counts?.[tab] ?? 0), 0);
 }
 
 /** The tab that a row of the All tab is marked with. */
@@ -103,11 +98,11 @@ export function sortSummary(
 ): string {
   const write = (n: number) => n.toLocaleString(tag);
   const counts = new Map<InboxCategory, number>();
-  for (const category of TAB_ORDER) {
+  for (const category of INBOX_CATEGORIES) {
     const tab = tabOf(category, settings);
     counts.set(tab, (counts.get(tab) ?? 0) + (summary.counts[category] ?? 0));
   }
-  const parts = TAB_ORDER.filter((tab) => (counts.get(tab) ?? 0) > 0).map((tab) =>
+  const parts = INBOX_CATEGORIES.filter((tab) => (counts.get(tab) ?? 0) > 0).map((tab) =>
     translate("sorting.summaryPart", { n: write(counts.get(tab)!), tab: translate(tabKey(tab)) }),
   );
   const n = write(summary.total);

@@ -1,3 +1,4 @@
+import { isDraftCopy } from "../../common/draftCopies";
 import type { Folder, FolderRole } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
 import { t } from "../i18n/t";
@@ -7,11 +8,7 @@ type Folders = Record<string, Folder[]>;
 
 /** The same text for views that are equal field by field. */
 export function viewKey(view: MailView): string {
-  return JSON.stringify(view, (_, value) =>
-    value && typeof value === "object" && !Array.isArray(value)
-      ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
-      : value,
-  );
+  return JSON.stringify(Object.entries(view).sort());
 }
 
 export function sameView(a: MailView, b: MailView): boolean {
@@ -33,8 +30,16 @@ export function viewRole(view: MailView, folders: Folders): FolderRole | null {
 }
 
 /** The role of the folder that a message lies in. */
-export function messageRole(message: MessageSummary, folders: Folders): FolderRole | null {
-  return findFolder(folders, message.folderId)?.role ?? null;
+export function messageRole(
+  { accountId, folderId }: Pick<MessageSummary, "accountId" | "folderId">,
+  folders: Folders,
+): FolderRole | undefined {
+  return folders[accountId]?.find((folder) => folder.id === folderId)?.role;
+}
+
+/** Whether a message stands for a draft that can be gone on with. */
+export function isDraftRow(message: MessageSummary, folders: Folders): boolean {
+  return isDraftCopy(message) && messageRole(message, folders) === "drafts";
 }
 
 /** A folder's name in the language of the page. */

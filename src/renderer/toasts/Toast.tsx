@@ -24,7 +24,7 @@ function useSecondsLeft(undo: UndoNotice | null): number {
   return undo ? Math.max(0, Math.ceil((undo.until - Date.now()) / 1000)) : 0;
 }
 
-const clearToast = () => useStore.setState({ toast: null, toastAction: null, toastReport: null });
+const clearToast = () => useStore.setState({ toast: null, toastAction: null });
 const clearUndo = () => useStore.setState({ undo: null });
 
 /** The short notice and, below it, the way back from the last change. */
@@ -60,7 +60,7 @@ export function Toast() {
             {t("undo.undo")}
             <span className="font-normal tabular-nums opacity-80">{t("undo.seconds", { n: seconds })}</span>
           </BarButton>
-          {[...(undo.extra ? [undo.extra] : []), ...(undo.extras ?? [])].map((action) => (
+          {undo.actions?.map((action) => (
             <BarButton key={action.label} action={action} after={clearUndo} />
           ))}
           <IconButton

@@ -5,6 +5,7 @@ import type { Draft } from "../../../common/records/drafts";
 import type { Template } from "../../../common/records/templates";
 import { wrapSignatureHtml } from "../../../common/signatures";
 import { useT } from "../../i18n/useT";
+import { useAccount } from "../../people/usePeople";
 import { useStore } from "../../store/store";
 import { contentOf } from "../editor/useComposeEditor";
 import { pickPicture } from "../files/takeFiles";
@@ -28,7 +29,7 @@ interface ToolRowProps {
 /** What can be put into a message, and how it travels. */
 export function ToolRow({ draft, open, editor, formatting, onFormatting }: ToolRowProps) {
   const t = useT();
-  const account = useStore((state) => state.accounts.find(({ id }) => id === draft.accountId));
+  const account = useAccount(draft.accountId);
   const inLink = useEditorState({ editor, selector: ({ editor }) => editor.isActive("link") });
 
   const attach = async () => {
@@ -92,9 +93,7 @@ export function ToolRow({ draft, open, editor, formatting, onFormatting }: ToolR
 
 function SignatureButton({ draft, editor }: Pick<ToolRowProps, "draft" | "editor">) {
   const t = useT();
-  const identities = useStore(
-    (state) => state.accounts.find(({ id }) => id === draft.accountId)?.identities ?? NO_IDENTITIES,
-  );
+  const identities = useAccount(draft.accountId)?.identities ?? [];
   const identity = identities.find(({ email }) => email === draft.identityEmail) ?? identities[0];
   const signature = identity?.signatureHtml;
   const use = () => {
@@ -110,5 +109,3 @@ function SignatureButton({ draft, editor }: Pick<ToolRowProps, "draft" | "editor
     </ToolbarButton>
   );
 }
-
-const NO_IDENTITIES: never[] = [];

@@ -1,8 +1,9 @@
 import { X } from "lucide-react";
+import { INBOX_CATEGORIES } from "../../../common/records/categories";
 import type { Rule, RuleAction, RuleCondition } from "../../../common/records/rules";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { TAB_ORDER, tabKey } from "../../store/tabs";
+import { tabKey } from "../../store/tabs";
 import { Button } from "../../ui/Button";
 import { IconButton } from "../../ui/IconButton";
 import { Select } from "../../ui/Select";
@@ -205,9 +206,9 @@ function Argument({ action, accountId, onChange }: Omit<ActionRowProps, "onRemov
     setCategory: {
       none: t("rules.chooseTab"),
       value: action.category,
-      options: TAB_ORDER.map((tab) => ({ value: tab as string, label: t(tabKey(tab)) })),
+      options: INBOX_CATEGORIES.map((tab) => ({ value: tab as string, label: t(tabKey(tab)) })),
       choose: (tab: string) => {
-        const category = TAB_ORDER.find((one) => one === tab);
+        const category = INBOX_CATEGORIES.find((one) => one === tab);
         return { kind, ...(category && { category }) };
       },
     },

@@ -1,0 +1,71 @@
+import type { InboxCategory } from "../../common/records/categories";
+import type { MessageQuery, MessageSummary } from "../../common/records/messages";
+import type { OlderScope } from "../../common/records/requests";
+import type { MailView } from "./state";
+
+/** How the rows of a view are asked for. */
+
+export const PAGE = 100;
+const REQUEST_MAX = 500;
+const SNOOZED_MAX = 500;
+const SERVER_FILLS = 3;
+
+/** The pages of a view; null for a view that comes in one piece. */
+export function listQuery(view: MailView, categories?: InboxCategory[]): MessageQuery | null {
+  const tab = categories ? { categories } : {};
+  if (view.kind === "label") return { labelId: view.labelId };
+  if (view.kind === "folder") return { folderId: view.folderId, ...tab };
+  return view.kind === "role" ? { role: view.role, ...tab } : null;
+}
+
+export function listAfter(
+  query: MessageQuery,
+  last: MessageSummary | undefined,
+  limit: number,
+): Promise<MessageSummary[]> {
+  const place = last ? { before: last.date, beforeId: last.id } : {};
+  return mail.messages.list({ ...query, ...place, limit });
+}
+
+/** The first rows of a view, up to a depth that may be more than one request gives. */
+export async function listDeep(
+  view: MailView,
+  categories: InboxCategory[] | undefined,
+  depth: number,
+): Promise<MessageSummary[]> {
+  if (view.kind === "search") return mail.messages.search(view.query);
+  if (view.kind === "snoozed") return mail.messages.list({ snoozedOnly: true, limit: SNOOZED_MAX });
+  const query = listQuery(view, categories)!;
+  const rows: MessageSummary[] = [];
+  while (rows.length < depth) {
+    const limit = Math.min(REQUEST_MAX, depth - rows.length);
+    const page = await listAfter(query, rows.at(-1), limit);
+    rows.push(...page);
+    if (page.length < limit) break;
+  }
+  return rows;
+}
+
+/** The folders that the server can fill with older mail. */
+export function olderScope(view: MailView): OlderScope | null {
+  if (view.kind === "folder") return { folderId: view.folderId };
+  return view.kind === "role" ? { role: view.role } : null;
+}
+
+/** The next page, for which the server is asked when too little of it is here. */
+export async function listOlder(
+  query: MessageQuery,
+  scope: OlderScope | null,
+  last: MessageSummary | undefined,
+): Promise<{ page: MessageSummary[]; exhausted: boolean }> {
+  let page = await listAfter(query, last, PAGE);
+  let exhausted = scope === null;
+  for (let fill = 0; scope && fill < SERVER_FILLS; fill++) {
+    const until = page.length >= PAGE ? { until: page.at(-1)!.date } : {};
+    const older = await mail.messages.loadOlder({ ...scope, ...until });
+    exhausted = older.exhausted;
+    if (older.pulled > 0) page = await listAfter(query, last, PAGE);
+    if (older.pulled === 0 || page.length >= PAGE || exhausted) break;
+  }
+  return { page, exhausted };
+}

@@ -1,0 +1,57 @@
+import type { NoticeAction, UndoNotice } from "./state";
+import type { GetStore, SetStore } from "./store";
+
+const NOTICE_MS = 4000;
+/** For a notice with a button, or with bad news. */
+export const LONG_NOTICE_MS = 8000;
+export const SHORT_UNDO_MS = 8000;
+export const LONG_UNDO_MS = 10_000;
+
+/** What the person is told at the lower edge of the window, and the way back from the last change. */
+export interface NoticeActions {
+  showToast(text: string, action?: NoticeAction | null, lasts?: number): void;
+  undoLast(): Promise<void>;
+  /** To be called by whatever changes mail without a notice of its own: an older Undo would take back that change. */
+  dropNewestUndo(): void;
+}
+
+/** A notice whose Undo takes back the newest change that the core remembers. */
+export function newestUndo(
+  get: GetStore,
+  label: string,
+  lasts: number,
+  actions: NoticeAction[] = [],
+): UndoNotice {
+  return {
+    label,
+    actions,
+    until: Date.now() + lasts,
+    takesNewest: true,
+    async onUndo() {
+      await mail.messages.undo();
+      await get().loadMessages();
+    },
+  };
+}
+
+export function noticeActions(set: SetStore, get: GetStore): NoticeActions {
+  return {
+    showToast(text, action = null, lasts = action ? LONG_NOTICE_MS : NOTICE_MS) {
+      set({ toast: text, toastAction: action });
+      setTimeout(() => {
+        if (get().toast === text) set({ toast: null, toastAction: null });
+      }, lasts);
+    },
+
+    async undoLast() {
+      const { undo } = get();
+      if (!undo) return;
+      set({ undo: null });
+      await undo.onUndo();
+    },
+
+    dropNewestUndo() {
+      if (get().undo?.takesNewest) set({ undo: null });
+    },
+  };
+}

@@ -1,0 +1,71 @@
+import type { MessageSummary } from "../../common/records/messages";
+import { noteKeptMove } from "./movedMail";
+import type { KeptMove, ViewState } from "./state";
+import type { GetStore, SetStore } from "./store";
+import { shownCategories, tabOf } from "./tabs";
+import { messageRole } from "./views";
+
+export interface OpenMessageActions {
+  /** Opens a message in the reading pane. */
+  setActive(id: string | null): void;
+  /** Lets go of the open message that no longer belongs to the list. */
+  releaseKept(): void;
+}
+
+/** Why the open message is no longer listed; `before` is its row as it was. */
+function describeMove(fresh: MessageSummary, before: MessageSummary | undefined, state: ViewState): KeptMove {
+  if (before && before.folderId !== fresh.folderId) {
+    return { kind: "folder", folderId: fresh.folderId, from: before.folderId };
+  }
+  const { inboxTab: from, settings, folders } = state;
+  const category = fresh.category ?? "primary";
+  const listed = shownCategories(state)?.includes(category) ?? true;
+  if (listed || from === "all" || messageRole(fresh, folders) !== "inbox") return { kind: "other" };
+  return { kind: "tab", to: tabOf(category, settings), from };
+}
+
+/**
+ * Puts the open message back among rows that no longer list it, so that it does not go while it is being read.
+ * Null when another one was opened meanwhile.
+ */
+export async function holdOpenMessage(
+  rows: MessageSummary[],
+  previous: MessageSummary[],
+  get: GetStore,
+): Promise<(Pick<ViewState, "messages" | "kept"> & { activeId?: null }) | null> {
+  const { activeId } = get();
+  if (activeId === null || rows.some((row) => row.id === activeId)) return { messages: rows, kept: null };
+  const fresh = await mail.messages.get(activeId).catch(() => null);
+  const state = get();
+  if (state.activeId !== activeId) return null;
+  if (!fresh || fresh.flags.deleted) return { messages: rows, kept: null, activeId: null };
+
+  const { kept } = state;
+  const index = previous.findIndex((row) => row.id === activeId);
+  const isExplained = kept?.id === activeId && kept.move.kind !== "other";
+  const move = isExplained ? kept.move : describeMove(fresh, previous[index], state);
+  // Older than all that was read, it has not left the list but stands further down.
+  const isBelow = move.kind === "other" && fresh.date < (rows.at(-1)?.date ?? "");
+  const place = isBelow ? rows.length : Math.max(0, index);
+  return { messages: rows.toSpliced(place, 0, fresh), kept: { id: activeId, move } };
+}
+
+export function openMessageActions(set: SetStore, get: GetStore): OpenMessageActions {
+  return {
+    setActive(id) {
+      const { activeId, kept, features } = get();
+      const changed = id !== activeId;
+      if (changed && kept && kept.id !== id) get().releaseKept();
+      set({ activeId: id, selectedIds: [], scopeAll: null, ...(id === null ? {} : { anchorId: id }) });
+      if (changed && features.plugins) mail.plugins.messageOpened(id).catch(() => {});
+    },
+
+    releaseKept() {
+      const { kept, messages } = get();
+      if (!kept) return;
+      const row = messages.find((message) => message.id === kept.id);
+      set({ kept: null, messages: messages.filter((message) => message !== row) });
+      if (row) noteKeptMove(row, kept.move, set, get);
+    },
+  };
+}

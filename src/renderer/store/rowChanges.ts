@@ -1,0 +1,58 @@
+import type { MessageSummary } from "../../common/records/messages";
+import type { FlagPatch } from "../../common/records/requests";
+import { bridgeMessage } from "./bridgeError";
+import { forgetRemoved, markRemoved } from "./removedRows";
+import type { GetStore, SetStore } from "./store";
+
+/** Changes of the list that show before the core knows of them. */
+
+/** The message that takes the pane when rows leave the list. */
+function nextOpen({ messages, activeId }: ReturnType<GetStore>, leaving: ReadonlySet<string>): string | null {
+  const stays = (row: MessageSummary) => !leaving.has(row.id);
+  const at = messages.findIndex((row) => row.id === activeId);
+  const next = messages.slice(at + 1).find(stays) ?? messages.slice(0, Math.max(0, at)).findLast(stays);
+  return next?.id ?? null;
+}
+
+export function rowChanges(set: SetStore, get: GetStore) {
+  function changeRows(ids: readonly string[], change: (row: MessageSummary) => MessageSummary): void {
+    const changed = new Set(ids);
+    set({ messages: get().messages.map((row) => (changed.has(row.id) ? change(row) : row)) });
+  }
+
+  /** Takes rows out of the list; `activeId` is the message that is open from then on. */
+  function removeRows(ids: readonly string[], activeId: string | null): void {
+    const leaving = new Set(ids);
+    const { messages, kept } = get();
+    set({
+      messages: messages.filter((row) => !leaving.has(row.id)),
+      activeId,
+      selectedIds: [],
+      ...(kept && leaving.has(kept.id) ? { kept: null } : {}),
+    });
+    markRemoved(ids);
+  }
+
+  return {
+    changeRows,
+    removeRows,
+    removeAndOpenNext: (ids: readonly string[]) => removeRows(ids, nextOpen(get(), new Set(ids))),
+
+    setFlags(ids: readonly string[], patch: FlagPatch): void {
+      changeRows(ids, (row) => ({ ...row, flags: { ...row.flags, ...patch } }));
+    },
+
+    /** Waits for the request behind a change that shows already; when it fails the list tells the truth again. */
+    async settle(request: Promise<unknown>, explain = (reason: string) => reason): Promise<boolean> {
+      try {
+        await request;
+        return true;
+      } catch (error) {
+        get().showToast(explain(bridgeMessage(error)));
+        forgetRemoved();
+        await get().loadMessages();
+        return false;
+      }
+    },
+  };
+}

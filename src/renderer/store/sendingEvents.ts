@@ -1,0 +1,43 @@
+import { t } from "../i18n/t";
+import { errorText } from "./bridgeError";
+import type { GetStore } from "./store";
+
+/** Tells what becomes of mail after the compose window has closed. */
+export function followSending(get: GetStore): void {
+  /** The account whose last mail may still find its server out of reach. */
+  let leavingFrom: string | null = null;
+  const say = (text: string) => get().showToast(text);
+  const named = (subject: string) => subject || t("common.noSubject");
+  const openDraft = (draftId: string) => ({
+    label: t("size.openDraft"),
+    run: () => void get().reopenDraft(draftId),
+  });
+
+  mail.on("send:left", ({ draftId, accountId }) => {
+    // A scheduled mail can leave while somebody has opened it once more: no later change would go with it.
+    get().closeCompose(draftId);
+    const isCutOff = Boolean(get().syncStatus[accountId]?.error);
+    say(t(isCutOff ? "toast.waiting" : "toast.sent"));
+    leavingFrom = isCutOff ? null : accountId;
+    void get().loadTracked();
+  });
+  mail.on("sync:status", ({ accountId, status }) => {
+    if (accountId !== leavingFrom || status.syncing || (status.pending > 0 && !status.error)) return;
+    if (status.pending > 0) say(t("toast.waiting"));
+    leavingFrom = null;
+  });
+  mail.on("send:rejected", ({ draftId, subject, error }) => {
+    const text =
+      error.kind === "rejected"
+        ? t("send.rejectedBack", { subject: named(subject), who: error.recipients?.join(", ") ?? "" })
+        : t("size.backToDrafts", { subject: named(subject) });
+    get().showToast(text, openDraft(draftId));
+  });
+  mail.on("send:partial", ({ subject, rejected }) => {
+    say(t("send.partial", { subject: named(subject), who: rejected.join(", ") }));
+  });
+  mail.on("send:failed", ({ draftId, subject, error }) => {
+    const text = t("send.failed", { subject: named(subject), error: errorText(error) });
+    get().showToast(text, openDraft(draftId));
+  });
+}

@@ -1,0 +1,43 @@
+import { wakeTime } from "../format/dates";
+import { t } from "../i18n/t";
+import { newestUndo, SHORT_UNDO_MS } from "./notices";
+import { rowChanges } from "./rowChanges";
+import type { GetStore, SetStore } from "./store";
+
+/** Without ids these work on the selection, else on the open message. */
+export interface SnoozeActions {
+  /** Asks until when. */
+  openSnooze(ids?: string[]): void;
+  closeSnooze(): void;
+  snooze(until: string, ids: string[]): Promise<void>;
+  unsnooze(ids?: string[]): Promise<void>;
+}
+
+export function snoozeActions(set: SetStore, get: GetStore): SnoozeActions {
+  const { removeRows, removeAndOpenNext, settle } = rowChanges(set, get);
+  const showsSnoozed = () => get().view.kind === "snoozed";
+
+  return {
+    openSnooze(ids = get().currentIds()) {
+      if (ids.length > 0) set({ snoozeFor: ids });
+    },
+    closeSnooze: () => set({ snoozeFor: null }),
+
+    async snooze(until, ids) {
+      const stays = showsSnoozed();
+      set({ snoozeFor: null });
+      if (!stays) removeAndOpenNext(ids);
+      if (!(await settle(mail.snooze.set(ids, until)))) return;
+      set({ undo: newestUndo(get, t("undo.snoozedUntil", { when: wakeTime(until) }), SHORT_UNDO_MS) });
+      if (stays) await get().loadMessages();
+    },
+
+    async unsnooze(ids = get().currentIds()) {
+      if (ids.length === 0) return;
+      if (showsSnoozed()) removeRows(ids, null);
+      if (!(await settle(mail.snooze.cancel(ids)))) return;
+      const n = ids.length;
+      get().showToast(n > 1 ? t("toast.unsnoozedMany", { n }) : t("toast.unsnoozedOne"));
+    },
+  };
+}

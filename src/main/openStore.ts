@@ -12,7 +12,7 @@ import { adoptFormerFolders } from "./formerData";
 import { applyAddressOverrides } from "./serviceAddresses";
 import { StartFailure } from "./startFailure";
 
-export interface OpenStore {
+interface OpenStore {
   store: MailDb;
   secrets: FileSecretStore;
   key: string;

@@ -211,7 +211,7 @@ export async function clearMail(
 }
 
 /** Full-text rows are found through their messages, so this comes before those are deleted. */
-export function deleteFromFts(store: Store, ids: string[]): void {
+function deleteFromFts(store: Store, ids: string[]): void {
   if (ids.length === 0) return;
   store
     .stmt(`DELETE FROM messages_fts WHERE rowid IN (SELECT rowid FROM messages WHERE id IN ${IDS})`)

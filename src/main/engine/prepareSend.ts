@@ -7,7 +7,7 @@ import { newId, newMessageId, newTrackingToken, nowIso } from "../../core/ids";
 import { type BuildRawOptions, buildRaw } from "../../core/mime/build";
 import { nextTurn } from "../../core/turns";
 
-export interface PreparedPart {
+interface PreparedPart {
   raw: Uint8Array;
   envelope: SendEnvelope;
   /** The tracking token of the one recipient. */

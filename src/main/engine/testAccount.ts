@@ -1,0 +1,61 @@
+import { classifyAccountError, errorDetail } from "../../common/accountErrors";
+import { errorFields, firstLine } from "../../common/errors";
+import type { ServerSettings } from "../../common/records/accounts";
+import type { AccountInput } from "../../common/records/requests";
+import type { AccountTestResult } from "../../common/records/sync";
+import { ImapSmtpProvider } from "../../providers/imap/imapSmtpProvider";
+import { verifySmtp } from "../../providers/imap/smtp";
+import type { Credentials } from "../../providers/mailProvider";
+import { serversOf } from "./credentials";
+
+const TEST_LIMIT_MS = 30_000;
+
+/** Tries an account on its servers before it is added. */
+export async function testAccount(input: AccountInput, isOnline: () => boolean): Promise<AccountTestResult> {
+  let stage: "imap" | "smtp" = "imap";
+  let provider: ImapSmtpProvider | null = null;
+  let timer: NodeJS.Timeout | undefined;
+
+  const attempt = async () => {
+    const { imap, smtp, creds } = settingsFromInput(input);
+    provider = new ImapSmtpProvider(imap, smtp, creds);
+    await provider.connect();
+    await provider.listFolders();
+    await provider.disconnect();
+    stage = "smtp";
+    await verifySmtp(smtp, creds);
+  };
+  const timeLimit = new Promise<never>((_, reject) => {
+    const error = Object.assign(new Error("Connection timed out"), { code: "ETIMEDOUT" });
+    timer = setTimeout(() => reject(error), TEST_LIMIT_MS);
+  });
+
+  try {
+    await Promise.race([attempt(), timeLimit]);
+    return { ok: true, error: null, code: null, stage: null };
+  } catch (error) {
+    (provider as ImapSmtpProvider | null)?.disconnect().catch(() => {});
+    const code = classifyAccountError(error);
+    const offline = ["host", "timeout", "unknown"].includes(code) && !isOnline();
+    // The server's own words say more than that its command failed.
+    const detail = firstLine(errorFields(error).responseText) || errorDetail(error);
+    return { ok: false, error: detail, code: offline ? "offline" : code, stage };
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** Where and how an account that is not stored yet signs in. */
+function settingsFromInput(input: AccountInput): {
+  imap: ServerSettings;
+  smtp: ServerSettings;
+  creds: Credentials;
+} {
+  const { imap, smtp } = serversOf(input);
+  if (!imap || !smtp) throw new Error("Server settings are required");
+  const user = input.email;
+  const creds: Credentials = input.oauth
+    ? { kind: "oauth", user, ...input.oauth }
+    : { kind: "password", user, password: input.password ?? "" };
+  return { imap, smtp, creds };
+}

@@ -22,39 +22,6 @@ export function putInTab(
   };
 }
 
-/** Adds and removes labels; the answer gives each message the labels it had. */
-export function changeLabels(
-  context: EngineContext,
-  ids: readonly string[],
-  add: readonly string[],
-  remove: readonly string[],
-): Inverse {
-  const inverse = relabel(context, ids, add, remove);
-  context.emit("labels:changed", {});
-  return async () => {
-    await inverse();
-    context.emit("labels:changed", {});
-  };
-}
-
-/** The same for work in many steps, which tells only at its end that the labels' counts have changed. */
-export function relabel(
-  context: EngineContext,
-  ids: readonly string[],
-  add: readonly string[],
-  remove: readonly string[],
-): Inverse {
-  const { labels } = context.store;
-  const before = new Map(messagesOf(context, ids).map(({ id }) => [id, labels.forMessage(id)]));
-  const redraw = () => touchFolders(context, messagesOf(context, ids));
-  labels.apply(ids, add, remove);
-  redraw();
-  return () => {
-    labels.restore(before);
-    redraw();
-  };
-}
-
 function checked(category: InboxCategory): InboxCategory {
   if (!isInboxCategory(category)) throw new Error("unknown category");
   return category;
@@ -79,24 +46,6 @@ export function categoriesGroup(context: EngineContext) {
     normalizeSender: senderKey,
     pending: () => store.cats.pendingCount(),
   } satisfies Handlers["categories"];
-}
-
-export function labelsGroup(context: EngineContext) {
-  const { store, emit, undo } = context;
-  const changed = <T>(result: T): T => {
-    emit("labels:changed", {});
-    return result;
-  };
-  return {
-    list: () => store.labels.list(),
-    create: (name, color?) => changed(store.labels.create(name, color)),
-    update: (id, patch) => changed(store.labels.update(id, patch)),
-    delete(id) {
-      changed(store.labels.delete(id));
-      redrawInboxes(context);
-    },
-    apply: (ids, add = [], remove = []) => undo.push("Labels", changeLabels(context, ids, add, remove)),
-  } satisfies Handlers["labels"];
 }
 
 /** Tells when the arrival of a mail's body has put it into another tab, so that the person can take that back. */

@@ -9,7 +9,7 @@ import { Backfill, forgetDecisions } from "./backfill";
 import { Blocking } from "./blocking";
 import { Bulk } from "./bulk";
 import { calendarGroup } from "./calendar";
-import { categoriesGroup, labelsGroup, TabChanges } from "./categories";
+import { categoriesGroup, TabChanges } from "./categories";
 import { composeGroup } from "./compose";
 import { ComposeFiles } from "./composeFiles";
 import { attachmentsGroup } from "./content";
@@ -23,6 +23,7 @@ import {
 import { serversOf } from "./credentials";
 import { diagnosticAccounts, privateValues } from "./diagnostics";
 import { Drafts } from "./drafts";
+import { labelsGroup } from "./labels";
 import { LocalDrafts } from "./localDrafts";
 import { messagesGroup } from "./messages";
 import { NewMailNotifications } from "./notifications";

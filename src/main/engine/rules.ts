@@ -8,9 +8,10 @@ import { htmlToText } from "../../core/mime/htmlToText";
 import { planRules, type RuleMove, type RulePlan, workingRules } from "../../core/rules/plan";
 import { inTurns } from "../../core/turns";
 import { groupBy, messagesOf, movedItem } from "./affectedMail";
-import { changeLabels, putInTab } from "./categories";
+import { putInTab } from "./categories";
 import { applyFlags, folderForRole, moveTo } from "./changeMail";
 import type { EngineContext, EngineService } from "./context";
+import { changeLabels } from "./labels";
 import { CHANGED_AT_ONCE, Steps } from "./steps";
 
 const NEWEST = 500;

@@ -1,13 +1,12 @@
 import "./compose.css";
 import type { Editor } from "@tiptap/core";
 import type { Node } from "@tiptap/pm/model";
-import { EditorContent } from "@tiptap/react";
 import { CircleAlert, Minus, Trash2, X } from "lucide-react";
-import { type CSSProperties, type DragEvent, type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useState } from "react";
 import type { Draft } from "../../common/records/drafts";
 import { useT } from "../i18n/useT";
 import { toInputValue } from "../list/snoozeTimes";
-import { bridgeMessage } from "../store/bridgeError";
+import { errorText } from "../store/bridgeError";
 import { useStore } from "../store/store";
 import { Banner } from "../ui/Banner";
 import { Button } from "../ui/Button";
@@ -15,18 +14,19 @@ import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
 import { AttachmentArea } from "./AttachmentArea";
 import { useComposeLook } from "./composeLook";
-import { darkInk } from "./editor/formats";
 import { contentOf, useComposeEditor } from "./editor/useComposeEditor";
 import { DropOverlay } from "./files/DropOverlay";
 import { takeFiles } from "./files/takeFiles";
+import { useFileDrag } from "./files/useFileDrag";
 import { HeaderRows } from "./header/HeaderRows";
 import { releasePictures } from "./heldPictures";
 import { editLink } from "./links";
+import { MessageBody } from "./MessageBody";
 import { OpenDraft } from "./OpenDraft";
 import { draftNoteText } from "./size/sizeState";
 import { useSize } from "./size/useSize";
 import { FormatToolbar } from "./toolbar/FormatToolbar";
-import { ContextBar } from "./toolbar/TableBar";
+import { TableBar } from "./toolbar/TableBar";
 import { ScheduleSend } from "./tools/ScheduleSend";
 import { ToolRow } from "./tools/ToolRow";
 import { useSending } from "./useSending";
@@ -66,7 +66,7 @@ export function Composer({ draft }: { draft: Draft }) {
       try {
         await mail.compose.saveDraft(last, { push: true });
       } catch (failure) {
-        return setError(bridgeMessage(failure));
+        return setError(errorText(failure));
       }
       useStore.getState().showToast(t("compose.draftSaved"));
     }
@@ -140,7 +140,7 @@ export function Composer({ draft }: { draft: Draft }) {
         {showFormatting && (
           <FormatToolbar editor={editor} defaultFont={look.font} defaultSizePx={look.sizePx} />
         )}
-        <ContextBar editor={editor} />
+        <TableBar editor={editor} />
         <MessageBody editor={editor} />
         <AttachmentArea
           draft={draft}
@@ -187,31 +187,6 @@ function hasPicture(block: Node): boolean {
   return block.type.name === "image" || block.children.some(hasPicture);
 }
 
-/** On a line of its own, since what ends the message can be a table, or the signature, which typing would replace. */
-function writeBelow(editor: Editor): void {
-  const { doc } = editor.state;
-  const chain = editor.chain();
-  if (doc.lastChild?.type.name !== "paragraph")
-    chain.insertContentAt(doc.content.size, { type: "paragraph" });
-  chain.focus("end").run();
-}
-
-function MessageBody({ editor }: { editor: Editor }) {
-  const { font, sizePx, color } = useComposeLook();
-  const ink = color ? { "--compose-ink": color, "--compose-ink-dk": darkInk(color) } : {};
-  return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: a press below the text goes on with it
-    // biome-ignore lint/a11y/useKeyWithClickEvents: as above
-    <div
-      className="compose-body min-h-0 flex-1 overflow-y-auto px-4 py-3"
-      style={{ fontFamily: font.stack, fontSize: sizePx, ...ink } as CSSProperties}
-      onClick={(event) => event.target === event.currentTarget && writeBelow(editor)}
-    >
-      <EditorContent editor={editor} />
-    </div>
-  );
-}
-
 /** Saves while the person writes, and what is left when the compose window or the program goes. */
 function useSaving(open: OpenDraft): void {
   useEffect(() => {
@@ -241,36 +216,4 @@ function useFormattingSwitch() {
       .catch(() => {});
   };
   return { showFormatting, toggleFormatting };
-}
-
-/** Whether files are being dragged over the card. Every element inside reports its own entering and leaving. */
-function useFileDrag(onDrop: (files: File[]) => void) {
-  const depth = useRef(0);
-  const [active, setActive] = useState(false);
-  const hasFiles = (event: DragEvent) => event.dataTransfer.types.includes("Files");
-  const end = () => {
-    depth.current = 0;
-    setActive(false);
-  };
-  const events = {
-    onDragEnter(event: DragEvent) {
-      if (!hasFiles(event)) return;
-      event.preventDefault();
-      depth.current++;
-      setActive(true);
-    },
-    onDragLeave(event: DragEvent) {
-      if (!hasFiles(event)) return;
-      depth.current = Math.max(0, depth.current - 1);
-      if (depth.current === 0) setActive(false);
-    },
-    onDragOver: (event: DragEvent) => event.preventDefault(),
-    onDrop(event: DragEvent) {
-      end();
-      if (event.defaultPrevented || !hasFiles(event)) return;
-      event.preventDefault();
-      onDrop([...event.dataTransfer.files]);
-    },
-  };
-  return { active, end, events };
 }

@@ -3,9 +3,9 @@ import type { BlockPreview, BlockSender } from "../../common/records/blocking";
 import { fmt } from "../format/numbers";
 import { type Translate, useT } from "../i18n/useT";
 import { HelpLink } from "../settings/HelpLink";
-import { bridgeMessage } from "../store/bridgeError";
 import { LONG_UNDO_MS, newestUndo } from "../store/notices";
 import { useStore } from "../store/store";
+import { tellFailure } from "../toasts/tellFailure";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 import { SheetSwitch } from "./SheetSwitch";
@@ -74,7 +74,7 @@ function OpenSheet({ senders }: { senders: BlockSender[] }) {
       );
     } catch (error) {
       setBusy(false);
-      useStore.getState().showToast(bridgeMessage(error));
+      tellFailure(error);
     }
   };
   const onKeyDown = (event: KeyboardEvent) => {

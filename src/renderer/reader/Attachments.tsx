@@ -5,8 +5,8 @@ import { bytes } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
-import { isInvitation } from "./InviteCard";
-import { ImageThumbs, isPreviewableImage, Lightbox } from "./Pictures";
+import { isInvitation, isPreviewableImage } from "./attachmentKinds";
+import { ImageThumbs, Lightbox } from "./Pictures";
 
 /** The files of a message, its pictures also as pictures. */
 export function Attachments({ attachments }: { attachments: Attachment[] }) {

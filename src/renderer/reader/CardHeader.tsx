@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronRight, ShieldAlert, ShieldCheck } from "lucide-react";
-import type { AuthResults, EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
+import type { EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
 import { Avatar } from "../avatars/Avatar";
 import { displayAddress, displayName } from "../format/addresses";
 import { fullDate } from "../format/dates";
@@ -16,15 +16,7 @@ import {
 import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
-import { trustRing } from "./risk";
-
-function authPassed({ dmarc, spf, dkim }: AuthResults): boolean {
-  return dmarc === "pass" || (spf === "pass" && dkim === "pass");
-}
-
-export function authFailed({ dmarc, spf, dkim }: AuthResults): boolean {
-  return [dmarc, spf, dkim].includes("fail");
-}
+import { authFailed, authPassed, trustRing } from "./risk";
 
 const list = (people: EmailAddress[]) => people.map(displayAddress).join(", ");
 

@@ -1,20 +1,18 @@
-import { Images, KeyRound, ShieldAlert } from "lucide-react";
-import { useEffect, useMemo, useState } from "react";
-import type { MessageBody, MessageSummary } from "../../common/records/messages";
+import { Images, ShieldAlert } from "lucide-react";
+import type { MessageSummary } from "../../common/records/messages";
 import type { TrackedMessage } from "../../common/records/tracking";
-import { findSignInCode } from "../../common/signInCode";
 import { useT } from "../i18n/useT";
 import { useAccount } from "../people/usePeople";
-import { HelpLink } from "../settings/HelpLink";
 import { useStore } from "../store/store";
 import { RecipientTickLine } from "../tracking/RecipientTickLine";
 import { type Names, namesOf } from "../tracking/summaries";
 import { Banner } from "../ui/Banner";
 import { Button } from "../ui/Button";
-import { authFailed } from "./CardHeader";
-import { calendarAttachments, InviteCard } from "./InviteCard";
-import { effectiveRisk, reasonText } from "./risk";
+import { isInvitation } from "./attachmentKinds";
+import { InviteCard } from "./InviteCard";
+import { authFailed, effectiveRisk, reasonText } from "./risk";
 import { SecurityBanner } from "./SecurityBanner";
+import { SignInCode } from "./SignInCode";
 import type { MessageContent } from "./useMessageContent";
 
 interface NoticesProps {
@@ -29,7 +27,7 @@ interface NoticesProps {
 export function CardNotices(props: NoticesProps) {
   const { m, content } = props;
   const { body, tracked } = content;
-  const invitations = calendarAttachments(content.attachments);
+  const invitations = content.attachments.filter(isInvitation);
   const names = namesOf([...m.to, ...m.cc, ...m.bcc]);
   return (
     <div className="space-y-2 px-5 pt-3 empty:hidden">
@@ -135,48 +133,6 @@ function BlockedPictures({ m, blocked, onShowImages }: NoticesProps) {
       <Button size="sm" onClick={onShowImages}>
         {t("reading.loadImages")}
       </Button>
-    </div>
-  );
-}
-
-const withoutTags = (html: string) =>
-  html
-    .replace(/<(style|script)\b[\s\S]*?<\/\1\s*>/gi, " ")
-    .replace(/<[^>]*>/g, " ")
-    .replace(/&nbsp;/g, " ");
-
-function SignInCode({ subject, body }: { subject: string; body: MessageBody }) {
-  const t = useT();
-  const wanted = useStore((state) => state.settings?.notifications.showCodes !== false);
-  const [copies, setCopies] = useState(0);
-  const [copied, setCopied] = useState(false);
-  useEffect(() => {
-    if (copies === 0) return;
-    setCopied(true);
-    const timer = setTimeout(() => setCopied(false), 2000);
-    return () => clearTimeout(timer);
-  }, [copies]);
-
-  const code = useMemo(
-    () => wanted && findSignInCode({ subject, text: body.text || withoutTags(body.html ?? "") })?.code,
-    [wanted, subject, body],
-  );
-  if (!code) return null;
-  const copy = async () => {
-    await mail.shell.copyCode(code);
-    setCopies((count) => count + 1);
-  };
-  return (
-    <div className="flex flex-wrap items-center gap-3">
-      <div className="inline-flex items-center gap-2 rounded-full bg-accent-soft py-1 pr-1.5 pl-3 text-sm">
-        <KeyRound aria-hidden className="size-4 text-accent" />
-        <span className="text-muted">{t("notify.codeLabel")}</span>
-        <span className="selectable font-mono text-base font-semibold tracking-wider">{code}</span>
-        <Button look="quiet" size="sm" onClick={copy}>
-          {t(copied ? "notify.codeCopied" : "reading.copyCode")}
-        </Button>
-      </div>
-      <HelpLink slug="sign-in-codes" />
     </div>
   );
 }

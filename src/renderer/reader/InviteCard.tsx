@@ -1,69 +1,20 @@
-import {
-  Calendar,
-  Check,
-  CircleHelp,
-  Clock,
-  type LucideIcon,
-  MapPin,
-  Repeat,
-  User,
-  Users,
-  X,
-} from "lucide-react";
-import { type ReactNode, useEffect, useMemo, useState } from "react";
+import { Calendar, Clock, type LucideIcon, MapPin, Repeat, User, Users } from "lucide-react";
+import { type ReactNode, useMemo, useState } from "react";
 import { parseICalendar } from "../../common/calendar/parseICalendar";
-import type {
-  CalendarAttendee,
-  CalendarEvent,
-  CalendarInvite,
-  InviteAnswer,
-  InviteResponse,
-} from "../../common/records/calendar";
+import type { CalendarAttendee, CalendarEvent, CalendarInvite } from "../../common/records/calendar";
 import type { Attachment, MessageSummary } from "../../common/records/messages";
-import { formatDate } from "../format/dates";
-import { type Translate, useT } from "../i18n/useT";
-import { useAccount } from "../people/usePeople";
-import { bridgeMessage } from "../store/bridgeError";
-import { useStore } from "../store/store";
+import { useT } from "../i18n/useT";
 import { Banner } from "../ui/Banner";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
 import { Spinner } from "../ui/Spinner";
+import { AnswerRow } from "./AnswerRow";
+import { PARTSTAT_CLASS, partstatText, useOwnIdentities } from "./attendance";
 import { useDataUrl } from "./dataUrls";
 import { dataUrlToText, describeRRule, formatWhen, zoneText } from "./inviteText";
 
-type Answer = InviteAnswer["partstat"];
-
 const GUESTS_SHOWN = 6;
 const LINES_SHOWN = 6;
-
-export function isInvitation({ mimeType, filename }: Pick<Attachment, "mimeType" | "filename">): boolean {
-  const type = mimeType.split(";")[0]!.trim().toLowerCase();
-  return type === "text/calendar" || type === "application/ics" || /\.ics$/i.test(filename);
-}
-
-export function calendarAttachments(attachments: Attachment[]): Attachment[] {
-  return attachments.filter(isInvitation);
-}
-
-function partstatText(partstat: string, t: Translate): string {
-  switch (partstat) {
-    case "NEEDS-ACTION":
-    case "ACCEPTED":
-    case "DECLINED":
-    case "TENTATIVE":
-    case "DELEGATED":
-      return t(`invite.partstat.${partstat}`);
-    default:
-      return "";
-  }
-}
-
-const PARTSTAT_CLASS: Record<string, string> = {
-  ACCEPTED: "bg-success-soft text-success",
-  DECLINED: "bg-danger-soft text-danger",
-  TENTATIVE: "bg-caution-soft text-caution",
-};
 
 /** A meeting that came with a message: what, when and where, and the user's answer. */
 export function InviteCard({ message, attachments }: { message: MessageSummary; attachments: Attachment[] }) {
@@ -158,11 +109,6 @@ function ReplierLine({ replier }: { replier: CalendarAttendee }) {
   );
 }
 
-function useOwnIdentities(accountId: string): Set<string> {
-  const account = useAccount(accountId);
-  return new Set(account?.identities.map(({ email }) => email.toLowerCase()));
-}
-
 function Guests({ accountId, attendees }: { accountId: string; attendees: CalendarAttendee[] }) {
   const t = useT();
   const own = useOwnIdentities(accountId);
@@ -223,98 +169,4 @@ function Description({ text }: { text: string }) {
       )}
     </div>
   );
-}
-
-const ANSWERS: { answer: Answer; key: "accept" | "tentative" | "decline"; icon: LucideIcon; on: string }[] = [
-  { answer: "ACCEPTED", key: "accept", icon: Check, on: "bg-success" },
-  { answer: "TENTATIVE", key: "tentative", icon: CircleHelp, on: "bg-caution" },
-  { answer: "DECLINED", key: "decline", icon: X, on: "bg-danger" },
-];
-
-function AnswerRow({ message, attachment, event }: Omit<EventProps, "invite">) {
-  const t = useT();
-  const { accountId, id: messageId } = message;
-  const [response, setResponse] = useState<InviteResponse | null>(null);
-  const [sending, setSending] = useState<Answer | null>(null);
-
-  useEffect(() => {
-    let current = true;
-    const show = (answer: InviteResponse | null) => {
-      if (current) setResponse(answer);
-    };
-    mail.calendar.response(accountId, event.uid).then(show, () => show(null));
-    return () => {
-      current = false;
-    };
-  }, [accountId, event.uid]);
-
-  const respond = async (partstat: Answer) => {
-    setSending(partstat);
-    const { showToast } = useStore.getState();
-    try {
-      const request = { messageId, attachmentId: attachment.id, uid: event.uid, partstat };
-      const sent = await mail.calendar.respond(request);
-      setResponse(sent.response);
-      showToast(
-        t(sent.undoUntil ? "invite.replyQueued" : "invite.replySent", {
-          status: partstatText(partstat, t),
-          to: event.organizer?.name || event.organizer?.email || "",
-        }),
-      );
-    } catch (error) {
-      showToast(bridgeMessage(error));
-    } finally {
-      setSending(null);
-    }
-  };
-  return (
-    <div className="flex flex-wrap items-center gap-2 border-t pt-3">
-      {ANSWERS.map(({ answer, key, icon: Icon, on }) => {
-        const active = response?.partstat === answer;
-        return (
-          <Button
-            key={answer}
-            size="sm"
-            aria-pressed={active}
-            disabled={sending !== null}
-            onClick={() => respond(answer)}
-            className={active ? `${on} border-transparent text-white! dark:text-black!` : ""}
-          >
-            {sending === answer ? <Spinner /> : <Icon aria-hidden className="size-4" />}
-            {t(`invite.${key}`)}
-          </Button>
-        );
-      })}
-      <AnswerStatus accountId={accountId} event={event} response={response} />
-    </div>
-  );
-}
-
-function AnswerStatus({
-  accountId,
-  event,
-  response,
-}: {
-  accountId: string;
-  event: CalendarEvent;
-  response: InviteResponse | null;
-}) {
-  const t = useT();
-  const own = useOwnIdentities(accountId);
-  const account = useAccount(accountId);
-  const guest = event.attendees.find(({ email }) => own.has(email));
-  const said = (partstat: string) => partstatText(partstat, t).toLowerCase();
-  let text: string;
-  if (response) {
-    const date = formatDate(new Date(response.respondedAt), { dateStyle: "medium" });
-    text = t("invite.youResponded", { status: said(response.partstat), date });
-    if (response.sequence < event.sequence) text += t("invite.stale");
-  } else if (guest && guest.partstat !== "NEEDS-ACTION" && guest.partstat !== "UNKNOWN") {
-    text = t("invite.organizerHasYou", { status: said(guest.partstat) });
-  } else if (guest) {
-    text = t("invite.replyToOrganizerOnly");
-  } else {
-    text = t("invite.replyingAs", { email: account?.email ?? t("invite.you") });
-  }
-  return <span className="min-w-40 flex-1 text-xs text-pretty text-muted">{text}</span>;
 }

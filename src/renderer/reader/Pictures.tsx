@@ -9,16 +9,6 @@ import { classes } from "../ui/classes";
 import { Spinner } from "../ui/Spinner";
 import { useDataUrl } from "./dataUrls";
 
-const MAX_PREVIEW_IMAGE_BYTES = 10 * 1024 * 1024;
-
-const PREVIEWED = new Set(
-  ["png", "jpeg", "jpg", "gif", "webp", "bmp", "avif", "svg+xml"].map((type) => `image/${type}`),
-);
-
-export function isPreviewableImage({ mimeType, size }: Pick<Attachment, "mimeType" | "size">): boolean {
-  return PREVIEWED.has(mimeType.split(";")[0]!.trim().toLowerCase()) && size <= MAX_PREVIEW_IMAGE_BYTES;
-}
-
 export function ImageThumbs({ images, onOpen }: { images: Attachment[]; onOpen: (index: number) => void }) {
   return (
     <div className="flex flex-wrap gap-2">

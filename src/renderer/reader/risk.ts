@@ -1,5 +1,5 @@
 import type { Account } from "../../common/records/accounts";
-import type { MessageSummary } from "../../common/records/messages";
+import type { AuthResults, MessageSummary } from "../../common/records/messages";
 import type { RiskAssessment, RiskReason } from "../../common/records/risk";
 import type { AppSettings } from "../../common/records/settings";
 import type { TrustRing } from "../avatars/Avatar";
@@ -66,4 +66,12 @@ export function reasonText(t: Translate, { code, level, detail = "" }: RiskReaso
     default:
       return "";
   }
+}
+
+export function authPassed({ dmarc, spf, dkim }: AuthResults): boolean {
+  return dmarc === "pass" || (spf === "pass" && dkim === "pass");
+}
+
+export function authFailed({ dmarc, spf, dkim }: AuthResults): boolean {
+  return [dmarc, spf, dkim].includes("fail");
 }

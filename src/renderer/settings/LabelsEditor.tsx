@@ -4,24 +4,15 @@ import { LABEL_COLORS, LABEL_NAME_MAX } from "../../common/labels";
 import type { Label, LabelPatch } from "../../common/records/labels";
 import { fmt } from "../format/numbers";
 import { useT } from "../i18n/useT";
-import { bridgeMessage } from "../store/bridgeError";
+import { errorText } from "../store/bridgeError";
 import { useStore } from "../store/store";
+import { tellFailure } from "../toasts/tellFailure";
 import { Button } from "../ui/Button";
 import { ConfirmDialog } from "../ui/ConfirmDialog";
 import { IconButton } from "../ui/IconButton";
 import { MenuButton } from "../ui/Menu";
 import { TextField } from "../ui/TextField";
 import { ColorSwatches } from "./ColorSwatches";
-
-const ERRORS = { "label-exists": "inbox.labelExists", "label-name-empty": "inbox.labelEmpty" } as const;
-
-function useLabelError() {
-  const t = useT();
-  return (error: unknown) => {
-    const code = bridgeMessage(error);
-    return code in ERRORS ? t(ERRORS[code as keyof typeof ERRORS]) : code;
-  };
-}
 
 export function LabelsEditor() {
   const t = useT();
@@ -52,13 +43,12 @@ export function LabelsEditor() {
 
 function LabelRow({ label, onDelete }: { label: Label; onDelete: () => void }) {
   const t = useT();
-  const describe = useLabelError();
   const [name, setName] = useState(label.name);
   const count = label.count ?? 0;
   const update = (patch: LabelPatch) =>
     mail.labels.update(label.id, patch).catch((error: unknown) => {
       setName(label.name);
-      useStore.getState().showToast(describe(error));
+      tellFailure(error);
     });
   return (
     <div className="flex items-center gap-3 py-2">
@@ -107,14 +97,13 @@ function LabelRow({ label, onDelete }: { label: Label; onDelete: () => void }) {
 
 function NewLabel() {
   const t = useT();
-  const describe = useLabelError();
   const [name, setName] = useState("");
   const [error, setError] = useState<string | null>(null);
   const create = (event: FormEvent) => {
     event.preventDefault();
     mail.labels.create(name).then(
       () => setName(""),
-      (reason: unknown) => setError(describe(reason)),
+      (reason: unknown) => setError(errorText(reason)),
     );
   };
   return (

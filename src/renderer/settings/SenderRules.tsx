@@ -5,11 +5,11 @@ import { fmt } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { tabKey } from "../store/tabs";
+import { tellFailure } from "../toasts/tellFailure";
 import { Button } from "../ui/Button";
 import { IconButton } from "../ui/IconButton";
 import { Select } from "../ui/Select";
 import { TextField } from "../ui/TextField";
-import { tellFailure } from "./useOrderedList";
 
 /** Whose mail always goes to the same tab. */
 export function SenderRules() {

@@ -1,6 +1,6 @@
 import type { Identity } from "../../common/records/accounts";
 import { useStore } from "../store/store";
-import { tellFailure } from "./useOrderedList";
+import { tellFailure } from "../toasts/tellFailure";
 
 /** One after the other, since each save sends an account's whole list. */
 let lastSave: Promise<unknown> = Promise.resolve();

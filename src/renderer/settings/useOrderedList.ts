@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useState } from "react";
-import { errorText } from "../store/bridgeError";
-import { useStore } from "../store/store";
+import { tellFailure } from "../toasts/tellFailure";
 
 interface ListRequests<Item> {
   list(): Promise<Item[]>;
@@ -16,10 +15,6 @@ export interface OrderedList<Item> {
   remove(id: string): void;
   /** Changes places with the neighbour above (-1) or below (1). */
   move(index: number, step: 1 | -1): void;
-}
-
-export function tellFailure(error: unknown): void {
-  useStore.getState().showToast(errorText(error));
 }
 
 /** A list that the core keeps in the person's own order. */

@@ -1,10 +1,9 @@
 import { type AppSettings, DEFAULT_SETTINGS } from "../../common/records/settings";
-import { bridgeMessage } from "../store/bridgeError";
 import { useStore } from "../store/store";
+import { tellFailure } from "../toasts/tellFailure";
 
 function save(patch: Partial<AppSettings>): void {
-  const { setSettings, showToast } = useStore.getState();
-  setSettings(patch).catch((error: unknown) => showToast(bridgeMessage(error)));
+  useStore.getState().setSettings(patch).catch(tellFailure);
 }
 
 /** The settings, and what saves a change of them at once. */

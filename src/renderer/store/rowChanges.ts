@@ -1,6 +1,6 @@
 import type { MessageSummary } from "../../common/records/messages";
 import type { FlagPatch } from "../../common/records/requests";
-import { bridgeMessage } from "./bridgeError";
+import { errorText } from "./bridgeError";
 import { forgetRemoved, markRemoved } from "./removedRows";
 import type { GetStore, SetStore } from "./store";
 
@@ -48,7 +48,7 @@ export function rowChanges(set: SetStore, get: GetStore) {
         await request;
         return true;
       } catch (error) {
-        get().showToast(explain(bridgeMessage(error)));
+        get().showToast(explain(errorText(error)));
         forgetRemoved();
         await get().loadMessages();
         return false;

@@ -7,7 +7,7 @@ import { Popover, type PopoverProps } from "./Popover";
 
 const ITEMS = "[role^=menuitem]:not(:disabled), [role=option]:not(:disabled)";
 
-export type MenuProps = Omit<PopoverProps, "role"> & { role?: "menu" | "listbox" };
+type MenuProps = Omit<PopoverProps, "role"> & { role?: "menu" | "listbox" };
 
 /** A floating list of choices, worked by mouse or arrow keys. */
 export function Menu({ children, className, role = "menu", ...rest }: MenuProps) {

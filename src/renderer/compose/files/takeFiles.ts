@@ -1,6 +1,6 @@
 import type { Editor } from "@tiptap/core";
 import { t } from "../../i18n/t";
-import { bridgeMessage } from "../../store/bridgeError";
+import { errorText } from "../../store/bridgeError";
 import { useStore } from "../../store/store";
 import type { OpenDraft } from "../OpenDraft";
 import { filesToAttachments } from "./attachFiles";
@@ -38,7 +38,7 @@ export async function takeFiles(
     }
     for (const name of tooBig) toast(t("editor.pasteTooBig", { name }));
   } catch (error) {
-    onError(bridgeMessage(error));
+    onError(errorText(error));
   }
 }
 

@@ -3,7 +3,7 @@ import { type ReactNode, useState } from "react";
 import type { Draft } from "../../../common/records/drafts";
 import type { EmailAddress } from "../../../common/records/messages";
 import { useT } from "../../i18n/useT";
-import { bridgeMessage } from "../../store/bridgeError";
+import { errorText } from "../../store/bridgeError";
 import { useStore } from "../../store/store";
 import { changeSender } from "../changeSender";
 import type { OpenDraft } from "../OpenDraft";
@@ -42,7 +42,7 @@ export function HeaderRows({ draft, open, editor, onError }: HeaderRowsProps) {
           identityEmail={draft.identityEmail}
           onChange={(accountId, email) => {
             onError(null);
-            changeSender(open, editor, accountId, email).catch((error) => onError(bridgeMessage(error)));
+            changeSender(open, editor, accountId, email).catch((error) => onError(errorText(error)));
           }}
         />
       </HeaderRow>

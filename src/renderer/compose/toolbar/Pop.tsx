@@ -1,4 +1,4 @@
-import { Check } from "lucide-react";
+import { Check, ChevronDown } from "lucide-react";
 import { type CSSProperties, type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { classes } from "../../ui/classes";
 import { moveFocus } from "../../ui/moveFocus";
@@ -77,6 +77,9 @@ function Panel({
     </div>
   );
 }
+
+/** Marks a tool that shows a value and opens a list of others. */
+export const PopArrow = () => <ChevronDown aria-hidden className="size-3! opacity-70" />;
 
 interface PopItemProps {
   onPick: () => void;

@@ -18,7 +18,7 @@ const ACTIONS: [MessageKey, (chain: ChainedCommands) => ChainedCommands][] = [
 ];
 
 /** What can be done with the table that the cursor is in. */
-export function ContextBar({ editor }: { editor: Editor }) {
+export function TableBar({ editor }: { editor: Editor }) {
   const t = useT();
   const inTable = useEditorState({ editor, selector: ({ editor }) => editor.isActive("table") });
   if (!inTable) return null;

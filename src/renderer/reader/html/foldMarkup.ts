@@ -1,3 +1,4 @@
+import { escapeHtml } from "../../../common/escapeHtml";
 import type { Pieces } from "./foldQuotes";
 
 export interface FoldLabels {
@@ -15,14 +16,10 @@ export function foldToken(): string {
   return `q${random.join("")}${Date.now().toString(36)}`;
 }
 
-function escapeAttr(text: string): string {
-  return text.replace(/&/g, "&amp;").replace(/"/g, "&quot;").replace(/</g, "&lt;").replace(/>/g, "&gt;");
-}
-
 function quotePill(labels: FoldLabels, token: string): string {
-  const label = escapeAttr(labels.show);
+  const label = escapeHtml(labels.show);
   return (
-    `<div class="nuvelo-fold"><button type="button" class="nuvelo-pill" ${PILL}="${escapeAttr(token)}"` +
+    `<div class="nuvelo-fold"><button type="button" class="nuvelo-pill" ${PILL}="${escapeHtml(token)}"` +
     ` aria-expanded="false" aria-label="${label}" title="${label}">` +
     `<span aria-hidden="true">\u2022\u2022\u2022</span></button></div>`
   );
@@ -31,7 +28,7 @@ function quotePill(labels: FoldLabels, token: string): string {
 /** The body of a frame, with its quoted part hidden behind the pill; all pieces are clean already. */
 export function foldMarkup(parts: Pieces, labels: FoldLabels, token: string): string {
   if (!parts.quoted) return parts.visible;
-  const hidden = `<div class="nuvelo-quoted" ${QUOTED}="${escapeAttr(token)}" hidden>${parts.quoted}</div>`;
+  const hidden = `<div class="nuvelo-quoted" ${QUOTED}="${escapeHtml(token)}" hidden>${parts.quoted}</div>`;
   return parts.visible + quotePill(labels, token) + hidden + parts.trailing;
 }
 

@@ -4,11 +4,12 @@ import type { Rule } from "../../../common/records/rules";
 import { fmt } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
+import { tellFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { Checkbox } from "../../ui/Checkbox";
 import { classes } from "../../ui/classes";
 import { AccountChip, OrderedRow } from "../OrderedRow";
-import { tellFailure, useOrderedList } from "../useOrderedList";
+import { useOrderedList } from "../useOrderedList";
 import { RuleForm } from "./RuleForm";
 import { completed, describeRule } from "./ruleText";
 

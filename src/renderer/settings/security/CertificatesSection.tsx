@@ -4,11 +4,11 @@ import type { Certificate } from "../../../common/records/keys";
 import type { CertificateLists } from "../../../common/records/security";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
+import { tellFailure } from "../../toasts/tellFailure";
 import { askConfirm } from "../../ui/ask";
 import { Button } from "../../ui/Button";
 import { IconButton } from "../../ui/IconButton";
 import { TextField } from "../../ui/TextField";
-import { tellFailure } from "../useOrderedList";
 import { DefaultSwitches, type SendingIdentity, useIdentities } from "./identityKeys";
 
 const day = (iso: string) => new Date(iso).toLocaleDateString();

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from "react";
 import type { SecuritySnapshot } from "../../../common/records/security";
-import { tellFailure } from "../useOrderedList";
+import { tellFailure } from "../../toasts/tellFailure";
 import { AppLockSection } from "./AppLockSection";
 import { CertificatesSection } from "./CertificatesSection";
 import { KeysSection } from "./KeysSection";

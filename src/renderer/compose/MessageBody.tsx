@@ -1,0 +1,30 @@
+import type { Editor } from "@tiptap/core";
+import { EditorContent } from "@tiptap/react";
+import type { CSSProperties } from "react";
+import { useComposeLook } from "./composeLook";
+import { darkInk } from "./editor/formats";
+
+/** On a line of its own, since what ends the message can be a table, or the signature, which typing would replace. */
+function writeBelow(editor: Editor): void {
+  const { doc } = editor.state;
+  const chain = editor.chain();
+  if (doc.lastChild?.type.name !== "paragraph")
+    chain.insertContentAt(doc.content.size, { type: "paragraph" });
+  chain.focus("end").run();
+}
+
+export function MessageBody({ editor }: { editor: Editor }) {
+  const { font, sizePx, color } = useComposeLook();
+  const ink = color ? { "--compose-ink": color, "--compose-ink-dk": darkInk(color) } : {};
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: a press below the text goes on with it
+    // biome-ignore lint/a11y/useKeyWithClickEvents: as above
+    <div
+      className="compose-body min-h-0 flex-1 overflow-y-auto px-4 py-3"
+      style={{ fontFamily: font.stack, fontSize: sizePx, ...ink } as CSSProperties}
+      onClick={(event) => event.target === event.currentTarget && writeBelow(editor)}
+    >
+      <EditorContent editor={editor} />
+    </div>
+  );
+}

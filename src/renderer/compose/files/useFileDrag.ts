@@ -1,0 +1,33 @@
+import { type DragEvent, useRef, useState } from "react";
+
+/** Whether files are being dragged over the card. Every element inside reports its own entering and leaving. */
+export function useFileDrag(onDrop: (files: File[]) => void) {
+  const depth = useRef(0);
+  const [active, setActive] = useState(false);
+  const hasFiles = (event: DragEvent) => event.dataTransfer.types.includes("Files");
+  const end = () => {
+    depth.current = 0;
+    setActive(false);
+  };
+  const events = {
+    onDragEnter(event: DragEvent) {
+      if (!hasFiles(event)) return;
+      event.preventDefault();
+      depth.current++;
+      setActive(true);
+    },
+    onDragLeave(event: DragEvent) {
+      if (!hasFiles(event)) return;
+      depth.current = Math.max(0, depth.current - 1);
+      if (depth.current === 0) setActive(false);
+    },
+    onDragOver: (event: DragEvent) => event.preventDefault(),
+    onDrop(event: DragEvent) {
+      end();
+      if (event.defaultPrevented || !hasFiles(event)) return;
+      event.preventDefault();
+      onDrop([...event.dataTransfer.files]);
+    },
+  };
+  return { active, end, events };
+}

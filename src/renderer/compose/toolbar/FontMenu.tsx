@@ -1,0 +1,39 @@
+import { useT } from "../../i18n/useT";
+import { FONT_FAMILIES, type Font, fontByStack, fontLabel } from "../editor/formats";
+import { Pop, PopArrow, PopItem } from "./Pop";
+import type { ToolMenuProps } from "./toolState";
+
+export function FontMenu({ state, run, defaultFont }: ToolMenuProps & { defaultFont: Font }) {
+  const t = useT();
+  const current = state.fontFamily ? fontByStack(state.fontFamily) : defaultFont;
+  const name = current ? fontLabel(current, t) : state.fontFamily?.split(",")[0]?.replace(/["']/g, "").trim();
+  const trigger = (
+    <>
+      <span className="w-20 truncate text-left" style={{ fontFamily: (current ?? defaultFont).stack }}>
+        {name}
+      </span>
+      <PopArrow />
+    </>
+  );
+  return (
+    <Pop label={t("editor.font")} trigger={trigger}>
+      {(close) =>
+        FONT_FAMILIES.map((font) => (
+          <PopItem
+            key={font.id}
+            ticked={font === current}
+            style={{ fontFamily: font.stack }}
+            onPick={() => {
+              run((chain) =>
+                font === defaultFont ? chain.unsetFontFamily() : chain.setFontFamily(font.stack),
+              );
+              close();
+            }}
+          >
+            {fontLabel(font, t)}
+          </PopItem>
+        ))
+      }
+    </Pop>
+  );
+}

@@ -1,0 +1,48 @@
+import { Type } from "lucide-react";
+import { useT } from "../../i18n/useT";
+import { NAMED_SIZES, PX_SIZES } from "../editor/formats";
+import { Pop, PopArrow, PopItem } from "./Pop";
+import type { ToolMenuProps } from "./toolState";
+
+export function SizeMenu({ state, run, defaultSizePx }: ToolMenuProps & { defaultSizePx: number }) {
+  const t = useT();
+  const size = state.fontSize ?? defaultSizePx;
+  const named = NAMED_SIZES.find(({ px }) => px === size);
+  const trigger = (
+    <>
+      <Type aria-hidden />
+      {!named && size}
+      <PopArrow />
+    </>
+  );
+  return (
+    <Pop label={t("editor.size")} trigger={trigger}>
+      {(close) => {
+        const pick = (px: number, isDefault: boolean) => () => {
+          run((chain) => (isDefault ? chain.unsetFontSize() : chain.setFontSize(`${px}px`)));
+          close();
+        };
+        return (
+          <>
+            {NAMED_SIZES.map(({ id, labelKey, px }) => (
+              <PopItem
+                key={id}
+                ticked={named?.id === id}
+                style={{ fontSize: Math.min(px, 22) }}
+                onPick={pick(px, px === defaultSizePx)}
+              >
+                {t(labelKey)}
+              </PopItem>
+            ))}
+            <hr className="mx-2 my-1" />
+            {PX_SIZES.map((px) => (
+              <PopItem key={px} ticked={!named && px === size} onPick={pick(px, false)}>
+                {t("editor.size.px", { n: px })}
+              </PopItem>
+            ))}
+          </>
+        );
+      }}
+    </Pop>
+  );
+}

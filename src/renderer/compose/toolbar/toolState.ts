@@ -1,0 +1,49 @@
+import type { ChainedCommands, Editor } from "@tiptap/core";
+import { AlignCenter, AlignJustify, AlignLeft, AlignRight } from "lucide-react";
+import { normalizeHex, sizePx } from "../editor/formats";
+
+export const ALIGNMENTS = [
+  ["left", AlignLeft],
+  ["center", AlignCenter],
+  ["right", AlignRight],
+  ["justify", AlignJustify],
+] as const;
+
+const ACTIVE = [
+  "bold",
+  "italic",
+  "underline",
+  "strike",
+  "orderedList",
+  "bulletList",
+  "blockquote",
+  "superscript",
+  "subscript",
+  "code",
+  "codeBlock",
+] as const;
+
+/** What the tools show of the text at the cursor. */
+export function readState(editor: Editor) {
+  const style = editor.getAttributes("textStyle");
+  return {
+    canUndo: editor.can().undo(),
+    canRedo: editor.can().redo(),
+    fontFamily: (style.fontFamily as string | null) ?? null,
+    fontSize: sizePx(style.fontSize),
+    colour: normalizeHex(style.color),
+    highlight: normalizeHex(style.backgroundColor),
+    alignment: ALIGNMENTS.find(([name]) => editor.isActive({ textAlign: name }))?.[0] ?? "left",
+    rightToLeft: editor.isActive("paragraph", { dir: "rtl" }) || editor.isActive("heading", { dir: "rtl" }),
+    active: ACTIVE.filter((name) => editor.isActive(name)),
+  };
+}
+export type ToolState = ReturnType<typeof readState>;
+/** Does something to the text and gives it the focus back. */
+export type Run = (command: (chain: ChainedCommands) => ChainedCommands) => void;
+
+/** What each menu of the toolbar gets. */
+export interface ToolMenuProps {
+  state: ToolState;
+  run: Run;
+}

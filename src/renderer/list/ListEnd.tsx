@@ -1,0 +1,44 @@
+import { useT } from "../i18n/useT";
+import { useStore } from "../store/store";
+import { Spinner } from "../ui/Spinner";
+
+/** Some account's mail is on its way for the first time, so that nobody can say yet that there is none. */
+export const useFirstMail = () =>
+  useStore(({ syncStatus }) =>
+    Object.values(syncStatus).some(({ syncing, lastSyncAt }) => syncing && !lastSyncAt),
+  );
+
+export function ListEnd() {
+  const t = useT();
+  const loading = useStore((state) => state.listLoading);
+  const older = useStore((state) => state.older);
+  const hasMore = useStore((state) => state.hasMore);
+  const empty = useStore((state) => state.messages.length === 0);
+  const arriving = useFirstMail();
+  const pages = useStore(({ view }) => ["folder", "role", "label"].includes(view.kind));
+  const retry = () => {
+    useStore.setState({ older: "idle" });
+    useStore.getState().loadMore();
+  };
+  const place = "flex items-center justify-center gap-2 py-4 text-xs text-muted";
+  // A refresh of rows that are there already passes unseen.
+  if ((loading && (empty || older === "loading")) || (arriving && empty)) {
+    return (
+      <div className={place}>
+        <Spinner />
+        {t(older === "loading" ? "list.loadingOlder" : "common.loading")}
+      </div>
+    );
+  }
+  if (older === "error") {
+    return (
+      <div className={place}>
+        {t("list.olderError")}
+        <button type="button" onClick={retry} className="font-medium text-accent hover:underline">
+          {t("list.retry")}
+        </button>
+      </div>
+    );
+  }
+  return !hasMore && !empty && pages ? <div className={place}>{t("list.noOlder")}</div> : null;
+}

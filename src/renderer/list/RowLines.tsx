@@ -1,0 +1,133 @@
+import { AlarmClock, Paperclip, ShieldAlert } from "lucide-react";
+import type { MessageSummary, PriorityLabel } from "../../common/records/messages";
+import { fullDate, listDate } from "../format/dates";
+import { useT } from "../i18n/useT";
+import { peopleText } from "../people/rowPeople";
+import { useAccount, type useRowPeople } from "../people/usePeople";
+import { effectiveRisk } from "../reader/risk";
+import { useStore } from "../store/store";
+import { tabKey } from "../store/tabs";
+import { namesOf } from "../tracking/summaries";
+import { DeliveredTrackingIcon, TrackingIcon } from "../tracking/Tick";
+import { Chip } from "../ui/Chip";
+import { classes } from "../ui/classes";
+import type { MessageRowProps } from "./MessageRow";
+import { type RowLook, tabStop } from "./rowLook";
+import { snoozeLabel } from "./snoozeTimes";
+
+const LABEL_STYLE: Record<PriorityLabel, string> = {
+  needs_reply: "bg-danger/15 text-danger",
+  fyi: "bg-accent/15 text-accent",
+  receipt: "bg-success/15 text-success",
+  newsletter: "bg-sunken text-muted",
+};
+
+export function FirstLine({
+  message,
+  showAccount,
+  accountColor,
+  accountLabel,
+  people,
+  look,
+}: MessageRowProps & { people: ReturnType<typeof useRowPeople>; look: RowLook }) {
+  const t = useT();
+  const account = useAccount(message.accountId);
+  const settings = useStore((state) => state.settings);
+  const { level } = effectiveRisk(message, account, settings);
+  const nobody = people.outgoing && people.names.length === 0;
+  return (
+    <div className="flex items-center gap-1.5 leading-5">
+      {look.dot && (
+        <span
+          role="img"
+          aria-label={t("list.markUnread")}
+          data-tip={t("list.markUnread")}
+          className="size-2 shrink-0 rounded-full bg-accent"
+        />
+      )}
+      <span className={classes("min-w-0 flex-1 truncate", nobody ? "text-muted" : look.sender)}>
+        {peopleText(people, t)}
+      </span>
+      {level !== "none" && (
+        <span
+          data-tip={t(`risk.tag.${level}Title`)}
+          className={classes(
+            "inline-flex shrink-0 items-center gap-1 rounded-sm px-1.5 text-2xs leading-[1.125rem] font-medium",
+            level === "danger" ? "bg-danger-soft text-danger" : "bg-caution-soft text-caution",
+          )}
+        >
+          <ShieldAlert aria-hidden className="size-3" />
+          {t(`risk.tag.${level}`)}
+        </span>
+      )}
+      {people.fromTag ? (
+        <Chip
+          color={accountColor}
+          className="max-w-[45%]"
+          tip={t("list.sentFromTitle", { email: people.sentFrom })}
+        >
+          {t("list.sentFrom", { label: people.fromTag })}
+        </Chip>
+      ) : (
+        showAccount && (
+          <Chip
+            color={accountColor}
+            className="max-w-[40%]"
+            tip={t("list.accountTitle", { email: account?.email ?? accountLabel })}
+          >
+            {accountLabel}
+          </Chip>
+        )
+      )}
+      <time dateTime={message.date} className={classes("shrink-0 text-xs tabular-nums", look.date)}>
+        {listDate(message.date)}
+      </time>
+    </div>
+  );
+}
+
+export function SecondLine({ message, active, tabTag, look }: MessageRowProps & { look: RowLook }) {
+  const t = useT();
+  const labels = useStore((state) => state.labels).filter(({ id }) => message.labels.includes(id));
+  const { snoozedUntil, aiLabel } = message;
+  return (
+    <div className="flex items-center gap-1.5 text-sm leading-5">
+      <span className={classes("min-w-0 flex-1 truncate", look.subject)}>
+        {message.subject || t("common.noSubject")}
+      </span>
+      <span className="flex max-w-[55%] min-w-0 items-center gap-1.5 overflow-hidden">
+        {tabTag && <Chip tip={t("tabs.filedIn", { tab: t(tabKey(tabTag)) })}>{t(tabKey(tabTag))}</Chip>}
+        {message.hasAttachments && <Paperclip aria-hidden className="size-3.5 shrink-0 text-faint" />}
+        {aiLabel && (
+          <Chip tone={LABEL_STYLE[aiLabel]} tip={t("ai.badgeTitle")}>
+            {t(`ai.label.${aiLabel}`)}
+          </Chip>
+        )}
+        <TrackingMark message={message} active={active} />
+        {labels.map((label) => (
+          <Chip key={label.id} color={label.color} className="min-w-5 shrink!">
+            {label.name}
+          </Chip>
+        ))}
+        {snoozedUntil && (
+          <Chip tone="bg-caution-soft text-caution" className="max-w-[10rem]" tip={fullDate(snoozedUntil)}>
+            <AlarmClock aria-hidden className="mr-1 inline size-3 align-[-2px]" />
+            {snoozeLabel(snoozedUntil, t)}
+          </Chip>
+        )}
+      </span>
+    </div>
+  );
+}
+
+function TrackingMark({ message, active }: { message: MessageSummary; active: boolean }) {
+  const { trackingId, messageId } = message;
+  const tracked = useStore(
+    (state) =>
+      (trackingId ? state.tracked[trackingId] : undefined) ??
+      (messageId ? state.trackedByMessageId[messageId] : undefined),
+  );
+  if (tracked)
+    return <TrackingIcon tracked={tracked} names={namesOf(message.to)} tabIndex={tabStop(active)} />;
+  return trackingId ? <DeliveredTrackingIcon /> : null;
+}

@@ -1,0 +1,29 @@
+/** The classes of a row's parts. */
+export function rowLook({
+  unread,
+  active,
+  selected,
+}: {
+  unread: boolean;
+  active: boolean;
+  selected: boolean;
+}) {
+  const ink = unread ? "font-semibold text-ink" : "text-ink/80";
+  return {
+    row: active
+      ? "bg-selected ring-2 ring-inset ring-accent/45"
+      : selected
+        ? "bg-accent/10"
+        : "hover:bg-hover",
+    sender: ink,
+    subject: ink,
+    date: unread ? "font-semibold text-ink" : "text-muted",
+    snippet: "text-muted",
+    dot: unread,
+  };
+}
+
+/** Tab stops at the open message's row only: with every row it would never come to the end of the list. */
+export const tabStop = (active: boolean) => (active ? 0 : -1);
+
+export type RowLook = ReturnType<typeof rowLook>;

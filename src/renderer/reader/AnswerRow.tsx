@@ -1,0 +1,115 @@
+import { Check, CircleHelp, type LucideIcon, X } from "lucide-react";
+import { useEffect, useState } from "react";
+import type { CalendarEvent, InviteAnswer, InviteResponse } from "../../common/records/calendar";
+import type { Attachment, MessageSummary } from "../../common/records/messages";
+import { formatDate } from "../format/dates";
+import { useT } from "../i18n/useT";
+import { useAccount } from "../people/usePeople";
+import { useStore } from "../store/store";
+import { tellFailure } from "../toasts/tellFailure";
+import { Button } from "../ui/Button";
+import { Spinner } from "../ui/Spinner";
+import { partstatText, useOwnIdentities } from "./attendance";
+
+type Answer = InviteAnswer["partstat"];
+
+const ANSWERS: { answer: Answer; key: "accept" | "tentative" | "decline"; icon: LucideIcon; on: string }[] = [
+  { answer: "ACCEPTED", key: "accept", icon: Check, on: "bg-success" },
+  { answer: "TENTATIVE", key: "tentative", icon: CircleHelp, on: "bg-caution" },
+  { answer: "DECLINED", key: "decline", icon: X, on: "bg-danger" },
+];
+
+export function AnswerRow({
+  message,
+  attachment,
+  event,
+}: {
+  message: MessageSummary;
+  attachment: Attachment;
+  event: CalendarEvent;
+}) {
+  const t = useT();
+  const { accountId, id: messageId } = message;
+  const [response, setResponse] = useState<InviteResponse | null>(null);
+  const [sending, setSending] = useState<Answer | null>(null);
+
+  useEffect(() => {
+    let current = true;
+    const show = (answer: InviteResponse | null) => {
+      if (current) setResponse(answer);
+    };
+    mail.calendar.response(accountId, event.uid).then(show, () => show(null));
+    return () => {
+      current = false;
+    };
+  }, [accountId, event.uid]);
+
+  const respond = async (partstat: Answer) => {
+    setSending(partstat);
+    try {
+      const request = { messageId, attachmentId: attachment.id, uid: event.uid, partstat };
+      const sent = await mail.calendar.respond(request);
+      setResponse(sent.response);
+      useStore.getState().showToast(
+        t(sent.undoUntil ? "invite.replyQueued" : "invite.replySent", {
+          status: partstatText(partstat, t),
+          to: event.organizer?.name || event.organizer?.email || "",
+        }),
+      );
+    } catch (error) {
+      tellFailure(error);
+    } finally {
+      setSending(null);
+    }
+  };
+  return (
+    <div className="flex flex-wrap items-center gap-2 border-t pt-3">
+      {ANSWERS.map(({ answer, key, icon: Icon, on }) => {
+        const active = response?.partstat === answer;
+        return (
+          <Button
+            key={answer}
+            size="sm"
+            aria-pressed={active}
+            disabled={sending !== null}
+            onClick={() => respond(answer)}
+            className={active ? `${on} border-transparent text-white! dark:text-black!` : ""}
+          >
+            {sending === answer ? <Spinner /> : <Icon aria-hidden className="size-4" />}
+            {t(`invite.${key}`)}
+          </Button>
+        );
+      })}
+      <AnswerStatus accountId={accountId} event={event} response={response} />
+    </div>
+  );
+}
+
+function AnswerStatus({
+  accountId,
+  event,
+  response,
+}: {
+  accountId: string;
+  event: CalendarEvent;
+  response: InviteResponse | null;
+}) {
+  const t = useT();
+  const own = useOwnIdentities(accountId);
+  const account = useAccount(accountId);
+  const guest = event.attendees.find(({ email }) => own.has(email));
+  const said = (partstat: string) => partstatText(partstat, t).toLowerCase();
+  let text: string;
+  if (response) {
+    const date = formatDate(new Date(response.respondedAt), { dateStyle: "medium" });
+    text = t("invite.youResponded", { status: said(response.partstat), date });
+    if (response.sequence < event.sequence) text += t("invite.stale");
+  } else if (guest && guest.partstat !== "NEEDS-ACTION" && guest.partstat !== "UNKNOWN") {
+    text = t("invite.organizerHasYou", { status: said(guest.partstat) });
+  } else if (guest) {
+    text = t("invite.replyToOrganizerOnly");
+  } else {
+    text = t("invite.replyingAs", { email: account?.email ?? t("invite.you") });
+  }
+  return <span className="min-w-40 flex-1 text-xs text-pretty text-muted">{text}</span>;
+}

@@ -1,0 +1,133 @@
+import { ArrowLeft, ArrowRight, Ban, Check, Mail, MailOpen, OctagonAlert } from "lucide-react";
+import type { ReactNode } from "react";
+import { useT } from "../i18n/useT";
+import { focusMessageList } from "../list/focusMessageList";
+import { useStore } from "../store/store";
+import { tabKey, visibleTabs } from "../store/tabs";
+import { folderLabel } from "../store/views";
+import { classes } from "../ui/classes";
+import { MenuHeading, MenuItem, MenuSeparator } from "../ui/Menu";
+import type { MenuTargets } from "./menuTargets";
+
+/** Closes the menu and goes on in the list. */
+export function backToList(): void {
+  useStore.getState().closeMenu();
+  requestAnimationFrame(focusMessageList);
+}
+
+export interface GroupProps {
+  ids: string[];
+  targets: MenuTargets;
+}
+
+export function Group({
+  label,
+  heading,
+  children,
+}: {
+  label: string;
+  heading?: boolean;
+  children: ReactNode;
+}) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset has no place in a menu
+    <div role="group" aria-label={label}>
+      {heading && <MenuHeading>{label}</MenuHeading>}
+      {children}
+    </div>
+  );
+}
+
+export function Actions({ ids, targets, onMoveTo }: GroupProps & { onMoveTo: () => void }) {
+  const t = useT();
+  const { act, openBlock } = useStore.getState();
+  const { senders } = targets;
+  const run = (action: Parameters<typeof act>[0]) => () => {
+    act(action, ids);
+    backToList();
+  };
+  return (
+    <Group label={t("menu.actions")}>
+      {targets.folders.length > 0 && (
+        <MenuItem icon={ArrowRight} onSelect={onMoveTo}>
+          {t("menu.moveTo")}
+        </MenuItem>
+      )}
+      {targets.offerUnread ? (
+        <MenuItem icon={Mail} onSelect={run("unread")}>
+          {t("list.markUnread")}
+        </MenuItem>
+      ) : (
+        <MenuItem icon={MailOpen} onSelect={run("read")}>
+          {t("list.markRead")}
+        </MenuItem>
+      )}
+      <MenuItem icon={OctagonAlert} onSelect={run(targets.inSpam ? "notSpam" : "spam")}>
+        {t(targets.inSpam ? "tool.notSpam" : "menu.spam")}
+      </MenuItem>
+      {senders.length > 0 && (
+        <MenuItem icon={Ban} onSelect={() => openBlock(senders)}>
+          {senders.length === 1
+            ? t("menu.block", { name: senders[0]!.name || senders[0]!.email })
+            : t("menu.blockMany", { n: senders.length })}
+        </MenuItem>
+      )}
+    </Group>
+  );
+}
+
+export function FolderChooser({ ids, targets, onBack }: GroupProps & { onBack: () => void }) {
+  const t = useT();
+  return (
+    <Group label={t("menu.moveTo")}>
+      <MenuItem icon={ArrowLeft} onSelect={onBack}>
+        {t("menu.moveTo")}
+      </MenuItem>
+      <MenuSeparator />
+      {targets.folders.map((folder) => (
+        <MenuItem
+          key={folder.id}
+          onSelect={() => {
+            useStore.getState().moveTo(folder.id, ids);
+            backToList();
+          }}
+        >
+          {folderLabel(folder)}
+        </MenuItem>
+      ))}
+    </Group>
+  );
+}
+
+export function Tabs({ ids, targets }: GroupProps) {
+  const t = useT();
+  const tabs = visibleTabs(useStore((state) => state.settings));
+  if (tabs.length < 2) return null;
+  return (
+    <>
+      <MenuSeparator />
+      <Group heading label={t("menu.moveToTab")}>
+        {tabs.map((tab) => (
+          <button
+            key={tab}
+            type="button"
+            role="menuitemradio"
+            aria-checked={tab === targets.tab}
+            onPointerMove={(event) => event.currentTarget.focus({ preventScroll: true })}
+            onClick={() => {
+              useStore.getState().moveToTab(tab, ids);
+              backToList();
+            }}
+            className="flex w-full items-center gap-2.5 rounded-md px-2.5 py-1.5 text-left text-sm focus:bg-hover focus-visible:outline-none"
+          >
+            <Check
+              aria-hidden
+              className={classes("size-4 shrink-0 text-accent", tab !== targets.tab && "invisible")}
+            />
+            {t(tabKey(tab))}
+          </button>
+        ))}
+      </Group>
+    </>
+  );
+}

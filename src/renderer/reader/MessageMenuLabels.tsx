@@ -1,0 +1,91 @@
+import { Plus, Settings2 } from "lucide-react";
+import { useEffect, useId, useRef, useState } from "react";
+import { useT } from "../i18n/useT";
+import { useStore } from "../store/store";
+import { tellFailure } from "../toasts/tellFailure";
+import { MenuItem, MenuSeparator } from "../ui/Menu";
+import { backToList, Group, type GroupProps } from "./MessageMenuItems";
+
+const LABEL_NAME_MAX = 60;
+
+export function Labels({ ids, targets }: GroupProps) {
+  const t = useT();
+  const labels = useStore((state) => state.labels);
+  const [naming, setNaming] = useState(false);
+  const { setLabel, closeMenu, openSettings } = useStore.getState();
+  return (
+    <>
+      <MenuSeparator />
+      <Group heading label={t("menu.labels")}>
+        {labels.length === 0 && <p className="px-2.5 py-1 text-sm text-muted">{t("menu.noLabels")}</p>}
+        {labels.map(({ id, name, color }) => {
+          const on = targets.hasLabel(id);
+          return (
+            <MenuItem
+              key={id}
+              dot={color}
+              checked={on}
+              onSelect={() => {
+                setLabel(id, !on, ids);
+                backToList();
+              }}
+            >
+              {name}
+            </MenuItem>
+          );
+        })}
+        {naming ? (
+          <NewLabel ids={ids} />
+        ) : (
+          <MenuItem icon={Plus} onSelect={() => setNaming(true)}>
+            {t("menu.newLabel")}
+          </MenuItem>
+        )}
+      </Group>
+      <MenuSeparator />
+      <MenuItem
+        icon={Settings2}
+        onSelect={() => {
+          closeMenu();
+          openSettings("inbox", "labels");
+        }}
+      >
+        {t("menu.manageLabels")}
+      </MenuItem>
+    </>
+  );
+}
+
+function NewLabel({ ids }: { ids: string[] }) {
+  const t = useT();
+  const inputId = useId();
+  const field = useRef<HTMLInputElement>(null);
+  const [name, setName] = useState("");
+  useEffect(() => field.current?.focus(), []);
+
+  const create = async () => {
+    const { refreshLabels, setLabel } = useStore.getState();
+    if (!name.trim()) return;
+    try {
+      const label = await mail.labels.create(name.trim());
+      await refreshLabels();
+      await setLabel(label.id, true, ids);
+      backToList();
+    } catch (error) {
+      tellFailure(error);
+    }
+  };
+  return (
+    <input
+      ref={field}
+      id={inputId}
+      value={name}
+      maxLength={LABEL_NAME_MAX}
+      placeholder={t("menu.newLabelPlaceholder")}
+      aria-label={t("inbox.labelName")}
+      onChange={(event) => setName(event.target.value)}
+      onKeyDown={(event) => event.key === "Enter" && create()}
+      className="my-1 h-8 w-full rounded-md border border-line-strong bg-surface px-2.5 text-sm focus:border-accent focus-visible:outline-none"
+    />
+  );
+}

@@ -1,0 +1,46 @@
+import { Zap } from "lucide-react";
+import { useEffect, useState } from "react";
+import type { Template } from "../../common/records/templates";
+import { useStore } from "../store/store";
+import { Button } from "../ui/Button";
+
+/** Answers with a template at the press of a button. */
+export function QuickReplies({ id, accountId }: { id: string; accountId: string }) {
+  const [templates, setTemplates] = useState<Template[]>([]);
+  useEffect(() => {
+    let current = true;
+    const show = (list: Template[]) => {
+      if (current) setTemplates(list.filter((template) => template.quick).slice(0, 3));
+    };
+    mail.templates.list(accountId).then(show, () => show([]));
+    return () => {
+      current = false;
+    };
+  }, [accountId]);
+
+  const reply = async ({ html, text }: Template) => {
+    const draft = await mail.compose.quoteFor(id, "reply");
+    useStore.getState().openCompose({
+      ...draft,
+      html: html + draft.html.replace(/^<p><\/p>/, ""),
+      text: `${text}\n\n${draft.text}`.trim(),
+    });
+  };
+  if (templates.length === 0) return null;
+  return (
+    <div className="mx-5 mb-3 flex flex-wrap items-center gap-1.5">
+      <Zap aria-hidden className="size-4 text-faint" />
+      {templates.map((template) => (
+        <Button
+          key={template.id}
+          size="sm"
+          data-tip={template.text.slice(0, 120)}
+          onClick={() => reply(template)}
+          className="max-w-48"
+        >
+          <span className="truncate">{template.name}</span>
+        </Button>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,50 @@
+import { KeyRound } from "lucide-react";
+import { useEffect, useMemo, useState } from "react";
+import type { MessageBody } from "../../common/records/messages";
+import { findSignInCode } from "../../common/signInCode";
+import { useT } from "../i18n/useT";
+import { HelpLink } from "../settings/HelpLink";
+import { useStore } from "../store/store";
+import { Button } from "../ui/Button";
+
+const withoutTags = (html: string) =>
+  html
+    .replace(/<(style|script)\b[\s\S]*?<\/\1\s*>/gi, " ")
+    .replace(/<[^>]*>/g, " ")
+    .replace(/&nbsp;/g, " ");
+
+export function SignInCode({ subject, body }: { subject: string; body: MessageBody }) {
+  const t = useT();
+  const wanted = useStore((state) => state.settings?.notifications.showCodes !== false);
+  const [copies, setCopies] = useState(0);
+  const [copied, setCopied] = useState(false);
+  useEffect(() => {
+    if (copies === 0) return;
+    setCopied(true);
+    const timer = setTimeout(() => setCopied(false), 2000);
+    return () => clearTimeout(timer);
+  }, [copies]);
+
+  const code = useMemo(
+    () => wanted && findSignInCode({ subject, text: body.text || withoutTags(body.html ?? "") })?.code,
+    [wanted, subject, body],
+  );
+  if (!code) return null;
+  const copy = async () => {
+    await mail.shell.copyCode(code);
+    setCopies((count) => count + 1);
+  };
+  return (
+    <div className="flex flex-wrap items-center gap-3">
+      <div className="inline-flex items-center gap-2 rounded-full bg-accent-soft py-1 pr-1.5 pl-3 text-sm">
+        <KeyRound aria-hidden className="size-4 text-accent" />
+        <span className="text-muted">{t("notify.codeLabel")}</span>
+        <span className="selectable font-mono text-base font-semibold tracking-wider">{code}</span>
+        <Button look="quiet" size="sm" onClick={copy}>
+          {t(copied ? "notify.codeCopied" : "reading.copyCode")}
+        </Button>
+      </div>
+      <HelpLink slug="sign-in-codes" />
+    </div>
+  );
+}

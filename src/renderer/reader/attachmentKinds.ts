@@ -1,0 +1,17 @@
+import type { Attachment } from "../../common/records/messages";
+
+/** How an attachment is shown, by its type. */
+
+export function isInvitation({ mimeType, filename }: Pick<Attachment, "mimeType" | "filename">): boolean {
+  const type = mimeType.split(";")[0]!.trim().toLowerCase();
+  return type === "text/calendar" || type === "application/ics" || /\.ics$/i.test(filename);
+}
+
+const MAX_PREVIEW_IMAGE_BYTES = 10 * 1024 * 1024;
+const PREVIEWED = new Set(
+  ["png", "jpeg", "jpg", "gif", "webp", "bmp", "avif", "svg+xml"].map((type) => `image/${type}`),
+);
+
+export function isPreviewableImage({ mimeType, size }: Pick<Attachment, "mimeType" | "size">): boolean {
+  return PREVIEWED.has(mimeType.split(";")[0]!.trim().toLowerCase()) && size <= MAX_PREVIEW_IMAGE_BYTES;
+}

@@ -1,0 +1,28 @@
+import type { Translate } from "../i18n/useT";
+import { useAccount } from "../people/usePeople";
+
+/** Who comes to a meeting, in words and colours. */
+
+export function partstatText(partstat: string, t: Translate): string {
+  switch (partstat) {
+    case "NEEDS-ACTION":
+    case "ACCEPTED":
+    case "DECLINED":
+    case "TENTATIVE":
+    case "DELEGATED":
+      return t(`invite.partstat.${partstat}`);
+    default:
+      return "";
+  }
+}
+
+export const PARTSTAT_CLASS: Record<string, string> = {
+  ACCEPTED: "bg-success-soft text-success",
+  DECLINED: "bg-danger-soft text-danger",
+  TENTATIVE: "bg-caution-soft text-caution",
+};
+
+export function useOwnIdentities(accountId: string): Set<string> {
+  const account = useAccount(accountId);
+  return new Set(account?.identities.map(({ email }) => email.toLowerCase()));
+}

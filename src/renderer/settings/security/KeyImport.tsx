@@ -1,0 +1,49 @@
+import { type FormEvent, useState } from "react";
+import { useT } from "../../i18n/useT";
+import { useStore } from "../../store/store";
+import { tellFailure } from "../../toasts/tellFailure";
+import { Button } from "../../ui/Button";
+import { TextArea, TextField } from "../../ui/TextField";
+
+export function KeyImport() {
+  const t = useT();
+  const [armored, setArmored] = useState("");
+  const [passphrase, setPassphrase] = useState("");
+  const text = armored.trim();
+  const load = async (event: FormEvent) => {
+    event.preventDefault();
+    const keys = await mail.security.pgpImport({
+      ...(text && { armored: text }),
+      passphrase: passphrase || null,
+    });
+    if (keys.length === 0) return;
+    setArmored("");
+    setPassphrase("");
+    useStore.getState().showToast(t("security.pgp.imported"));
+  };
+  return (
+    <form onSubmit={(event) => void load(event).catch(tellFailure)} className="flex flex-col gap-2">
+      <TextArea
+        aria-label={t("security.pgp.pasteKey")}
+        placeholder={t("security.pgp.pasteKey")}
+        className="font-mono text-xs"
+        value={armored}
+        onChange={(event) => setArmored(event.target.value)}
+      />
+      <div className="flex gap-2">
+        <div className="min-w-0 flex-1">
+          <TextField
+            type="password"
+            aria-label={t("security.pgp.passphraseIfSecret")}
+            placeholder={t("security.pgp.passphraseIfSecret")}
+            value={passphrase}
+            onChange={(event) => setPassphrase(event.target.value)}
+          />
+        </div>
+        <Button type="submit" className="h-9">
+          {t(text ? "security.pgp.import" : "security.pgp.importFile")}
+        </Button>
+      </div>
+    </form>
+  );
+}

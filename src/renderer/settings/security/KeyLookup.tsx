@@ -1,0 +1,70 @@
+import { useState } from "react";
+import type { PgpLookupCandidate } from "../../../common/records/security";
+import { useT } from "../../i18n/useT";
+import { useStore } from "../../store/store";
+import { tellFailure } from "../../toasts/tellFailure";
+import { Button } from "../../ui/Button";
+import { TextField } from "../../ui/TextField";
+
+export function KeyLookup() {
+  const t = useT();
+  const [email, setEmail] = useState("");
+  const [busy, setBusy] = useState(false);
+  const [found, setFound] = useState<PgpLookupCandidate[] | null>(null);
+  /** One thing at a time; a failure is told. */
+  const run = async (work: () => Promise<void>) => {
+    setBusy(true);
+    await work().catch(tellFailure);
+    setBusy(false);
+  };
+  const lookUp = () => run(async () => setFound(await mail.security.pgpLookup(email.trim())));
+  const use = async (candidate: PgpLookupCandidate) => {
+    await run(async () => {
+      await mail.security.pgpImportCandidate(candidate);
+      useStore.getState().showToast(t("security.pgp.imported"));
+    });
+    setFound(null);
+  };
+  return (
+    <div className="flex min-w-0 flex-col gap-2">
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (email.trim()) void lookUp();
+        }}
+        className="flex gap-2"
+      >
+        <div className="min-w-0 flex-1">
+          <TextField
+            aria-label={t("security.pgp.lookup")}
+            placeholder={t("security.pgp.lookupPlaceholder")}
+            value={email}
+            onChange={(event) => setEmail(event.target.value)}
+          />
+        </div>
+        <Button type="submit" disabled={busy} className="h-9">
+          {t("security.pgp.lookup")}
+        </Button>
+      </form>
+      <p className="text-xs text-pretty text-muted">{t("security.pgp.lookupHint")}</p>
+      {found?.length === 0 && <p className="text-sm">{t("security.pgp.lookupNone")}</p>}
+      {found?.map((candidate) => (
+        <div key={candidate.fingerprint} className="flex items-center gap-2">
+          <div className="min-w-0 flex-1">
+            <p className="truncate text-sm">
+              {candidate.userIds
+                .map((user) => (user.name ? `${user.name} <${user.email}>` : user.email))
+                .join(", ")}
+            </p>
+            <p className="selectable font-mono text-2xs break-all text-muted">
+              {candidate.fingerprint.toUpperCase()} · {candidate.source.toUpperCase()}
+            </p>
+          </div>
+          <Button size="sm" disabled={busy} onClick={() => void use(candidate)}>
+            {t("security.pgp.useKey")}
+          </Button>
+        </div>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,65 @@
+import { Download, KeyRound, Trash2 } from "lucide-react";
+import type { PgpKey, PgpTrust } from "../../../common/records/keys";
+import { useT } from "../../i18n/useT";
+import { useStore } from "../../store/store";
+import { tellFailure } from "../../toasts/tellFailure";
+import { askConfirm } from "../../ui/ask";
+import { Chip } from "../../ui/Chip";
+import { IconButton } from "../../ui/IconButton";
+import { Select } from "../../ui/Select";
+
+const TRUSTS: PgpTrust[] = ["own", "trusted", "autocrypt", "lookup", "unverified"];
+
+export function KeyRow({ ringKey }: { ringKey: PgpKey }) {
+  const t = useT();
+  const { fingerprint, name, emails, hasPrivate, trust, algorithm, expires } = ringKey;
+  const save = async (includePrivate: boolean) => {
+    if (
+      includePrivate &&
+      !(await askConfirm(t("security.pgp.confirmExportSecret"), t("security.pgp.exportSecret")))
+    ) {
+      return;
+    }
+    const path = await mail.security.pgpExport({ fingerprint, includePrivate });
+    if (path) useStore.getState().showToast(t("security.pgp.exported", { path }));
+  };
+  const remove = async () => {
+    if (await askConfirm(t("security.pgp.confirmRemove"), t("common.remove")))
+      await mail.security.pgpRemove(fingerprint);
+  };
+  const addresses = emails.map((email) => (name ? `<${email}>` : email)).join(", ");
+  return (
+    <div className="flex items-center gap-2 py-1.5">
+      <div className="min-w-0 flex-1">
+        <p className="flex items-center gap-2 text-sm">
+          <span className="truncate">{`${name} ${addresses}`.trim()}</span>
+          {hasPrivate && <Chip>{t("security.pgp.secret")}</Chip>}
+        </p>
+        <p className="selectable truncate font-mono text-2xs text-muted">
+          {fingerprint.toUpperCase().replace(/.{4}(?=.)/g, "$& ")} · {algorithm}
+          {expires && ` · ${t("security.pgp.expires", { date: new Date(expires).toLocaleDateString() })}`}
+        </p>
+      </div>
+      <Select
+        label={t("security.pgp.keyring")}
+        value={trust}
+        disabled={hasPrivate}
+        options={TRUSTS.map((value) => ({ value, label: t(`security.pgp.trust.${value}`) }))}
+        onChange={(value) => void mail.security.pgpSetTrust(fingerprint, value).catch(tellFailure)}
+      />
+      <IconButton
+        icon={Download}
+        label={t("security.pgp.exportPublic")}
+        onClick={() => void save(false).catch(tellFailure)}
+      />
+      {hasPrivate && (
+        <IconButton
+          icon={KeyRound}
+          label={t("security.pgp.exportSecret")}
+          onClick={() => void save(true).catch(tellFailure)}
+        />
+      )}
+      <IconButton icon={Trash2} label={t("common.remove")} onClick={() => void remove().catch(tellFailure)} />
+    </div>
+  );
+}

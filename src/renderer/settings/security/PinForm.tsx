@@ -1,0 +1,116 @@
+import { type FormEvent, useState } from "react";
+import { useT } from "../../i18n/useT";
+import { useStore } from "../../store/store";
+import { tellFailure } from "../../toasts/tellFailure";
+import { Button } from "../../ui/Button";
+import { TextField } from "../../ui/TextField";
+import { SettingRow } from "../SettingRow";
+
+const PIN_MIN = 4;
+
+export function PinForm({
+  pinSet,
+  onChanged,
+  onRemoved,
+}: {
+  pinSet: boolean;
+  onChanged: () => Promise<void>;
+  onRemoved: () => void;
+}) {
+  const t = useT();
+  const [open, setOpen] = useState(!pinSet);
+  const [current, setCurrent] = useState("");
+  const [pin, setPin] = useState("");
+  const [again, setAgain] = useState("");
+  const { showToast } = useStore.getState();
+
+  const savePin = async (event: FormEvent) => {
+    event.preventDefault();
+    if (pin !== again) {
+      showToast(t("security.err.pin-mismatch"));
+      return;
+    }
+    try {
+      await mail.security.setPin({ pin, ...(pinSet && { current }) });
+    } catch (error) {
+      tellFailure(error);
+      return;
+    }
+    setCurrent("");
+    setPin("");
+    setAgain("");
+    setOpen(false);
+    showToast(t("security.lock.pinSaved"));
+    await onChanged();
+  };
+
+  const removePin = async () => {
+    if (!(await mail.security.clearPin(current))) {
+      showToast(t("security.err.pin-current-wrong"));
+      return;
+    }
+    onRemoved();
+    await onChanged();
+  };
+
+  const currentField = pinSet && (
+    <PinField label={t("security.lock.currentPin")} value={current} onChange={setCurrent} />
+  );
+  if (!open) {
+    return (
+      <SettingRow anchor="pin" label={t("security.lock.pinIsSet")}>
+        <div className="flex flex-wrap items-end gap-2">
+          <Button className="h-9" onClick={() => setOpen(true)}>
+            {t("security.lock.changePin")}
+          </Button>
+          {currentField}
+          <Button
+            look="danger"
+            className="h-9"
+            disabled={current === ""}
+            onClick={() => void removePin().catch(tellFailure)}
+          >
+            {t("security.lock.removePin")}
+          </Button>
+        </div>
+      </SettingRow>
+    );
+  }
+  return (
+    <form onSubmit={(event) => void savePin(event)} className="flex flex-wrap items-end gap-3 py-3">
+      {currentField}
+      <PinField label={t("security.lock.newPin")} value={pin} onChange={setPin} />
+      <PinField label={t("security.lock.confirmPin")} value={again} onChange={setAgain} />
+      <Button type="submit" look="primary" className="h-9" disabled={pin.length < PIN_MIN}>
+        {t("security.lock.savePin")}
+      </Button>
+      {pinSet && (
+        <Button className="h-9" onClick={() => setOpen(false)}>
+          {t("common.cancel")}
+        </Button>
+      )}
+    </form>
+  );
+}
+
+function PinField({
+  label,
+  value,
+  onChange,
+}: {
+  label: string;
+  value: string;
+  onChange: (text: string) => void;
+}) {
+  return (
+    <div className="w-36">
+      <TextField
+        type="password"
+        autoComplete="off"
+        label={label}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+      />
+    </div>
+  );
+}

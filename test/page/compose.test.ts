@@ -1,31 +1,12 @@
-import type { Browser, Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { Draft } from "../../src/common/records/drafts";
-import { openBrowser } from "./browser";
 import type { FakeOptions } from "./fakeCore";
-import { servePage } from "./servePage";
+import { asked, openPage, page } from "./openPage";
 
 /** Writing a message, over a made-up mailbox. */
 
-vi.setConfig({ testTimeout: 30_000 });
-
-let server: Awaited<ReturnType<typeof servePage>>;
-let browser: Browser;
-let page: Page;
-
-beforeAll(async () => {
-  [server, browser] = await Promise.all([servePage(), openBrowser()]);
-}, 60_000);
-afterAll(async () => {
-  await browser?.close();
-  await server?.close();
-});
-afterEach(() => page.close());
-
-async function open(options: FakeOptions = {}): Promise<void> {
-  page = await browser.newPage({ viewport: { width: 1320, height: 840 } });
-  await page.addInitScript((given) => Object.assign(globalThis, { fakeOptions: given }), options);
-  await page.goto(server.url);
+async function open(options?: FakeOptions): Promise<void> {
+  await openPage(options);
   await page.locator("[role=row]").first().waitFor();
 }
 
@@ -49,11 +30,6 @@ async function openDraft(draft: Partial<Draft>): Promise<void> {
 const editor = () => page.locator(".tiptap");
 const tool = (name: string) => page.getByRole("button", { name, exact: true });
 const to = () => page.getByRole("combobox", { name: "To" });
-const asked = (channel: string) =>
-  page.evaluate(
-    (wanted) => fakeCore.requests.filter((request) => request.channel === wanted).map(({ args }) => args),
-    channel,
-  );
 const lastDraft = async (channel: string) => (await asked(channel)).at(-1)?.[0] as Draft;
 const ANN = { name: "Ann", email: "ann@x.example" };
 

@@ -1,41 +1,28 @@
+import { once } from "node:events";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
-import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
-import { openBrowser } from "./browser";
-import { servePage } from "./servePage";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { given, openPage, page } from "./openPage";
 
-vi.setConfig({ testTimeout: 30_000 });
-
-let site: Awaited<ReturnType<typeof servePage>>;
-let browser: Browser;
-let page: Page;
 /** Where the pictures of the mails lie; every request is noted. */
 let stranger: Server;
 let host: string;
-const asked: string[] = [];
+const fetched: string[] = [];
 
 beforeAll(async () => {
   stranger = createServer((request, response) => {
-    asked.push(request.url ?? "");
+    fetched.push(request.url ?? "");
     response.writeHead(200, { "content-type": "image/gif" }).end();
   }).listen(0, "127.0.0.1");
-  site = await servePage();
+  await once(stranger, "listening");
   host = `127.0.0.1:${(stranger.address() as AddressInfo).port}`;
-  browser = await openBrowser();
-}, 60_000);
-
-afterAll(async () => {
-  await browser?.close();
-  await site?.close();
-  stranger?.close();
 });
 
+afterAll(() => void stranger?.close());
+
 beforeEach(async () => {
-  await page?.close();
-  asked.length = 0;
-  page = await browser.newPage({ viewport: { width: 1320, height: 840 } });
-  await page.goto(site.url);
+  fetched.length = 0;
+  await openPage();
   await page.locator("[role=row]").first().waitFor();
 });
 
@@ -51,12 +38,6 @@ async function open(html: string) {
   await frame.getByText("The end").waitFor();
   return frame;
 }
-
-const requests = (channel: string) =>
-  page.evaluate(
-    (name) => fakeCore.requests.filter((request) => request.channel === name).map(({ args }) => args[0]),
-    channel,
-  );
 
 it("loads nothing from the network until the reader asks for it", async () => {
   const tricks = [
@@ -77,13 +58,13 @@ it("loads nothing from the network until the reader asks for it", async () => {
     <svg><image href="http://${host}/svg.gif"/></svg><meta http-equiv="refresh" content="0;url=http://${host}/gone">`;
   const frame = await open(`${tricks.join("")}${silent}<p>The end</p>`);
   await page.waitForTimeout(500);
-  expect(asked).toEqual([]);
+  expect(fetched).toEqual([]);
 
   await page.getByText(`${tricks.length} remote images blocked.`).waitFor();
   await page.getByRole("button", { name: "Load images" }).click();
   await frame.getByText("The end").waitFor();
-  await expect.poll(() => asked.length).toBe(tricks.length);
-  expect(asked.filter((path) => !path.endsWith(".gif"))).toEqual([]);
+  await expect.poll(() => fetched.length).toBe(tricks.length);
+  expect(fetched.filter((path) => !path.endsWith(".gif"))).toEqual([]);
 });
 
 it("runs nothing that a mail brings", async () => {
@@ -97,7 +78,7 @@ it("runs nothing that a mail brings", async () => {
   await frame.getByText("Script").click();
   await frame.getByText("File").click();
   expect(await page.evaluate(() => "hacked" in globalThis)).toBe(false);
-  expect(await requests("shell:openExternal")).toEqual([]);
+  expect(await given("shell:openExternal")).toEqual([]);
   expect(await frame.locator("script, svg, math, form, input, button, [onerror]").count()).toBe(0);
   expect(
     await frame
@@ -113,13 +94,19 @@ it("opens links outside, and asks first when one shows another site", async () =
   await frame.getByText("News").click();
   await frame.getByText("News").click({ button: "middle" });
   const news = "https://news.example/a?b=1&c=2";
-  await expect.poll(() => requests("shell:openExternal")).toEqual([news, news]);
+  await expect.poll(() => given("shell:openExternal")).toEqual([news, news]);
 
   await frame.getByText("bank.example").click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Cancel" }).click();
   await frame.getByText("bank.example").click({ button: "middle" });
-  expect(await requests("shell:openExternal")).toHaveLength(2);
+  expect(await given("shell:openExternal")).toHaveLength(2);
   await page.getByRole("alertdialog").getByRole("button", { name: "Open" }).click();
-  await expect.poll(() => requests("shell:openExternal")).toEqual([news, news, "https://evil.example/login"]);
-  expect(browser.contexts().flatMap((context) => context.pages())).toHaveLength(1);
+  await expect.poll(() => given("shell:openExternal")).toEqual([news, news, "https://evil.example/login"]);
+  expect(
+    page
+      .context()
+      .browser()!
+      .contexts()
+      .flatMap((context) => context.pages()),
+  ).toHaveLength(1);
 });

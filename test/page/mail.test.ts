@@ -1,41 +1,17 @@
-import type { Browser, Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
-import { openBrowser } from "./browser";
+import { expect, test } from "vitest";
 import type { FakeOptions } from "./fakeCore";
-import { servePage } from "./servePage";
+import { asked, openPage, page } from "./openPage";
 
 /** The list, the open conversation and the ticks of tracked mail, over a made-up mailbox. */
 
-vi.setConfig({ testTimeout: 30_000 });
-
-let server: Awaited<ReturnType<typeof servePage>>;
-let browser: Browser;
-let page: Page;
-
-beforeAll(async () => {
-  [server, browser] = await Promise.all([servePage(), openBrowser()]);
-}, 60_000);
-afterAll(async () => {
-  await browser?.close();
-  await server?.close();
-});
-afterEach(() => page.close());
-
-async function open(options: FakeOptions = {}, width = 1320, colorScheme?: "dark"): Promise<void> {
-  page = await browser.newPage({ viewport: { width, height: 840 }, colorScheme });
-  await page.addInitScript((given) => Object.assign(globalThis, { fakeOptions: given }), options);
-  await page.goto(server.url);
+async function open(options?: FakeOptions, width?: number, colorScheme?: "dark"): Promise<void> {
+  await openPage(options, { width, colorScheme });
   await rows().first().waitFor();
 }
 
 const rows = () => page.locator("[role=row]");
 const row = (subject: string) => page.locator("[role=row]", { hasText: subject }).first();
 const folder = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
-const asked = (channel: string) =>
-  page.evaluate(
-    (wanted) => fakeCore.requests.filter((request) => request.channel === wanted).map(({ args }) => args),
-    channel,
-  );
 
 test("scrolling lists every message once, however few of them are drawn", async () => {
   await open({ messages: 900 });

@@ -1,49 +1,16 @@
-import type { Browser, Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import type { EventMap, EventName } from "../../src/bridge/contract";
-import { openBrowser } from "./browser";
-import type { FakeCore, FakeOptions } from "./fakeCore";
-import { servePage } from "./servePage";
+import { asked, openPage, page } from "./openPage";
 
 /** What a person does in the page, over a made-up mailbox. */
-
-vi.setConfig({ testTimeout: 30_000 });
-
-declare global {
-  var fakeCore: FakeCore;
-}
-
-let server: Awaited<ReturnType<typeof servePage>>;
-let browser: Browser;
-let page: Page;
-
-beforeAll(async () => {
-  [server, browser] = await Promise.all([servePage(), openBrowser()]);
-}, 60_000);
-afterAll(async () => {
-  await browser?.close();
-  await server?.close();
-});
-afterEach(() => page.close());
-
-async function open(options: FakeOptions = {}): Promise<void> {
-  page = await browser.newPage({ viewport: { width: 1320, height: 840 } });
-  await page.addInitScript((given) => Object.assign(globalThis, { fakeOptions: given }), options);
-  await page.goto(server.url);
-}
 
 const rows = () => page.locator("[data-id]");
 const subjectOf = async (n: number) => (await rows().nth(n).getAttribute("data-id")) ?? "";
 const emit = <E extends EventName>(name: E, payload: EventMap[E]) =>
   page.evaluate(([event, content]) => fakeCore.emit(event as E, content as EventMap[E]), [name, payload]);
-const asked = (channel: string) =>
-  page.evaluate(
-    (wanted) => fakeCore.requests.filter((request) => request.channel === wanted).map(({ args }) => args),
-    channel,
-  );
 
 test("with the keyboard alone the second message is archived and fetched back", async () => {
-  await open();
+  await openPage();
   await rows().first().waitFor();
   const second = await subjectOf(1);
   for (const key of ["j", "j", "e"]) await page.keyboard.press(key);
@@ -55,7 +22,7 @@ test("with the keyboard alone the second message is archived and fetched back", 
 });
 
 test("a start behind the app lock ends in the mailbox; while locked no key acts", async () => {
-  await open({ locked: true });
+  await openPage({ locked: true });
   await page.getByPlaceholder("PIN").fill("1234");
   await page.keyboard.press("Enter");
   await rows().first().waitFor();
@@ -69,7 +36,7 @@ test("a start behind the app lock ends in the mailbox; while locked no key acts"
 });
 
 test("a folder takes messages that are dropped on it, and nothing else", async () => {
-  await open({ accounts: 1 });
+  await openPage({ accounts: 1 });
   await rows().first().click();
   const drop = async (type: string, data: string) => {
     const dataTransfer = await page.evaluateHandle(
@@ -91,7 +58,7 @@ test("a folder takes messages that are dropped on it, and nothing else", async (
 });
 
 test("the editing menu works on the field it was opened for, and Escape closes nothing else", async () => {
-  await open();
+  await openPage();
   await rows().first().click();
   await page.keyboard.press("x");
   const search = page.getByPlaceholder("Search mail");
@@ -120,7 +87,7 @@ test("the editing menu works on the field it was opened for, and Escape closes n
 });
 
 test("new mail shows without a touch, and a burst of changes reads the list once", async () => {
-  await open();
+  await openPage();
   await rows().first().waitFor();
   await page.waitForTimeout(400);
   const before = (await asked("messages:list")).length;
@@ -130,7 +97,7 @@ test("new mail shows without a touch, and a burst of changes reads the list once
 });
 
 test("a clicked notification opens its message wherever that lies", async () => {
-  await open();
+  await openPage();
   await rows().first().waitFor();
   const messageId = await page.evaluate(
     () =>
@@ -143,7 +110,7 @@ test("a clicked notification opens its message wherever that lies", async () => 
 });
 
 test("an error that nothing caught reaches the core once", async () => {
-  await open();
+  await openPage();
   await rows().first().waitFor();
   await page.evaluate(() => setTimeout(() => Promise.reject(new Error("lost"))));
   await page.waitForTimeout(100);
@@ -151,7 +118,7 @@ test("an error that nothing caught reaches the core once", async () => {
 });
 
 test("another theme and language show at once", async () => {
-  await open();
+  await openPage();
   for (const name of ["Settings", "Appearance"])
     await page.getByRole("button", { name, exact: true }).click();
   await page.getByRole("radio", { name: "Dark" }).click();

@@ -1,39 +1,16 @@
-import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { openBrowser } from "./browser";
-import { servePage } from "./servePage";
+import { beforeEach, expect, test } from "vitest";
+import { given, openPage, page } from "./openPage";
 
 /** From nothing to a mail account, against a made-up core. */
 
-vi.setConfig({ testTimeout: 30_000 });
-
-let server: Awaited<ReturnType<typeof servePage>>;
-let browser: Browser;
-let page: Page;
-
-beforeAll(async () => {
-  [server, browser] = await Promise.all([servePage(), openBrowser()]);
-}, 60_000);
-afterAll(async () => {
-  await browser?.close();
-  await server?.close();
-});
 beforeEach(async () => {
-  await page?.close();
-  page = await browser.newPage({ viewport: { width: 1000, height: 800 } });
+  await openPage({ accounts: 0 }, { width: 1000, height: 800 });
   page.setDefaultTimeout(5000);
-  await page.addInitScript("globalThis.fakeOptions = { accounts: 0 }");
-  await page.goto(server.url);
   await page.getByText("Welcome to Nuvelo Mail").waitFor();
 });
 
 const button = (name: string) => page.getByRole("button", { name });
 const field = (name: string) => page.getByLabel(name, { exact: true });
-const asked = (channel: string) =>
-  page.evaluate(
-    (wanted) => fakeCore.requests.filter((request) => request.channel === wanted).map(({ args }) => args[0]),
-    channel,
-  );
 
 test("a wrong password is pointed at; the right one ends in the inbox", async () => {
   await button("Other email").click();
@@ -48,7 +25,7 @@ test("a wrong password is pointed at; the right one ends in the inbox", async ()
   await page.getByText("You are all set").waitFor();
   await page.keyboard.press("Enter");
   await page.getByRole("dialog").waitFor({ state: "detached" });
-  expect(await asked("accounts:add")).toMatchObject([
+  expect(await given("accounts:add")).toMatchObject([
     {
       email: "ann@x.example",
       displayName: "ann@x.example",
@@ -66,7 +43,7 @@ test("a corrected address never takes the password to the first domain's server"
   await field("Email address").fill("ann@x.example");
   await page.keyboard.press("Enter");
   await page.getByText("You are all set").waitFor();
-  expect(await asked("accounts:test")).toMatchObject([
+  expect(await given("accounts:test")).toMatchObject([
     { imap: { host: "imap.x.example" }, smtp: { host: "smtp.x.example" } },
   ]);
 });
@@ -83,7 +60,7 @@ test("a known address brings its provider's settings, and an app password loses 
   await outgoing.getByLabel("SSL/TLS").check();
   await button("Connect").click();
   await page.getByText("You are all set").waitFor();
-  expect(await asked("accounts:test")).toMatchObject([
+  expect(await given("accounts:test")).toMatchObject([
     { email: "ANN@GMAIL.COM", password: "abcdefghijklmnop", smtp: { host: "smtp.gmail.com", port: 465 } },
   ]);
 });
@@ -108,7 +85,7 @@ test("a stopped test adds nothing, whatever its server says later", async () => 
   await page.getByRole("alert").getByText("Nothing was added").waitFor();
   await page.evaluate("answerTest()");
   await page.waitForTimeout(100);
-  expect(await asked("accounts:add")).toEqual([]);
+  expect(await given("accounts:add")).toEqual([]);
   await page.keyboard.press("Escape");
   await page.getByRole("dialog").waitFor({ state: "detached" });
 });

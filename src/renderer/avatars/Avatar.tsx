@@ -1,8 +1,8 @@
 import { type CSSProperties, memo, useMemo } from "react";
 import type { AvatarStyle } from "../../common/records/settings";
-import { avatarColor, initials } from "../format/addresses";
 import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
+import { avatarColor, initials } from "./initials";
 import { avatarBadgeSvg, avatarSvg } from "./pictures";
 
 export type TrustRing = "danger" | "caution" | "known";

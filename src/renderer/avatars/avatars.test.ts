@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { avatarFill, avatarGrid, avatarHash, pair } from "./hash";
+import { avatarColor, initials } from "./initials";
 import { avatarBadgeSvg, avatarSvg } from "./pictures";
 
 test("an address always gets the same numbers", () => {
@@ -35,3 +36,17 @@ test("pictures hold no number that is none", () => {
     expect(drawn.join("")).not.toMatch(/NaN|undefined|null/);
   }
 });
+
+test.each([
+  [null, "?"],
+  [{ name: "Anna-Lena Meyer", email: "" }, "AL"],
+  [{ name: "", email: "mali.srisuk@example.com" }, "MS"],
+  [{ name: "สมชาย", email: "" }, "ส"],
+  [{ name: "---", email: "" }, "?"],
+])("initials of %j", (address, letters) => expect(initials(address)).toBe(letters));
+
+test.each([
+  ["", "#6C4BD8"],
+  ["a", "#3C9D63"],
+  ["b", "#E0892F"],
+])("the colour of '%s'", (seed, color) => expect(avatarColor(seed)).toBe(color));

@@ -1,17 +1,6 @@
 import type { EmailAddress } from "../../common/records/messages";
 
-type Address = { email: string; name?: string | null };
-
-const AVATAR_COLORS = [
-  "#6C4BD8",
-  "#3C9D63",
-  "#E0892F",
-  "#D8638A",
-  "#3F86C4",
-  "#0EA5A4",
-  "#8B6CEF",
-  "#C2569B",
-] as const;
+export type Address = { email: string; name?: string | null };
 
 export function displayName(address: Address | null | undefined): string {
   return address ? address.name || address.email : "";
@@ -19,23 +8,6 @@ export function displayName(address: Address | null | undefined): string {
 
 export function displayAddress({ name, email }: Address): string {
   return name ? `${name} <${email}>` : email;
-}
-
-/** One or two capital letters for a picture. */
-export function initials(address: Address | null | undefined): string {
-  if (!address) return "?";
-  const [first, second] = displayName(address)
-    .replace(/@.*$/s, "")
-    .split(/[\s._-]+/)
-    .filter(Boolean);
-  const letter = (word: string | undefined) => (word ? String.fromCodePoint(word.codePointAt(0)!) : "");
-  return `${letter(first) || "?"}${letter(second)}`.toUpperCase();
-}
-
-export function avatarColor(seed: string): string {
-  let hash = 0;
-  for (const char of seed) hash = (Math.imul(hash, 31) + char.charCodeAt(0)) >>> 0;
-  return AVATAR_COLORS[hash % AVATAR_COLORS.length]!;
 }
 
 /** Cuts at commas, semicolons, line ends and tabs that stand outside quotes and angle brackets. */

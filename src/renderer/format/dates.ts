@@ -71,6 +71,10 @@ export function fullDate(iso: string): string {
   return formatDate(new Date(iso), { weekday: "short", year: "numeric", ...MONTH_DAY, ...TIME });
 }
 
+export function numericDate(iso: string): string {
+  return formatDate(new Date(iso), { year: "numeric", month: "numeric", day: "numeric" });
+}
+
 /** When a snoozed message comes back. */
 export function wakeTime(iso: string): string {
   return formatDate(new Date(iso), { weekday: "short", ...TIME });

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { avatarColor, initials, isValidEmail, parseAddresses } from "./addresses";
+import { isValidEmail, parseAddresses } from "./addresses";
 import { dayTime, listDate, relative } from "./dates";
 import { bytes } from "./numbers";
 
@@ -50,20 +50,6 @@ test("dates follow the page's language", () => {
   vi.stubGlobal("document", { documentElement: { lang: "th" } });
   expect(listDate(ago(24 * 60))).toBe("11 มี.ค.");
 });
-
-test.each([
-  [null, "?"],
-  [{ name: "Anna-Lena Meyer", email: "" }, "AL"],
-  [{ name: "", email: "mali.srisuk@example.com" }, "MS"],
-  [{ name: "สมชาย", email: "" }, "ส"],
-  [{ name: "---", email: "" }, "?"],
-])("initials of %j", (address, letters) => expect(initials(address)).toBe(letters));
-
-test.each([
-  ["", "#6C4BD8"],
-  ["a", "#3C9D63"],
-  ["b", "#E0892F"],
-])("the colour of '%s'", (seed, color) => expect(avatarColor(seed)).toBe(color));
 
 test.each([
   ['"Doe, Jane" <jane@example.com>', [{ name: "Doe, Jane", email: "jane@example.com" }]],

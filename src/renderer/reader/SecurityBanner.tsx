@@ -1,6 +1,7 @@
 import { KeyRound, Lock, LockOpen, ShieldAlert, ShieldCheck, ShieldQuestionMark } from "lucide-react";
 import { useState } from "react";
 import type { SecurityOutcome } from "../../common/records/security";
+import { displayAddress } from "../format/addresses";
 import { fullDate } from "../format/dates";
 import { type Translate, useT } from "../i18n/useT";
 import { Button } from "../ui/Button";
@@ -40,16 +41,15 @@ function securitySummary(security: SecurityOutcome, t: Translate): string {
   return parts.join(" · ");
 }
 
-/** What was found out about a signed or encrypted message. */
-export function SecurityBanner({
-  security,
-  messageId,
-  onReprocessed,
-}: {
+interface SecurityProps {
   security: SecurityOutcome;
   messageId: string;
-  onReprocessed?: () => void;
-}) {
+  onReprocessed: () => void;
+}
+
+/** What was found out about a signed or encrypted message. */
+export function SecurityBanner(props: SecurityProps) {
+  const { security } = props;
   const t = useT();
   const [open, setOpen] = useState(false);
   const { signer } = security;
@@ -74,7 +74,7 @@ export function SecurityBanner({
           {signer?.email && (
             <span className="text-ink/75">
               {" · "}
-              {signer.name ? `${signer.name} <${signer.email}>` : signer.email}
+              {displayAddress({ ...signer, email: signer.email })}
             </span>
           )}
         </span>
@@ -82,20 +82,12 @@ export function SecurityBanner({
           {t(open ? "security.banner.hide" : "security.banner.details")}
         </span>
       </button>
-      {open && <Details security={security} messageId={messageId} onReprocessed={onReprocessed} />}
+      {open && <Details {...props} />}
     </div>
   );
 }
 
-function Details({
-  security,
-  messageId,
-  onReprocessed,
-}: {
-  security: SecurityOutcome;
-  messageId: string;
-  onReprocessed?: () => void;
-}) {
+function Details({ security, messageId, onReprocessed }: SecurityProps) {
   const t = useT();
   const [busy, setBusy] = useState(false);
   const { kind, signature, signer, signedAt, reason } = security;
@@ -103,7 +95,7 @@ function Details({
     setBusy(true);
     try {
       await mail.security.reprocess(messageId);
-      onReprocessed?.();
+      onReprocessed();
     } catch {
       // The verdict shown still holds, and the button can be pressed again.
     } finally {

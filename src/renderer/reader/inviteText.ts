@@ -1,5 +1,5 @@
 import type { CalendarDate } from "../../common/records/calendar";
-import { formatDate } from "../format/dates";
+import { formatDate, sameDay } from "../format/dates";
 import type { Translate } from "../i18n/useT";
 
 /** The text inside a data address; damaged bytes become replacement characters. */
@@ -22,7 +22,6 @@ const TIME: Intl.DateTimeFormatOptions = { hour: "numeric", minute: "2-digit" };
 
 const dayText = (date: Date) => formatDate(date, DAY);
 const timeText = (date: Date) => formatDate(date, TIME);
-const sameDay = (a: Date, b: Date) => a.toDateString() === b.toDateString();
 
 /** An all-day date means the same day everywhere, so it is read as a local one. */
 function moment({ date, iso }: CalendarDate): Date {

@@ -1,4 +1,5 @@
 import { Plus } from "lucide-react";
+import { displayAddress } from "../format/addresses";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
@@ -22,7 +23,7 @@ export function AccountsPage() {
           value={sender!.id}
           options={accounts.map(({ id, displayName, email }) => ({
             value: id,
-            label: `${displayName} <${email}>`,
+            label: displayAddress({ name: displayName, email }),
           }))}
           onChange={(defaultSendAccountId) => save({ defaultSendAccountId })}
         />

@@ -2,6 +2,7 @@ import { Trash2 } from "lucide-react";
 import { type FormEvent, type ReactNode, useState } from "react";
 import type { Certificate } from "../../../common/records/keys";
 import type { CertificateLists } from "../../../common/records/security";
+import { numericDate } from "../../format/dates";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { tellFailure } from "../../toasts/tellFailure";
@@ -9,14 +10,11 @@ import { askConfirm } from "../../ui/ask";
 import { Button } from "../../ui/Button";
 import { IconButton } from "../../ui/IconButton";
 import { TextField } from "../../ui/TextField";
-import { DefaultSwitches, type SendingIdentity, useIdentities } from "./identityKeys";
-
-const day = (iso: string) => new Date(iso).toLocaleDateString();
+import { DefaultSwitches, IdentityKeyRow, SendingIdentities, type SendingIdentity } from "./identityKeys";
 
 /** The person's own certificates, those of others, and whom to believe. */
 export function CertificatesSection({ lists }: { lists: CertificateLists }) {
   const t = useT();
-  const identities = useIdentities();
   const importAuthorities = async () => {
     const imported = await mail.security.smimeImportCa();
     if (imported.length === 0) return;
@@ -26,17 +24,16 @@ export function CertificatesSection({ lists }: { lists: CertificateLists }) {
     <section data-setting="smime" className="pb-6">
       <h3 className="text-sm font-semibold">{t("security.smime.title")}</h3>
       <p className="pb-3 text-xs text-pretty text-muted">{t("security.smime.hint")}</p>
-      <div className="divide-y rounded-lg border px-4">
-        {identities.map((from) => (
+      <SendingIdentities>
+        {(from) => (
           <OwnCertificate
-            key={`${from.account.id}:${from.identity.email}`}
             from={from}
             certificate={lists.identities.find(
               ({ fingerprint }) => fingerprint === from.identity.smime?.fingerprint,
             )}
           />
-        ))}
-      </div>
+        )}
+      </SendingIdentities>
       <div className="grid gap-4 pt-4 lg:grid-cols-2">
         <CertificateList
           title={t("security.smime.contacts")}
@@ -64,17 +61,11 @@ function OwnCertificate({ from, certificate }: { from: SendingIdentity; certific
     if (!(await askConfirm(t("security.confirmRemoveCert"), t("common.remove")))) return;
     await mail.security.smimeRemove(certificate!.fingerprint);
   };
+  const detail =
+    certificate &&
+    `${t("security.smime.validUntil", { date: numericDate(certificate.notAfter) })} · ${certificate.fingerprint.slice(0, 16).toUpperCase()}`;
   return (
-    <div className="flex flex-wrap items-center gap-x-4 gap-y-2 py-2.5">
-      <div className="min-w-48 flex-1">
-        <p className="truncate text-sm font-medium">{from.identity.email}</p>
-        {certificate && (
-          <p className="truncate text-xs text-muted">
-            {t("security.smime.validUntil", { date: day(certificate.notAfter) })} ·{" "}
-            {certificate.fingerprint.slice(0, 16).toUpperCase()}
-          </p>
-        )}
-      </div>
+    <IdentityKeyRow email={from.identity.email} detail={detail}>
       {certificate ? (
         <>
           <DefaultSwitches from={from} method="smime" />
@@ -87,7 +78,7 @@ function OwnCertificate({ from, certificate }: { from: SendingIdentity; certific
       ) : (
         <CertificateImport identityEmail={from.identity.email} />
       )}
-    </div>
+    </IdentityKeyRow>
   );
 }
 
@@ -158,7 +149,7 @@ function CertificateList({ title, empty, certificates, action }: CertificateList
           <div className="min-w-0 flex-1">
             <p className="truncate text-sm">{email ?? subject}</p>
             <p className="truncate text-xs text-muted">
-              {subject} · {t("security.smime.validUntil", { date: day(notAfter) })} · {source}
+              {subject} · {t("security.smime.validUntil", { date: numericDate(notAfter) })} · {source}
             </p>
           </div>
           <IconButton

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { PgpLookupCandidate } from "../../../common/records/security";
+import { displayAddress } from "../../format/addresses";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { tellFailure } from "../../toasts/tellFailure";
@@ -51,11 +52,7 @@ export function KeyLookup() {
       {found?.map((candidate) => (
         <div key={candidate.fingerprint} className="flex items-center gap-2">
           <div className="min-w-0 flex-1">
-            <p className="truncate text-sm">
-              {candidate.userIds
-                .map((user) => (user.name ? `${user.name} <${user.email}>` : user.email))
-                .join(", ")}
-            </p>
+            <p className="truncate text-sm">{candidate.userIds.map(displayAddress).join(", ")}</p>
             <p className="selectable font-mono text-2xs break-all text-muted">
               {candidate.fingerprint.toUpperCase()} · {candidate.source.toUpperCase()}
             </p>

@@ -1,5 +1,6 @@
 import { Download, KeyRound, Trash2 } from "lucide-react";
 import type { PgpKey, PgpTrust } from "../../../common/records/keys";
+import { numericDate } from "../../format/dates";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { tellFailure } from "../../toasts/tellFailure";
@@ -37,7 +38,7 @@ export function KeyRow({ ringKey }: { ringKey: PgpKey }) {
         </p>
         <p className="selectable truncate font-mono text-2xs text-muted">
           {fingerprint.toUpperCase().replace(/.{4}(?=.)/g, "$& ")} · {algorithm}
-          {expires && ` · ${t("security.pgp.expires", { date: new Date(expires).toLocaleDateString() })}`}
+          {expires && ` · ${t("security.pgp.expires", { date: numericDate(expires) })}`}
         </p>
       </div>
       <Select

@@ -5,27 +5,25 @@ import { useT } from "../../i18n/useT";
 import { tellFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { TextField } from "../../ui/TextField";
-import { DefaultSwitches, type SendingIdentity, useIdentities } from "./identityKeys";
+import { DefaultSwitches, IdentityKeyRow, SendingIdentities, type SendingIdentity } from "./identityKeys";
 import { KeyImport } from "./KeyImport";
 import { KeyLookup } from "./KeyLookup";
 import { KeyRow } from "./KeyRow";
 
 export function KeysSection({ keys }: { keys: PgpKey[] }) {
   const t = useT();
-  const identities = useIdentities();
   return (
     <section data-setting="pgp" className="pb-6">
       <h3 className="text-sm font-semibold">{t("security.pgp.title")}</h3>
       <p className="pb-3 text-xs text-pretty text-muted">{t("security.pgp.hint")}</p>
-      <div className="divide-y rounded-lg border px-4">
-        {identities.map((from) => (
+      <SendingIdentities>
+        {(from) => (
           <OwnKey
-            key={`${from.account.id}:${from.identity.email}`}
             from={from}
             ownKey={keys.find(({ fingerprint }) => fingerprint === from.identity.pgp?.fingerprint)}
           />
-        ))}
-      </div>
+        )}
+      </SendingIdentities>
       <h4 className="pt-4 pb-1 text-sm font-medium">{t("security.pgp.keyring")}</h4>
       {keys.length === 0 && <p className="text-xs text-muted">{t("security.pgp.noKeys")}</p>}
       {keys.map((key) => (
@@ -40,18 +38,11 @@ export function KeysSection({ keys }: { keys: PgpKey[] }) {
 }
 
 function OwnKey({ from, ownKey }: { from: SendingIdentity; ownKey?: PgpKey }) {
+  const detail = ownKey && `${ownKey.algorithm} · ${ownKey.fingerprint.slice(-16).toUpperCase()}`;
   return (
-    <div className="flex flex-wrap items-center gap-x-4 gap-y-2 py-2.5">
-      <div className="min-w-48 flex-1">
-        <p className="truncate text-sm font-medium">{from.identity.email}</p>
-        {ownKey && (
-          <p className="truncate text-xs text-muted">
-            {ownKey.algorithm} · {ownKey.fingerprint.slice(-16).toUpperCase()}
-          </p>
-        )}
-      </div>
+    <IdentityKeyRow email={from.identity.email} detail={detail}>
       {ownKey ? <DefaultSwitches from={from} method="pgp" /> : <KeyMaker from={from} />}
-    </div>
+    </IdentityKeyRow>
   );
 }
 

@@ -1,3 +1,4 @@
+import { Fragment, type ReactNode } from "react";
 import type { Account, Identity } from "../../../common/records/accounts";
 import type { IdentityKeyBinding } from "../../../common/records/security";
 import { useT } from "../../i18n/useT";
@@ -9,9 +10,39 @@ export interface SendingIdentity {
   identity: Identity;
 }
 
-export function useIdentities(): SendingIdentity[] {
+/** The addresses that the person sends from, one below the other. */
+export function SendingIdentities({ children }: { children: (from: SendingIdentity) => ReactNode }) {
   const accounts = useStore((state) => state.accounts);
-  return accounts.flatMap((account) => account.identities.map((identity) => ({ account, identity })));
+  return (
+    <div className="divide-y rounded-lg border px-4">
+      {accounts.map((account) =>
+        account.identities.map((identity) => (
+          <Fragment key={`${account.id}:${identity.email}`}>{children({ account, identity })}</Fragment>
+        )),
+      )}
+    </div>
+  );
+}
+
+/** A sending address with its key or certificate in a word, and what can be done about it. */
+export function IdentityKeyRow({
+  email,
+  detail,
+  children,
+}: {
+  email: string;
+  detail?: string;
+  children: ReactNode;
+}) {
+  return (
+    <div className="flex flex-wrap items-center gap-x-4 gap-y-2 py-2.5">
+      <div className="min-w-48 flex-1">
+        <p className="truncate text-sm font-medium">{email}</p>
+        {detail && <p className="truncate text-xs text-muted">{detail}</p>}
+      </div>
+      {children}
+    </div>
+  );
 }
 
 /** When mail from an address is signed and encrypted unasked. */

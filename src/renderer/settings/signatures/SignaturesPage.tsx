@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { Identity } from "../../../common/records/accounts";
+import { displayAddress } from "../../format/addresses";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { Select } from "../../ui/Select";
@@ -37,7 +38,7 @@ export function SignaturesPage() {
           label={t("settings.sig.identity")}
           className="h-9 self-start"
           value={key}
-          options={entries.map((entry) => ({ value: entry.key, label: nameOf(entry.identity) }))}
+          options={entries.map((entry) => ({ value: entry.key, label: displayAddress(entry.identity) }))}
           onChange={setChosen}
         />
       )}
@@ -46,8 +47,6 @@ export function SignaturesPage() {
     </div>
   );
 }
-
-const nameOf = ({ name, email }: Identity) => (name ? `${name} <${email}>` : email);
 
 function UseSwitches({
   identity,

@@ -1,5 +1,5 @@
 import { ensurePackages } from "./lib/install.mjs";
 
-ensurePackages();
+await ensurePackages();
 const { buildWhenOld } = await import("./lib/build.mjs");
 await buildWhenOld();

@@ -6,7 +6,7 @@ import { ensureDebianPackages, ensurePackages, giveUp, readJson, root } from "./
 if (!process.env.DISPLAY)
   giveUp("The demo opens a window: start it from a desktop session (DISPLAY is not set).");
 ensureDebianPackages(["chromium", ...readJson("test", "servers", "packages.json")], "The demo");
-ensurePackages();
+await ensurePackages();
 const { buildWhenOld, bundleScript } = await import("./lib/build.mjs");
 await buildWhenOld();
 const demo = spawn(

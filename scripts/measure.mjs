@@ -11,7 +11,7 @@ const names = readdirSync(join(root, kind))
 const wanted = rest[0] && !rest[0].startsWith("--") ? [rest.shift()] : names;
 if (!names.includes(wanted[0])) giveUp(`There is no ${kind} of that name; there are: ${names.join(", ")}`);
 
-ensurePackages();
+await ensurePackages();
 const { buildWhenOld, bundleScript } = await import("./lib/build.mjs");
 await buildWhenOld();
 

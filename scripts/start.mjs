@@ -7,7 +7,7 @@ const browsers = readJson("src", "desktop", "linux", "browsers.json");
 
 if (!process.env.DISPLAY)
   giveUp("Nuvelo Mail opens a window: start it from a desktop session (DISPLAY is not set).");
-ensurePackages();
+await ensurePackages();
 if (!process.env.NUVELOMAIL_BROWSER && !findProgram(...browsers)) {
   ensureDebianPackages(["chromium", "fonts-noto-color-emoji"], "The window of Nuvelo Mail");
 }

@@ -16,7 +16,7 @@ ensureDebianPackages(
   [...new Set(LISTS.filter((path) => existsSync(join(root, ...path))).flatMap((path) => readJson(...path)))],
   "The tests",
 );
-ensurePackages();
+await ensurePackages();
 const { buildWhenOld } = await import("./lib/build.mjs");
 
 function run(name, command, args) {

@@ -1,16 +1,7 @@
-import {
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from "node:fs";
-import { basename, dirname, join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
 import { root } from "./install.mjs";
+import { inTurn } from "./turns.mjs";
 
 const DIST = join(root, "dist");
 const STAMP = ".built";
@@ -24,33 +15,7 @@ function newestChange(path) {
 
 /** Builds page and core when a source is newer than the last build; two commands at once build it once. */
 export async function buildWhenOld() {
-  const release = await takeTurn(join(root, ".cache", "building"));
-  try {
-    await buildNow();
-  } finally {
-    release();
-  }
-}
-
-async function takeTurn(lock) {
-  mkdirSync(dirname(lock), { recursive: true });
-  for (;;) {
-    try {
-      writeFileSync(lock, String(process.pid), { flag: "wx" });
-      return () => rmSync(lock, { force: true });
-    } catch {
-      if (!isRunning(lock)) rmSync(lock, { force: true });
-      else await sleep(100);
-    }
-  }
-}
-
-function isRunning(lock) {
-  try {
-    return process.kill(Number(readFileSync(lock, "utf8")), 0);
-  } catch (error) {
-    return error.code === "EPERM";
-  }
+  await inTurn("building", buildNow);
 }
 
 async function buildNow() {

@@ -1,6 +1,7 @@
 import { execFileSync, spawnSync } from "node:child_process";
-import { accessSync, constants, existsSync, readFileSync, statSync } from "node:fs";
+import { accessSync, constants, existsSync, readFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
+import { inTurn } from "./turns.mjs";
 
 export const root = join(import.meta.dirname, "..", "..");
 
@@ -11,18 +12,27 @@ export function giveUp(message) {
 }
 
 /** Installs the packages of the lock file, unless those there are the ones it names. */
-export function ensurePackages() {
-  const installed = join(root, "node_modules", ".package-lock.json");
-  const lock = join(root, "package-lock.json");
-  if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(lock).mtimeMs) return;
-  console.log("Installing packages (a few minutes the first time)…");
-  if (installPackages()) return;
-  if (!findProgram("make") || !findProgram("g++") || !findProgram("python3")) {
-    // Without a ready-made build for this machine, the database is compiled here.
-    ensureDebianPackages(["make", "g++", "python3"], "Compiling the database");
+export async function ensurePackages() {
+  await inTurn("installing", () => {
+    if (packagesAreThere()) return;
+    console.log("Installing packages (a few minutes the first time)…");
     if (installPackages()) return;
-  }
-  giveUp("The packages could not be installed; the lines above say why.");
+    if (!findProgram("make") || !findProgram("g++") || !findProgram("python3")) {
+      // Without a ready-made build for this machine, the database is compiled here.
+      ensureDebianPackages(["make", "g++", "python3"], "Compiling the database");
+      if (installPackages()) return;
+    }
+    giveUp("The packages could not be installed; the lines above say why.");
+  });
+}
+
+function packagesAreThere() {
+  if (!existsSync(join(root, "node_modules", ".package-lock.json"))) return false;
+  const installed = readJson("node_modules", ".package-lock.json").packages;
+  const wanted = Object.entries(readJson("package-lock.json").packages).filter(
+    ([path, { optional }]) => path !== "" && !optional,
+  );
+  return wanted.every(([path, { version }]) => installed[path]?.version === version);
 }
 
 function installPackages() {

@@ -5,6 +5,7 @@ import { nowIso } from "../ids";
 import type { Connection } from "../store/connection";
 import { nullableStr, num, type Row, str } from "../store/rows";
 import { type Prepare, preparing } from "../store/statements";
+import { beginningWith, spaceWords } from "../store/unspacedText";
 import { isBulkAddress } from "./bulk";
 import { foldText } from "./fold";
 import { KNOWN, noteKnownPeopleChanged } from "./knownPeople";
@@ -130,7 +131,7 @@ export class PeopleIndex {
     if (eligible) {
       this.stmt("INSERT INTO people_fts (rowid, name, email) VALUES (?, ?, ?)").run(
         row.id,
-        foldText(displayName(row)),
+        spaceWords(foldText(displayName(row))),
         foldText(email),
       );
     }
@@ -205,7 +206,7 @@ export class PeopleIndex {
 
   /** Photos stay out of the sorting: they outweigh all the rest of a row. */
   private candidates(tokens: readonly string[]): Row[] {
-    const query = tokens.map((token) => `"${token}"*`).join(" ");
+    const query = tokens.map(beginningWith).join(" AND ");
     try {
       return this.stmt(
         `SELECT p.id, p.email, p.name, p.book_name, p.book_sources, p.sent_weight, p.replied, p.last_sent_at,

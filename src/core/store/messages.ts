@@ -9,6 +9,7 @@ import type {
 import { LABEL_IDS, rowToMessage } from "./messageRow";
 import { flag, json, nullableStr, str } from "./rows";
 import type { Store } from "./store";
+import { spaceWords } from "./unspacedText";
 
 const CLEARED_A_STEP = 100;
 
@@ -229,19 +230,19 @@ export function indexMessage(store: Store, message: MessageSummary, bodyText: st
   }
   store
     .stmt("UPDATE messages_fts SET subject = ?, sender = ?, recipients = ?, body = ? WHERE rowid = ?")
-    .run(...ftsHeaders(message), bodyText ?? str(indexed.body), rowid);
+    .run(...ftsHeaders(message), bodyText === null ? str(indexed.body) : spaceWords(bodyText), rowid);
 }
 
 function insertFtsRow(store: Store, rowid: number | bigint, message: MessageSummary, body: string): void {
   store
     .stmt("INSERT INTO messages_fts (rowid, subject, sender, recipients, body) VALUES (?, ?, ?, ?, ?)")
-    .run(rowid, ...ftsHeaders(message), body);
+    .run(rowid, ...ftsHeaders(message), spaceWords(body));
 }
 
 function ftsHeaders(message: MessageSummary): [subject: string, sender: string, recipients: string] {
-  const spelled = ({ name, email }: EmailAddress) => `${name} ${email}`;
+  const spelled = ({ name, email }: EmailAddress) => `${spaceWords(name)} ${email}`;
   return [
-    message.subject,
+    spaceWords(message.subject),
     message.from ? spelled(message.from) : "",
     [...message.to, ...message.cc].map(spelled).join(" "),
   ];

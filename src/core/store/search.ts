@@ -6,6 +6,7 @@ import { json } from "./rows";
 import { parseSearchQuery } from "./searchQuery";
 import type { ColumnStatement } from "./statements";
 import type { Store } from "./store";
+import { beginningWith } from "./unspacedText";
 
 const EVERYTHING = 1_000_000;
 const QUICKLY_SORTED = 5000;
@@ -65,7 +66,7 @@ function newestMatches(
   if (recent) return recent;
 
   const matches = numbers("SELECT rowid FROM messages_fts WHERE messages_fts MATCH ?").all(
-    words.map(asPrefix).join(" AND "),
+    words.map(beginningWith).join(" AND "),
   );
   if (matches.length <= QUICKLY_SORTED) {
     return numbers(
@@ -90,7 +91,7 @@ export function searchAny(
   keywords: string[],
   options: { accountId?: string; limit?: number } = {},
 ): MessageSummary[] {
-  const terms = cleanWords(keywords).map(asPrefix);
+  const terms = cleanWords(keywords).map(beginningWith);
   if (terms.length === 0) return [];
   const inAccount = options.accountId === undefined ? "" : "AND m.account_id = ?";
   return store
@@ -120,7 +121,7 @@ export function searchStructured(store: Store, query: StructuredQuery): MessageS
   };
   const containing = (text: string) => `%${text}%`;
 
-  const terms = cleanWords((query.terms ?? "").split(/\s+/)).map(asPrefix);
+  const terms = cleanWords((query.terms ?? "").split(/\s+/)).map(beginningWith);
   if (terms.length > 0) add("messages_fts MATCH ?", terms.join(" AND "));
   if (query.accountId) add("m.account_id = ?", query.accountId);
   if (query.from) add("m.from_json LIKE ?", containing(query.from));
@@ -161,9 +162,6 @@ export function searchStructured(store: Store, query: StructuredQuery): MessageS
 /** A word without any letter or digit matches nothing in the index, so it would empty a search for all words. */
 const cleanWords = (words: string[]): string[] =>
   words.map((word) => word.replace(/["*()\p{Cc}]/gu, "").trim()).filter((word) => /[\p{L}\p{N}]/u.test(word));
-
-/** A full-text term that matches words beginning with this one. */
-const asPrefix = (word: string) => `"${word}"*`;
 
 /** A bare date as an upper bound includes that whole day. */
 const throughDay = (date: string) => (date.length === 10 ? `${date}T23:59:59.999Z` : date);

@@ -1,6 +1,6 @@
 import { Paperclip, X } from "lucide-react";
 import type { Draft, DraftAttachment } from "../../common/records/drafts";
-import { bytes } from "../format/numbers";
+import { formatBytes } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
@@ -12,14 +12,14 @@ import type { Size } from "./size/useSize";
 
 interface AttachmentAreaProps {
   draft: Draft;
-  open: OpenDraft;
+  openDraft: OpenDraft;
   size: Size;
   sending: boolean;
   onSendAnyway: () => void;
 }
 
 /** The attached files and how much of the account's limit the message takes. */
-export function AttachmentArea({ draft, open, size, sending, onSendAnyway }: AttachmentAreaProps) {
+export function AttachmentArea({ draft, openDraft, size, sending, onSendAnyway }: AttachmentAreaProps) {
   const t = useT();
   const { limit, state, shrinking } = size;
   const { attachments } = draft;
@@ -35,7 +35,9 @@ export function AttachmentArea({ draft, open, size, sending, onSendAnyway }: Att
               file={file}
               over={position === state.crossing}
               onRemove={() =>
-                open.patch({ attachments: open.current.attachments.filter((_, at) => at !== position) })
+                openDraft.patch({
+                  attachments: openDraft.current.attachments.filter((_, at) => at !== position),
+                })
               }
             />
           ))}
@@ -84,7 +86,7 @@ function FileChip({ file, over, onRemove }: FileChipProps) {
     >
       <Paperclip aria-hidden className="size-3.5 shrink-0 text-muted" />
       <span className="truncate font-medium">{file.filename}</span>
-      {size !== null && <span className="shrink-0 text-muted">{bytes(size)}</span>}
+      {size !== null && <span className="shrink-0 text-muted">{formatBytes(size)}</span>}
       <button
         type="button"
         aria-label={t("common.remove")}

@@ -1,12 +1,9 @@
 import "./compose.css";
-import type { Editor } from "@tiptap/core";
-import type { Node } from "@tiptap/pm/model";
 import { CircleAlert, Minus, Trash2, X } from "lucide-react";
-import { type KeyboardEvent, useEffect, useState } from "react";
+import { type KeyboardEvent, useState } from "react";
 import type { Draft } from "../../common/records/drafts";
 import { useT } from "../i18n/useT";
 import { toInputValue } from "../list/snoozeTimes";
-import { errorText } from "../store/bridgeError";
 import { useStore } from "../store/store";
 import { Banner } from "../ui/Banner";
 import { Button } from "../ui/Button";
@@ -14,12 +11,12 @@ import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
 import { AttachmentArea } from "./AttachmentArea";
 import { useComposeLook } from "./composeLook";
-import { contentOf, useComposeEditor } from "./editor/useComposeEditor";
+import { useClosing, useSaving } from "./draftSaving";
+import { useComposeEditor } from "./editor/useComposeEditor";
 import { DropOverlay } from "./files/DropOverlay";
 import { takeFiles } from "./files/takeFiles";
 import { useFileDrag } from "./files/useFileDrag";
 import { HeaderRows } from "./header/HeaderRows";
-import { releasePictures } from "./heldPictures";
 import { editLink } from "./links";
 import { MessageBody } from "./MessageBody";
 import { OpenDraft } from "./OpenDraft";
@@ -31,55 +28,33 @@ import { ScheduleSend } from "./tools/ScheduleSend";
 import { ToolRow } from "./tools/ToolRow";
 import { useSending } from "./useSending";
 
-const AUTOSAVE_MS = 3000;
-
 /** One compose window: a card for one open draft. */
 export function Composer({ draft }: { draft: Draft }) {
   const t = useT();
-  const [open] = useState(() => new OpenDraft(draft));
+  const [openDraft] = useState(() => new OpenDraft(draft));
   const [minimized, setMinimized] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const [schedule, setSchedule] = useState(() => (draft.sendAt ? toInputValue(new Date(draft.sendAt)) : ""));
   const reschedule = (value: string) => {
     setSchedule(value);
     // Another time counts with the next press on Schedule; none counts at once, or the draft would leave unfinished.
-    if (!value && open.current.sendAt) open.patch({ sendAt: null });
+    if (!value && openDraft.current.sendAt) openDraft.patch({ sendAt: null });
   };
   const { showFormatting, toggleFormatting } = useFormattingSwitch();
   const look = useComposeLook();
-  const size = useSize(open, draft);
-  const { sending, send } = useSending(open, { look, size, schedule, setError });
+  const size = useSize(openDraft, draft);
+  const { sending, send } = useSending(openDraft, { look, size, schedule, setError });
 
-  const editor = useComposeEditor(open, {
+  const editor = useComposeEditor(openDraft, {
     onLink: () => void editLink(editor),
     onSend: () => void send(),
     onFiles: (files) => void take(files, "inline"),
   });
-  const take = (files: File[], mode: "inline" | "attach") => takeFiles(open, editor, files, mode, setError);
+  const take = (files: File[], mode: "inline" | "attach") =>
+    takeFiles(openDraft, editor, files, mode, setError);
   const drag = useFileDrag((files) => void take(files, "attach"));
-  useSaving(open);
-
-  const close = async () => {
-    const entry = open.entry();
-    const last = entry && { ...entry, ...contentOf(editor) };
-    if (last && isWorthKeeping(last, editor)) {
-      try {
-        await mail.compose.saveDraft(last, { push: true });
-      } catch (failure) {
-        return setError(errorText(failure));
-      }
-      useStore.getState().showToast(t("compose.draftSaved"));
-    }
-    open.settle();
-    useStore.getState().closeCompose(draft.id);
-  };
-
-  const discard = async () => {
-    open.settle();
-    useStore.getState().closeCompose(draft.id);
-    await mail.compose.deleteDraft(draft.id);
-    useStore.getState().showToast(t("compose.draftDiscarded"));
-  };
+  useSaving(openDraft);
+  const { close, discard } = useClosing(openDraft, editor, setError);
 
   const onKeyDown = (event: KeyboardEvent) => {
     const command = event.ctrlKey || event.metaKey;
@@ -103,31 +78,21 @@ export function Composer({ draft }: { draft: Draft }) {
       onKeyDown={onKeyDown}
       {...drag.events}
     >
-      <header className="flex h-10 shrink-0 items-center gap-0.5 bg-sunken pr-1.5 pl-4">
-        {minimized ? (
-          <button
-            type="button"
-            onClick={() => {
-              setMinimized(false);
-              editor.commands.focus();
-            }}
-            className="h-full min-w-0 flex-1 truncate text-left text-sm font-semibold"
-          >
-            {title}
-          </button>
-        ) : (
-          <>
-            <h2 className="min-w-0 flex-1 truncate text-sm font-semibold">{title}</h2>
-            <IconButton icon={Minus} label={t("compose.minimize")} onClick={() => setMinimized(true)} />
-          </>
-        )}
-        <IconButton icon={X} label={t("compose.close")} onClick={() => void close()} />
-      </header>
+      <TitleBar
+        title={title}
+        minimized={minimized}
+        onMinimize={() => setMinimized(true)}
+        onRestore={() => {
+          setMinimized(false);
+          editor.commands.focus();
+        }}
+        onClose={() => void close()}
+      />
       <div className={minimized ? "hidden" : "contents"}>
-        <HeaderRows draft={draft} open={open} editor={editor} onError={setError} />
+        <HeaderRows draft={draft} openDraft={openDraft} editor={editor} onError={setError} />
         <ToolRow
           draft={draft}
-          open={open}
+          openDraft={openDraft}
           editor={editor}
           formatting={showFormatting}
           onFormatting={toggleFormatting}
@@ -144,7 +109,7 @@ export function Composer({ draft }: { draft: Draft }) {
         <MessageBody editor={editor} />
         <AttachmentArea
           draft={draft}
-          open={open}
+          openDraft={openDraft}
           size={size}
           sending={sending}
           onSendAnyway={() => void send(true)}
@@ -174,35 +139,6 @@ export function Composer({ draft }: { draft: Draft }) {
   );
 }
 
-/** Someone to write to, a subject, a file, or anything in the text but the signature that came with it. */
-function isWorthKeeping({ to, subject, attachments }: Draft, { state }: Editor): boolean {
-  const written = state.doc.children.some(
-    (block) =>
-      block.type.name !== "nuveloSignature" && (block.textContent.trim() !== "" || hasPicture(block)),
-  );
-  return to.length > 0 || subject !== "" || attachments.length > 0 || written;
-}
-
-function hasPicture(block: Node): boolean {
-  return block.type.name === "image" || block.children.some(hasPicture);
-}
-
-/** Saves while the person writes, and what is left when the compose window or the program goes. */
-function useSaving(open: OpenDraft): void {
-  useEffect(() => {
-    const save = () => void open.saveChanges();
-    const timer = setInterval(save, AUTOSAVE_MS);
-    window.addEventListener("beforeunload", save);
-    return () => {
-      clearInterval(timer);
-      window.removeEventListener("beforeunload", save);
-      if (open.entry()) return;
-      void open.saveChanges();
-      releasePictures(open.current, useStore.getState().composers);
-    };
-  }, [open]);
-}
-
 function useFormattingSwitch() {
   const settings = useStore((state) => state.settings);
   const [showFormatting, setShow] = useState(settings?.compose.showFormatting !== false);
@@ -216,4 +152,35 @@ function useFormattingSwitch() {
       .catch(() => {});
   };
   return { showFormatting, toggleFormatting };
+}
+
+interface TitleBarProps {
+  title: string;
+  minimized: boolean;
+  onMinimize: () => void;
+  onRestore: () => void;
+  onClose: () => void;
+}
+
+function TitleBar({ title, minimized, onMinimize, onRestore, onClose }: TitleBarProps) {
+  const t = useT();
+  return (
+    <header className="flex h-10 shrink-0 items-center gap-0.5 bg-sunken pr-1.5 pl-4">
+      {minimized ? (
+        <button
+          type="button"
+          onClick={onRestore}
+          className="h-full min-w-0 flex-1 truncate text-left text-sm font-semibold"
+        >
+          {title}
+        </button>
+      ) : (
+        <>
+          <h2 className="min-w-0 flex-1 truncate text-sm font-semibold">{title}</h2>
+          <IconButton icon={Minus} label={t("compose.minimize")} onClick={onMinimize} />
+        </>
+      )}
+      <IconButton icon={X} label={t("compose.close")} onClick={onClose} />
+    </header>
+  );
 }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { isValidEmail, parseAddresses } from "./addresses";
 import { dayTime, listDate, relative } from "./dates";
-import { bytes } from "./numbers";
+import { formatBytes } from "./numbers";
 
 const NOW = new Date(2026, 2, 12, 15, 7);
 
@@ -22,7 +22,7 @@ test.each([
   [1_048_576, "1.0 MB"],
   [1_073_741_823, "1024.0 MB"],
   [5 * 1024 ** 3, "5.0 GB"],
-])("%d bytes are %s", (n, text) => expect(bytes(n)).toBe(text));
+])("%d bytes are %s", (n, text) => expect(formatBytes(n)).toBe(text));
 
 test.each([
   [0.4, "now"],

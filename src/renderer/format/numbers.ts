@@ -6,11 +6,11 @@ const MB = KB * KB;
 const GB = MB * KB;
 
 /** A count with the digit grouping of the page's language. */
-export function fmt(n: number): string {
+export function formatNumber(n: number): string {
   return n.toLocaleString(intlTag(currentLocale()));
 }
 
-export function bytes(n: number): string {
+export function formatBytes(n: number): string {
   if (n < KB) return `${n} B`;
   if (n < MB) return `${Math.round(n / KB)} KB`;
   if (n < GB) return `${oneDecimal(n / MB)} MB`;

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { BlockPreview, BlockSender } from "../../common/records/blocking";
-import { fmt } from "../format/numbers";
+import { formatNumber } from "../format/numbers";
 import { type Translate, useT } from "../i18n/useT";
 import { HelpLink } from "../settings/HelpLink";
 import { LONG_UNDO_MS, newestUndo } from "../store/notices";
@@ -105,7 +105,9 @@ function OpenSheet({ senders }: { senders: BlockSender[] }) {
           <div className="mt-3 divide-y rounded-lg border">
             {existing > 0 && (
               <SheetSwitch on={deleteExisting} onChange={setDeleteExisting}>
-                {existing === 1 ? t("block.deleteOne") : t("block.deleteExisting", { n: fmt(existing) })}
+                {existing === 1
+                  ? t("block.deleteOne")
+                  : t("block.deleteExisting", { n: formatNumber(existing) })}
               </SheetSwitch>
             )}
             {offered && (

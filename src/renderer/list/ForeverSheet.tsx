@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { fmt } from "../format/numbers";
+import { formatNumber } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import type { ForeverRequest } from "../store/state";
 import { useStore } from "../store/store";
@@ -18,7 +18,7 @@ function OpenSheet({ request }: { request: ForeverRequest }) {
   const [busy, setBusy] = useState(false);
   const title =
     request.mode === "selectAll"
-      ? t("forever.titleMany", { n: fmt(request.count) })
+      ? t("forever.titleMany", { n: formatNumber(request.count) })
       : t(request.role === "spam" ? "forever.emptySpam" : "forever.emptyTrash");
   const confirm = () => {
     setBusy(true);

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { fmt } from "../format/numbers";
+import { formatNumber } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import { BULK_PROGRESS_MIN, offerAll, percent } from "../store/bulk";
 import { triState } from "../store/selection";
@@ -45,13 +45,13 @@ export function ListBanner() {
 function JobProgress() {
   const t = useT();
   const { phase, done, total } = useStore((state) => state.bulkJob)!;
-  const label = t(phase === "undoing" ? "bulk.undoing" : "bulk.working", { n: fmt(total) });
+  const label = t(phase === "undoing" ? "bulk.undoing" : "bulk.working", { n: formatNumber(total) });
   return (
     <Banner>
       <div className="mb-1.5 flex justify-between gap-3">
         <span>{label}</span>
         <span className="text-muted tabular-nums">
-          {t("bulk.of", { done: fmt(Math.min(done, total)), total: fmt(total) })}
+          {t("bulk.of", { done: formatNumber(Math.min(done, total)), total: formatNumber(total) })}
         </span>
       </div>
       <ProgressBar value={percent(done, total)} label={label} />
@@ -70,7 +70,7 @@ function useListName(): { search: boolean; name: string } {
 function AllSelected() {
   const t = useT();
   const { search, name } = useListName();
-  const n = fmt(useStore((state) => state.scopeAll?.total ?? 0));
+  const n = formatNumber(useStore((state) => state.scopeAll?.total ?? 0));
   return (
     <Banner>
       {search ? t("bulk.allSelectedSearch", { n }) : t("bulk.allSelected", { n, list: name })}{" "}
@@ -83,10 +83,10 @@ function OfferAll() {
   const t = useT();
   const { search, name } = useListName();
   const loaded = useStore((state) => state.messages.length);
-  const n = fmt(useStore((state) => state.scopeCount?.total ?? 0));
+  const n = formatNumber(useStore((state) => state.scopeCount?.total ?? 0));
   return (
     <Banner>
-      {t("bulk.pageSelected", { n: fmt(loaded) })}{" "}
+      {t("bulk.pageSelected", { n: formatNumber(loaded) })}{" "}
       <Link onClick={useStore.getState().selectScope}>
         {search ? t("bulk.selectAllSearch", { n }) : t("bulk.selectAll", { n, list: name })}
       </Link>

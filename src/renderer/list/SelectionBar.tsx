@@ -10,7 +10,7 @@ import {
   X,
 } from "lucide-react";
 import { type MouseEvent, type ReactNode, useMemo } from "react";
-import { fmt } from "../format/numbers";
+import { formatNumber } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import { folderTools } from "../store/bulk";
 import { useStore } from "../store/store";
@@ -56,7 +56,7 @@ export function SelectionBar() {
   return (
     <div role="toolbar" className="flex min-w-0 flex-1 items-center">
       <span className="mr-1 truncate text-sm font-medium">
-        {t("list.selected", { n: fmt(scopeAll?.total ?? selectedIds.length) })}
+        {t("list.selected", { n: formatNumber(scopeAll?.total ?? selectedIds.length) })}
       </span>
       {tools.includes("deleteForever") && (
         <BarText onClick={() => act("deleteForever")}>{t("tool.deleteForever")}</BarText>

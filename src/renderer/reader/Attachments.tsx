@@ -1,7 +1,7 @@
 import { Paperclip } from "lucide-react";
 import { useState } from "react";
 import type { Attachment } from "../../common/records/messages";
-import { bytes } from "../format/numbers";
+import { formatBytes } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
@@ -41,7 +41,7 @@ export function Attachments({ attachments }: { attachments: Attachment[] }) {
             >
               {file.filename}
             </button>
-            <span className="shrink-0 text-xs text-muted tabular-nums">{bytes(file.size)}</span>
+            <span className="shrink-0 text-xs text-muted tabular-nums">{formatBytes(file.size)}</span>
             <Button look="quiet" size="sm" onClick={() => void mail.attachments.open(file.id)}>
               {t("common.open")}
             </Button>

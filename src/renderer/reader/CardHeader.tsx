@@ -22,21 +22,21 @@ const list = (people: EmailAddress[]) => people.map(displayAddress).join(", ");
 
 /** Who wrote, to whom and when; a click opens or closes the card. */
 export function CardHeader({
-  m,
+  message,
   expanded,
   body,
   onToggle,
 }: {
-  m: MessageSummary;
+  message: MessageSummary;
   expanded: boolean;
   body: MessageBody | null;
   onToggle: () => void;
 }) {
   const t = useT();
-  const account = useAccount(m.accountId);
+  const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
   const known = useStore((state) => state.knownSenders);
-  const unread = !m.flags.seen;
+  const unread = !message.flags.seen;
   const toggle = () => {
     // A click that ends the selection of an address is none on the header.
     if (getSelection()?.isCollapsed !== false) onToggle();
@@ -52,10 +52,10 @@ export function CardHeader({
       )}
     >
       <Avatar
-        address={m.from}
-        seed={m.subject}
+        address={message.from}
+        seed={message.subject}
         size={36}
-        ring={trustRing(m, account, settings, known)}
+        ring={trustRing(message, account, settings, known)}
         className="mt-0.5"
       />
       <div className="min-w-0 flex-1">
@@ -68,11 +68,11 @@ export function CardHeader({
             />
           )}
           <span className={classes("selectable truncate", unread ? "font-semibold" : "font-medium")}>
-            {displayName(m.from) || t("list.noSender")}
+            {displayName(message.from) || t("list.noSender")}
           </span>
-          {m.from?.name && (
+          {message.from?.name && (
             <span className="selectable min-w-0 truncate text-xs text-muted @max-lg:hidden">
-              &lt;{m.from.email}&gt;
+              &lt;{message.from.email}&gt;
             </span>
           )}
           {body && authPassed(body.auth) && (
@@ -81,13 +81,13 @@ export function CardHeader({
           {body && authFailed(body.auth) && (
             <ShieldAlert aria-hidden className="size-4 shrink-0 text-danger" />
           )}
-          <time dateTime={m.date} className="ml-auto shrink-0 pl-2 text-xs text-muted tabular-nums">
-            {fullDate(m.date)}
+          <time dateTime={message.date} className="ml-auto shrink-0 pl-2 text-xs text-muted tabular-nums">
+            {fullDate(message.date)}
           </time>
           <IconButton
             icon={expanded ? ChevronDown : ChevronRight}
             size="sm"
-            label={m.subject || t("common.noSubject")}
+            label={message.subject || t("common.noSubject")}
             data-tip={undefined}
             aria-expanded={expanded}
             onClick={(event) => {
@@ -96,49 +96,51 @@ export function CardHeader({
             }}
           />
         </div>
-        {expanded ? <Addresses m={m} body={body} /> : <ClosedLine m={m} />}
+        {expanded ? <Addresses message={message} body={body} /> : <ClosedLine message={message} />}
       </div>
     </header>
   );
 }
 
-function ClosedLine({ m }: { m: MessageSummary }) {
+function ClosedLine({ message }: { message: MessageSummary }) {
   const t = useT();
-  const people = useRowPeople(m);
-  const line = people.outgoing ? [peopleText(people, t), m.snippet].filter(Boolean).join(" · ") : m.snippet;
+  const people = useRowPeople(message);
+  const line = people.outgoing
+    ? [peopleText(people, t), message.snippet].filter(Boolean).join(" · ")
+    : message.snippet;
   // A preview that comes later must not push the open message away.
   return <div className="h-5 truncate text-sm text-muted">{line}</div>;
 }
 
-function Addresses({ m, body }: { m: MessageSummary; body: MessageBody | null }) {
+function Addresses({ message, body }: { message: MessageSummary; body: MessageBody | null }) {
   const t = useT();
   return (
     <>
       <div className="selectable text-xs break-words text-muted">
         {[
-          m.to.length > 0 && t("reading.to", { list: list(m.to) }),
-          m.cc.length > 0 && t("reading.cc", { list: list(m.cc) }),
+          message.to.length > 0 && t("reading.to", { list: list(message.to) }),
+          message.cc.length > 0 && t("reading.cc", { list: list(message.cc) }),
         ]
           .filter(Boolean)
           .join(" · ")}
       </div>
-      <AccountLine m={m} body={body} />
+      <AccountLine message={message} body={body} />
     </>
   );
 }
 
 /** Which of the user's addresses a message came to or left from, where there are several. */
-function AccountLine({ m, body }: { m: MessageSummary; body: MessageBody | null }) {
+function AccountLine({ message, body }: { message: MessageSummary; body: MessageBody | null }) {
   const t = useT();
   const own = useOwnAddresses();
   const labels = useAccountLabels();
-  const account = useAccount(m.accountId);
-  const ownSent = isOwnAddress(m.from?.email, own);
-  const tag = useAccountTag(m.accountId);
+  const account = useAccount(message.accountId);
+  const ownSent = isOwnAddress(message.from?.email, own);
+  const tag = useAccountTag(message.accountId);
   if (!account || !(tag || (ownSent && own.size > 1))) return null;
 
   const label = tag?.label ?? labels.get(account.id) ?? account.email;
-  const email = ownSent ? m.from!.email : receivedAt(account, m, body?.headers);
+  const email = ownSent ? message.from!.email : receivedAt(account, message, body?.headers);
   return (
     <div className="flex items-center gap-1.5 text-xs" style={{ color: accountInk(account.color) }}>
       <span aria-hidden className="size-1.5 shrink-0 rounded-full" style={{ background: account.color }} />

@@ -16,7 +16,7 @@ import { SignInCode } from "./SignInCode";
 import type { MessageContent } from "./useMessageContent";
 
 interface NoticesProps {
-  m: MessageSummary;
+  message: MessageSummary;
   content: MessageContent & { reload: () => void };
   /** Pictures held back. */
   blocked: number;
@@ -25,20 +25,20 @@ interface NoticesProps {
 
 /** What a reader should know before the message itself. */
 export function CardNotices(props: NoticesProps) {
-  const { m, content } = props;
+  const { message, content } = props;
   const { body, tracked } = content;
   const invitations = content.attachments.filter(isInvitation);
-  const names = namesOf([...m.to, ...m.cc, ...m.bcc]);
+  const names = namesOf([...message.to, ...message.cc, ...message.bcc]);
   return (
     <div className="space-y-2 px-5 pt-3 empty:hidden">
       {tracked && <TrackingBadge tracked={tracked} names={names} />}
       {body?.security && (
-        <SecurityBanner security={body.security} messageId={m.id} onReprocessed={content.reload} />
+        <SecurityBanner security={body.security} messageId={message.id} onReprocessed={content.reload} />
       )}
       <RiskBanner {...props} />
       <BlockedPictures {...props} />
-      {body && <SignInCode subject={m.subject} body={body} />}
-      {invitations.length > 0 && <InviteCard message={m} attachments={invitations} />}
+      {body && <SignInCode subject={message.subject} body={body} />}
+      {invitations.length > 0 && <InviteCard message={message} attachments={invitations} />}
     </div>
   );
 }
@@ -49,7 +49,7 @@ function TrackingBadge({ tracked, names }: { tracked: TrackedMessage; names: Nam
     <div className="rounded-lg bg-sunken px-3 py-2 text-sm">
       <div className="mb-0.5 text-xs font-medium text-muted">{t("tracking.title")}</div>
       {tracked.recipients.map((recipient) => (
-        <RecipientTickLine key={recipient.token} r={recipient} names={names} tracked={tracked} />
+        <RecipientTickLine key={recipient.token} recipient={recipient} names={names} tracked={tracked} />
       ))}
     </div>
   );
@@ -61,11 +61,11 @@ async function trust(accountId: string, email: string, then: () => void): Promis
   then();
 }
 
-function RiskBanner({ m, content: { body }, blocked, onShowImages }: NoticesProps) {
+function RiskBanner({ message, content: { body }, blocked, onShowImages }: NoticesProps) {
   const t = useT();
-  const account = useAccount(m.accountId);
+  const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
-  const { level, reasons } = effectiveRisk(m, account, settings);
+  const { level, reasons } = effectiveRisk(message, account, settings);
   if (level === "none") {
     if (!body || !authFailed(body.auth)) return null;
     return (
@@ -74,7 +74,7 @@ function RiskBanner({ m, content: { body }, blocked, onShowImages }: NoticesProp
       </Banner>
     );
   }
-  const email = m.from?.email;
+  const email = message.from?.email;
   const markSafe = () =>
     trust(account!.id, email!, () => {
       onShowImages();
@@ -109,11 +109,11 @@ function RiskBanner({ m, content: { body }, blocked, onShowImages }: NoticesProp
   );
 }
 
-function BlockedPictures({ m, blocked, onShowImages }: NoticesProps) {
+function BlockedPictures({ message, blocked, onShowImages }: NoticesProps) {
   const t = useT();
-  const known = useAccount(m.accountId) !== undefined;
+  const known = useAccount(message.accountId) !== undefined;
   if (blocked === 0) return null;
-  const email = m.from?.email;
+  const email = message.from?.email;
   return (
     <div className="flex items-center gap-2 rounded-lg bg-sunken py-1.5 pr-1.5 pl-3 text-sm">
       <Images aria-hidden className="size-4 shrink-0 text-muted" />
@@ -125,7 +125,7 @@ function BlockedPictures({ m, blocked, onShowImages }: NoticesProps) {
           look="quiet"
           size="sm"
           className="min-w-0 shrink!"
-          onClick={() => trust(m.accountId, email, onShowImages)}
+          onClick={() => trust(message.accountId, email, onShowImages)}
         >
           <span className="truncate">{t("reading.alwaysLoadFrom", { email })}</span>
         </Button>

@@ -84,7 +84,7 @@ export function Conversation({ active }: { active: MessageSummary }) {
       {thread.map((message) => (
         <MessageCard
           key={message.id}
-          m={message}
+          message={message}
           thread={thread}
           expanded={opened.expanded.includes(message.id)}
           focused={message.id === opened.focusId}

@@ -22,7 +22,7 @@ import { effectiveRisk, isTrustedSender } from "./risk";
 import { type MessageContent, useMessageContent } from "./useMessageContent";
 
 interface MessageCardProps {
-  m: MessageSummary;
+  message: MessageSummary;
   thread: MessageSummary[];
   expanded: boolean;
   focused: boolean;
@@ -33,7 +33,7 @@ interface MessageCardProps {
 
 /** One message of the open conversation; its body is loaded while the card is open. */
 export function MessageCard({
-  m,
+  message,
   thread,
   expanded,
   focused,
@@ -42,23 +42,23 @@ export function MessageCard({
   onDiscarded,
 }: MessageCardProps) {
   const [showImages, setShowImages] = useState(false);
-  const content = useMessageContent(m, expanded);
-  const clean = useCleanBody(m, thread, content, showImages);
-  const isDraft = useStore(({ folders }) => isDraftRow(m, folders));
+  const content = useMessageContent(message, expanded);
+  const clean = useCleanBody(message, thread, content, showImages);
+  const isDraft = useStore(({ folders }) => isDraftRow(message, folders));
   return (
     <article
-      data-id={m.id}
-      data-unread={m.flags.seen ? "0" : "1"}
+      data-id={message.id}
+      data-unread={message.flags.seen ? "0" : "1"}
       data-folded={clean?.quoted ? "1" : "0"}
       onPointerDownCapture={onFocus}
       className="@container scroll-mt-3 overflow-clip rounded-xl border shadow-raised"
     >
-      <CardHeader m={m} expanded={expanded} body={content.body} onToggle={onToggle} />
-      {isDraft && <DraftStrip message={m} onDiscarded={onDiscarded} />}
+      <CardHeader message={message} expanded={expanded} body={content.body} onToggle={onToggle} />
+      {isDraft && <DraftStrip message={message} onDiscarded={onDiscarded} />}
       {expanded && (
         <div className="border-t">
           <CardNotices
-            m={m}
+            message={message}
             content={content}
             blocked={clean?.blocked ?? 0}
             onShowImages={() => setShowImages(true)}
@@ -73,26 +73,27 @@ export function MessageCard({
 
 /** The body as its frame shows it; made anew only when something in it changes. */
 function useCleanBody(
-  m: MessageSummary,
+  message: MessageSummary,
   thread: MessageSummary[],
   { body, pictures, tracked }: MessageContent,
   showImages: boolean,
 ): CleanBody | null {
-  const account = useAccount(m.accountId);
+  const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
-  const trustsRemote = settings?.images === "allow" && effectiveRisk(m, account, settings).level !== "danger";
-  const remotePictures = trustsRemote || showImages || isTrustedSender(m, account);
+  const trustsRemote =
+    settings?.images === "allow" && effectiveRisk(message, account, settings).level !== "danger";
+  const remotePictures = trustsRemote || showImages || isTrustedSender(message, account);
   const serviceBase = settings?.trackingServiceUrl ?? "";
   const isTracked = tracked !== null;
 
   // The thread's records are renewed with every change of the account's mail, its texts hardly ever.
-  const others = JSON.stringify(threadContext(thread, m.id));
+  const others = JSON.stringify(threadContext(thread, message.id));
   const parts = useMemo(() => {
     if (!body) return null;
-    const context = { subject: m.subject, thread: JSON.parse(others) };
+    const context = { subject: message.subject, thread: JSON.parse(others) };
     // Nothing folds in a mail that stands alone, so the search for quotes can be spared.
     return context.thread.length > 0 ? splitBody(body, context) : wholeBody(body);
-  }, [body, m.subject, others]);
+  }, [body, message.subject, others]);
   return useMemo(() => {
     if (!parts) return null;
     const shown = isTracked ? mapParts(parts, (html) => stripTracking(html, serviceBase)) : parts;

@@ -2,7 +2,7 @@ import { ChevronLeft, ChevronRight, Download, ExternalLink, type LucideIcon, X }
 import { useEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import type { Attachment } from "../../common/records/messages";
-import { bytes } from "../format/numbers";
+import { formatBytes } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
@@ -26,7 +26,7 @@ function PictureThumb({ attachment, onClick }: { attachment: Attachment; onClick
     <button
       type="button"
       onClick={onClick}
-      data-tip={`${attachment.filename} · ${bytes(attachment.size)}`}
+      data-tip={`${attachment.filename} · ${formatBytes(attachment.size)}`}
       className="group relative grid h-24 w-32 place-items-center overflow-hidden rounded-lg border bg-sunken text-xs text-muted"
     >
       {url && (
@@ -97,7 +97,7 @@ export function Lightbox({ images, index, onClose, onIndex }: LightboxProps) {
           {image.filename}
         </span>
         <span className="mr-auto ml-3 shrink-0 text-xs text-white/75 tabular-nums">
-          {bytes(image.size)}
+          {formatBytes(image.size)}
           {position}
         </span>
         <Tool

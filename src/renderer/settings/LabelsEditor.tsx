@@ -2,7 +2,7 @@ import { Plus, Trash2 } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { LABEL_COLORS, LABEL_NAME_MAX } from "../../common/labels";
 import type { Label, LabelPatch } from "../../common/records/labels";
-import { fmt } from "../format/numbers";
+import { formatNumber } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import { errorText } from "../store/bridgeError";
 import { useStore } from "../store/store";
@@ -88,7 +88,7 @@ function LabelRow({ label, onDelete }: { label: Label; onDelete: () => void }) {
         className="h-8 min-w-0 flex-1 rounded-md bg-transparent px-2 text-sm hover:bg-hover focus:bg-hover"
       />
       <span className="text-xs text-muted tabular-nums">
-        {count === 1 ? t("inbox.labelCountOne") : t("inbox.labelCount", { n: fmt(count) })}
+        {count === 1 ? t("inbox.labelCountOne") : t("inbox.labelCount", { n: formatNumber(count) })}
       </span>
       <IconButton icon={Trash2} label={t("inbox.deleteLabel", { name: label.name })} onClick={onDelete} />
     </div>

@@ -1,7 +1,7 @@
 import { Trash2 } from "lucide-react";
 import { type FormEvent, useCallback, useEffect, useState } from "react";
 import { INBOX_CATEGORIES, type InboxCategory, type SenderOverride } from "../../common/records/categories";
-import { fmt } from "../format/numbers";
+import { formatNumber } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { tabKey } from "../store/tabs";
@@ -69,7 +69,7 @@ function NewSender({ onAdded }: { onAdded: () => Promise<void> }) {
     if (!sender) return showToast(t("inbox.invalidSender"));
     const moved = await mail.categories.always(sender, tab);
     setText("");
-    showToast(t("inbox.senderSaved", { n: fmt(moved) }));
+    showToast(t("inbox.senderSaved", { n: formatNumber(moved) }));
     await onAdded();
   };
   return (

@@ -1,5 +1,5 @@
 import type { LucideIcon } from "lucide-react";
-import { fmt } from "../format/numbers";
+import { formatNumber } from "../format/numbers";
 import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
 import { useMailDrop } from "./mailDrop";
@@ -66,5 +66,7 @@ export function NavRow({
 }
 
 export function UnreadCount({ n }: { n: number }) {
-  return n > 0 ? <span className="text-xs font-medium text-muted tabular-nums">{fmt(n)}</span> : null;
+  return n > 0 ? (
+    <span className="text-xs font-medium text-muted tabular-nums">{formatNumber(n)}</span>
+  ) : null;
 }

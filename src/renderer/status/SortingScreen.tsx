@@ -1,7 +1,7 @@
 import { Inbox } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { intlTag } from "../../common/i18n/translate";
-import { fmt } from "../format/numbers";
+import { formatNumber } from "../format/numbers";
 import { useLocale, useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { sortSummary } from "../store/tabs";
@@ -68,8 +68,11 @@ export function SortingScreen() {
           <div className="flex justify-between pt-2 text-xs text-muted tabular-nums">
             <span>
               {finished
-                ? t("sorting.summaryPlain", { n: fmt(sorting.summary!.total) })
-                : t("sorting.progress", { done: fmt(sorting.done), total: fmt(sorting.total) })}
+                ? t("sorting.summaryPlain", { n: formatNumber(sorting.summary!.total) })
+                : t("sorting.progress", {
+                    done: formatNumber(sorting.done),
+                    total: formatNumber(sorting.total),
+                  })}
             </span>
             <span>{pct}%</span>
           </div>

@@ -1,7 +1,7 @@
 import type { FolderRole } from "../../common/records/accounts";
 import type { BulkOp, BulkProgress, BulkScope } from "../../common/records/bulk";
 import type { InboxCategory } from "../../common/records/categories";
-import { fmt } from "../format/numbers";
+import { formatNumber } from "../format/numbers";
 import { t } from "../i18n/t";
 import { bridgeMessage } from "./bridgeError";
 import { LONG_UNDO_MS, newestUndo } from "./notices";
@@ -66,7 +66,7 @@ export function folderTools(role: FolderRole | null | undefined) {
 }
 
 function bulkDoneLabel({ folders, labels }: Pick<Store, "folders" | "labels">, op: BulkOp, count: number) {
-  const n = fmt(count);
+  const n = formatNumber(count);
   switch (op.kind) {
     case "deleteForever":
       return count === 1 ? t("forever.done") : t("forever.doneMany", { n });
@@ -163,7 +163,7 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
       if (phase === "undone") return;
       const done = doneTexts.get(jobId) ?? bulkDoneLabel(get(), op, total);
       doneTexts.delete(jobId);
-      const text = failed > 0 ? `${done} · ${t("bulk.failed", { n: fmt(failed) })}` : done;
+      const text = failed > 0 ? `${done} · ${t("bulk.failed", { n: formatNumber(failed) })}` : done;
       if (op.kind === "deleteForever") get().showToast(text);
       else set({ undo: newestUndo(get, text, LONG_UNDO_MS) });
     },

@@ -1,6 +1,6 @@
 import { intlTag } from "../../common/i18n/translate";
 import type { SortingState } from "../../common/records/categories";
-import { fmt } from "../format/numbers";
+import { formatNumber } from "../format/numbers";
 import { currentLocale, t } from "../i18n/t";
 import { autoMoveNotices } from "./movedMail";
 import { LONG_NOTICE_MS } from "./notices";
@@ -99,7 +99,7 @@ function followNews(set: SetStore, get: GetStore): void {
     say(n === 1 ? t("toast.backInInbox", { subject: named(first.subject) }) : t("toast.snoozedBack", { n }));
   });
   mail.on("delete:failed", ({ count, gaveUp }) => {
-    const text = t(gaveUp ? "forever.gaveUp" : "forever.retrying", { n: fmt(count) });
+    const text = t(gaveUp ? "forever.gaveUp" : "forever.retrying", { n: formatNumber(count) });
     get().showToast(text, null, LONG_NOTICE_MS);
     if (gaveUp) void get().loadMessages();
   });

@@ -3,7 +3,7 @@ import type { FolderRole } from "../../common/records/accounts";
 import type { InboxCategory } from "../../common/records/categories";
 import type { MessageSummary } from "../../common/records/messages";
 import type { FlagPatch } from "../../common/records/requests";
-import { fmt } from "../format/numbers";
+import { formatNumber } from "../format/numbers";
 import { t } from "../i18n/t";
 import { wholeSelection } from "./bulk";
 import { alwaysFile } from "./movedMail";
@@ -97,7 +97,7 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
     closeDeletedDrafts(ids);
     removeAndOpenNext(ids);
     const done = await settle(REQUESTS.deleteForever(ids), (error) => t("forever.failed", { error }));
-    if (done) get().showToast(n > 1 ? t("forever.doneMany", { n: fmt(n) }) : t("forever.done"));
+    if (done) get().showToast(n > 1 ? t("forever.doneMany", { n: formatNumber(n) }) : t("forever.done"));
   }
 
   return {
@@ -120,7 +120,9 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
       if (!(await settle(REQUESTS[action](chosen)))) return;
       const n = chosen.length;
       const label = t(`undo.${action}`);
-      set({ undo: newestUndo(get, n > 1 ? t("undo.count", { label, n: fmt(n) }) : label, SHORT_UNDO_MS) });
+      set({
+        undo: newestUndo(get, n > 1 ? t("undo.count", { label, n: formatNumber(n) }) : label, SHORT_UNDO_MS),
+      });
     },
 
     async moveTo(folderId, ids) {
@@ -155,7 +157,7 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
       const tab = t(tabKey(category));
       const sender = commonSender(rows);
       const always = sender ? [alwaysFile(sender, category, t("tabs.always", { sender }), get)] : [];
-      const label = n > 1 ? t("tabs.movedMany", { n: fmt(n), tab }) : t("tabs.movedOne", { tab });
+      const label = n > 1 ? t("tabs.movedMany", { n: formatNumber(n), tab }) : t("tabs.movedOne", { tab });
       set({ undo: newestUndo(get, label, LONG_UNDO_MS, always) });
       await get().loadMessages();
     },

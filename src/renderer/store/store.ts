@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { type SettingsActions, settingsActions } from "./appSettings";
 import { type BootActions, bootActions } from "./boot";
 import { type BulkActions, bulkActions } from "./bulk";
 import { type ComposeActions, composeActions } from "./composing";
@@ -24,7 +25,8 @@ export interface Store
     BulkActions,
     ComposeActions,
     NoticeActions,
-    ScreenActions {}
+    ScreenActions,
+    SettingsActions {}
 
 export type SetStore = (part: Partial<Store> | ((state: Store) => Partial<Store>)) => void;
 export type GetStore = () => Store;
@@ -46,4 +48,5 @@ export const useStore = create<Store>()((set, get) => ({
   ...composeActions(set, get),
   ...noticeActions(set, get),
   ...screenActions(set, get),
+  ...settingsActions(set, get),
 }));

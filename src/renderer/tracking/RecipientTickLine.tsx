@@ -6,11 +6,11 @@ import { TrackingDetailsTrigger } from "./TrackingDetailsTrigger";
 
 /** What is known of one recipient; with the tracked message at hand it also opens the details. */
 export function RecipientTickLine({
-  r: recipient,
+  recipient,
   names,
   tracked,
 }: {
-  r: TrackedRecipient;
+  recipient: TrackedRecipient;
   names?: Names;
   tracked?: TrackedMessage;
 }) {

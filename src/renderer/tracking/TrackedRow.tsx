@@ -75,7 +75,7 @@ function Recipient({ recipient }: { recipient: TrackedRecipient }) {
     <div>
       <div className="flex items-baseline gap-3">
         <div className="min-w-0 flex-1">
-          <RecipientTickLine r={recipient} />
+          <RecipientTickLine recipient={recipient} />
         </div>
         <span className="shrink-0 text-xs text-muted">
           {t("tracking.confidence", { level: t(`confidence.${confidence}`) })}

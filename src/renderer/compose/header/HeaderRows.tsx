@@ -14,12 +14,12 @@ const suggest = (prefix: string) => mail.compose.suggest(prefix);
 
 interface HeaderRowsProps {
   draft: Draft;
-  open: OpenDraft;
+  openDraft: OpenDraft;
   editor: Editor;
   onError: (message: string | null) => void;
 }
 
-export function HeaderRows({ draft, open, editor, onError }: HeaderRowsProps) {
+export function HeaderRows({ draft, openDraft, editor, onError }: HeaderRowsProps) {
   const t = useT();
   const accounts = useStore((state) => state.accounts);
   const [ccAtFirst] = useState(draft.cc.length + draft.bcc.length > 0);
@@ -29,7 +29,7 @@ export function HeaderRows({ draft, open, editor, onError }: HeaderRowsProps) {
   const addresses = (field: "to" | "cc" | "bcc") => ({
     label: t(`compose.${field}`),
     value: draft[field],
-    onChange: (list: EmailAddress[]) => open.patch({ [field]: list }),
+    onChange: (list: EmailAddress[]) => openDraft.patch({ [field]: list }),
     suggest,
   });
 
@@ -42,7 +42,7 @@ export function HeaderRows({ draft, open, editor, onError }: HeaderRowsProps) {
           identityEmail={draft.identityEmail}
           onChange={(accountId, email) => {
             onError(null);
-            changeSender(open, editor, accountId, email).catch((error) => onError(errorText(error)));
+            changeSender(openDraft, editor, accountId, email).catch((error) => onError(errorText(error)));
           }}
         />
       </HeaderRow>
@@ -77,7 +77,7 @@ export function HeaderRows({ draft, open, editor, onError }: HeaderRowsProps) {
           aria-label={t("compose.subject")}
           placeholder={t("compose.subject")}
           value={draft.subject}
-          onChange={(event) => open.patch({ subject: event.target.value })}
+          onChange={(event) => openDraft.patch({ subject: event.target.value })}
           onKeyDown={(event) => {
             // The text comes next, not the tools above it; Shift+Tab leads from there to them.
             if (event.key !== "Tab" || event.shiftKey) return;

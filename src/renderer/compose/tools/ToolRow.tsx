@@ -20,31 +20,31 @@ import { TrackingMenu } from "./TrackingMenu";
 
 interface ToolRowProps {
   draft: Draft;
-  open: OpenDraft;
+  openDraft: OpenDraft;
   editor: Editor;
   formatting: boolean;
   onFormatting: () => void;
 }
 
 /** What can be put into a message, and how it travels. */
-export function ToolRow({ draft, open, editor, formatting, onFormatting }: ToolRowProps) {
+export function ToolRow({ draft, openDraft, editor, formatting, onFormatting }: ToolRowProps) {
   const t = useT();
   const account = useAccount(draft.accountId);
   const inLink = useEditorState({ editor, selector: ({ editor }) => editor.isActive("link") });
 
   const attach = async () => {
     const files = await mail.compose.pickFiles();
-    if (files.length > 0) open.patch({ attachments: [...open.current.attachments, ...files] });
+    if (files.length > 0) openDraft.patch({ attachments: [...openDraft.current.attachments, ...files] });
   };
 
   const insertTemplate = ({ subject, html }: Template) => {
     editor.chain().focus().insertContent(html).run();
-    const before = open.current.subject;
-    open.patch({ subject: subject && !before.trim() ? subject : before, ...contentOf(editor) });
+    const before = openDraft.current.subject;
+    openDraft.patch({ subject: subject && !before.trim() ? subject : before, ...contentOf(editor) });
   };
   const snapshot = () => {
     const { html, text } = contentOf(editor);
-    return { subject: open.current.subject, html: withPictures(html), text };
+    return { subject: openDraft.current.subject, html: withPictures(html), text };
   };
 
   return (
@@ -80,11 +80,11 @@ export function ToolRow({ draft, open, editor, formatting, onFormatting }: ToolR
       />
       <div className="ml-auto flex flex-wrap items-center justify-end gap-x-1">
         {account && (
-          <SecureCompose draft={draft} account={account} onChange={(secure) => open.patch({ secure })} />
+          <SecureCompose draft={draft} account={account} onChange={(secure) => openDraft.patch({ secure })} />
         )}
         <TrackingMenu
           tracking={draft.tracking}
-          onChange={(key, on) => open.patch({ tracking: { ...open.current.tracking, [key]: on } })}
+          onChange={(key, on) => openDraft.patch({ tracking: { ...openDraft.current.tracking, [key]: on } })}
         />
       </div>
     </div>

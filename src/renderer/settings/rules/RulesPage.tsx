@@ -1,7 +1,7 @@
 import { Play, Plus } from "lucide-react";
 import { useMemo, useState } from "react";
 import type { Rule } from "../../../common/records/rules";
-import { fmt } from "../../format/numbers";
+import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { tellFailure } from "../../toasts/tellFailure";
@@ -115,7 +115,7 @@ function RunNow({ disabled }: { disabled: boolean }) {
     try {
       const n = await mail.rules.runNow();
       const text = n === 0 ? "rules.noneMatched" : n === 1 ? "rules.applied" : "rules.appliedPlural";
-      useStore.getState().showToast(t(text, { n: fmt(n) }));
+      useStore.getState().showToast(t(text, { n: formatNumber(n) }));
     } catch (error) {
       tellFailure(error);
     } finally {

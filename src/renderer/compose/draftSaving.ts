@@ -1,0 +1,69 @@
+import type { Editor } from "@tiptap/core";
+import type { Node } from "@tiptap/pm/model";
+import { useEffect } from "react";
+import type { Draft } from "../../common/records/drafts";
+import { useT } from "../i18n/useT";
+import { errorText } from "../store/bridgeError";
+import { useStore } from "../store/store";
+import { contentOf } from "./editor/useComposeEditor";
+import { releasePictures } from "./heldPictures";
+import type { OpenDraft } from "./OpenDraft";
+
+const AUTOSAVE_MS = 3000;
+
+/** Someone to write to, a subject, a file, or anything in the text but the signature that came with it. */
+function isWorthKeeping({ to, subject, attachments }: Draft, { state }: Editor): boolean {
+  const written = state.doc.children.some(
+    (block) =>
+      block.type.name !== "nuveloSignature" && (block.textContent.trim() !== "" || hasPicture(block)),
+  );
+  return to.length > 0 || subject !== "" || attachments.length > 0 || written;
+}
+
+function hasPicture(block: Node): boolean {
+  return block.type.name === "image" || block.children.some(hasPicture);
+}
+
+/** Saves while the person writes, and what is left when the compose window or the program goes. */
+export function useSaving(openDraft: OpenDraft): void {
+  useEffect(() => {
+    const save = () => void openDraft.saveChanges();
+    const timer = setInterval(save, AUTOSAVE_MS);
+    window.addEventListener("beforeunload", save);
+    return () => {
+      clearInterval(timer);
+      window.removeEventListener("beforeunload", save);
+      if (openDraft.entry()) return;
+      void openDraft.saveChanges();
+      releasePictures(openDraft.current, useStore.getState().composers);
+    };
+  }, [openDraft]);
+}
+
+/** The two ways to leave a message unsent: it stays among the drafts, or is gone. */
+export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (message: string) => void) {
+  const t = useT();
+  const close = async () => {
+    const entry = openDraft.entry();
+    const last = entry && { ...entry, ...contentOf(editor) };
+    if (last && isWorthKeeping(last, editor)) {
+      try {
+        await mail.compose.saveDraft(last, { push: true });
+      } catch (failure) {
+        return setError(errorText(failure));
+      }
+      useStore.getState().showToast(t("compose.draftSaved"));
+    }
+    openDraft.settle();
+    useStore.getState().closeCompose(openDraft.current.id);
+  };
+
+  const discard = async () => {
+    openDraft.settle();
+    useStore.getState().closeCompose(openDraft.current.id);
+    await mail.compose.deleteDraft(openDraft.current.id);
+    useStore.getState().showToast(t("compose.draftDiscarded"));
+  };
+
+  return { close, discard };
+}

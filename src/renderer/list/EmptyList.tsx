@@ -5,7 +5,7 @@ import { Peek } from "../mascot/Peek";
 import { useStore } from "../store/store";
 import { tabKey } from "../store/tabs";
 import { EmptyIcon } from "./EmptyIcon";
-import { useTabbed } from "./MessageList";
+import { useTabbed } from "./useTabbed";
 
 export function EmptyList() {
   const t = useT();

@@ -1,14 +1,16 @@
 import type { ReactNode } from "react";
 import { formatNumber } from "../format/numbers";
 import { useT } from "../i18n/useT";
-import { BULK_PROGRESS_MIN, offerAll, percent } from "../store/bulk";
-import { triState } from "../store/selection";
+import { type TriState, triState } from "../store/selection";
 import { useStore } from "../store/store";
 import { tabKey } from "../store/tabs";
 import { viewRole } from "../store/views";
 import { ProgressBar } from "../ui/ProgressBar";
 import { listTitle } from "./listName";
-import { useTabbed } from "./MessageList";
+import { useTabbed } from "./useTabbed";
+
+/** From this size on a running job shows its progress in the list. */
+const BULK_PROGRESS_MIN = 200;
 
 function Banner({ children }: { children: ReactNode }) {
   return (
@@ -109,4 +111,13 @@ function CleanUp({ role }: { role: "trash" | "spam" }) {
       </Link>
     </Banner>
   );
+}
+
+/** Whether the list offers to select more than its loaded rows. */
+function offerAll(state: TriState, loaded: number, total: number | null | undefined): boolean {
+  return state === "all" && typeof total === "number" && total > loaded;
+}
+
+function percent(done: number, total: number): number {
+  return total <= 0 ? 100 : Math.min(100, Math.max(0, Math.floor((done / total) * 100)));
 }

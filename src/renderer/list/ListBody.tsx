@@ -7,11 +7,11 @@ import { isDraftRow } from "../store/views";
 import { coversList } from "./coversList";
 import { EmptyList } from "./EmptyList";
 import { ListEnd, useFirstMail } from "./ListEnd";
-import { useTabbed } from "./MessageList";
 import { MessageRow, type RowActions } from "./MessageRow";
 import { usePaging, useScrollPosition } from "./useListScroll";
 import { usePreviews } from "./usePreviews";
 import { useRowWindow } from "./useRowWindow";
+import { useTabbed } from "./useTabbed";
 
 /** Three lines of text and the row's own space above and below, by density. */
 const ROW_HEIGHT = { comfortable: 80, compact: 72 };

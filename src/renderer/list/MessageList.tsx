@@ -1,23 +1,17 @@
 import { useStore } from "../store/store";
-import { tabScope } from "../store/tabs";
 import { classes } from "../ui/classes";
 import { CategoryTabs } from "./CategoryTabs";
 import { ListBanner } from "./ListBanner";
 import { ListBody } from "./ListBody";
 import { ListHeader } from "./ListHeader";
 import { ListTopBar } from "./ListTopBar";
+import { useTabbed } from "./useTabbed";
 
 const SHAPES = {
   right: "h-full w-[25rem] shrink-0 border-r max-lg:w-full max-lg:border-r-0",
   bottom: "h-[45%] min-h-45 w-full shrink-0 border-b",
   off: "size-full",
 };
-
-export function useTabbed(): boolean {
-  return useStore(
-    ({ settings, view, folders }) => !!settings?.inbox.tabs && tabScope(view, folders) !== null,
-  );
-}
 
 /** The rows of the current view with everything that works on them. */
 export function MessageList() {

@@ -8,7 +8,7 @@ import { effectiveRisk } from "../reader/risk";
 import { useStore } from "../store/store";
 import { tabKey } from "../store/tabs";
 import { namesOf } from "../tracking/summaries";
-import { DeliveredTrackingIcon, TrackingIcon } from "../tracking/Tick";
+import { DeliveredTrackingIcon, TrackingIcon } from "../tracking/TrackingIcon";
 import { Chip } from "../ui/Chip";
 import { classes } from "../ui/classes";
 import type { MessageRowProps } from "./MessageRow";

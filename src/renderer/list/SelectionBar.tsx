@@ -12,7 +12,7 @@ import {
 import { type MouseEvent, type ReactNode, useMemo } from "react";
 import { formatNumber } from "../format/numbers";
 import { useT } from "../i18n/useT";
-import { folderTools } from "../store/bulk";
+import { folderTools } from "../store/folderTools";
 import { useStore } from "../store/store";
 import { viewRole } from "../store/views";
 import { Button } from "../ui/Button";

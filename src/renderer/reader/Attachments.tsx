@@ -6,7 +6,8 @@ import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
 import { isInvitation, isPreviewableImage } from "./attachmentKinds";
-import { ImageThumbs, Lightbox } from "./Pictures";
+import { ImageThumbs } from "./ImageThumbs";
+import { Lightbox } from "./Lightbox";
 
 /** The files of a message, its pictures also as pictures. */
 export function Attachments({ attachments }: { attachments: Attachment[] }) {

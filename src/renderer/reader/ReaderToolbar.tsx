@@ -14,7 +14,7 @@ import {
 } from "lucide-react";
 import type { MessageSummary } from "../../common/records/messages";
 import { useT } from "../i18n/useT";
-import { folderTools } from "../store/bulk";
+import { folderTools } from "../store/folderTools";
 import { useStore } from "../store/store";
 import { messageRole } from "../store/views";
 import { Button } from "../ui/Button";

@@ -1,18 +1,13 @@
-import type { FolderRole } from "../../common/records/accounts";
 import type { BulkOp, BulkProgress, BulkScope } from "../../common/records/bulk";
 import type { InboxCategory } from "../../common/records/categories";
 import { formatNumber } from "../format/numbers";
 import { t } from "../i18n/t";
 import { bridgeMessage } from "./bridgeError";
 import { LONG_UNDO_MS, newestUndo } from "./notices";
-import type { TriState } from "./selection";
 import type { MailView } from "./state";
 import type { GetStore, SetStore, Store } from "./store";
 import { shownCategories, tabKey, tabScope } from "./tabs";
 import { findFolder, folderLabel, viewKey, viewRole } from "./views";
-
-/** From this size on a running job shows its progress in the list. */
-export const BULK_PROGRESS_MIN = 200;
 
 export interface BulkActions {
   countScope(): Promise<void>;
@@ -47,22 +42,6 @@ export function wholeSelection({ scopeAll, selectedIds }: Store, ids: readonly s
   if (!scopeAll || ids.length !== selectedIds.length) return false;
   const selected = new Set(selectedIds);
   return ids.every((id) => selected.has(id));
-}
-
-/** Whether the list offers to select more than its loaded rows. */
-export function offerAll(state: TriState, loaded: number, total: number | null | undefined): boolean {
-  return state === "all" && typeof total === "number" && total > loaded;
-}
-
-export function percent(done: number, total: number): number {
-  return total <= 0 ? 100 : Math.min(100, Math.max(0, Math.floor((done / total) * 100)));
-}
-
-/** What the list's toolbar offers for a folder. */
-export function folderTools(role: FolderRole | null | undefined) {
-  if (role === "trash") return ["deleteForever", "moveToInbox"] as const;
-  if (role === "spam") return ["deleteForever", "notSpam"] as const;
-  return ["archive", "delete", "snooze", "spam"] as const;
 }
 
 function bulkDoneLabel({ folders, labels }: Pick<Store, "folders" | "labels">, op: BulkOp, count: number) {

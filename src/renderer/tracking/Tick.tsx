@@ -1,8 +1,6 @@
 import { Check, CheckCheck } from "lucide-react";
-import type { ReadStatus, TrackedMessage } from "../../common/records/tracking";
-import { useT } from "../i18n/useT";
-import { type Names, TICK_COLOR, TIME, tickLabel, tickSummary, ticksFor, tickTooltip } from "./summaries";
-import { TrackingDetailsTrigger } from "./TrackingDetailsTrigger";
+import type { ReadStatus } from "../../common/records/tracking";
+import { TICK_COLOR, ticksFor } from "./summaries";
 
 export function Tick({
   status,
@@ -23,66 +21,5 @@ export function Tick({
       data-tick={status}
       aria-hidden="true"
     />
-  );
-}
-
-/** A sent message's tick with the number of its opens. */
-export function TrackingIcon({
-  tracked,
-  size = 13,
-  names,
-  interactive = true,
-  tabIndex,
-}: {
-  tracked: TrackedMessage;
-  size?: number;
-  names?: Names;
-  interactive?: boolean;
-  tabIndex?: number;
-}) {
-  const t = useT();
-  const summary = tickSummary(tracked);
-  const label = tickLabel(summary, t, TIME);
-  const mark = (
-    <span className="inline-flex items-center gap-0.5">
-      <Tick status={summary.status} size={size} />
-      {summary.count !== undefined && (
-        <span
-          aria-hidden="true"
-          className="text-[10px] font-bold tabular-nums"
-          style={{ color: TICK_COLOR[summary.status === "possibly_auto" ? "delivered" : summary.status] }}
-        >
-          {summary.count}
-        </span>
-      )}
-    </span>
-  );
-  if (!interactive) {
-    return (
-      <span
-        role="img"
-        aria-label={label}
-        data-tip={tickTooltip(tracked, t, TIME, names)}
-        className="inline-flex shrink-0"
-      >
-        {mark}
-      </span>
-    );
-  }
-  return (
-    <TrackingDetailsTrigger tracked={tracked} names={names} label={label} tabIndex={tabIndex}>
-      {mark}
-    </TrackingDetailsTrigger>
-  );
-}
-
-/** For tracked mail of which nothing has been heard yet. */
-export function DeliveredTrackingIcon({ size = 13 }: { size?: number }) {
-  const t = useT();
-  const label = t("tick.delivered");
-  return (
-    <span role="img" aria-label={label} data-tip={label} className="inline-flex shrink-0">
-      <Tick status="delivered" size={size} />
-    </span>
   );
 }

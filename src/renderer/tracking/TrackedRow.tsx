@@ -14,7 +14,7 @@ import { type Translate, useT } from "../i18n/useT";
 import { classes } from "../ui/classes";
 import { RecipientTickLine } from "./RecipientTickLine";
 import { AUTO_OPEN_WINDOW_SECONDS } from "./summaries";
-import { TrackingIcon } from "./Tick";
+import { TrackingIcon } from "./TrackingIcon";
 
 export function TrackedRow({
   tracked,

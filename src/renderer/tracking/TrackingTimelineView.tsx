@@ -2,23 +2,20 @@ import { useState } from "react";
 import type { TrackedMessage } from "../../common/records/tracking";
 import { dayTime, fullDate } from "../format/dates";
 import { type Translate, useT } from "../i18n/useT";
+import { type Names, TIME, tickSummary, tickTitle } from "./summaries";
+import { Tick } from "./Tick";
 import {
   collapse,
   ENTRIES_SHOWN,
   hiddenCount,
   messageTimeline,
-  type Names,
   RECIPIENTS_SHOWN,
   type RecipientTimeline,
   sentEntry,
   shortLink,
-  TIME,
   type TimelineEntry,
-  tickSummary,
-  tickTitle,
   visibleEntries,
-} from "./summaries";
-import { Tick } from "./Tick";
+} from "./timeline";
 
 const MORE = "cursor-pointer text-accent hover:underline";
 

@@ -3,17 +3,8 @@ import { translate } from "../../common/i18n/translate";
 import type { TrackedMessage, TrackedRecipient, TrackingEvent } from "../../common/records/tracking";
 import type { Translate } from "../i18n/useT";
 import { placePanel } from "./placement";
-import {
-  collapse,
-  hiddenCount,
-  messageTimeline,
-  recipientWords,
-  shortLink,
-  tickLabel,
-  tickSummary,
-  tickTooltip,
-  visibleEntries,
-} from "./summaries";
+import { recipientWords, tickLabel, tickSummary, tickTooltip } from "./summaries";
+import { collapse, hiddenCount, messageTimeline, shortLink, visibleEntries } from "./timeline";
 
 const t: Translate = (key, values) => translate("en", key, values);
 const time = { short: (at: string) => at.slice(11, 16), relative: (at: string) => at.slice(11, 16) };

@@ -33,8 +33,6 @@ export const TICK_COLOR: Record<ReadStatus, string> = {
 };
 
 export const AUTO_OPEN_WINDOW_SECONDS = 30;
-export const ENTRIES_SHOWN = 20;
-export const RECIPIENTS_SHOWN = 3;
 
 interface RecipientStats {
   opens: number;
@@ -56,29 +54,6 @@ interface TickSummary {
   lastAt?: string;
 }
 
-export interface TimelineEntry {
-  id: string;
-  kind: "open" | "click" | "receipt" | "sent";
-  at: string;
-  automatic: boolean;
-  /** So soon after delivery that a program may have opened it. */
-  early: boolean;
-  link?: string;
-}
-
-export interface RecipientTimeline {
-  token: string;
-  email: string;
-  name: string;
-  status: ReadStatus;
-  opens: number;
-  clicks: number;
-  lastAt?: string;
-  entries: TimelineEntry[];
-  automatic: TimelineEntry[];
-}
-
-const KIND = { pixel: "open", click: "click", mdn: "receipt" } as const;
 const SEPARATOR = " · ";
 
 function strongestStatus(statuses: readonly ReadStatus[]): ReadStatus {
@@ -161,84 +136,4 @@ export function tickTooltip(tracked: TrackedMessage, t: Translate, time: TimeWor
     (recipient) => `${recipientName(recipient.email, names)}: ${recipientWords(recipient, t, time)}`,
   );
   return [head, ...lines].join("\n");
-}
-
-export function toEntry(event: TrackingEvent): TimelineEntry {
-  const { id, at, isScanner, secondsSinceDelivery } = event;
-  return {
-    id,
-    at,
-    kind: KIND[event.kind],
-    automatic: isScanner,
-    early:
-      !isScanner &&
-      event.kind === "pixel" &&
-      secondsSinceDelivery !== null &&
-      secondsSinceDelivery <= AUTO_OPEN_WINDOW_SECONDS,
-    link: event.kind === "click" ? (event.linkUrl ?? undefined) : undefined,
-  };
-}
-
-export function newestFirst(a: TimelineEntry, b: TimelineEntry): number {
-  if (a.at !== b.at) return a.at > b.at ? -1 : 1;
-  return a.id.localeCompare(b.id);
-}
-
-function recipientTimeline(recipient: TrackedRecipient, names?: Names): RecipientTimeline {
-  const entries = recipient.events.map(toEntry).sort(newestFirst);
-  const { token, email, status } = recipient;
-  const { opens, clicks, lastAt } = recipientStats(recipient);
-  return {
-    token,
-    email,
-    name: recipientName(email, names),
-    status,
-    opens,
-    clicks,
-    lastAt,
-    entries: entries.filter((entry) => !entry.automatic),
-    automatic: entries.filter((entry) => entry.automatic),
-  };
-}
-
-/** A timeline for each recipient; who did something last comes first. */
-export function messageTimeline(tracked: TrackedMessage, names?: Names): RecipientTimeline[] {
-  return tracked.recipients
-    .map((recipient) => recipientTimeline(recipient, names))
-    .sort((a, b) => {
-      if (a.lastAt === b.lastAt) return 0;
-      return (a.lastAt ?? "") > (b.lastAt ?? "") ? -1 : 1;
-    });
-}
-
-export function visibleEntries(timeline: RecipientTimeline, withAutomatic: boolean): TimelineEntry[] {
-  return withAutomatic
-    ? [...timeline.entries, ...timeline.automatic].sort(newestFirst)
-    : [...timeline.entries];
-}
-
-export function sentEntry({ id, sentAt }: TrackedMessage): TimelineEntry {
-  return { id: `sent-${id}`, kind: "sent", at: sentAt, automatic: false, early: false };
-}
-
-export function hiddenCount(timelines: readonly RecipientTimeline[]): number {
-  return timelines.reduce((sum, timeline) => sum + timeline.automatic.length, 0);
-}
-
-/** Cuts a long list, but never to hide a single item. */
-export function collapse<T>(
-  list: readonly T[],
-  max: number,
-  expanded: boolean,
-): { shown: readonly T[]; more: number } {
-  if (expanded || list.length <= max + 1) return { shown: list, more: 0 };
-  return { shown: list.slice(0, max), more: list.length - max };
-}
-
-export function shortLink(link: string | undefined): string {
-  if (!link) return "";
-  const url = URL.parse(link);
-  if (!url) return link.length <= 32 ? link : `${link.slice(0, 31)}…`;
-  const more = (url.pathname !== "" && url.pathname !== "/") || url.search || url.hash;
-  return url.host.replace(/^www\./, "") + (more ? "/…" : "");
 }

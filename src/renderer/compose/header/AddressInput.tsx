@@ -1,24 +1,13 @@
-import { Cloud, Contact, FileUp, type LucideIcon, Mail, X } from "lucide-react";
+import { X } from "lucide-react";
 import { type ClipboardEvent, type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from "react";
-import type { ContactSource, ContactSuggestion } from "../../../common/records/contacts";
+import type { ContactSuggestion } from "../../../common/records/contacts";
 import type { EmailAddress } from "../../../common/records/messages";
-import { Avatar } from "../../avatars/Avatar";
 import { isValidEmail, parseAddresses } from "../../format/addresses";
 import { useT } from "../../i18n/useT";
 import { classes } from "../../ui/classes";
 import { Popover } from "../../ui/Popover";
+import { Suggestion } from "./Suggestion";
 import { type Suggest, useSuggestions } from "./useSuggestions";
-
-const SOURCE_ICON: Record<ContactSource, LucideIcon> = {
-  google: Cloud,
-  microsoft: Cloud,
-  carddav: Contact,
-  import: FileUp,
-  mail: Mail,
-};
-
-const sourceOf = ({ source, sources }: ContactSuggestion): ContactSource =>
-  [source, sources[0]].find((id) => id !== undefined && id in SOURCE_ICON) ?? "mail";
 
 interface AddressInputProps {
   label: string;
@@ -177,48 +166,5 @@ function RecipientChip({ address, onRemove }: { address: EmailAddress; onRemove:
         <X aria-hidden className="size-3" />
       </button>
     </span>
-  );
-}
-
-interface SuggestionProps {
-  id: string;
-  suggestion: ContactSuggestion;
-  active: boolean;
-  onHover: () => void;
-  onChoose: () => void;
-}
-
-function Suggestion({ id, suggestion, active, onHover, onChoose }: SuggestionProps) {
-  const t = useT();
-  const { name, email, photo } = suggestion;
-  const source = sourceOf(suggestion);
-  const Icon = SOURCE_ICON[source];
-  const sourceName = t(`contacts.source.${source}`);
-  return (
-    // biome-ignore lint/a11y/useFocusableInteractive: the text box keeps the focus and its keys choose
-    <div
-      id={id}
-      role="option"
-      aria-selected={active}
-      onMouseMove={onHover}
-      onMouseDown={(event) => {
-        event.preventDefault();
-        onChoose();
-      }}
-      className="flex items-center gap-2.5 rounded-md px-2 py-1.5 aria-selected:bg-hover"
-    >
-      {photo ? (
-        <img src={photo} alt="" className="size-7 rounded-full object-cover" />
-      ) : (
-        <Avatar address={suggestion} size={28} />
-      )}
-      <span className="min-w-0 flex-1 leading-tight">
-        <span className="block truncate text-sm">{name || email}</span>
-        {name && <span className="block truncate text-xs text-muted">{email}</span>}
-      </span>
-      <span role="img" aria-label={sourceName} title={sourceName} className="text-faint">
-        <Icon aria-hidden className="size-4" />
-      </span>
-    </div>
   );
 }

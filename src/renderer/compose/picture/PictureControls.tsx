@@ -4,8 +4,7 @@ import { useT } from "../../i18n/useT";
 import { keepFocus } from "../toolbar/ToolbarButton";
 import { PictureBar } from "./PictureBar";
 import type { PictureView } from "./PictureView";
-import { setPictureWidth } from "./ResizableImage";
-import { dragWidth, maxWidth } from "./widths";
+import { dragWidth, maxWidth, setPictureWidth } from "./widths";
 
 const CORNERS = ["nw", "ne", "sw", "se"] as const;
 

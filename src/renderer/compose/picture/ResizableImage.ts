@@ -1,9 +1,8 @@
 import type { Editor } from "@tiptap/core";
-import { closeHistory } from "@tiptap/pm/history";
 import { NodeSelection } from "@tiptap/pm/state";
 import { CONTENT_PX, SizedImage } from "../editor/pictureNode";
 import { PictureView } from "./PictureView";
-import { maxWidth, stepWidth } from "./widths";
+import { maxWidth, setPictureWidth, stepWidth } from "./widths";
 
 interface SelectedImage {
   position: number;
@@ -13,12 +12,6 @@ interface SelectedImage {
 function selectedImage({ selection }: Editor["state"]): SelectedImage | null {
   if (!(selection instanceof NodeSelection) || selection.node.type.name !== "image") return null;
   return { position: selection.from, width: selection.node.attrs.width };
-}
-
-/** Changes a picture's width as an undo step of its own; the picture stays selected. */
-export function setPictureWidth(editor: Editor, position: number, width: number | null): void {
-  const tr = closeHistory(editor.state.tr).setNodeAttribute(position, "width", width);
-  editor.view.dispatch(tr.setSelection(NodeSelection.create(tr.doc, position)));
 }
 
 function resize(editor: Editor, direction: 1 | -1): boolean {

@@ -1,4 +1,6 @@
 import type { Editor } from "@tiptap/core";
+import { closeHistory } from "@tiptap/pm/history";
+import { NodeSelection } from "@tiptap/pm/state";
 import { CONTENT_PX, MAX_PX, MIN_PX } from "../editor/pictureNode";
 
 export const PRESETS = { small: 200, medium: 400, large: CONTENT_PX } as const;
@@ -24,4 +26,10 @@ export function activePreset(width: number | null, natural: number | null): Pres
 
 export function maxWidth(editor: Editor): number {
   return Math.max(CONTENT_PX, editor.view.dom.clientWidth - 8);
+}
+
+/** Changes a picture's width as an undo step of its own; the picture stays selected. */
+export function setPictureWidth(editor: Editor, position: number, width: number | null): void {
+  const tr = closeHistory(editor.state.tr).setNodeAttribute(position, "width", width);
+  editor.view.dispatch(tr.setSelection(NodeSelection.create(tr.doc, position)));
 }

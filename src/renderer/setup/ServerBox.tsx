@@ -1,0 +1,58 @@
+import { ChevronDown, ChevronRight } from "lucide-react";
+import { useT } from "../i18n/useT";
+import { ServerRow } from "./ServerRow";
+import type { Setup } from "./useSetup";
+
+export function ServerBox({ setup, host }: { setup: Setup; host: React.RefObject<HTMLInputElement | null> }) {
+  const t = useT();
+  const { presetId, servers, serversOpen, serversGuessed } = setup.form;
+  const { imap, smtp } = servers;
+  const Chevron = serversOpen ? ChevronDown : ChevronRight;
+  const explained = serversGuessed
+    ? "wizard.serversGuess"
+    : presetId === "other"
+      ? "wizard.serversOther"
+      : "wizard.serversAuto";
+  return (
+    <section className="rounded-lg border">
+      <button
+        type="button"
+        aria-expanded={serversOpen}
+        onClick={setup.toggleServers}
+        className="flex w-full items-center gap-2 rounded-lg px-3 py-2 text-left text-sm hover:bg-hover"
+      >
+        <Chevron aria-hidden className="size-4 shrink-0 text-muted" />
+        <span className="shrink-0 font-medium">{t("wizard.servers")}</span>
+        {!serversOpen && imap.host && (
+          <span className="min-w-0 flex-1 truncate text-right text-xs text-muted">
+            {imap.host} · {smtp.host}
+          </span>
+        )}
+      </button>
+      {serversOpen && (
+        <div className="flex flex-col gap-3 px-3 pt-1 pb-3">
+          <p className="text-xs text-pretty text-muted">{t(explained)}</p>
+          <ServerRow
+            legend={t("wizard.imap")}
+            value={imap}
+            idPrefix="setup-imap"
+            placeholder="imap.example.com"
+            securePort={993}
+            plainPort={143}
+            hostRef={host}
+            onChange={(value) => setup.setServers({ imap: value })}
+          />
+          <ServerRow
+            legend={t("wizard.smtp")}
+            value={smtp}
+            idPrefix="setup-smtp"
+            placeholder="smtp.example.com"
+            securePort={465}
+            plainPort={587}
+            onChange={(value) => setup.setServers({ smtp: value })}
+          />
+        </div>
+      )}
+    </section>
+  );
+}

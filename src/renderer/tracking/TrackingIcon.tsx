@@ -1,0 +1,66 @@
+import type { TrackedMessage } from "../../common/records/tracking";
+import { useT } from "../i18n/useT";
+import { type Names, TICK_COLOR, TIME, tickLabel, tickSummary, tickTooltip } from "./summaries";
+import { Tick } from "./Tick";
+import { TrackingDetailsTrigger } from "./TrackingDetailsTrigger";
+
+/** A sent message's tick with the number of its opens. */
+export function TrackingIcon({
+  tracked,
+  size = 13,
+  names,
+  interactive = true,
+  tabIndex,
+}: {
+  tracked: TrackedMessage;
+  size?: number;
+  names?: Names;
+  interactive?: boolean;
+  tabIndex?: number;
+}) {
+  const t = useT();
+  const summary = tickSummary(tracked);
+  const label = tickLabel(summary, t, TIME);
+  const mark = (
+    <span className="inline-flex items-center gap-0.5">
+      <Tick status={summary.status} size={size} />
+      {summary.count !== undefined && (
+        <span
+          aria-hidden="true"
+          className="text-[10px] font-bold tabular-nums"
+          style={{ color: TICK_COLOR[summary.status === "possibly_auto" ? "delivered" : summary.status] }}
+        >
+          {summary.count}
+        </span>
+      )}
+    </span>
+  );
+  if (!interactive) {
+    return (
+      <span
+        role="img"
+        aria-label={label}
+        data-tip={tickTooltip(tracked, t, TIME, names)}
+        className="inline-flex shrink-0"
+      >
+        {mark}
+      </span>
+    );
+  }
+  return (
+    <TrackingDetailsTrigger tracked={tracked} names={names} label={label} tabIndex={tabIndex}>
+      {mark}
+    </TrackingDetailsTrigger>
+  );
+}
+
+/** For tracked mail of which nothing has been heard yet. */
+export function DeliveredTrackingIcon({ size = 13 }: { size?: number }) {
+  const t = useT();
+  const label = t("tick.delivered");
+  return (
+    <span role="img" aria-label={label} data-tip={label} className="inline-flex shrink-0">
+      <Tick status="delivered" size={size} />
+    </span>
+  );
+}

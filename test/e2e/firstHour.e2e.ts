@@ -116,6 +116,18 @@ test("a search finds mail by what is written in it", async () => {
   await field.press("Enter");
   await row("Re: Harbour office: moving plan").click();
   await letterText("Then we are ready, I think!");
+  // Words from the middle of sentences written without blanks.
+  for (const [word, subject] of [
+    ["ที่จอดรถ", "งานเลี้ยงเปิดสำนักงานใหม่"],
+    ["อาคาร", "งานเลี้ยงเปิดสำนักงานใหม่"],
+    ["見積", "見積書のご確認のお願い"],
+    ["確認", "見積書のご確認のお願い"],
+  ] as const) {
+    await field.fill(word);
+    await field.press("Enter");
+    await row("Re: Harbour office: moving plan").waitFor({ state: "detached" });
+    await row(subject).waitFor();
+  }
   await field.press("Escape");
 });
 

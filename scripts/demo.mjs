@@ -1,6 +1,7 @@
 // The real program on a throw-away mailbox of the test servers.
 import { spawn } from "node:child_process";
-import { join } from "node:path";
+import { rmSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { ensureDebianPackages, ensurePackages, giveUp, readJson, root } from "./lib/install.mjs";
 
 if (!process.env.DISPLAY)
@@ -9,13 +10,10 @@ ensureDebianPackages(["chromium", ...readJson("test", "servers", "packages.json"
 await ensurePackages();
 const { buildWhenOld, bundleScript } = await import("./lib/build.mjs");
 await buildWhenOld();
-const demo = spawn(
-  process.execPath,
-  [await bundleScript(join(root, "test", "demo.ts")), ...process.argv.slice(2)],
-  {
-    cwd: root,
-    stdio: "inherit",
-  },
-);
+const bundle = await bundleScript(join(root, "test", "demo.ts"));
+const demo = spawn(process.execPath, [bundle, ...process.argv.slice(2)], { cwd: root, stdio: "inherit" });
 for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => demo.kill(signal));
-demo.on("exit", (code) => process.exit(code ?? 1));
+demo.on("exit", (code) => {
+  rmSync(dirname(bundle), { recursive: true, force: true });
+  process.exit(code ?? 1);
+});

@@ -1,7 +1,7 @@
 // npm run bench [-- NAME [--option=value …]], and the same for torture. Each result is one JSON line.
 import { spawnSync } from "node:child_process";
-import { readdirSync } from "node:fs";
-import { basename, join } from "node:path";
+import { readdirSync, rmSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
 import { ensurePackages, giveUp, root } from "./lib/install.mjs";
 
 const [kind, ...rest] = process.argv.slice(2);
@@ -24,6 +24,7 @@ for (const name of wanted) {
     ["--enable-source-maps", join(root, "scripts", "lib", "runMeasure.mjs"), kind, name, bundle, ...rest],
     { cwd: root, stdio: ["ignore", "pipe", "inherit"], encoding: "utf8", maxBuffer: 64 * 1024 * 1024 },
   );
+  rmSync(dirname(bundle), { recursive: true, force: true });
   process.stdout.write(run.stdout);
   const last = run.stdout.trim().split("\n").at(-1);
   if (last?.startsWith("{")) results.push(JSON.parse(last));

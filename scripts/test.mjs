@@ -22,7 +22,7 @@ const { buildWhenOld } = await import("./lib/build.mjs");
 function run(name, command, args) {
   const started = Date.now();
   return new Promise((resolve) => {
-    const child = spawn(join(root, "node_modules", ".bin", command), args, {
+    const child = spawn(command, args, {
       cwd: root,
       env: { ...process.env, FORCE_COLOR: "0" },
     });
@@ -39,16 +39,20 @@ function run(name, command, args) {
   });
 }
 
-const suite = (project) => run(`${project} tests`, "vitest", ["run", "--project", project]);
+const tool = (name) => join(root, "node_modules", ".bin", name);
+const suite = (project) => run(`${project} tests`, tool("vitest"), ["run", "--project", project]);
+const torture = (name, rounds) =>
+  run(`torture of ${name}`, process.execPath, ["scripts/measure.mjs", "torture", name, `--rounds=${rounds}`]);
 
 // The later suites open windows and watch clocks: they get the machine more to themselves.
 const results = [
   ...(await Promise.all([
-    run("types", "tsc", ["-b"]),
-    run("style", "biome", ["check", "--error-on-warnings"]),
+    run("types", tool("tsc"), ["-b"]),
+    run("style", tool("biome"), ["check", "--error-on-warnings"]),
     suite("unit"),
   ])),
   ...(await Promise.all([suite("servers"), buildWhenOld().then(() => suite("desktop"))])),
+  ...(await Promise.all([torture("store", 20), torture("sync", 40)])),
   await suite("window"),
 ];
 process.exit(results.every(Boolean) ? 0 : 1);

@@ -20,6 +20,8 @@ async function demo(): Promise<void> {
   for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => void program.stop());
   const ended = once(program.core, "exit");
   await program.ask("accounts", "add", accountOn(servers, anna!, "Anna Berger"));
+  const { notifications } = await program.ask("settings", "get");
+  await program.ask("settings", "set", { notifications: { ...notifications, keepRunning: false } });
   // A start without an account has opened the wizard, which is not needed now.
   await program.page.reload();
   console.log("The demo mailbox is open. Close its window to end it.");

@@ -30,6 +30,12 @@ export function sameDay(a: Date, b: Date): boolean {
   return a.toDateString() === b.toDateString();
 }
 
+/** Counted by midnights; negative when `to` is the earlier day. */
+export function daysBetween(from: Date, to: Date): number {
+  const midnight = (date: Date) => new Date(date).setHours(0, 0, 0, 0);
+  return Math.round((midnight(to) - midnight(from)) / DAY_MS);
+}
+
 /** As short as a list row needs it: a time today, else a date. */
 export function listDate(iso: string): string {
   const moment = new Date(iso);
@@ -42,9 +48,7 @@ export function listDate(iso: string): string {
 /** The day in a word where there is one, and the time. */
 export function dayTime(iso: string, now = new Date()): string {
   const moment = new Date(iso);
-  const midnight = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime();
-  const days = Math.round((midnight(now) - midnight(moment)) / DAY_MS);
-  return `${dayWord(moment, days, now)} ${formatDate(moment, TIME)}`;
+  return `${dayWord(moment, daysBetween(moment, now), now)} ${formatDate(moment, TIME)}`;
 }
 
 function dayWord(moment: Date, days: number, now: Date): string {
@@ -78,4 +82,13 @@ export function numericDate(iso: string): string {
 /** When a snoozed message comes back. */
 export function wakeTime(iso: string): string {
   return formatDate(new Date(iso), { weekday: "short", ...TIME });
+}
+
+/** The local time as a date-time field writes it. */
+export function toInputValue(date: Date): string {
+  const two = (n: number) => String(n).padStart(2, "0");
+  return (
+    `${String(date.getFullYear()).padStart(4, "0")}-${two(date.getMonth() + 1)}-${two(date.getDate())}` +
+    `T${two(date.getHours())}:${two(date.getMinutes())}`
+  );
 }

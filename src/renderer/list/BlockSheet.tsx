@@ -2,12 +2,12 @@ import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { BlockPreview, BlockSender } from "../../common/records/blocking";
 import { formatNumber } from "../format/numbers";
 import { type Translate, useT } from "../i18n/useT";
-import { HelpLink } from "../settings/HelpLink";
 import { LONG_UNDO_MS, newestUndo } from "../store/notices";
 import { useStore } from "../store/store";
 import { tellFailure } from "../toasts/tellFailure";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
+import { HelpLink } from "../ui/HelpLink";
 import { SheetSwitch } from "./SheetSwitch";
 
 /** Blocks the senders of the chosen messages, or the whole domain of a single one. */

@@ -4,7 +4,7 @@ import { useT } from "../i18n/useT";
 import { Peek } from "../mascot/Peek";
 import { useStore } from "../store/store";
 import { tabKey } from "../store/tabs";
-import { EmptyIcon } from "./EmptyIcon";
+import { EmptyIcon } from "../ui/EmptyIcon";
 import { useTabbed } from "./useTabbed";
 
 export function EmptyList() {

@@ -1,11 +1,12 @@
 import { AlarmClock } from "lucide-react";
 import { useEffect, useState } from "react";
+import { toInputValue } from "../format/dates";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 import { TextField } from "../ui/TextField";
-import { snoozeMoment, snoozePresets, toInputValue, tomorrowMorning } from "./snoozeTimes";
+import { snoozeMoment, snoozePresets, tomorrowMorning } from "./snoozeTimes";
 
 /** Asks until when the chosen messages are to be hidden. */
 export function SnoozeDialog() {

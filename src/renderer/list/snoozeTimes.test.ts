@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
-import { snoozePresets, toInputValue } from "./snoozeTimes";
+import { toInputValue } from "../format/dates";
+import { snoozePresets } from "./snoozeTimes";
 
 it("offers later today, tomorrow and next week", () => {
   const cases: [string, string, string, string][] = [

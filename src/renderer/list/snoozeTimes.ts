@@ -1,4 +1,4 @@
-import { formatDate, listDate } from "../format/dates";
+import { daysBetween, formatDate, listDate } from "../format/dates";
 import type { Translate } from "../i18n/useT";
 
 interface SnoozePreset {
@@ -37,15 +37,6 @@ export function snoozePresets(now: Date): SnoozePreset[] {
   ];
 }
 
-/** The local time as a date-time field writes it. */
-export function toInputValue(date: Date): string {
-  const two = (n: number) => String(n).padStart(2, "0");
-  return (
-    `${String(date.getFullYear()).padStart(4, "0")}-${two(date.getMonth() + 1)}-${two(date.getDate())}` +
-    `T${two(date.getHours())}:${two(date.getMinutes())}`
-  );
-}
-
 /** The whole of a time to come, for where there is room. */
 export function snoozeMoment(until: Date): string {
   return formatDate(until, {
@@ -57,14 +48,11 @@ export function snoozeMoment(until: Date): string {
   });
 }
 
-const DAY_MS = 86_400_000;
-
 /** When a snoozed message comes back, as short as a row needs it. */
 export function snoozeLabel(iso: string, t: Translate, now = new Date()): string {
   const until = new Date(iso);
   const time = formatDate(until, { hour: "numeric", minute: "2-digit" });
-  const midnight = (date: Date) => new Date(date).setHours(0, 0, 0, 0);
-  const days = Math.round((midnight(until) - midnight(now)) / DAY_MS);
+  const days = daysBetween(now, until);
   if (days === 0) return t("snooze.today", { time });
   if (days === 1) return t("snooze.tomorrow", { time });
   if (days > 1 && days < 7) return `${formatDate(until, { weekday: "short" })} ${time}`;

@@ -3,7 +3,7 @@ import { useT } from "../i18n/useT";
 import { UNIFIED_INBOX } from "../store/state";
 import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
-import { usePalette } from "./paletteOpen";
+import { useCommandPalette } from "./paletteOpen";
 
 interface PaletteEntry {
   key: string;
@@ -37,12 +37,12 @@ function toggleOnKey(event: globalThis.KeyboardEvent): void {
   const inEditor = event.target instanceof HTMLElement && event.target.isContentEditable;
   if (!isToggle || inEditor || store().locked) return;
   event.preventDefault();
-  usePalette.setState(({ open }) => ({ open: !open }));
+  useCommandPalette.setState(({ open }) => ({ open: !open }));
 }
 
 /** Every command by its name, opened with Ctrl+K from anywhere. */
 export function CommandPalette() {
-  const open = usePalette((state) => state.open);
+  const open = useCommandPalette((state) => state.open);
   const locked = useStore((state) => state.locked);
   useEffect(() => {
     window.addEventListener("keydown", toggleOnKey, true);
@@ -58,7 +58,7 @@ function Palette() {
   const field = useRef<HTMLInputElement>(null);
   const wanted = query.trim().toLowerCase();
   const entries = useEntries().filter((entry) => entry.title.toLowerCase().includes(wanted));
-  const close = () => usePalette.setState({ open: false });
+  const close = () => useCommandPalette.setState({ open: false });
   const run = (entry: PaletteEntry | undefined) => {
     if (!entry) return;
     close();

@@ -1,3 +1,3 @@
 import { create } from "zustand";
 
-export const usePalette = create(() => ({ open: false }));
+export const useCommandPalette = create(() => ({ open: false }));

@@ -3,9 +3,9 @@ import { useEffect, useMemo, useState } from "react";
 import type { MessageBody } from "../../common/records/messages";
 import { findSignInCode } from "../../common/signInCode";
 import { useT } from "../i18n/useT";
-import { HelpLink } from "../settings/HelpLink";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
+import { HelpLink } from "../ui/HelpLink";
 
 const withoutTags = (html: string) =>
   html

@@ -2,7 +2,7 @@ import { type SyntheticEvent, useEffect, useLayoutEffect, useRef, useState } fro
 import { createPortal } from "react-dom";
 import type { TrackedMessage } from "../../common/records/tracking";
 import { useT } from "../i18n/useT";
-import { HelpLink } from "../settings/HelpLink";
+import { HelpLink } from "../ui/HelpLink";
 import { type Placement, placePanel } from "./placement";
 import type { Names } from "./summaries";
 import { TrackingTimelineView } from "./TrackingTimelineView";

@@ -1,7 +1,7 @@
 import { CircleHelp } from "lucide-react";
 import { HOSTS } from "../../common/hosts";
 import { useT } from "../i18n/useT";
-import { classes } from "../ui/classes";
+import { classes } from "./classes";
 
 /** Opens a page of the manual in the system's browser. */
 export function HelpLink({ slug, className }: { slug: string; className?: string }) {

@@ -1,6 +1,6 @@
 /**
  * Takes pictures of the page over a made-up mailbox:
- *   npx vite-node test/page/picture.ts OUT-FOLDER [name ...]
+ *   node test/page/pictures.mjs OUT-FOLDER [name …]
  */
 import { mkdir } from "node:fs/promises";
 import path from "node:path";

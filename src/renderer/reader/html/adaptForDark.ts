@@ -1,7 +1,6 @@
 import {
   darkenBackground,
   luminance,
-  MIN_CONTRAST,
   needsPlate,
   over,
   parseColor,
@@ -10,39 +9,27 @@ import {
   toCss,
 } from "./colours";
 
-interface DarkAdaptOptions {
-  minContrast?: number;
-  maxElements?: number;
-}
-
-/** How many elements were recoloured and pictures put on a plate. */
-interface DarkAdaptResult {
-  backgrounds: number;
-  texts: number;
-  plates: number;
-}
-
+/** What stands further down in a giant mail keeps its colours. */
+const MOST_ELEMENTS = 6000;
 const LIGHT_BG = 0.35;
 const FALLBACK_PAGE: Rgba = { r: 30, g: 26, b: 43, a: 1 };
 const SKIP = new Set("IMG BR HR STYLE SCRIPT SVG PATH VIDEO PICTURE SOURCE META LINK".split(" "));
 const SAMPLE_WIDTH = 64;
 
 /** Recolours a mail made for a white page so that it reads well on the dark one it stands on. */
-export function adaptForDark(doc: Document, win: Window, options: DarkAdaptOptions = {}): DarkAdaptResult {
-  const result = { backgrounds: 0, texts: 0, plates: 0 };
-  if (!doc.body) return result;
+export function adaptForDark(doc: Document, win: Window): void {
+  if (!doc.body) return;
   const page = parseColor(win.getComputedStyle(doc.body).backgroundColor) ?? FALLBACK_PAGE;
-  const elements = [...doc.body.querySelectorAll<HTMLElement>("*")].slice(0, options.maxElements ?? 6000);
+  const elements = [...doc.body.querySelectorAll<HTMLElement>("*")].slice(0, MOST_ELEMENTS);
   const grounds = new Grounds(win, page);
 
-  result.backgrounds = darkenBackgrounds(elements, grounds);
-  result.texts = lightenTexts([doc.body, ...elements], win, grounds, options.minContrast ?? MIN_CONTRAST);
+  darkenBackgrounds(elements, grounds);
+  lightenTexts([doc.body, ...elements], win, grounds);
   for (const picture of doc.body.querySelectorAll("img")) {
     if (luminance(grounds.behind(picture)) > LIGHT_BG) continue;
-    if (picture.complete) result.plates += Number(examinePicture(picture));
+    if (picture.complete) examinePicture(picture);
     else picture.addEventListener("load", () => examinePicture(picture), { once: true });
   }
-  return result;
 }
 
 /** What lies behind each element, from its own background and its ancestors'. */
@@ -92,7 +79,7 @@ function visible(text: string | null): Rgba | null {
 
 const skipped = (element: Element) => SKIP.has(element.tagName.toUpperCase());
 
-function darkenBackgrounds(elements: HTMLElement[], grounds: Grounds): number {
+function darkenBackgrounds(elements: HTMLElement[], grounds: Grounds): void {
   // Every background is read before the first is changed: mixing the two makes the page restyle itself each time.
   const glaring = elements.flatMap((element) => {
     if (skipped(element) || element.dataset.nuveloDark) return [];
@@ -107,21 +94,17 @@ function darkenBackgrounds(elements: HTMLElement[], grounds: Grounds): number {
     element.dataset.nuveloDark = "bg";
     grounds.replace(element, dark);
   }
-  return glaring.length;
 }
 
-function lightenTexts(elements: HTMLElement[], win: Window, grounds: Grounds, minContrast: number): number {
-  let count = 0;
+function lightenTexts(elements: HTMLElement[], win: Window, grounds: Grounds): void {
   for (const element of elements) {
     if (skipped(element) || !hasOwnText(element)) continue;
     const colour = parseColor(win.getComputedStyle(element).color);
-    const readable = colour && readableOn(colour, grounds.behind(element), minContrast);
+    const readable = colour && readableOn(colour, grounds.behind(element));
     if (!readable) continue;
     element.style.setProperty("color", toCss(readable), "important");
     element.dataset.nuveloDark = "fg";
-    count++;
   }
-  return count;
 }
 
 function hasOwnText(element: Element): boolean {
@@ -131,15 +114,15 @@ function hasOwnText(element: Element): boolean {
   return false;
 }
 
-/** Puts a white plate under dark artwork on a transparent ground; true when it did. */
-function examinePicture(picture: HTMLImageElement): boolean {
+/** Puts a white plate under dark artwork on a transparent ground. */
+function examinePicture(picture: HTMLImageElement): void {
   const { naturalWidth, naturalHeight } = picture;
-  if (picture.dataset.nuveloPlate || naturalWidth < 16 || naturalHeight < 8) return false;
+  if (picture.dataset.nuveloPlate || naturalWidth < 16 || naturalHeight < 8) return;
   const canvas = picture.ownerDocument.createElement("canvas");
   canvas.width = Math.min(SAMPLE_WIDTH, naturalWidth);
   canvas.height = Math.max(1, Math.round((naturalHeight * canvas.width) / naturalWidth));
   const context = canvas.getContext("2d", { willReadFrequently: true });
-  if (!context) return false;
+  if (!context) return;
 
   let plate = false;
   try {
@@ -154,5 +137,4 @@ function examinePicture(picture: HTMLImageElement): boolean {
     picture.style.setProperty("padding", "3px", "important");
     picture.style.setProperty("border-radius", "4px", "important");
   }
-  return plate;
 }

@@ -14,7 +14,7 @@ interface Hsl {
   l: number;
 }
 
-export const MIN_CONTRAST = 4.5;
+const MIN_CONTRAST = 4.5;
 
 const WHITE: Rgba = { r: 255, g: 255, b: 255, a: 1 };
 const BLACK: Rgba = { r: 0, g: 0, b: 0, a: 1 };

@@ -1,7 +1,7 @@
 import { analyseHtml, analyseText, QUOTE_MAX_INPUT } from "../../../common/quotes/analyse";
 import { textToHtml } from "../../../common/quotes/textToHtml";
 import type { MessageBody, MessageSummary } from "../../../common/records/messages";
-import type { QuoteAnalysis, QuoteKind, QuoteReason } from "../../../common/records/quotes";
+import type { QuoteReason } from "../../../common/records/quotes";
 import { type FoldConfidence, type ThreadItem, threadMatch } from "./threadMatch";
 
 type SplitReason = QuoteReason | "no-quote" | "too-large" | "standalone" | "no-match";
@@ -14,17 +14,11 @@ export interface Pieces {
 }
 
 interface BodyParts extends Pieces {
-  kind: QuoteKind | "none";
-  confidence: FoldConfidence;
   fold: boolean;
+  /** How surely the conversation shows what the quote says. */
+  confidence: FoldConfidence;
   reason: SplitReason;
 }
-
-interface QuoteSplit extends BodyParts {
-  format: Format;
-}
-
-type Format = "html" | "text";
 
 interface FoldContext {
   subject: string;
@@ -32,51 +26,40 @@ interface FoldContext {
   thread: ThreadItem[];
 }
 
-const HTML_TAG = /<(?:html|body|div|p|br|blockquote|span|table|font|b|i|a)\b/i;
-const sniffFormat = (content: string): Format => (HTML_TAG.test(content.slice(0, 20_000)) ? "html" : "text");
-
 export function threadContext(thread: readonly MessageSummary[], selfId: string): ThreadItem[] {
   return thread.filter((message) => message.id !== selfId).map(({ snippet }) => ({ snippet }));
 }
 
 function splitQuoted(
-  content: string | null | undefined,
-  context: FoldContext & { format?: Format },
-): QuoteSplit {
-  const input = content ?? "";
-  const format = context.format ?? sniffFormat(input);
-  const whole = (
-    reason: SplitReason,
-    kind: QuoteSplit["kind"] = "none",
-    confidence: FoldConfidence = "none",
-  ): QuoteSplit => ({
-    format,
+  input: string,
+  analyse: typeof analyseHtml,
+  { subject, thread }: FoldContext,
+): BodyParts {
+  const whole = (reason: SplitReason, confidence: FoldConfidence = "none"): BodyParts => ({
     visible: input,
     quoted: "",
     trailing: "",
-    kind,
-    confidence,
     fold: false,
+    confidence,
     reason,
   });
   if (!input) return whole("no-quote");
   if (input.length > QUOTE_MAX_INPUT) return whole("too-large");
 
-  const analysis = (format === "html" ? analyseHtml : analyseText)(input, context.subject);
+  const analysis = analyse(input, subject);
   if (!analysis) return whole("no-quote");
-  if (analysis.kind !== "reply" || analysis.reason !== "folded") return whole(analysis.reason, analysis.kind);
-  if (context.thread.length === 0) return whole("standalone", "reply");
-  const confidence = threadMatch(analysis.quotedLines, context.thread);
-  if (confidence !== "high" && confidence !== "medium") return whole("no-match", "reply", confidence);
-  return { format, ...cut(input, format, analysis), kind: "reply", confidence, fold: true, reason: "folded" };
-}
-
-function cut(input: string, format: Format, { cutStart, cutEnd }: QuoteAnalysis) {
-  const visible = input.slice(0, cutStart);
+  const { kind, reason, quotedLines, cutStart, cutEnd } = analysis;
+  if (kind !== "reply" || reason !== "folded") return whole(reason);
+  if (thread.length === 0) return whole("standalone");
+  const confidence = threadMatch(quotedLines, thread);
+  if (confidence !== "high" && confidence !== "medium") return whole("no-match", confidence);
   return {
-    visible: format === "text" ? visible.trimEnd() : visible,
+    visible: input.slice(0, cutStart),
     quoted: input.slice(cutStart, cutEnd),
     trailing: input.slice(cutEnd),
+    fold: true,
+    confidence,
+    reason,
   };
 }
 
@@ -88,14 +71,14 @@ export function wholeBody({ html, text }: Body): Pieces {
 }
 
 /** Splits a body into pieces of HTML, whichever form it came in. */
-export function splitBody(body: Body, context: FoldContext): BodyParts {
-  if (body.html?.trim()) return splitQuoted(body.html, { ...context, format: "html" });
+export function splitBody({ html, text }: Body, context: FoldContext): BodyParts {
+  if (html?.trim()) return splitQuoted(html, analyseHtml, context);
 
-  const split = splitQuoted(body.text, { ...context, format: "text" });
+  const split = splitQuoted(text ?? "", analyseText, context);
   const trailing = split.trailing.trimEnd().replace(/^\s*\n/, "");
   return {
     ...split,
-    visible: textToHtml(split.visible),
+    visible: textToHtml(split.fold ? split.visible.trimEnd() : split.visible),
     quoted: split.fold ? textToHtml(split.quoted.trimEnd()) : "",
     trailing: trailing ? textToHtml(trailing) : "",
   };

@@ -1,20 +1,14 @@
-import { mkdtempSync, rmSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { startDisplay, type TestDisplay } from "../display";
-import { accountOn, RunningProgram } from "../runProgram";
+import { accountOn } from "../runProgram";
 import { type MailUser, mailServers } from "../servers/mailServers";
 import { readMailbox } from "../servers/readMailbox";
+import { program, startProgram } from "./program";
 
 /** Mail that arrives, is read and answered, and what its sender and its server learn of it. */
 
 const servers = mailServers();
-const userData = mkdtempSync(join(tmpdir(), "nuvelo-reading-"));
-let display: TestDisplay;
-let program: RunningProgram;
 let ann: MailUser;
 let ben: MailUser;
 let stranger: Server;
@@ -29,19 +23,12 @@ beforeAll(async () => {
       '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="40" height="30"/></svg>',
     );
   }).listen(0, "127.0.0.1");
-  display = await startDisplay();
-  program = await RunningProgram.start({ userData, display: display.display, ca: servers.caPath });
-  program.page.setDefaultTimeout(20_000);
+  await startProgram();
   await program.ask("settings", "set", { undoSendSeconds: 0 });
   await program.ask("accounts", "add", accountOn(servers, ann, "Ann Lee"));
   await program.page.keyboard.press("Escape");
 });
-afterAll(async () => {
-  await program?.stop();
-  await display?.stop();
-  stranger?.close();
-  rmSync(userData, { recursive: true, force: true });
-});
+afterAll(() => void stranger?.close());
 
 const letter = (subject: string, type: string, text: string) =>
   [

@@ -1,43 +1,28 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { Partners } from "../../src/core/secure/testing/partners";
-import { startDisplay, type TestDisplay } from "../display";
-import { accountOn, RunningProgram } from "../runProgram";
+import { accountOn } from "../runProgram";
 import { type MailUser, mailServers } from "../servers/mailServers";
 import { readMailbox } from "../servers/readMailbox";
+import { program, startProgram, userData } from "./program";
 
 /** Ann writes with this program, Ben with openssl and gpg. */
 
 const servers = mailServers();
 const ben = new Partners();
-const userData = mkdtempSync(join(tmpdir(), "nuvelo-secure-"));
-let display: TestDisplay;
-let program: RunningProgram;
 let annsMail: MailUser;
 let bensMail: MailUser;
 
 beforeAll(async () => {
   [annsMail, bensMail] = [servers.addUser(), servers.addUser()];
-  display = await startDisplay();
-  await start();
+  await startProgram();
   await program.ask("accounts", "add", accountOn(servers, annsMail, "Ann Lee"));
   await program.ask("settings", "set", { undoSendSeconds: 0 });
   await exchangeKeys();
   await program.page.reload();
 });
-afterAll(async () => {
-  await program?.stop();
-  await display?.stop();
-  ben.close();
-  rmSync(userData, { recursive: true, force: true });
-});
-
-async function start(): Promise<void> {
-  program = await RunningProgram.start({ userData, display: display.display, ca: servers.caPath });
-  program.page.setDefaultTimeout(20_000);
-}
+afterAll(() => void ben.close());
 
 const button = (name: string) => program.page.getByRole("button", { name, exact: true });
 
@@ -190,7 +175,7 @@ test("a start is locked until the PIN is typed, and five wrong ones end in a pau
   const { appLock } = await program.ask("settings", "get");
   await program.ask("settings", "set", { appLock: { ...appLock, enabled: true } });
   await program.stop();
-  await start();
+  await startProgram();
 
   const { page } = program;
   const field = page.getByPlaceholder("PIN");

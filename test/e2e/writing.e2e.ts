@@ -1,33 +1,19 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { type ParsedMail, simpleParser } from "mailparser";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { startDisplay, type TestDisplay } from "../display";
-import { RunningProgram } from "../runProgram";
+import { beforeAll, expect, test, vi } from "vitest";
 import { type MailUser, mailServers } from "../servers/mailServers";
 import { readMailbox } from "../servers/readMailbox";
 import { addAccount } from "./addAccount";
+import { program, startProgram } from "./program";
 
 /** The first minutes with the program: an account, a letter, its way to somebody else. */
 
 const servers = mailServers();
-const userData = mkdtempSync(join(tmpdir(), "nuvelo-writing-"));
-let display: TestDisplay;
-let program: RunningProgram;
 let ann: MailUser;
 let ben: MailUser;
 
 beforeAll(async () => {
   [ann, ben] = [servers.addUser(), servers.addUser()];
-  display = await startDisplay();
-  program = await RunningProgram.start({ userData, display: display.display, ca: servers.caPath });
-  program.page.setDefaultTimeout(20_000);
-});
-afterAll(async () => {
-  await program?.stop();
-  await display?.stop();
-  rmSync(userData, { recursive: true, force: true });
+  await startProgram();
 });
 
 const button = (name: string) => program.page.getByRole("button", { name, exact: true });
@@ -126,8 +112,7 @@ test("a letter by keyboard alone, and its last words when the program is ended",
   await page.keyboard.type("P.S. Red ones.");
   await program.stop();
 
-  program = await RunningProgram.start({ userData, display: display.display, ca: servers.caPath });
-  program.page.setDefaultTimeout(20_000);
+  await startProgram();
   await button("Drafts").first().click();
   await program.page.getByRole("row", { name: "Roses" }).click();
   await editor().getByText("P.S. Red ones.").waitFor();

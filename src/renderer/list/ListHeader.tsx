@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { useT } from "../i18n/useT";
-import { headerToggle, triState } from "../store/selection";
+import { triState } from "../store/selection";
 import { useStore } from "../store/store";
 import { listTitle } from "./listName";
 import { SelectAll } from "./SelectAll";
@@ -28,7 +28,7 @@ export function ListHeader() {
       <SelectAll
         state={state}
         disabled={messages.length === 0}
-        onToggle={() => useStore.setState({ selectedIds: headerToggle(state, messages), scopeAll: null })}
+        onToggle={() => selectWhere(state === "all" ? "none" : "all")}
         onPick={selectWhere}
       />
       {selectedIds.length > 0 ? (

@@ -50,11 +50,6 @@ export function triState(selection: string[], rows: Rows): TriState {
   return count === rows.length ? "all" : "some";
 }
 
-/** The selection after a click on the box above the list. */
-export function headerToggle(state: TriState, rows: Rows): string[] {
-  return state === "all" ? [] : rows.map((row) => row.id);
-}
-
 export function selectionActions(set: SetStore, get: GetStore): SelectionActions {
   return {
     currentIds() {

@@ -20,6 +20,7 @@ import { HeaderRows } from "./header/HeaderRows";
 import { editLink } from "./links";
 import { MessageBody } from "./MessageBody";
 import { OpenDraft } from "./OpenDraft";
+import { usePluginOperations } from "./pluginOps";
 import { draftNoteText } from "./size/sizeState";
 import { useSize } from "./size/useSize";
 import { FormatToolbar } from "./toolbar/FormatToolbar";
@@ -54,6 +55,7 @@ export function Composer({ draft }: { draft: Draft }) {
     takeFiles(openDraft, editor, files, mode, setError);
   const drag = useFileDrag((files) => void take(files, "attach"));
   useSaving(openDraft);
+  usePluginOperations(openDraft, editor);
   const { close, discard } = useClosing(openDraft, editor, setError);
 
   const onKeyDown = (event: KeyboardEvent) => {

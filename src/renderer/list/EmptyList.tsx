@@ -1,4 +1,4 @@
-import { Search, Tag } from "lucide-react";
+import { Search, Sparkles, Tag } from "lucide-react";
 import type { ReactNode } from "react";
 import { useT } from "../i18n/useT";
 import { Peek } from "../mascot/Peek";
@@ -16,7 +16,9 @@ export function EmptyList() {
   const reading = <Peek pose="reading" size={96} />;
   const states: Record<string, [ReactNode, string]> = {
     search: [<EmptyIcon key="" icon={Search} />, t("list.noMatches")],
+    aisearch: [<EmptyIcon key="" icon={Search} />, t("list.noMatches")],
     snoozed: [<Peek key="" pose="sleeping" size={96} />, t("list.noSnoozed")],
+    priority: [<EmptyIcon key="" icon={Sparkles} />, t("ai.priorityEmpty")],
     label: [<EmptyIcon key="" icon={Tag} />, t("labels.empty")],
   };
   const inTab = tabbed && tab !== "primary" && tab !== "all";

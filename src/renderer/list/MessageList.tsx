@@ -5,6 +5,7 @@ import { ListBanner } from "./ListBanner";
 import { ListBody } from "./ListBody";
 import { ListHeader } from "./ListHeader";
 import { ListTopBar } from "./ListTopBar";
+import { PriorityFilters } from "./PriorityFilters";
 import { useTabbed } from "./useTabbed";
 
 const SHAPES = {
@@ -16,6 +17,7 @@ const SHAPES = {
 /** The rows of the current view with everything that works on them. */
 export function MessageList() {
   const pane = useStore((state) => state.settings?.readingPane ?? "right");
+  const byPriority = useStore((state) => state.view.kind === "priority");
   const tabbed = useTabbed();
   // A small window has no room for two columns: the open message takes the list's place.
   const covered = useStore((state) => pane === "right" && state.activeId !== null);
@@ -24,6 +26,7 @@ export function MessageList() {
       className={classes("flex min-w-0 flex-col bg-surface", SHAPES[pane], covered && "max-lg:hidden")}
     >
       <ListTopBar />
+      {byPriority && <PriorityFilters />}
       {tabbed && <CategoryTabs wide={pane !== "right"} />}
       <ListHeader />
       <ListBanner />

@@ -1,5 +1,5 @@
 import { AlarmClock, Paperclip, ShieldAlert } from "lucide-react";
-import type { MessageSummary, PriorityLabel } from "../../common/records/messages";
+import type { MessageSummary } from "../../common/records/messages";
 import { fullDate, listDate } from "../format/dates";
 import { useT } from "../i18n/useT";
 import { peopleText } from "../people/rowPeople";
@@ -12,15 +12,8 @@ import { DeliveredTrackingIcon, TrackingIcon } from "../tracking/TrackingIcon";
 import { Chip } from "../ui/Chip";
 import { classes } from "../ui/classes";
 import type { MessageRowProps } from "./MessageRow";
-import { type RowLook, tabStop } from "./rowLook";
+import { PRIORITY_TONE, type RowLook, tabStop } from "./rowLook";
 import { snoozeLabel } from "./snoozeTimes";
-
-const LABEL_STYLE: Record<PriorityLabel, string> = {
-  needs_reply: "bg-danger/15 text-danger",
-  fyi: "bg-accent/15 text-accent",
-  receipt: "bg-success/15 text-success",
-  newsletter: "bg-sunken text-muted",
-};
 
 export function FirstLine({
   message,
@@ -99,7 +92,7 @@ export function SecondLine({ message, active, tabTag, look }: MessageRowProps & 
         {tabTag && <Chip tip={t("tabs.filedIn", { tab: t(tabKey(tabTag)) })}>{t(tabKey(tabTag))}</Chip>}
         {message.hasAttachments && <Paperclip aria-hidden className="size-3.5 shrink-0 text-faint" />}
         {aiLabel && (
-          <Chip tone={LABEL_STYLE[aiLabel]} tip={t("ai.badgeTitle")}>
+          <Chip tone={PRIORITY_TONE[aiLabel]} tip={t("ai.badgeTitle")}>
             {t(`ai.label.${aiLabel}`)}
           </Chip>
         )}

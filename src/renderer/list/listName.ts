@@ -7,6 +7,10 @@ export function listTitle(view: MailView, labels: Label[], t: Translate): string
   switch (view.kind) {
     case "search":
       return t("list.searchTitle", { query: view.query });
+    case "aisearch":
+      return t("ai.aiSearchTitle");
+    case "priority":
+      return t("ai.priority");
     case "snoozed":
       return t("folder.snoozed");
     case "label":

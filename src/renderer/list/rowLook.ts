@@ -1,3 +1,12 @@
+import type { PriorityLabel } from "../../common/records/messages";
+
+export const PRIORITY_TONE: Record<PriorityLabel, string> = {
+  needs_reply: "bg-danger/15 text-danger",
+  fyi: "bg-accent/15 text-accent",
+  receipt: "bg-success/15 text-success",
+  newsletter: "bg-sunken text-muted",
+};
+
 /** The classes of a row's parts. */
 export function rowLook({
   unread,

@@ -3,11 +3,11 @@ import type { SortingState } from "../../common/records/categories";
 import { formatNumber } from "../format/numbers";
 import { currentLocale, t } from "../i18n/t";
 import { autoMoveNotices } from "./movedMail";
-import { LONG_NOTICE_MS } from "./notices";
 import { followSending } from "./sendingEvents";
 import { UNIFIED_INBOX } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { sortSummary } from "./tabs";
+import { isSearch } from "./views";
 
 const RELOAD_MS = 300;
 
@@ -50,8 +50,11 @@ function followMailbox(set: SetStore, get: GetStore, reloadSoon: () => void): vo
   mail.on("messages:changed", ({ accountId, folderId }) => {
     refreshFoldersSoon(accountId);
     const { view } = get();
-    if (view.kind === "search") return;
+    if (isSearch(view)) return;
     if (view.kind !== "folder" || view.folderId === folderId) reloadSoon();
+  });
+  mail.on("ai:labels", () => {
+    if (get().view.kind === "priority") reloadSoon();
   });
   mail.on("folders:changed", ({ accountId }) => void get().refreshFolders(accountId));
   mail.on("labels:changed", () => void get().refreshLabels());
@@ -100,7 +103,7 @@ function followNews(set: SetStore, get: GetStore): void {
   });
   mail.on("delete:failed", ({ count, gaveUp }) => {
     const text = t(gaveUp ? "forever.gaveUp" : "forever.retrying", { n: formatNumber(count) });
-    get().showToast(text, null, LONG_NOTICE_MS);
+    get().showToast(text, null, "delete-failed");
     if (gaveUp) void get().loadMessages();
   });
   mail.on("tracking:changed", ({ tracked, recipient, quiet }) => {
@@ -112,6 +115,8 @@ function followNews(set: SetStore, get: GetStore): void {
     const key = recipient.status === "read" ? "toast.trackingRead" : "toast.trackingOpened";
     say(t(key, { email: recipient.email, subject: named(tracked.subject) }));
   });
+  mail.on("reports:changed", (reports) => set({ reports }));
+  mail.on("reports:sent", ({ number }) => say(t("report.sentToast", { number })));
 }
 
 /** What a click on a notification asks for. */
@@ -141,5 +146,6 @@ export function catchUp(set: SetStore, get: GetStore): void {
   void get().refreshAutoDelete();
   void get().refreshKnown();
   void get().loadTracked();
+  void get().refreshReports();
   void mail.sorting.status().then((state) => followSorting(state, set, get));
 }

@@ -1,5 +1,5 @@
 import type { InboxCategory } from "../../common/records/categories";
-import type { MessageQuery, MessageSummary } from "../../common/records/messages";
+import type { MessageQuery, MessageSummary, PriorityLabel } from "../../common/records/messages";
 import type { OlderScope } from "../../common/records/requests";
 import type { MailView } from "./state";
 
@@ -8,7 +8,12 @@ import type { MailView } from "./state";
 export const PAGE = 100;
 const REQUEST_MAX = 500;
 const SNOOZED_MAX = 500;
+const PRIORITY_MAX = 300;
 const SERVER_FILLS = 3;
+
+/** The order of the priority view; mail without a label comes last. */
+const PRIORITY_RANK: Record<string, number> = { needs_reply: 0, fyi: 1, receipt: 2, newsletter: 3 };
+const UNLABELLED = 9;
 
 /** The pages of a view; null for a view that comes in one piece. */
 export function listQuery(view: MailView, categories?: InboxCategory[]): MessageQuery | null {
@@ -27,6 +32,13 @@ export function listAfter(
   return mail.messages.list({ ...query, ...place, limit });
 }
 
+/** The inbox by what wants an answer first; among equals the newest stay first. */
+async function listByPriority(label: PriorityLabel | undefined): Promise<MessageSummary[]> {
+  const rows = await mail.messages.list({ role: "inbox", limit: PRIORITY_MAX, ...(label && { label }) });
+  const rank = ({ aiLabel }: MessageSummary) => PRIORITY_RANK[aiLabel ?? ""] ?? UNLABELLED;
+  return rows.toSorted((a, b) => rank(a) - rank(b));
+}
+
 /** The first rows of a view, up to a depth that may be more than one request gives. */
 export async function listDeep(
   view: MailView,
@@ -34,6 +46,8 @@ export async function listDeep(
   depth: number,
 ): Promise<MessageSummary[]> {
   if (view.kind === "search") return mail.messages.search(view.query);
+  if (view.kind === "aisearch") return mail.ai.runSearch(view.spec);
+  if (view.kind === "priority") return listByPriority(view.label);
   if (view.kind === "snoozed") return mail.messages.list({ snoozedOnly: true, limit: SNOOZED_MAX });
   const query = listQuery(view, categories)!;
   const rows: MessageSummary[] = [];

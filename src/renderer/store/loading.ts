@@ -6,7 +6,7 @@ import { keepUnchanged } from "./rows";
 import { type InboxTab, type MailView, UNIFIED_INBOX, type ViewState } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { shownCategories, tabScope } from "./tabs";
-import { viewKey } from "./views";
+import { isSearch, viewKey } from "./views";
 
 export interface LoadingActions {
   setView(view: MailView): void;
@@ -81,7 +81,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     setView(view) {
       get().releaseKept();
       // Left in its field, the word would seem to narrow a folder too.
-      const searchQuery = view.kind === "search" ? get().searchQuery : "";
+      const searchQuery = isSearch(view) ? get().searchQuery : "";
       set({ ...FRESH_LIST, view, searchQuery, route: "mail", inboxTab: "primary" });
       void get().loadMessages();
     },

@@ -1,15 +1,16 @@
+import type { ReportContext } from "../../common/records/reports";
 import type { NoticeAction, UndoNotice } from "./state";
 import type { GetStore, SetStore } from "./store";
 
 const NOTICE_MS = 4000;
-/** For a notice with a button, or with bad news. */
-export const LONG_NOTICE_MS = 8000;
+/** For a notice with a button, or of a problem. */
+const LONG_NOTICE_MS = 8000;
 export const SHORT_UNDO_MS = 8000;
 export const LONG_UNDO_MS = 10_000;
 
 /** What the person is told at the lower edge of the window, and the way back from the last change. */
 export interface NoticeActions {
-  showToast(text: string, action?: NoticeAction | null, lasts?: number): void;
+  showToast(text: string, action?: NoticeAction | null, report?: ReportContext | null): void;
   undoLast(): Promise<void>;
   /** To be called by whatever changes mail without a notice of its own: an older Undo would take back that change. */
   dropNewestUndo(): void;
@@ -36,10 +37,11 @@ export function newestUndo(
 
 export function noticeActions(set: SetStore, get: GetStore): NoticeActions {
   return {
-    showToast(text, action = null, lasts = action ? LONG_NOTICE_MS : NOTICE_MS) {
-      set({ toast: text, toastAction: action });
+    showToast(text, action = null, report = null) {
+      set({ toast: text, toastAction: action, toastReport: report });
+      const lasts = action || report ? LONG_NOTICE_MS : NOTICE_MS;
       setTimeout(() => {
-        if (get().toast === text) set({ toast: null, toastAction: null });
+        if (get().toast === text) set({ toast: null, toastAction: null, toastReport: null });
       }, lasts);
     },
 

@@ -38,6 +38,6 @@ export function followSending(get: GetStore): void {
   });
   mail.on("send:failed", ({ draftId, subject, error }) => {
     const text = t("send.failed", { subject: named(subject), error: errorText(error) });
-    get().showToast(text, openDraft(draftId));
+    get().showToast(text, openDraft(draftId), "send-failed");
   });
 }

@@ -1,10 +1,12 @@
 import type { Account, Folder, FolderRole } from "../../common/records/accounts";
+import type { SearchSpec } from "../../common/records/ai";
 import type { BlockSender } from "../../common/records/blocking";
 import type { BulkProgress, BulkScope } from "../../common/records/bulk";
 import type { CategoryCounts, InboxCategory, SortingState } from "../../common/records/categories";
 import type { Draft } from "../../common/records/drafts";
 import type { Label } from "../../common/records/labels";
-import type { MessageSummary } from "../../common/records/messages";
+import type { MessageSummary, PriorityLabel } from "../../common/records/messages";
+import type { ReportContext, ReportQueueStatus, WindowPicture } from "../../common/records/reports";
 import type { AppSettings } from "../../common/records/settings";
 import type { SyncStatus } from "../../common/records/sync";
 import type { TrackedMessage } from "../../common/records/tracking";
@@ -16,10 +18,12 @@ export type MailView =
   | { kind: "folder"; accountId: string; folderId: string }
   | { kind: "label"; labelId: string }
   | { kind: "search"; query: string }
+  | { kind: "aisearch"; spec: SearchSpec }
+  | { kind: "priority"; label?: PriorityLabel }
   | { kind: "snoozed" };
 
 /** The screen beside the sidebar. */
-export type AppRoute = "mail" | "tracking" | "settings";
+export type AppRoute = "mail" | "tracking" | "settings" | "followups" | "ask" | "ai";
 
 export type InboxTab = "all" | InboxCategory;
 
@@ -77,6 +81,11 @@ export interface ViewState {
   undo: UndoNotice | null;
   toast: string | null;
   toastAction: NoticeAction | null;
+  /** Set when the notice tells of a problem that can be reported. */
+  toastReport: ReportContext | null;
+  /** The open problem report. */
+  reportFor: { context: ReportContext; shot: WindowPicture | null } | null;
+  reports: ReportQueueStatus | null;
   tracked: Record<string, TrackedMessage>;
   knownSenders: ReadonlySet<string>;
   /** By the Message-ID of the sent mail. */
@@ -84,6 +93,7 @@ export interface ViewState {
   searchQuery: string;
   showWizard: boolean;
   snoozeFor: string[] | null;
+  featureRequestOpen: boolean;
   inboxTab: InboxTab;
   /** Null where the inbox has no tabs. */
   tabCounts: CategoryCounts | null;
@@ -132,12 +142,16 @@ export function startState(): ViewState {
     undo: null,
     toast: null,
     toastAction: null,
+    toastReport: null,
+    reportFor: null,
+    reports: null,
     tracked: {},
     knownSenders: new Set(),
     trackedByMessageId: {},
     searchQuery: "",
     showWizard: false,
     snoozeFor: null,
+    featureRequestOpen: false,
     inboxTab: "primary",
     tabCounts: null,
     labels: [],

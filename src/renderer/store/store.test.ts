@@ -223,3 +223,22 @@ test("an open message that lies deeper than the list was read stands below it", 
   await store().loadMessages();
   expect(ids()).toEqual([...all.slice(0, 100), deep].map(({ id }) => id));
 });
+
+test("the priority view lists what wants an answer first, each kind newest first", async () => {
+  const labels = [null, "newsletter", "needs_reply", "fyi", "receipt", "needs_reply"] as const;
+  const all = labels.map((aiLabel) => row({ aiLabel }));
+  core({ "messages:list": () => all });
+  store().setView({ kind: "priority" });
+  await vi.waitFor(() => expect(ids()).toEqual([2, 5, 3, 4, 1, 0].map((index) => all[index]!.id)));
+});
+
+test("a problem report takes one picture of the window and gives it back", async () => {
+  const asked = core({ "reports:capture": () => ({ token: "t" }), "reports:discard": () => {} });
+  store().showToast("Not sent", null, "send-failed");
+  await store().openReport("send-failed");
+  await store().openReport();
+  expect(store()).toMatchObject({ reportFor: { context: "send-failed" }, toast: null, toastReport: null });
+  store().closeReport();
+  expect(store().reportFor).toBeNull();
+  expect(asked).toEqual(["reports:capture", "reports:discard"]);
+});

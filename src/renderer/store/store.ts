@@ -8,6 +8,7 @@ import { type MailActions, mailActions } from "./mailActions";
 import { type NoticeActions, noticeActions } from "./notices";
 import { type OpenMessageActions, openMessageActions } from "./openMessage";
 import { type RefreshActions, refreshActions } from "./refresh";
+import { type ReportActions, reportActions } from "./reports";
 import { type ScreenActions, screenActions } from "./screens";
 import { type SelectionActions, selectionActions } from "./selection";
 import { type SnoozeActions, snoozeActions } from "./snoozing";
@@ -25,6 +26,7 @@ export interface Store
     BulkActions,
     ComposeActions,
     NoticeActions,
+    ReportActions,
     ScreenActions,
     SettingsActions {}
 
@@ -47,6 +49,7 @@ export const useStore = create<Store>()((set, get) => ({
   ...bulkActions(set, get),
   ...composeActions(set, get),
   ...noticeActions(set, get),
+  ...reportActions(set, get),
   ...screenActions(set, get),
   ...settingsActions(set, get),
 }));

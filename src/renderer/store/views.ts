@@ -8,12 +8,16 @@ type Folders = Record<string, Folder[]>;
 
 /** The same text for views that are equal field by field. */
 export function viewKey(view: MailView): string {
-  return JSON.stringify(Object.entries(view).sort());
+  return JSON.stringify(view, (_, value) =>
+    value && typeof value === "object" ? Object.fromEntries(Object.entries(value).sort()) : value,
+  );
 }
 
 export function sameView(a: MailView, b: MailView): boolean {
   return viewKey(a) === viewKey(b);
 }
+
+export const isSearch = ({ kind }: MailView) => kind === "search" || kind === "aisearch";
 
 export function findFolder(folders: Folders, folderId: string): Folder | undefined {
   for (const list of Object.values(folders)) {

@@ -24,7 +24,7 @@ function useSecondsLeft(undo: UndoNotice | null): number {
   return undo ? Math.max(0, Math.ceil((undo.until - Date.now()) / 1000)) : 0;
 }
 
-const clearToast = () => useStore.setState({ toast: null, toastAction: null });
+const clearToast = () => useStore.setState({ toast: null, toastAction: null, toastReport: null });
 const clearUndo = () => useStore.setState({ undo: null });
 
 /** The short notice and, below it, the way back from the last change. */

@@ -1,0 +1,84 @@
+import { fileURLToPath } from "node:url";
+import { expect, test } from "vitest";
+import type { Draft } from "../../src/common/records/drafts";
+import { openBrowser } from "./browser";
+import { bundleModules } from "./modules";
+
+interface Modules {
+  Editor: new (options: { extensions: unknown }) => { getHTML(): string };
+  EXTENSIONS: unknown;
+  OpenDraft: new (draft: unknown) => { current: Draft };
+  useStore: { setState(part: { composers: unknown[] }): void };
+  runOperation(openDraft: unknown, editor: unknown, operation: unknown): null;
+  pluginBridge: {
+    registerComposer(draftId: string, handler: (operation: unknown) => null): () => void;
+    runComposeOperation(operation: unknown): null;
+  };
+}
+
+const FILES = [
+  "src/renderer/compose/editor/schema.ts",
+  "src/renderer/compose/OpenDraft.ts",
+  "src/renderer/compose/pluginOps.ts",
+  "src/renderer/plugins/pluginBridge.ts",
+  "src/renderer/store/store.ts",
+  fileURLToPath(import.meta.resolve("@tiptap/core")),
+];
+
+const file = (filename: string) => ({ filename, mimeType: "text/plain", base64: "" });
+const OPERATIONS = [
+  { draftId: "d", kind: "compose.insertText", text: "1 < 2\r\nyes" },
+  { draftId: "d", kind: "compose.insertHtml", html: "<b onclick='x()'>!</b><script>x()</script>" },
+  { draftId: "d", kind: "compose.setSubject", subject: "Sums" },
+  { draftId: "d", kind: "compose.addAttachment", attachment: file("a") },
+  { draftId: "d", kind: "compose.addAttachment", attachment: file("b") },
+  { draftId: "d", kind: "compose.replaceAttachment", index: 1, attachment: file("c") },
+  { draftId: "d", kind: "compose.removeAttachment", index: 0 },
+  { draftId: "d", kind: "compose.removeAttachment", index: 1 },
+  { draftId: "closed", kind: "compose.setSubject", subject: "Lost" },
+];
+
+test("plug-ins write into a draft and change its files; what can't be done is refused to them", async () => {
+  const [script, browser] = await Promise.all([bundleModules(FILES), openBrowser()]);
+  try {
+    const page = await browser.newPage();
+    await page.addScriptTag({ content: script });
+    const result = await page.evaluate((operations) => {
+      const { modules } = globalThis as unknown as { modules: Modules };
+      const draft = { id: "d", subject: "", attachments: [] };
+      modules.useStore.setState({ composers: [draft] });
+      const openDraft = new modules.OpenDraft(draft);
+      const editor = new modules.Editor({ extensions: modules.EXTENSIONS });
+      modules.pluginBridge.registerComposer("d", (operation) =>
+        modules.runOperation(openDraft, editor, operation),
+      );
+      const refusals = operations.flatMap((operation) => {
+        try {
+          modules.pluginBridge.runComposeOperation(operation);
+          return [];
+        } catch (error) {
+          const { code, message } = error as Error & { code: number };
+          return [{ code, message }];
+        }
+      });
+      const { subject, attachments } = openDraft.current;
+      return {
+        html: editor.getHTML(),
+        subject,
+        files: attachments.map(({ filename }) => filename),
+        refusals,
+      };
+    }, OPERATIONS);
+    expect(result).toEqual({
+      html: "<p>1 &lt; 2<br>yes<strong>!</strong></p>",
+      subject: "Sums",
+      files: ["c"],
+      refusals: [
+        { code: -32602, message: "no attachment at that index" },
+        { code: -32007, message: "That composer is not open" },
+      ],
+    });
+  } finally {
+    await browser.close();
+  }
+});

@@ -161,8 +161,6 @@ export class Program {
     this.lock.start(window, desktop);
     this.adopt(window);
     this.background.apply();
-    this.engine.startAll();
-    this.wakeWatch = watchWake(desktop, [() => this.engine.wakeAll()]);
 
     desktop.on("sessionEnd", () => void this.quit());
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void this.quit());
@@ -170,6 +168,9 @@ export class Program {
 
   /** Call when the person sees the window: from now on its end may be the program's, too. */
   windowIsDrawn(): void {
+    // The servers can wait until the person sees the mail that is here.
+    this.engine.startAll();
+    this.wakeWatch = watchWake(this.options.desktop, [() => this.engine.wakeAll()]);
     if (this.startedOver) this.tellOfNewDatabase();
     this.options.desktop.on("allWindowsClosed", () => {
       if (!this.background.keepRunning()) void this.quit();

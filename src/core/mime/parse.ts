@@ -1,6 +1,6 @@
 import { Readable } from "node:stream";
 import { setImmediate as turnOfTheLoop } from "node:timers/promises";
-import { type ParsedMail, simpleParser } from "mailparser";
+import type { ParsedMail } from "mailparser";
 import { bodySnippet } from "../../common/quotes/analyse";
 import type { HeaderMap } from "../../common/records/categories";
 import type { Attachment, AuthResults, EmailAddress, MessageBody } from "../../common/records/messages";
@@ -50,6 +50,8 @@ async function* slices(raw: Uint8Array): AsyncGenerator<Buffer> {
 
 /** `messageLocalId` is the store's id of the message, or a stand-in while it has none. */
 export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Promise<ParsedMessage> {
+  // Read on first use: the window would wait for it at the program's start.
+  const { simpleParser } = await import("mailparser");
   const mail = await simpleParser(Readable.from(slices(raw), { objectMode: false }), {
     keepCidLinks: true,
     skipHtmlToText: true,

@@ -79,7 +79,9 @@ export async function openLinuxDesktop(options: DesktopOptions): Promise<Desktop
       : new BusNotifications(session, { name, id, icon: options.icon }),
     theme,
     spelling,
-    locale: Intl.DateTimeFormat().resolvedOptions().locale,
+    get locale() {
+      return Intl.DateTimeFormat().resolvedOptions().locale;
+    },
 
     claimInstance: (onSecondStart) => claimInstance(userData, onSecondStart),
 

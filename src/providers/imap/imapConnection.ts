@@ -1,4 +1,4 @@
-import { ImapFlow, type MailboxObject } from "imapflow";
+import type { ImapFlow, MailboxObject } from "imapflow";
 import { BRAND } from "../../common/brand";
 import { isConnectionError } from "../../common/errors";
 import type { ServerSettings } from "../../common/records/accounts";
@@ -51,6 +51,8 @@ export class ImapConnection {
     const { host, port, secure } = this.server;
     const credentials = typeof this.credentials === "function" ? await this.credentials() : this.credentials;
     const { user } = credentials;
+    // Read on first use: the window would wait for it at the program's start.
+    const { ImapFlow } = await import("imapflow");
     const client = new ImapFlow({
       host,
       port,

@@ -33,7 +33,8 @@ export async function openLinuxDesktop(options: DesktopOptions): Promise<Desktop
   if (!program) throw new Error("No browser was found to draw the window: install the package chromium");
   if (!process.env.DISPLAY) throw new Error("There is no display: the variable DISPLAY is not set");
   const display = await Display.open(process.env.DISPLAY);
-  const stopIdle = await display.watchIdle().catch(() => () => {});
+  // Nothing that the window can do without is waited for: it takes long enough to appear.
+  const idleWatch = display.watchIdle().catch(() => () => {});
   const session = Bus.session();
   const system = Bus.system();
   const signals = new Signals<DesktopSignals>();
@@ -59,7 +60,7 @@ export async function openLinuxDesktop(options: DesktopOptions): Promise<Desktop
   let mainWindow: BrowserWindow | null = null;
   const windows = new Set<{ close(): void }>();
   const theme = new SystemTheme(() => void mainWindow?.applyColourScheme());
-  await theme.follow(session);
+  void theme.follow(session);
 
   function opened<W extends { close(): void }>(window: W, onClosed: (listener: () => void) => void): W {
     windows.add(window);
@@ -128,7 +129,7 @@ export async function openLinuxDesktop(options: DesktopOptions): Promise<Desktop
       const closed = new Promise<void>((resolve) => signals.on("allWindowsClosed", resolve));
       for (const window of windows) window.close();
       if (windows.size > 0) await closed;
-      stopIdle();
+      (await idleWatch)();
       spelling.close();
       session.close();
       system.close();

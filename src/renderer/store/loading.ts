@@ -1,7 +1,7 @@
 import type { MessageSummary } from "../../common/records/messages";
 import { listAfter, listDeep, listOlder, listQuery, olderScope, PAGE } from "./listRequests";
 import { holdOpenMessage } from "./openMessage";
-import { withoutRemovedSince } from "./removedRows";
+import { withChangesSince } from "./recentChanges";
 import { keepUnchanged } from "./rows";
 import { type InboxTab, type MailView, UNIFIED_INBOX, type ViewState } from "./state";
 import type { GetStore, SetStore } from "./store";
@@ -52,7 +52,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     const start = above ? messages.findIndex((row) => row.id === above.id) + 1 : 0;
     const last = messages.findIndex((row) => row.id === page.at(-1)?.id);
     if (loadedKey !== key || last < start) return;
-    const fresh = withoutRemovedSince(startedAt, page);
+    const fresh = withChangesSince(startedAt, page);
     const listed = new Set(fresh.map((row) => row.id));
     const others = (part: MessageSummary[]) => part.filter((row) => !listed.has(row.id));
     const rows = [...others(messages.slice(0, start)), ...fresh, ...others(messages.slice(last + 1))];
@@ -111,7 +111,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
         if (loadedKey !== key) return;
         readTabCounts();
         const previous = refresh ? get().messages : [];
-        const result = await holdOpenMessage(withoutRemovedSince(startedAt, answer), previous, get);
+        const result = await holdOpenMessage(withChangesSince(startedAt, answer), previous, get);
         if (loadedKey !== key) return;
         if (!result) {
           void get().loadMessages();

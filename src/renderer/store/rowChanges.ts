@@ -1,7 +1,7 @@
 import type { MessageSummary } from "../../common/records/messages";
 import type { FlagPatch } from "../../common/records/requests";
 import { errorText } from "./bridgeError";
-import { forgetRemoved, markRemoved } from "./removedRows";
+import { forgetChanges, markFlags, markRemoved } from "./recentChanges";
 import type { GetStore, SetStore } from "./store";
 
 /** Changes of the list that show before the core knows of them. */
@@ -40,6 +40,7 @@ export function rowChanges(set: SetStore, get: GetStore) {
 
     setFlags(ids: readonly string[], patch: FlagPatch): void {
       changeRows(ids, (row) => ({ ...row, flags: { ...row.flags, ...patch } }));
+      markFlags(ids, patch);
     },
 
     /** Waits for the request behind a change that shows already; when it fails the list tells the truth again. */
@@ -49,7 +50,7 @@ export function rowChanges(set: SetStore, get: GetStore) {
         return true;
       } catch (error) {
         get().showToast(explain(errorText(error)));
-        forgetRemoved();
+        forgetChanges();
         await get().loadMessages();
         return false;
       }

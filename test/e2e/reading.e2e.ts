@@ -26,7 +26,8 @@ beforeAll(async () => {
   await startProgram();
   await program.ask("settings", "set", { undoSendSeconds: 0 });
   await program.ask("accounts", "add", accountOn(servers, ann, "Ann Lee"));
-  await program.page.keyboard.press("Escape");
+  // A start without an account has opened the wizard, which is not needed now.
+  await program.page.reload();
 });
 afterAll(() => void stranger?.close());
 

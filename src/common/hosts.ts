@@ -15,7 +15,7 @@ export const LEGACY_HOSTS: Readonly<Record<HostRole, readonly string[]>> = {
   ai: ["https://ai.zm47mail.example"],
 };
 
-const withoutTrailingSlashes = (address: string) => address.trim().replace(/\/+$/, "");
+export const withoutTrailingSlashes = (address: string) => address.trim().replace(/\/+$/, "");
 
 export function isFormerHost(role: HostRole, address: string): boolean {
   const form = (text: string) => withoutTrailingSlashes(text).toLowerCase();

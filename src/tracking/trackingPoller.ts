@@ -1,4 +1,4 @@
-import { HOSTS, LEGACY_HOSTS } from "../common/hosts";
+import { HOSTS, LEGACY_HOSTS, withoutTrailingSlashes } from "../common/hosts";
 import type { TrackedMessage, TrackedRecipient } from "../common/records/tracking";
 import type { MailDb } from "../core/store/mailDb";
 import type { PublishedVersions, TrackingService } from "./trackingService";
@@ -70,7 +70,7 @@ export class TrackingPoller {
 
 /** The former product's service held the same events, so its place in them still counts. */
 function storedCursor(store: MailDb, serviceUrl: string): string | null {
-  const isDefault = serviceUrl.replace(/\/+$/, "") === HOSTS.tracking;
+  const isDefault = withoutTrailingSlashes(serviceUrl) === HOSTS.tracking;
   const addresses = [serviceUrl, ...(isDefault ? LEGACY_HOSTS.tracking : [])];
   for (const address of addresses) {
     const cursor = store.getKv<string | null>(CURSOR_KEY + address, null);

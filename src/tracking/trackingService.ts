@@ -1,4 +1,4 @@
-import { HOSTS, isFormerHost } from "../common/hosts";
+import { HOSTS, isFormerHost, withoutTrailingSlashes } from "../common/hosts";
 import type { TokenTime, TrackingEvent } from "../common/records/tracking";
 
 const ANSWER_MS = 30_000;
@@ -23,8 +23,7 @@ interface WireEvent {
 
 /** Where requests go for an address as it stands in the settings. */
 export function requestBase(serviceUrl: string): string {
-  const url = isFormerHost("tracking", serviceUrl) ? HOSTS.tracking : serviceUrl;
-  return url.trim().replace(/\/+$/, "");
+  return withoutTrailingSlashes(isFormerHost("tracking", serviceUrl) ? HOSTS.tracking : serviceUrl);
 }
 
 async function post(serviceUrl: string, path: string, body: unknown, apiKey?: string): Promise<Response> {

@@ -1,9 +1,9 @@
+import { escapeText, foldLine } from "../contentLines";
 import type { CalendarEvent, InviteAnswer } from "../records/calendar";
 import type { EmailAddress } from "../records/messages";
 import { toICalUtc } from "./dates";
 
 const PRODUCT = "-//Kestro Vandu//Nuvelo Mail//EN";
-const LINE_OCTETS = 75;
 
 type Answer = InviteAnswer["partstat"];
 
@@ -110,31 +110,9 @@ function person(property: string, { name, email }: EmailAddress, params = ""): s
   return `${property}${quoted && `;CN="${quoted}"`}${params}:mailto:${withoutControls(email)}`;
 }
 
-function escapeText(text: string): string {
-  return text.replace(/[\\;,]/g, "\\$&").replace(/\r\n|\n|\r/g, "\\n");
-}
-
 function writeLines(lines: readonly (string | null | undefined)[]): string {
   return lines
     .filter((line) => line)
     .map((line) => `${foldLine(line!)}\r\n`)
     .join("");
 }
-
-/** Breaks a line into pieces of at most 75 octets, never inside a character. */
-function foldLine(line: string): string {
-  let folded = "";
-  let octets = 0;
-  for (const character of line) {
-    const size = octetsOf(character.codePointAt(0)!);
-    if (octets + size > LINE_OCTETS) {
-      folded += "\r\n ";
-      octets = 1;
-    }
-    folded += character;
-    octets += size;
-  }
-  return folded;
-}
-
-const octetsOf = (code: number) => (code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4);

@@ -3,9 +3,9 @@ import { cpuTime } from "../../../test/fixtures/cpuTime";
 import { attrs, parseHtml, T } from "../html/parseHtml";
 import { decodeQuoteEntities, hasReadableText } from "../html/readableText";
 import { htmlLines } from "../html/visibleText";
+import { textToHtml } from "../textToHtml";
 import { analyseHtml, analyseText, bodySnippet, quoteFreeText } from "./analyse";
 import { attributionAt, footerLike, headerBlockAt, isAttribution, isForwardLine, isOriginal } from "./lines";
-import { textToHtml } from "./textToHtml";
 
 const attribution = "On Tue, 3 Mar 2026 at 10:12, Ann Other <ann@example.org> wrote:";
 const headers = "From: Ann\nSent: Tuesday\nTo: Bob\nSubject: Plan";

@@ -3,6 +3,9 @@ export const READ_STATUSES = ["delivered", "possibly_auto", "opened", "read"] as
 export type ReadStatus = (typeof READ_STATUSES)[number];
 export type ReadConfidence = "none" | "low" | "medium" | "high";
 
+/** Mail servers and proxies load pictures right after delivery; a person rarely does. */
+export const AUTO_OPEN_WINDOW_SECONDS = 30;
+
 export interface TrackingEvent {
   id: string;
   recipientToken: string;

@@ -1,5 +1,5 @@
 import { escapeHtml } from "../escapeHtml";
-import { trackingBases } from "../hosts";
+import { trackingBases, withoutTrailingSlashes } from "../hosts";
 import { decodeQuoteEntities } from "../html/readableText";
 
 /** The marks of one recipient's copy: which service they lead to and what is marked. */
@@ -22,7 +22,6 @@ const PIXEL_MARK = /\sdata-zm47-pixel\s*=\s*["']1["']/i;
 const QUOTED_ADDRESS = /(["'])(https?:\/\/[^"']*\/l\/[\w-]+\?u=)([^"']*)\1/gi;
 const BODY_END = /<\/body>/i;
 
-const withoutSlashes = (base: string) => base.trim().replace(/\/+$/, "");
 const startsWith = (text: string, start: string) =>
   text.slice(0, start.length).toLowerCase() === start.toLowerCase();
 
@@ -40,14 +39,14 @@ function rewriteLinks(html: string, { serviceBase, token }: TrackingMarks): stri
     const target = encodeURIComponent(decodeQuoteEntities(written).replace(/\p{Surrogate}/gu, "\uFFFD"));
     const quote = doubleQuoted === undefined ? "'" : '"';
     // A target may hold apostrophes, which would end a value in single quotes.
-    const address = `${withoutSlashes(serviceBase)}/l/${token}?u=${target.replaceAll("'", "%27")}`;
+    const address = `${withoutTrailingSlashes(serviceBase)}/l/${token}?u=${target.replaceAll("'", "%27")}`;
     return `${start}${quote}${address}${quote}`;
   });
 }
 
 function addPixel(html: string, { serviceBase, token }: TrackingMarks): string {
   const pixel =
-    `<img src="${withoutSlashes(serviceBase)}/p/${token}.gif" width="1" height="1" alt="" ` +
+    `<img src="${withoutTrailingSlashes(serviceBase)}/p/${token}.gif" width="1" height="1" alt="" ` +
     `data-zm47-pixel="1" style="display:block;width:1px;height:1px;border:0;overflow:hidden">`;
   return BODY_END.test(html) ? html.replace(BODY_END, () => `${pixel}</body>`) : html + pixel;
 }

@@ -1,4 +1,5 @@
 import { uniqueEmails } from "../../common/addresses";
+import { groupBy } from "../../common/groupBy";
 import type { Contact } from "../../common/records/contacts";
 import { SOURCE_PRIORITY } from "./peopleIndex";
 import type { VCard } from "./vcard";
@@ -33,13 +34,8 @@ function groupBySharedAddress(contacts: readonly Contact[]): Contact[][] {
     }
   }
 
-  const groups = new Map<number, Contact[]>();
-  for (const [i, contact] of contacts.entries()) {
-    const group = groups.get(rootOf(i));
-    if (group) group.push(contact);
-    else groups.set(rootOf(i), [contact]);
-  }
-  return [...groups.values()];
+  const groups = groupBy(contacts.entries(), ([i]) => rootOf(i));
+  return [...groups.values()].map((group) => group.map(([, contact]) => contact));
 }
 
 function toCard(group: Contact[]): VCard {

@@ -1,3 +1,5 @@
+import { escapeText, foldLine } from "../../common/contentLines";
+
 export interface VCard {
   uid: string;
   name: string;
@@ -7,31 +9,7 @@ export interface VCard {
   photo: string | null;
 }
 
-const LINE_OCTETS = 75;
 const PHOTO = /^data:image\/(png|jpe?g|gif|webp);base64,/i;
-
-const escapeValue = (text: string) =>
-  text.replace(/\\/g, "\\\\").replace(/\n/g, "\\n").replace(/,/g, "\\,").replace(/;/g, "\\;");
-
-/** Cuts a long line into pieces that continue behind a space, never inside a character. */
-function fold(line: string): string {
-  if (Buffer.byteLength(line) <= LINE_OCTETS) return line;
-  const pieces: string[] = [];
-  let piece = "";
-  let octets = 0;
-  for (const char of line) {
-    const size = Buffer.byteLength(char);
-    if (octets + size > (pieces.length === 0 ? LINE_OCTETS : LINE_OCTETS - 1)) {
-      pieces.push(piece);
-      piece = "";
-      octets = 0;
-    }
-    piece += char;
-    octets += size;
-  }
-  pieces.push(piece);
-  return pieces.join("\r\n ");
-}
 
 /** Family, given and middle name, prefix and suffix, guessed from a display name. */
 function nameParts(name: string): string[] {
@@ -54,14 +32,14 @@ export function writeVCard(card: VCard): string {
   const lines = [
     "BEGIN:VCARD",
     "VERSION:3.0",
-    `UID:${escapeValue(card.uid)}`,
-    `FN:${escapeValue(name)}`,
-    `N:${nameParts(name).map(escapeValue).join(";")}`,
+    `UID:${escapeText(card.uid)}`,
+    `FN:${escapeText(name)}`,
+    `N:${nameParts(name).map(escapeText).join(";")}`,
     ...card.emails.map((email, i) => `EMAIL;TYPE=INTERNET${i === 0 ? ",PREF" : ""}:${email}`),
-    ...card.phones.map((phone) => `TEL:${escapeValue(phone)}`),
-    ...(card.company ? [`ORG:${escapeValue(card.company)}`] : []),
+    ...card.phones.map((phone) => `TEL:${escapeText(phone)}`),
+    ...(card.company ? [`ORG:${escapeText(card.company)}`] : []),
     ...photoLine(card.photo),
     "END:VCARD",
   ];
-  return `${lines.map(fold).join("\r\n")}\r\n`;
+  return `${lines.map(foldLine).join("\r\n")}\r\n`;
 }

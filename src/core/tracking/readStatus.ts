@@ -1,13 +1,11 @@
 import {
+  AUTO_OPEN_WINDOW_SECONDS,
   READ_STATUSES,
   type ReadConfidence,
   type ReadRanking,
   type ReadStatus,
   type TrackingEvent,
 } from "../../common/records/tracking";
-
-/** Mail servers and proxies load pictures right after delivery; a person rarely does. */
-const AUTO_OPEN_WINDOW_SECONDS = 30;
 
 const CONFIDENCE: Record<ReadStatus, ReadConfidence> = {
   delivered: "none",

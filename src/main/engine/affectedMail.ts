@@ -1,3 +1,4 @@
+import { groupBy } from "../../common/groupBy";
 import type { MessageSummary } from "../../common/records/messages";
 import type { EngineContext } from "./context";
 
@@ -6,17 +7,6 @@ import type { EngineContext } from "./context";
 /** The messages that exist, in the order of their ids. */
 export function messagesOf(context: EngineContext, ids: readonly string[]): MessageSummary[] {
   return ids.map((id) => context.store.getMessage(id)).filter((message) => message !== null);
-}
-
-export function groupBy<T, K>(items: readonly T[], keyOf: (item: T) => K): Map<K, T[]> {
-  const groups = new Map<K, T[]>();
-  for (const item of items) {
-    const key = keyOf(item);
-    const group = groups.get(key);
-    if (group) group.push(item);
-    else groups.set(key, [item]);
-  }
-  return groups;
 }
 
 export const byFolder = (messages: readonly MessageSummary[]) =>

@@ -1,5 +1,6 @@
 import type { Handlers } from "../../bridge/contract";
 import { normalizeSender } from "../../common/addresses";
+import { groupBy } from "../../common/groupBy";
 import type { Account } from "../../common/records/accounts";
 import type {
   BlockEntry,
@@ -12,7 +13,7 @@ import type { MessageRef, MessageSummary } from "../../common/records/messages";
 import { blockPattern, senderDomain } from "../../core/blocking/address";
 import { chunk } from "../../core/bulk/plan";
 import { nowIso } from "../../core/ids";
-import { groupBy, idsOf, messagesOf } from "./affectedMail";
+import { idsOf, messagesOf } from "./affectedMail";
 import { moveTo } from "./changeMail";
 import type { EngineContext, EngineService } from "./context";
 import { CHANGED_AT_ONCE, Steps } from "./steps";

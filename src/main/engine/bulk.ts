@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Handlers } from "../../bridge/contract";
+import { keepNewest } from "../../common/keepNewest";
 import type { Folder } from "../../common/records/accounts";
 import type { BulkCount, BulkOp, BulkScope } from "../../common/records/bulk";
 import { reachesServer, serverOnlyUids } from "../../core/bulk/plan";
@@ -38,10 +39,7 @@ export class Bulk {
     const serverOnly = onServer.reduce((sum, { count }) => sum + count, 0);
     const token = newId();
     this.selections.set(token, { ids, onServer, total: ids.length + serverOnly });
-    for (const oldest of this.selections.keys()) {
-      if (this.selections.size <= SELECTIONS) break;
-      this.selections.delete(oldest);
-    }
+    keepNewest(this.selections, SELECTIONS);
     return { token, total: ids.length + serverOnly, local: ids.length, serverOnly };
   }
 

@@ -1,3 +1,4 @@
+import { groupBy } from "../../common/groupBy";
 import type { Folder } from "../../common/records/accounts";
 import type { BulkOp, BulkProgress } from "../../common/records/bulk";
 import type { MessageSummary } from "../../common/records/messages";
@@ -7,7 +8,7 @@ import { newId } from "../../core/ids";
 import type { MailDb } from "../../core/store/mailDb";
 import { nextTurn } from "../../core/turns";
 import { PendingChanges } from "../../providers/imap/worker/pendingChanges";
-import { groupBy, idsOf, messagesOf } from "./affectedMail";
+import { idsOf, messagesOf } from "./affectedMail";
 import { putInTab } from "./categories";
 import { applyFlags, deleteForever, folderForRole, moveTo } from "./changeMail";
 import type { EngineContext } from "./context";

@@ -1,6 +1,7 @@
+import { groupBy } from "../../common/groupBy";
 import type { Folder, FolderRole } from "../../common/records/accounts";
 import type { MessageFlags, MessageSummary } from "../../common/records/messages";
-import { byFolder, groupBy, idsOf, messagesOf } from "./affectedMail";
+import { byFolder, idsOf, messagesOf } from "./affectedMail";
 import type { EngineContext } from "./context";
 import type { Inverse } from "./undoStack";
 

@@ -2,6 +2,7 @@ import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises"
 import { dirname, extname, join } from "node:path";
 import { MB } from "../../common/messageSize";
 import type { DraftAttachment } from "../../common/records/drafts";
+import { DAY_MS } from "../../common/time";
 import { safeFileName } from "../../core/files/fileNames";
 import { composeDirInUse } from "../../core/files/formerPaths";
 import { newId } from "../../core/ids";
@@ -13,7 +14,6 @@ const LARGEST_FILE = 64 * MB;
 const LARGEST_PICTURE = 60 * MB;
 /** Stands for a draft whose files are not known: every folder may be one of them. */
 const UNREADABLE = {};
-const KEPT_MS = 24 * 60 * 60 * 1000;
 
 /**
  * Files of drafts that lie nowhere else: pasted ones, smaller copies of pictures, attachments of forwarded mail. Each
@@ -89,7 +89,7 @@ export class ComposeFiles implements EngineService {
       const folder = join(this.folder, name);
       if (composeDirInUse(folder, name, paths, deps.remapPath)) continue;
       const changed = await stat(folder).catch(() => null);
-      if (changed && Date.now() - changed.mtimeMs >= KEPT_MS) {
+      if (changed && Date.now() - changed.mtimeMs >= DAY_MS) {
         await rm(folder, { recursive: true, force: true }).catch(() => {});
       }
     }

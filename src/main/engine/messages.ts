@@ -1,8 +1,9 @@
 import type { Handlers } from "../../bridge/contract";
+import { groupBy } from "../../common/groupBy";
 import type { Folder, FolderRole } from "../../common/records/accounts";
 import type { OlderResult, OlderScope } from "../../common/records/requests";
 import { visibleThread } from "../../core/visibleThread";
-import { groupBy, messagesOf } from "./affectedMail";
+import { messagesOf } from "./affectedMail";
 import { applyFlags, deleteForever, moveByRole, moveTo } from "./changeMail";
 import { messageContent } from "./content";
 import type { EngineContext } from "./context";

@@ -1,9 +1,9 @@
 import { escapeHtml } from "../../common/escapeHtml";
-import { textToHtml } from "../../common/quotes/textToHtml";
+import { addressedIdentity } from "../../common/identities";
 import type { Draft, DraftAttachment } from "../../common/records/drafts";
 import type { Attachment, EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
-import { addressedIdentity } from "../../common/replyIdentity";
 import { neutraliseSignatureMarkers, signatureFor, wrapSignatureHtml } from "../../common/signatures";
+import { textToHtml } from "../../common/textToHtml";
 import { stripTracking } from "../../common/tracking/marks";
 import { newId, nowIso } from "../../core/ids";
 import { htmlToText } from "../../core/mime/htmlToText";

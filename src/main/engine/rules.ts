@@ -1,4 +1,5 @@
 import type { Handlers } from "../../bridge/contract";
+import { groupBy } from "../../common/groupBy";
 import type { FolderRole } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
 import type { MovedToFolder, MovedToTab } from "../../common/records/moves";
@@ -7,7 +8,7 @@ import { newId, nowIso } from "../../core/ids";
 import { htmlToText } from "../../core/mime/htmlToText";
 import { planRules, type RuleMove, type RulePlan, workingRules } from "../../core/rules/plan";
 import { inTurns } from "../../core/turns";
-import { groupBy, messagesOf, movedItem } from "./affectedMail";
+import { messagesOf, movedItem } from "./affectedMail";
 import { putInTab } from "./categories";
 import { applyFlags, folderForRole, moveTo } from "./changeMail";
 import type { EngineContext, EngineService } from "./context";

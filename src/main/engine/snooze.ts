@@ -1,7 +1,8 @@
 import type { Handlers } from "../../bridge/contract";
+import { groupBy } from "../../common/groupBy";
 import type { MessageSummary } from "../../common/records/messages";
 import { nowIso } from "../../core/ids";
-import { groupBy, messagesOf, touchFolders } from "./affectedMail";
+import { messagesOf, touchFolders } from "./affectedMail";
 import { applyFlags } from "./changeMail";
 import type { EngineContext, EngineService } from "./context";
 

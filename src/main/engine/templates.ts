@@ -1,5 +1,5 @@
 import type { Handlers } from "../../bridge/contract";
-import { textToHtml } from "../../common/quotes/textToHtml";
+import { textToHtml } from "../../common/textToHtml";
 import { newId, nowIso } from "../../core/ids";
 import { htmlToText } from "../../core/mime/htmlToText";
 import type { EngineContext } from "./context";

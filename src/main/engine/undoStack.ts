@@ -1,3 +1,4 @@
+import { keepNewest } from "../../common/keepNewest";
 import { newId } from "../../core/ids";
 
 export type Inverse = () => Promise<void> | void;
@@ -26,10 +27,7 @@ export class UndoStack {
   remember(inverse: Inverse): string {
     const token = newId();
     this.notes.set(token, inverse);
-    for (const oldest of this.notes.keys()) {
-      if (this.notes.size <= MAX_NOTES) break;
-      this.notes.delete(oldest);
-    }
+    keepNewest(this.notes, MAX_NOTES);
     return token;
   }
 

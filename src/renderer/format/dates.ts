@@ -1,7 +1,6 @@
 import { intlTag } from "../../common/i18n/translate";
+import { DAY_MS } from "../../common/time";
 import { currentLocale } from "../i18n/t";
-
-const DAY_MS = 86_400_000;
 
 const TIME = { hour: "numeric", minute: "2-digit" } as const;
 const MONTH_DAY = { month: "short", day: "numeric" } as const;

@@ -1,6 +1,6 @@
 import type { Catalogue } from "../../common/i18n/catalogue";
 
-export const BRAND = {
+const BRAND = {
   product: "Nuvelo Mail",
   vendor: "Kestro Vandu",
   vendorUrl: "https://kestrovandu.example",

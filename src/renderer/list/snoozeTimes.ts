@@ -23,7 +23,7 @@ export const tomorrowMorning = (now: Date) => inDays(now, 1);
 const nextWeekMorning = (now: Date) => inDays(now, (8 - now.getDay()) % 7 || 7);
 
 /** In three hours; what would be late at night is for the morning. */
-export function laterToday(now: Date): Date {
+function laterToday(now: Date): Date {
   const later = new Date(now);
   later.setHours(now.getHours() + 3, 0, 0, 0);
   return later.getHours() > 22 || later.getDate() !== now.getDate() ? tomorrowMorning(now) : later;

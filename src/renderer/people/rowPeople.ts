@@ -1,8 +1,8 @@
 import { normalizeSender } from "../../common/addresses";
+import { addressedIdentity } from "../../common/identities";
 import type { Account, FolderRole } from "../../common/records/accounts";
 import type { HeaderMap } from "../../common/records/categories";
 import type { EmailAddress, MessageSummary } from "../../common/records/messages";
-import { addressedIdentity } from "../../common/replyIdentity";
 import type { Translate } from "../i18n/useT";
 
 /** The side of a message that a row names: its sender, or the recipients of what the user wrote. */
@@ -48,7 +48,7 @@ function personName({ name, email }: EmailAddress): string {
 }
 
 /** Everybody a message went to, each once. */
-export function recipientsOf({ to, cc, bcc }: Pick<Written, "to" | "cc" | "bcc">): EmailAddress[] {
+function recipientsOf({ to, cc, bcc }: Pick<Written, "to" | "cc" | "bcc">): EmailAddress[] {
   const byKey = new Map<string, EmailAddress>();
   for (const address of [...to, ...cc, ...(bcc ?? [])]) {
     const key = normalizeSender(address.email) || address.email.trim().toLowerCase();

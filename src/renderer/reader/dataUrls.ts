@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { keepNewest } from "../../common/keepNewest";
 
 /** Pictures of up to 13 MB as text each: enough for going back and forth, not for a day in the tray. */
 const KEPT = 24;
@@ -15,10 +16,7 @@ export function attachmentDataUrl(id: string): Promise<string | null> {
     // What failed once may work later, when the network is back.
     const forget = (url: string | null) => url ?? (requests.get(id) === request && requests.delete(id));
     request.then(forget, () => forget(null));
-    for (const oldest of requests.keys()) {
-      if (requests.size <= KEPT) break;
-      requests.delete(oldest);
-    }
+    keepNewest(requests, KEPT);
   }
   return request.catch(() => null);
 }

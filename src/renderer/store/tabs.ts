@@ -87,7 +87,7 @@ export function rowTabTag(
   return tab === "primary" ? null : tab;
 }
 
-export const english: Translate = (key: MessageKey, values) => plainText("en", key, values);
+const english: Translate = (key: MessageKey, values) => plainText("en", key, values);
 
 /** One sentence about a finished first sorting. */
 export function sortSummary(

@@ -50,7 +50,7 @@ function resolveNow(settings: ThemeSettings): ResolvedTheme {
   });
 }
 
-export function paint(theme: ResolvedTheme): void {
+function paint(theme: ResolvedTheme): void {
   const root = document.documentElement;
   const before = root.dataset.glass;
   if (before !== undefined && before !== theme.glass) setTimeout(announceHost);

@@ -8,12 +8,16 @@ import {
   ShieldAlert,
   Smartphone,
 } from "lucide-react";
-import type { TrackedMessage, TrackedRecipient, TrackingEvent } from "../../common/records/tracking";
+import {
+  AUTO_OPEN_WINDOW_SECONDS,
+  type TrackedMessage,
+  type TrackedRecipient,
+  type TrackingEvent,
+} from "../../common/records/tracking";
 import { fullDate, relative } from "../format/dates";
 import { type Translate, useT } from "../i18n/useT";
 import { classes } from "../ui/classes";
 import { RecipientTickLine } from "./RecipientTickLine";
-import { AUTO_OPEN_WINDOW_SECONDS } from "./summaries";
 import { TrackingIcon } from "./TrackingIcon";
 
 export function TrackedRow({

@@ -32,8 +32,6 @@ export const TICK_COLOR: Record<ReadStatus, string> = {
   read: "var(--track-read)",
 };
 
-export const AUTO_OPEN_WINDOW_SECONDS = 30;
-
 interface RecipientStats {
   opens: number;
   clicks: number;

@@ -1,10 +1,11 @@
-import type {
-  ReadStatus,
-  TrackedMessage,
-  TrackedRecipient,
-  TrackingEvent,
+import {
+  AUTO_OPEN_WINDOW_SECONDS,
+  type ReadStatus,
+  type TrackedMessage,
+  type TrackedRecipient,
+  type TrackingEvent,
 } from "../../common/records/tracking";
-import { AUTO_OPEN_WINDOW_SECONDS, type Names, recipientName, recipientStats } from "./summaries";
+import { type Names, recipientName, recipientStats } from "./summaries";
 
 export const ENTRIES_SHOWN = 20;
 
@@ -34,7 +35,7 @@ export interface RecipientTimeline {
 
 const KIND = { pixel: "open", click: "click", mdn: "receipt" } as const;
 
-export function toEntry(event: TrackingEvent): TimelineEntry {
+function toEntry(event: TrackingEvent): TimelineEntry {
   const { id, at, isScanner, secondsSinceDelivery } = event;
   return {
     id,
@@ -50,7 +51,7 @@ export function toEntry(event: TrackingEvent): TimelineEntry {
   };
 }
 
-export function newestFirst(a: TimelineEntry, b: TimelineEntry): number {
+function newestFirst(a: TimelineEntry, b: TimelineEntry): number {
   if (a.at !== b.at) return a.at > b.at ? -1 : 1;
   return a.id.localeCompare(b.id);
 }

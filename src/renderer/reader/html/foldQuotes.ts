@@ -1,7 +1,7 @@
 import { analyseHtml, analyseText, QUOTE_MAX_INPUT } from "../../../common/quotes/analyse";
-import { textToHtml } from "../../../common/quotes/textToHtml";
 import type { MessageBody, MessageSummary } from "../../../common/records/messages";
 import type { QuoteReason } from "../../../common/records/quotes";
+import { textToHtml } from "../../../common/textToHtml";
 import { type FoldConfidence, type ThreadItem, threadMatch } from "./threadMatch";
 
 type SplitReason = QuoteReason | "no-quote" | "too-large" | "standalone" | "no-match";

@@ -66,7 +66,7 @@ export function segments(quotedLines: readonly string[]): string[] {
   return found;
 }
 
-export function matches(segment: string, { head, want }: MatchItem): boolean {
+function matches(segment: string, { head, want }: MatchItem): boolean {
   if (head.length < 3) return false;
   if (!want) return segment.startsWith(head);
   if (segment.includes(head.slice(0, 40))) return true;

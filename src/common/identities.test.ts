@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { addressedIdentity } from "./replyIdentity";
+import { addressedIdentity } from "./identities";
 
 const identity = (email: string) => ({ email, name: "", signatureHtml: "", isDefault: false });
 const account = { email: "me@x.org", identities: [identity("me@x.org"), identity("ME2@x.org")] };

@@ -94,6 +94,22 @@ export function findTagEnd(src: string, from: number): number {
   return -1;
 }
 
+/** Changes every start tag of that name, and nothing else. */
+export function mapStartTags(src: string, name: string, change: (tag: string) => string): string {
+  const opening = new RegExp(`<${name}(?=[\\s/])`, "gi");
+  const pieces: string[] = [];
+  let at = 0;
+  for (let found = opening.exec(src); found; found = opening.exec(src)) {
+    const end = findTagEnd(src, found.index);
+    if (end < 0) break;
+    pieces.push(src.slice(at, found.index), change(src.slice(found.index, end + 1)));
+    at = end + 1;
+    opening.lastIndex = at;
+  }
+  pieces.push(src.slice(at));
+  return pieces.join("");
+}
+
 class HtmlReader {
   private readonly els: HtmlElement[] = [];
   private readonly toks: HtmlToken[] = [];

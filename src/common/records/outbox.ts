@@ -56,7 +56,7 @@ export interface FileSentPayload {
   parts: number;
 }
 
-export interface SaveDraftPayload {
+export interface SaveDraftPayload extends MailMarks {
   kind: "saveDraft";
   draftId: string;
   previousRemoteDraftId: string | null;

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { cpuTime } from "../../../test/fixtures/cpuTime";
 import { HOSTS } from "../hosts";
 import { injectTracking, stripTracking } from "./marks";
 
@@ -50,6 +51,11 @@ describe("taking marks out", () => {
     ["javascript:alert(1)", encodeURIComponent("javascript:alert(1)")],
   ])("lets no target out of its attribute: %s", (target, expected) => {
     expect(stripTracking(`<a href="${linkTo(target)}">`, service)).toBe(`<a href="${expected}">`);
+  });
+
+  it.each(["<img ", '<img src="', "<a "])("is not held up by tags that never end: %s", (piece) => {
+    const html = piece.repeat(100_000);
+    expect(cpuTime(() => stripTracking(injectTracking(html, marks), service))).toBeLessThan(3000);
   });
 
   it("leaves a malformed target as it is", () => {

@@ -1,5 +1,6 @@
 import { escapeHtml } from "../escapeHtml";
 import { trackingBases, withoutTrailingSlashes } from "../hosts";
+import { mapStartTags } from "../html/parseHtml";
 import { decodeQuoteEntities } from "../html/readableText";
 
 /** The marks of one recipient's copy: which service they lead to and what is marked. */
@@ -13,10 +14,9 @@ interface TrackingMarks {
 /** What a start tag holds up to some attribute; a ">" inside quotes does not end the tag. */
 const ATTRIBUTES = `(?:[^>"']|"[^"]*"|'[^']*')*`;
 const LINK = new RegExp(
-  `(<a(?=[\\s/])${ATTRIBUTES}?\\bhref\\s*=\\s*)(?:"(https?://[^"']*)"|'(https?://[^"']*)')`,
-  "gi",
+  `^(<a${ATTRIBUTES}?\\bhref\\s*=\\s*)(?:"(https?://[^"']*)"|'(https?://[^"']*)')`,
+  "i",
 );
-const IMAGE = new RegExp(`<img(?=[\\s/])${ATTRIBUTES}>`, "gi");
 const IMAGE_SOURCE = /\ssrc\s*=\s*(?:"([^"]*)"|'([^']*)')/i;
 const PIXEL_MARK = /\sdata-zm47-pixel\s*=\s*["']1["']/i;
 const QUOTED_ADDRESS = /(["'])(https?:\/\/[^"']*\/l\/[\w-]+\?u=)([^"']*)\1/gi;
@@ -32,7 +32,7 @@ export function injectTracking(html: string, marks: TrackingMarks): string {
 
 function rewriteLinks(html: string, { serviceBase, token }: TrackingMarks): string {
   const bases = trackingBases(serviceBase);
-  return html.replace(LINK, (whole, start: string, doubleQuoted?: string, singleQuoted?: string) => {
+  const marked = (whole: string, start: string, doubleQuoted?: string, singleQuoted?: string) => {
     const written = doubleQuoted ?? singleQuoted ?? "";
     const ownLink = bases.some((base) => written.startsWith(base));
     if (ownLink || /unsubscribe/i.test(written)) return whole;
@@ -41,7 +41,8 @@ function rewriteLinks(html: string, { serviceBase, token }: TrackingMarks): stri
     // A target may hold apostrophes, which would end a value in single quotes.
     const address = `${withoutTrailingSlashes(serviceBase)}/l/${token}?u=${target.replaceAll("'", "%27")}`;
     return `${start}${quote}${address}${quote}`;
-  });
+  };
+  return mapStartTags(html, "a", (tag) => tag.replace(LINK, marked));
 }
 
 function addPixel(html: string, { serviceBase, token }: TrackingMarks): string {
@@ -59,14 +60,13 @@ export function stripTracking(html: string, serviceBase: string): string {
     const source = doubleQuoted ?? singleQuoted ?? "";
     return PIXEL_MARK.test(image) || bases.some((base) => startsWith(source, `${base}/p/`));
   };
-  return html
-    .replace(IMAGE, (image) => (isPixel(image) ? "" : image))
-    .replace(QUOTED_ADDRESS, (whole, quote: string, address: string, encoded: string) => {
-      const ours = bases.some(
-        (base) => startsWith(address, `${base}/l/`) && !address.slice(base.length + 3).includes("/"),
-      );
-      return ours ? `${quote}${originalTarget(encoded)}${quote}` : whole;
-    });
+  const withoutPixels = mapStartTags(html, "img", (image) => (isPixel(image) ? "" : image));
+  return withoutPixels.replace(QUOTED_ADDRESS, (whole, quote: string, address: string, encoded: string) => {
+    const ours = bases.some(
+      (base) => startsWith(address, `${base}/l/`) && !address.slice(base.length + 3).includes("/"),
+    );
+    return ours ? `${quote}${originalTarget(encoded)}${quote}` : whole;
+  });
 }
 
 /** The link behind a mark. Whatever else was put into one stays encoded, so that it can't leave its attribute. */

@@ -30,7 +30,7 @@ export function buildRaw(draft: Draft, options: BuildRawOptions): Promise<Buffer
     to: draft.to.map(toComposerAddress),
     cc: draft.cc.map(toComposerAddress),
     bcc: draft.bcc.map(toComposerAddress),
-    subject: draft.subject,
+    subject: inOneLine(draft.subject),
     text: draft.text,
     html,
     messageId: options.messageId,
@@ -50,14 +50,17 @@ export function buildRaw(draft: Draft, options: BuildRawOptions): Promise<Buffer
   return message.build();
 }
 
+/** Received names and titles go into new mail, and could hold line ends that no header field may have. */
+const inOneLine = (text: string) => text.replace(/\p{Cc}+/gu, " ");
+
 function toComposerAddress({ name, email }: EmailAddress) {
-  return { name: name.replaceAll('"', ""), address: email };
+  return { name: inOneLine(name).replaceAll('"', ""), address: email };
 }
 
 function toComposerAttachment(attachment: DraftAttachment) {
   const { filename, mimeType, contentId, isInline, base64, path } = attachment;
   return {
-    filename,
+    filename: inOneLine(filename),
     contentType: mimeType,
     ...(contentId && {
       cid: contentId,

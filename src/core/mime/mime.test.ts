@@ -1,10 +1,10 @@
 import { describe, expect, test } from "vitest";
 import { cpuTime } from "../../../test/fixtures/cpuTime";
+import { htmlToText } from "../../common/html/htmlToText";
 import type { Draft } from "../../common/records/drafts";
 import { parseAuthResults } from "./authResults";
 import { buildRaw } from "./build";
 import { embedDataImages } from "./embedImages";
-import { htmlToText } from "./htmlToText";
 import { parseRfc822 } from "./parse";
 
 const lines = (...text: string[]) => Buffer.from(text.join("\r\n"));
@@ -178,7 +178,7 @@ describe("building", () => {
     secure: null,
     ...changes,
   });
-  const options = { messageId: "m@x.org", fromName: 'Mr "Me"', requestMdn: false };
+  const options = { messageId: "m@x.org", fromName: 'Mr\r\n"Me"', requestMdn: false };
 
   test("whatever people are called, their addresses survive", async () => {
     const to = ["Bob\\", "Al, Jr", "สมชาย", "<x>", ""].map((name, i) => ({ name, email: `p${i}@x.org` }));

@@ -1,12 +1,12 @@
 import { Readable } from "node:stream";
 import { setImmediate as turnOfTheLoop } from "node:timers/promises";
 import type { ParsedMail } from "mailparser";
+import { htmlToText } from "../../common/html/htmlToText";
 import { bodySnippet } from "../../common/quotes/analyse";
 import type { HeaderMap } from "../../common/records/categories";
 import type { Attachment, AuthResults, EmailAddress, MessageBody } from "../../common/records/messages";
 import { newId } from "../ids";
 import { parseAuthResults } from "./authResults";
-import { htmlToText } from "./htmlToText";
 import { withoutBrackets } from "./messageId";
 
 interface ParsedAttachment extends Attachment {

@@ -20,8 +20,8 @@ import {
 import { userIdsOf } from "./pgpKeys";
 import { base64Lines } from "./protectedEntity";
 
-const ENCRYPTED_BLOCK = /-----BEGIN PGP MESSAGE-----.*?-----END PGP MESSAGE-----/s;
-const SIGNED_BLOCK = /-----BEGIN PGP SIGNED MESSAGE-----.*?-----END PGP SIGNATURE-----/s;
+const ENCRYPTED_BLOCK = ["-----BEGIN PGP MESSAGE-----", "-----END PGP MESSAGE-----"] as const;
+const SIGNED_BLOCK = ["-----BEGIN PGP SIGNED MESSAGE-----", "-----END PGP SIGNATURE-----"] as const;
 
 /** A block of armour inside a plain text body; the text is kept as one character per byte until it is shown. */
 export async function unwrapInline(
@@ -33,7 +33,9 @@ export async function unwrapInline(
   const encrypted = kind === "inline-encrypted";
   const body = bytesToText(decodeEntityBody(entity));
   const charset = topContentType(entity).params.get("charset") ?? "utf-8";
-  const match = (encrypted ? ENCRYPTED_BLOCK : SIGNED_BLOCK).exec(body);
+  const [begin, end] = encrypted ? ENCRYPTED_BLOCK : SIGNED_BLOCK;
+  const blockStart = body.indexOf(begin);
+  const lastLine = body.indexOf(end, blockStart);
   const unread = (reason: string): PgpLayerResult => ({
     raw,
     encrypted,
@@ -41,14 +43,15 @@ export async function unwrapInline(
     error: encrypted ? reason : null,
     inline: true,
   });
-  if (!match) return unread("malformed-armor");
+  if (blockStart < 0 || lastLine < 0) return unread("malformed-armor");
 
-  const before = body.slice(0, match.index);
-  const after = body.slice(match.index + match[0].length);
+  const before = body.slice(0, blockStart);
+  const block = body.slice(blockStart, lastLine + end.length);
+  const after = body.slice(lastLine + end.length);
   try {
     const inner = encrypted
-      ? await openEncrypted(match[0], charset, options)
-      : await openSigned(match[0], charset, options);
+      ? await openEncrypted(block, charset, options)
+      : await openSigned(block, charset, options);
     const text = decodeText(before, charset) + inner.text + decodeText(after, charset);
     const alone = before.trim() === "" && after.trim() === "";
     return {

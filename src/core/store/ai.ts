@@ -1,7 +1,7 @@
+import { htmlToText } from "../../common/html/htmlToText";
 import type { AiLabel, AiSummary, AiUsageRecord, FollowUpState } from "../../common/records/ai";
 import type { MessageSummary, PriorityLabel } from "../../common/records/messages";
 import { newId, nowIso } from "../ids";
-import { htmlToText } from "../mime/htmlToText";
 import { rowToMessage } from "./messageRow";
 import { flag, json, num, parse, str } from "./rows";
 import type { Store } from "./store";

@@ -1,8 +1,8 @@
+import { htmlToText } from "../../common/html/htmlToText";
 import { bodySnippet } from "../../common/quotes/analyse";
 import type { HeaderMap } from "../../common/records/categories";
 import type { AuthResults, MessageBody } from "../../common/records/messages";
 import type { SecurityOutcome } from "../../common/records/security";
-import { htmlToText } from "../mime/htmlToText";
 import { getMessage, indexMessage, setSnippet } from "./messages";
 import { json, nullableStr, parse } from "./rows";
 import type { Store } from "./store";

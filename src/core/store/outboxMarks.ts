@@ -11,6 +11,8 @@ export function withMarks(store: Store, accountId: string, payload: OutboxPayloa
       return { ...payload, ...marks(store, payload.folderId, payload.ids) };
     case "move":
       return { ...payload, ...marks(store, payload.fromFolderId, payload.ids) };
+    case "saveDraft":
+      return { ...payload, uidValidity: findFolderByRole(store, accountId, "drafts")?.uidValidity ?? null };
     case "deleteDraft": {
       const drafts = findFolderByRole(store, accountId, "drafts");
       if (!drafts) return payload;

@@ -212,7 +212,7 @@ export class BulkJob {
   }
 
   private async changeOnServer(
-    { folderId, accountId }: ServerMail,
+    { folderId, accountId, uidValidity }: ServerMail,
     uids: number[],
     patch: FlagPatch | undefined,
     destination: Folder | null,
@@ -220,20 +220,22 @@ export class BulkJob {
     const { context } = this;
     const worker = context.worker(accountId);
     if (patch) {
-      await worker.remoteSetFlags(folderId, uids, patch);
+      await worker.remoteSetFlags(folderId, uids, patch, uidValidity);
       this.canUndo(uids.length, () =>
-        context.worker(accountId).remoteSetFlags(folderId, uids, invertPatch(patch)),
+        context.worker(accountId).remoteSetFlags(folderId, uids, invertPatch(patch), uidValidity),
       );
     } else if (destination) {
-      const moved = await worker.remoteMove(folderId, uids, destination.id);
+      const moved = await worker.remoteMove(folderId, uids, destination.id, uidValidity);
       const newUids = [...moved.values()].map(Number).filter((uid) => uid > 0);
       this.canUndo(newUids.length, async () => {
-        await context.worker(accountId).remoteMove(destination.id, newUids, folderId);
+        await context
+          .worker(accountId)
+          .remoteMove(destination.id, newUids, folderId, destination.uidValidity);
         context.emit("messages:changed", { accountId, folderId });
         context.emit("messages:changed", { accountId, folderId: destination.id });
       });
     } else {
-      await worker.remoteDelete(folderId, uids);
+      await worker.remoteDelete(folderId, uids, uidValidity);
     }
   }
 

@@ -1,4 +1,5 @@
 import { escapeHtml } from "../../common/escapeHtml";
+import { htmlToText } from "../../common/html/htmlToText";
 import { addressedIdentity } from "../../common/identities";
 import type { Draft, DraftAttachment } from "../../common/records/drafts";
 import type { Attachment, EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
@@ -6,7 +7,6 @@ import { neutraliseSignatureMarkers, signatureFor, wrapSignatureHtml } from "../
 import { textToHtml } from "../../common/textToHtml";
 import { stripTracking } from "../../common/tracking/marks";
 import { newId, nowIso } from "../../core/ids";
-import { htmlToText } from "../../core/mime/htmlToText";
 import type { ComposeFiles } from "./composeFiles";
 import { ensureLocal, messageContent } from "./content";
 import type { EngineContext } from "./context";
@@ -137,7 +137,7 @@ function originalHtml({ store }: EngineContext, body: MessageBody | null): strin
 }
 
 /** Between two paragraphs, the second without a look of its own that could close the space. */
-const PARAGRAPH_SPACE = /<\/p>\s*(?=<p(?:\s(?![^>]*\b(?:class|margin))[^>]*)?>)/gi;
+const PARAGRAPH_SPACE = /<\/p>\s*(?=<p(?:\s(?![^<>]*\b(?:class|margin))[^<>]*)?>)/gi;
 
 /** Paragraphs are written without space between them here: what the original shows as space becomes an empty line. */
 const keepSpaces = (html: string) => html.replace(PARAGRAPH_SPACE, "</p><p></p>");
@@ -191,9 +191,9 @@ async function withPictures(
   embedded: readonly Attachment[],
 ): Promise<string> {
   const pictures = new Map<string, string>();
-  for (const { id, contentId, mimeType } of embedded) {
+  for (const { id, contentId, mimeType, filename } of embedded) {
     const path = (await ensureLocal(context, id))?.localPath;
-    if (!path) continue;
+    if (!path) throw new Error(`${filename} could not be downloaded`);
     const data = context.deps.vault.readBytes(path).toString("base64");
     pictures.set(contentKey(contentId!), `data:${mimeType.toLowerCase()};base64,${data}`);
   }

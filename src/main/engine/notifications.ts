@@ -1,7 +1,7 @@
+import { htmlToText } from "../../common/html/htmlToText";
 import { translate } from "../../common/i18n/translate";
 import type { MessageSummary } from "../../common/records/messages";
 import { findSignInCode, looksLikeCodeMail } from "../../common/signInCode";
-import { htmlToText } from "../../core/mime/htmlToText";
 import { listedTab, notifiableMail } from "../../core/notifiableMail";
 import { idsOf, messagesOf } from "./affectedMail";
 import { type EngineContext, type EngineService, inBackground } from "./context";

@@ -1,11 +1,11 @@
 import type { Handlers } from "../../bridge/contract";
 import { groupBy } from "../../common/groupBy";
+import { htmlToText } from "../../common/html/htmlToText";
 import type { FolderRole } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
 import type { MovedToFolder, MovedToTab } from "../../common/records/moves";
 import { chunk } from "../../core/bulk/plan";
 import { newId, nowIso } from "../../core/ids";
-import { htmlToText } from "../../core/mime/htmlToText";
 import { planRules, type RuleMove, type RulePlan, workingRules } from "../../core/rules/plan";
 import { inTurns } from "../../core/turns";
 import { messagesOf, movedItem } from "./affectedMail";

@@ -1,7 +1,7 @@
 import type { Handlers } from "../../bridge/contract";
+import { htmlToText } from "../../common/html/htmlToText";
 import { textToHtml } from "../../common/textToHtml";
 import { newId, nowIso } from "../../core/ids";
-import { htmlToText } from "../../core/mime/htmlToText";
 import type { EngineContext } from "./context";
 
 /** Stored pieces of mail that the composer inserts. */

@@ -1,7 +1,8 @@
-import type { SearchObject } from "imapflow";
+import type { ImapFlow, SearchObject } from "imapflow";
 import type { Folder } from "../../common/records/accounts";
 import type { MessageEnvelope } from "../../common/records/messages";
 import type { UidFilter, UidListing } from "../../common/records/sync";
+import { withoutBrackets } from "../../core/mime/messageId";
 import { fetchEnvelopes } from "./envelopes";
 import type { ImapConnection } from "./imapConnection";
 
@@ -57,10 +58,32 @@ export function searchHeader(
   return connection.withMailbox(
     folder.remoteId,
     async (client) => {
-      const found = await client.search({ header: { [name]: value } }, { uid: true });
-      if (!found) throw new Error(`The server refused to search ${folder.name}`);
-      return found.map(String);
+      const search = async (text: string) => {
+        const found = await client.search({ header: { [name]: text } }, { uid: true });
+        if (!found) throw new Error(`The server refused to search ${folder.name}`);
+        return found;
+      };
+      const uids = name === "Message-ID" ? await byMessageId(client, value, search) : await search(value);
+      return uids.map(String);
     },
     { fresh: true },
   );
+}
+
+/** Servers look for a text anywhere in the field, so that "5@host" alone would also find "<15@host>". */
+async function byMessageId(
+  client: ImapFlow,
+  value: string,
+  search: (text: string) => Promise<number[]>,
+): Promise<number[]> {
+  const id = withoutBrackets(value) ?? "";
+  const exact = await search(`<${id}>`);
+  const loose = exact.length > 0 ? [] : await search(id);
+  if (loose.length === 0) return exact;
+  // Some programs write no brackets.
+  const named: number[] = [];
+  for await (const { uid, envelope } of client.fetch(loose, { uid: true, envelope: true }, { uid: true })) {
+    if (withoutBrackets(envelope?.messageId) === id) named.push(uid);
+  }
+  return named;
 }

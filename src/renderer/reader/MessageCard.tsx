@@ -18,7 +18,7 @@ import type { SuspiciousLink } from "./html/liveFrame";
 import { type CleanBody, prepareBody } from "./html/prepareBody";
 import { LinkWarning } from "./LinkWarning";
 import { MailFrame } from "./MailFrame";
-import { effectiveRisk, isTrustedSender } from "./risk";
+import { loadsPictures } from "./risk";
 import { type MessageContent, useMessageContent } from "./useMessageContent";
 
 interface MessageCardProps {
@@ -80,9 +80,7 @@ function useCleanBody(
 ): CleanBody | null {
   const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
-  const trustsRemote =
-    settings?.images === "allow" && effectiveRisk(message, account, settings).level !== "danger";
-  const remotePictures = trustsRemote || showImages || isTrustedSender(message, account);
+  const remotePictures = showImages || loadsPictures(message, account, settings);
   const serviceBase = settings?.trackingServiceUrl ?? "";
   const isTracked = tracked !== null;
 

@@ -1,17 +1,12 @@
 import { KeyRound } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
+import { htmlToText } from "../../common/html/htmlToText";
 import type { MessageBody } from "../../common/records/messages";
 import { findSignInCode } from "../../common/signInCode";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
 import { HelpLink } from "../ui/HelpLink";
-
-const withoutTags = (html: string) =>
-  html
-    .replace(/<(style|script)\b[\s\S]*?<\/\1\s*>/gi, " ")
-    .replace(/<[^>]*>/g, " ")
-    .replace(/&nbsp;/g, " ");
 
 export function SignInCode({ subject, body }: { subject: string; body: MessageBody }) {
   const t = useT();
@@ -26,7 +21,7 @@ export function SignInCode({ subject, body }: { subject: string; body: MessageBo
   }, [copies]);
 
   const code = useMemo(
-    () => wanted && findSignInCode({ subject, text: body.text || withoutTags(body.html ?? "") })?.code,
+    () => wanted && findSignInCode({ subject, text: body.text || htmlToText(body.html ?? "") })?.code,
     [wanted, subject, body],
   );
   if (!code) return null;

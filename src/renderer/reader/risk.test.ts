@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { translate } from "../../common/i18n/translate";
 import type { RiskAssessment, RiskReason } from "../../common/records/risk";
-import { effectiveRisk, reasonText, trustRing } from "./risk";
+import { effectiveRisk, loadsPictures, reasonText, trustRing } from "./risk";
 
 const risk = (...reasons: RiskReason[]): RiskAssessment => ({ level: reasons[0]!.level, reasons });
 const lookalike = risk({ code: "lookalike", level: "danger", detail: "bank.example" });
@@ -30,6 +30,16 @@ it("shows the risk that the reader has not waved away", () => {
     expect([email, ...shown]).toEqual([email, level, ring]);
   }
   expect(trustRing({ from: null, risk: careful }, account, null, known)).toBe("caution");
+});
+
+it("fetches pictures for trusted senders, and not for those who only use their address", () => {
+  const loads = (email: string, assessed: RiskAssessment | null, images: "allow" | "block") =>
+    loadsPictures({ from: { name: "", email }, risk: assessed }, account, { images, riskWarnings: true });
+  expect(loads("ann@x.example", lookalike, "block")).toBe(true);
+  expect(loads("ann@x.example", forged, "block")).toBe(false);
+  expect(loads("ann@x.example", forged, "allow")).toBe(false);
+  expect(loads("eve@x.example", careful, "allow")).toBe(true);
+  expect(loads("eve@x.example", careful, "block")).toBe(false);
 });
 
 it("names both sites of a link that lies", () => {

@@ -17,6 +17,16 @@ export function isTrustedSender({ risk, from }: Assessed, account: Owner): boole
   return !risk?.reasons.some((reason) => reason.code === "auth-fail");
 }
 
+/** Whether pictures are fetched from the network without asking, which tells the sender that the mail is read. */
+export function loadsPictures(
+  message: Assessed,
+  account: Owner,
+  settings: Pick<AppSettings, "riskWarnings" | "images"> | null | undefined,
+): boolean {
+  if (isTrustedSender(message, account)) return true;
+  return settings?.images === "allow" && effectiveRisk(message, account, settings).level !== "danger";
+}
+
 /** What is shown of a message's risk after the user's own choices. */
 export function effectiveRisk(message: Assessed, account: Owner, settings: Settings): RiskAssessment {
   if (settings?.riskWarnings === false || isTrustedSender(message, account)) return NONE;

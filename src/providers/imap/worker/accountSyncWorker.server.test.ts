@@ -210,12 +210,42 @@ describe("changes", () => {
     });
     await appendMessage(servers, user, "Work", mail("innocent"));
     await appendMessage(servers, user, "Work", mail("doomed"));
+    await appendMessage(servers, user, "Work", mail("not-doomed"));
     expect((await readMailbox(servers, user, "Work"))[0]?.uid).toBe(Number(doomed.remoteId));
 
     test.provider.resetConnection();
     await test.worker.syncNow();
-    expect(await onServer("Work")).toEqual(["innocent"]);
+    expect(await onServer("Work")).toEqual(["innocent", "not-doomed"]);
     expect(test.db.findByMessageId("innocent@example.net")).not.toBeNull();
+  });
+
+  it("replace a draft's own copy, though the server has numbered the drafts anew meanwhile", async () => {
+    const test = start();
+    await test.worker.syncNow();
+    test.db.failOutbox(await test.pushDraft(mail("draft"), "1"), "The server is busy");
+    await withClient(servers, user, async (client) => {
+      await client.mailboxDelete("Drafts");
+      await client.mailboxCreate("Drafts");
+    });
+    await appendMessage(servers, user, "Drafts", mail("written-elsewhere"));
+    test.provider.resetConnection();
+    await test.worker.syncNow();
+    test.dueNow();
+    await test.worker.replayOutbox();
+    expect(await onServer("Drafts")).toEqual(["draft", "written-elsewhere"]);
+  });
+
+  it("leave no copy of a draft that was withdrawn while it went up", async () => {
+    const test = start();
+    await test.worker.syncNow();
+    await test.pushDraft(mail("draft"), null);
+    const append = test.provider.append.bind(test.provider);
+    test.provider.append = (...message) => {
+      test.db.cancelDraftPushes("me", "draft");
+      return append(...message);
+    };
+    await test.worker.replayOutbox();
+    expect(await onServer("Drafts")).toEqual([]);
   });
 
   it("that the server refuses for good are undone here and told", async () => {

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { isConnectionError } from "../../../common/errors";
 import type { Account, Folder } from "../../../common/records/accounts";
 import type { HeaderMap } from "../../../common/records/categories";
-import type { MessageFlags, MessageSummary } from "../../../common/records/messages";
+import type { MessageSummary } from "../../../common/records/messages";
 import type { CapabilityFlags, UidFilter, UidListing } from "../../../common/records/sync";
 import { nowIso } from "../../../core/ids";
 import type { MailDb } from "../../../core/store/mailDb";
@@ -233,15 +233,16 @@ export class AccountSyncWorker {
     return this.remote.list(folderId, filter);
   }
 
-  remoteMove(folderId: string, uids: number[], destFolderId: string): Promise<Map<string, string>> {
-    return this.remote.move(folderId, uids, destFolderId);
+  /** These three fail when the server has renumbered the folder since it gave the UIDs. */
+  remoteMove(...change: Parameters<RemoteMail["move"]>): Promise<Map<string, string>> {
+    return this.remote.move(...change);
   }
 
-  remoteSetFlags(folderId: string, uids: number[], patch: Partial<MessageFlags>): Promise<void> {
-    return this.remote.setFlags(folderId, uids, patch);
+  remoteSetFlags(...change: Parameters<RemoteMail["setFlags"]>): Promise<void> {
+    return this.remote.setFlags(...change);
   }
 
-  remoteDelete(folderId: string, uids: number[]): Promise<void> {
-    return this.remote.delete(folderId, uids);
+  remoteDelete(...change: Parameters<RemoteMail["delete"]>): Promise<void> {
+    return this.remote.delete(...change);
   }
 }

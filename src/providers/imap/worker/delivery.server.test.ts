@@ -141,3 +141,15 @@ it("does not send again what the server has filed, though its answer was lost", 
   expect(tries).toBe(1);
   await eventually(async () => (await readMailbox(servers, user, "Sent")).length === 1);
 });
+
+it("does not send again what was on its way when the program ended, if the server has filed it", async () => {
+  const test = await start();
+  test.provider.send = () => Promise.reject(new Error("It was sent again"));
+  await send(test, [["someone@elsewhere.test"]]);
+  test.db.stmt("UPDATE outbox SET created_at = '2024-01-01T00:00:00.000Z'").run();
+  test.db.outboxIndex.forget();
+  await appendMessage(servers, user, "Sent", message("someone@elsewhere.test"));
+  await test.worker.replayOutbox();
+  expect(test.db.countOutbox("me")).toBe(0);
+  expect(await readMailbox(servers, user, "Sent")).toHaveLength(1);
+});

@@ -20,7 +20,7 @@ export class Delivery {
     const { db, provider, events, accountId } = this.context;
     const { messageId } = envelope;
     let result: SmtpSendResult = { rejected: [], detail: "" };
-    if (item.attempts === 0 || !(await this.isOnServer(messageId, sendId))) {
+    if (!this.context.mayHaveBegun(item) || !(await this.isOnServer(messageId, sendId))) {
       result = await provider.send(await db.readMessage(item.id), envelope);
     }
     // The mail is out: whatever fails from here on must not send it again.
@@ -33,7 +33,7 @@ export class Delivery {
   }
 
   /**
-   * When the line broke during an earlier try, nobody knows whether the message was taken. A
+   * When the line broke or the program ended during an earlier try, nobody knows whether the message was taken. A
    * server that files what it sends shows it in Sent, as long as nothing else can have put it there.
    */
   private async isOnServer(messageId: string, sendId: string): Promise<boolean> {
@@ -55,7 +55,7 @@ export class Delivery {
     const { messageId, sendId } = payload;
     try {
       const raw = await this.context.db.readMessage(item.id);
-      await this.copies.file(sent, raw, messageId, sendId, item.attempts > 0);
+      await this.copies.file(sent, raw, messageId, sendId, this.context.mayHaveBegun(item));
     } catch (error) {
       this.context.report(this.context.filingProblem(sent.id, messageOf(error)));
       if (item.attempts < FILING_GIVE_UP_ATTEMPTS) throw error;

@@ -14,18 +14,21 @@ export class DraftCopies {
     private readonly updates: FolderUpdates,
   ) {}
 
-  async push(rowId: string, { draftId, previousRemoteDraftId }: SaveDraftPayload): Promise<void> {
+  async push(rowId: string, payload: SaveDraftPayload): Promise<void> {
     const { db, provider } = this.context;
+    const { draftId } = payload;
     const folder = this.context.folder("drafts");
     const draft = db.getDraftPlace(draftId);
     if (!folder || !draft || this.isReplaced(rowId, draftId)) return;
 
-    const previous = draft.remoteDraftId ?? previousRemoteDraftId;
-    if (previous) await this.removeCopies(folder, [previous]).catch(() => {});
+    const previous = draft.remoteDraftId ?? payload.previousRemoteDraftId;
+    const counted = { ...folder, uidValidity: payload.uidValidity ?? folder.uidValidity };
+    if (previous) await this.removeCopies(counted, [previous]).catch(() => {});
     const raw = await db.readMessage(rowId);
     const uid = await provider.append(folder, raw, { draft: true, seen: true });
 
-    if (!db.getDraftPlace(draftId)) {
+    // Deleted meanwhile, or to be encrypted from now on.
+    if (!db.getDraftPlace(draftId) || !db.getOutbox(rowId)) {
       await this.removeCopies(folder, [uid]).catch(() => {});
       return;
     }

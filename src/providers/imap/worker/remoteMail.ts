@@ -1,3 +1,4 @@
+import type { Folder } from "../../../common/records/accounts";
 import type { HeaderMap } from "../../../common/records/categories";
 import type { MessageFlags, MessageSummary } from "../../../common/records/messages";
 import type { UidFilter, UidListing } from "../../../common/records/sync";
@@ -67,10 +68,21 @@ export class RemoteMail {
     return provider.listUids(folder, filter);
   }
 
+  /** The folder, with what UIDs listed earlier were counted under. */
+  private folderOf(folderId: string, uidValidity: number | null | undefined): Folder | null {
+    const folder = this.context.db.getFolder(folderId);
+    return folder && { ...folder, uidValidity: uidValidity ?? folder.uidValidity };
+  }
+
   /** Answers old UID → new UID, as far as the server names them. */
-  async move(folderId: string, uids: readonly number[], destFolderId: string): Promise<Map<string, string>> {
+  async move(
+    folderId: string,
+    uids: readonly number[],
+    destFolderId: string,
+    uidValidity?: number | null,
+  ): Promise<Map<string, string>> {
     const { db, provider } = this.context;
-    const folder = db.getFolder(folderId);
+    const folder = this.folderOf(folderId, uidValidity);
     const destination = db.getFolder(destFolderId);
     if (!folder || !destination || uids.length === 0) return new Map();
     await provider.connect();
@@ -81,18 +93,23 @@ export class RemoteMail {
     return moved;
   }
 
-  async setFlags(folderId: string, uids: readonly number[], patch: Partial<MessageFlags>): Promise<void> {
-    const { db, provider } = this.context;
-    const folder = db.getFolder(folderId);
+  async setFlags(
+    folderId: string,
+    uids: readonly number[],
+    patch: Partial<MessageFlags>,
+    uidValidity?: number | null,
+  ): Promise<void> {
+    const { provider } = this.context;
+    const folder = this.folderOf(folderId, uidValidity);
     if (!folder || uids.length === 0) return;
     await provider.connect();
     await provider.setFlags(folder, uids.map(String), patch);
   }
 
   /** Throws when the server kept any of them. */
-  async delete(folderId: string, uids: readonly number[]): Promise<void> {
+  async delete(folderId: string, uids: readonly number[], uidValidity?: number | null): Promise<void> {
     const { db, provider } = this.context;
-    const folder = db.getFolder(folderId);
+    const folder = this.folderOf(folderId, uidValidity);
     if (!folder || uids.length === 0) return;
     await provider.connect();
     await provider.delete(folder, uids.map(String));

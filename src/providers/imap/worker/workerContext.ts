@@ -2,8 +2,10 @@ import { errorFields, errorText, firstLine } from "../../../common/errors";
 import type { Folder } from "../../../common/records/accounts";
 import type { InboxCategory } from "../../../common/records/categories";
 import type { MessageSummary } from "../../../common/records/messages";
+import type { OutboxItem } from "../../../common/records/outbox";
 import type { DeleteFailure, SendPartial, SendRejection, SyncStatus } from "../../../common/records/sync";
 import type { TrackedMessage, TrackedRecipient } from "../../../common/records/tracking";
+import { nowIso } from "../../../core/ids";
 import type { UnwrapHook } from "../../../core/secure/securityService";
 import type { MailDb } from "../../../core/store/mailDb";
 import { inTurns } from "../../../core/turns";
@@ -59,6 +61,7 @@ export class WorkerContext {
   isStopped = false;
   /** A full pass over the account runs. */
   isSyncing = false;
+  private readonly startedAt = nowIso();
 
   constructor(
     readonly db: MailDb,
@@ -67,6 +70,11 @@ export class WorkerContext {
     readonly events: SyncWorkerEvents,
     readonly options: SyncWorkerOptions,
   ) {}
+
+  /** Whether a try of the row may have got through unnoticed: one that failed, or that the program's end cut off. */
+  mayHaveBegun({ attempts, createdAt }: Pick<OutboxItem, "attempts" | "createdAt">): boolean {
+    return attempts > 0 || createdAt < this.startedAt;
+  }
 
   /** Without an error of its own, the status tells what keeps mail from leaving. */
   report(error: string | null = null): void {

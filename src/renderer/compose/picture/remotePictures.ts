@@ -1,4 +1,5 @@
 import type { Editor } from "@tiptap/core";
+import { loadsPictures } from "../../reader/risk";
 import { useStore } from "../../store/store";
 
 /** The draft that an editor writes, so that its pictures know whom they come from. */
@@ -14,10 +15,10 @@ export function setDraftOf(editor: Editor, draftId: string): void {
  */
 export function mayShowPicture(src: string, editor: Editor): boolean {
   if (!/^(?:https?:)?\/\//i.test(src.trim())) return true;
-  const { settings, accounts, composers } = useStore.getState();
-  if (settings?.images === "allow") return true;
+  const { settings, accounts, composers, messages } = useStore.getState();
   const draft = composers.find(({ id }) => id === draftIds.get(editor));
-  const trusted = accounts.find(({ id }) => id === draft?.accountId)?.trustedSenders ?? [];
-  const known = new Set(trusted.map((address) => address.toLowerCase()));
-  return draft?.inReplyTo != null && draft.to.some(({ email }) => known.has(email.toLowerCase()));
+  const answered = draft?.inReplyTo && messages.find(({ messageId }) => messageId === draft.inReplyTo);
+  if (!answered) return settings?.images === "allow";
+  const account = accounts.find(({ id }) => id === draft.accountId);
+  return loadsPictures(answered, account, settings);
 }

@@ -20,6 +20,15 @@ it("finds remote pictures in styles however they are written", () => {
   }
 });
 
+it.each(["url(", "url( ", "image-set('", "@font-face{", "/* "])(
+  "is not held up by styles that never end: %s",
+  (piece) => {
+    const start = performance.now();
+    withoutRemotePictures(piece.repeat(100_000));
+    expect(performance.now() - start).toBeLessThan(5000);
+  },
+);
+
 it("tells links that show another site than they open", () => {
   const cases: [string, string, boolean][] = [
     ["https://bank.example/login", "https://evil.example/login", true],

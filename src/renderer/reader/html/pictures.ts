@@ -1,11 +1,12 @@
 const PLACEHOLDER = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
 
 const REMOTE = /^(?:https?:)?[\\/]{2}/i;
-const CSS_URL = /url\(\s*(?:"([^"]*)"|'([^']*)'|([^)"']*))\s*\)/gi;
+// None of these patterns goes over the same stretch again and again: hostile styles could stop the window for minutes.
+const CSS_URL = /url\((?:\s*"([^"]*)"\s*|\s*'([^']*)'\s*|([^()"']*))\)/gi;
 /** Spellings that the plain replacement leaves: escaped letters, image sets. The frame's policy stops these. */
-const HIDDEN_PICTURE = /(?:url\(|image-set\([^;{}]*?["'])\s*["']?\s*(?:https?:)?\/\//gi;
+const HIDDEN_PICTURE = /(?:url\(|image-set\([^;{}]{0,1000}?["'])\s*(?:["']\s*)?(?:https?:)?\/\//gi;
 /** Fonts and further style sheets; the frame never loads them. */
-const OTHER_RESOURCES = /@import\b[^;]*;?|@font-face\s*\{[^}]*\}/gi;
+const OTHER_RESOURCES = /@import\b[^;]*;?|@font-face\s*\{[^}]*\}?/gi;
 
 /** Gives pictures that travelled with the mail their data addresses. */
 export function resolveCidImages(
@@ -71,7 +72,7 @@ export function withoutRemotePictures(css: string): { css: string; count: number
 }
 
 function unescapeCss(css: string): string {
-  return css.replace(/\/\*[\s\S]*?\*\//g, "").replace(/\\([0-9a-f]{1,6})\s?/gi, (_, code: string) => {
+  return css.replace(/\/\*[\s\S]*?(?:\*\/|$)/g, "").replace(/\\([0-9a-f]{1,6})\s?/gi, (_, code: string) => {
     const point = Number.parseInt(code, 16);
     return point > 0 && point <= 0x10ffff ? String.fromCodePoint(point) : "";
   });

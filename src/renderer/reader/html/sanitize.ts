@@ -19,7 +19,8 @@ const CLEANING: Config = {
   RETURN_DOM: true,
 };
 
-const STYLE_ELEMENT = /(<style\b[^>]*>)([\s\S]*?)(<\/style)/gi;
+/** One that is never closed reaches to the end, so that no stretch is searched twice. */
+const STYLE_ELEMENT = /(<style\b[^<>]*>)([\s\S]*?)(<\/style|$)/gi;
 
 /**
  * A mail's HTML as the safe part of a page: no script, no form, nothing embedded. The result belongs to a document

@@ -2,7 +2,8 @@
  * The page's end of the bridge. Loading this module, before any other of the page, gives the page its two doors to the
  * core: `mail` and `nuveloFiles`.
  */
-import { type Base64, PieceReader, PieceSender } from "../common/wire";
+import { PieceReader, PieceSender } from "../common/wire";
+import { base64 } from "./base64";
 import { EVENT_CHANNELS, IPC_METHODS } from "./channels";
 import type { EventMap, MailBridge } from "./contract";
 
@@ -18,25 +19,7 @@ declare global {
   var nuveloSend: (text: string) => void;
   var nuveloReceive: (texts: string[]) => void;
   var nuveloHeldFile: (held: number) => File | undefined;
-  interface Uint8Array {
-    toBase64?(): string;
-  }
-  interface Uint8ArrayConstructor {
-    fromBase64?(text: string): Uint8Array<ArrayBuffer>;
-  }
 }
-
-const base64: Base64 = {
-  encode(bytes) {
-    if (bytes.toBase64) return bytes.toBase64();
-    let text = "";
-    for (let at = 0; at < bytes.length; at += 8192)
-      text += String.fromCharCode(...bytes.subarray(at, at + 8192));
-    return btoa(text);
-  },
-  decode: (text) =>
-    Uint8Array.fromBase64?.(text) ?? Uint8Array.from(atob(text), (char) => char.charCodeAt(0)),
-};
 
 interface Answer {
   id: number;

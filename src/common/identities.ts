@@ -1,6 +1,24 @@
+import { normalizeSender } from "./addresses";
 import type { Account, Identity } from "./records/accounts";
 import type { HeaderMap } from "./records/categories";
 import type { EmailAddress } from "./records/messages";
+
+/** Under which addresses the person writes. */
+
+type Owner = Pick<Account, "email" | "identities">;
+
+export function identityOf(
+  { identities }: Pick<Account, "identities">,
+  email: string | undefined,
+): Identity | undefined {
+  return identities.find((identity) => identity.email.toLowerCase() === email?.toLowerCase());
+}
+
+/** Every address of the person's own, in the form of `normalizeSender`. */
+export function ownAddresses(accounts: readonly Owner[]): ReadonlySet<string> {
+  const emails = accounts.flatMap(({ email, identities }) => [email, ...identities.map((own) => own.email)]);
+  return new Set(emails.map(normalizeSender).filter(Boolean));
+}
 
 /** Headers in which the receiving server names the address it delivered to. */
 const DELIVERY_HEADERS = ["delivered-to", "x-original-to", "envelope-to", "x-delivered-to"];
@@ -13,7 +31,7 @@ interface Addressed {
 
 /** The identity a message was sent to, so that the answer leaves from the same address. */
 export function addressedIdentity(
-  account: Pick<Account, "email" | "identities">,
+  account: Owner,
   message: Addressed,
   headers?: HeaderMap | null,
 ): Identity | undefined {

@@ -1,11 +1,6 @@
-import { type InboxCategory, isInboxCategory } from "../common/records/categories";
+import { listedTab } from "../common/inboxTabs";
 import type { EmailAddress, MessageSummary } from "../common/records/messages";
-import type { AppSettings, InboxTabSettings } from "../common/records/settings";
-
-/** The tab in which the inbox shows mail of a category. */
-export function listedTab(category: string, { tabs, categories }: InboxTabSettings): InboxCategory {
-  return tabs && isInboxCategory(category) && categories.includes(category) ? category : "primary";
-}
+import type { AppSettings } from "../common/records/settings";
 
 /** The new mail that the person wants to be told about. */
 export function notifiableMail(

@@ -1,5 +1,5 @@
 import { isDraftCopy } from "../common/draftCopies";
-import type { FolderRole } from "../common/records/accounts";
+import { type FolderRole, isBin } from "../common/records/accounts";
 import type { MessageSummary } from "../common/records/messages";
 
 const PREFERENCE: Partial<Record<FolderRole, number>> = {
@@ -10,8 +10,6 @@ const PREFERENCE: Partial<Record<FolderRole, number>> = {
   archive: 3,
   all: 4,
 };
-
-const isBin = (role: FolderRole | undefined) => role === "trash" || role === "spam";
 
 /** Which copies of a conversation's messages to show: each message once, nothing from the bin unless opened there. */
 export function visibleThread(

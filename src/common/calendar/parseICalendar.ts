@@ -15,43 +15,61 @@ interface ContentLine {
   raw: string;
 }
 
+/** What stands between a BEGIN and its END. */
+interface Component {
+  name: string;
+  /** Its own lines, without those of the components inside it. */
+  lines: ContentLine[];
+  isComplete: boolean;
+}
+
 /** Reads an invitation. What can't be read is skipped; nothing makes it fail. */
 export function parseICalendar(text: string): CalendarInvite {
   const invite: CalendarInvite = { method: "UNKNOWN", prodId: null, events: [] };
-  const open: string[] = [];
-  let event: CalendarEvent | null = null;
-  let duration: number | null = null;
-
-  for (const raw of unfold(text)) {
-    const line = parseContentLine(raw);
-    if (!line) continue;
-    const component = open.at(-1);
-    const named = line.value.trim().toUpperCase();
-
-    if (line.name === "BEGIN") {
-      open.push(named);
-      if (named === "VEVENT") {
-        event = emptyEvent();
-        duration = null;
-      }
-    } else if (line.name === "END") {
-      if (named === "VEVENT" && event) {
-        if (!event.end && event.start && duration !== null) event.end = endAfter(event.start, duration);
-        invite.events.push(event);
-        event = null;
-      }
-      const start = open.lastIndexOf(named);
-      if (start >= 0) open.length = start;
-    } else if (component === "VCALENDAR") {
-      if (line.name === "METHOD")
-        invite.method = INVITE_METHODS.find((known) => known === named) ?? "UNKNOWN";
-      if (line.name === "PRODID") invite.prodId = unescapeText(line.value.trim());
-    } else if (component === "VEVENT" && event) {
-      if (line.name === "DURATION") duration = readDuration(line.value);
-      else readProperty(event, line);
-    }
+  for (const { name, lines, isComplete } of readComponents(text)) {
+    if (name === "VCALENDAR") readCalendar(invite, lines);
+    if (name === "VEVENT" && isComplete) invite.events.push(readEvent(lines));
   }
   return invite;
+}
+
+function readComponents(text: string): Component[] {
+  const found: Component[] = [];
+  const open: Component[] = [];
+  for (const line of unfold(text).map(parseContentLine)) {
+    if (line?.name === "BEGIN") {
+      const component = { name: plainValue(line), lines: [], isComplete: false };
+      found.push(component);
+      open.push(component);
+    } else if (line?.name === "END") {
+      const name = plainValue(line);
+      const at = open.findLastIndex((component) => component.name === name);
+      if (at < 0) continue;
+      open[at]!.isComplete = true;
+      open.length = at;
+    } else if (line) open.at(-1)?.lines.push(line);
+  }
+  return found;
+}
+
+const plainValue = ({ value }: ContentLine) => value.trim().toUpperCase();
+
+function readCalendar(invite: CalendarInvite, lines: readonly ContentLine[]): void {
+  for (const line of lines) {
+    if (line.name === "METHOD") {
+      invite.method = INVITE_METHODS.find((known) => known === plainValue(line)) ?? "UNKNOWN";
+    }
+    if (line.name === "PRODID") invite.prodId = unescapeText(line.value.trim());
+  }
+}
+
+function readEvent(lines: readonly ContentLine[]): CalendarEvent {
+  const event = emptyEvent();
+  for (const line of lines) readProperty(event, line);
+  const length = lines.findLast(({ name }) => name === "DURATION");
+  const duration = length ? readDuration(length.value) : null;
+  if (!event.end && event.start && duration !== null) event.end = endAfter(event.start, duration);
+  return event;
 }
 
 /** Joins lines that were folded for transport. */

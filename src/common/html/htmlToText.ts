@@ -1,3 +1,5 @@
+import type { MessageBody } from "../../common/records/messages";
+
 const INLINE_TAG = /<\/?(?:b|i|u|s|em|strong|a|span|font|code|small|sup|sub|mark|abbr|label)\b/gi;
 const REFERENCES: Record<string, string> = {
   "&nbsp;": " ",
@@ -20,6 +22,11 @@ export function htmlToText(html: string): string {
     .replace(/[ \t]+/g, " ")
     .replace(/\n{3,}/g, "\n\n")
     .trim();
+}
+
+/** The text of a body, read from its HTML when it has no other. */
+export function bodyText(body: Pick<MessageBody, "text" | "html"> | null): string {
+  return body?.text || htmlToText(body?.html ?? "");
 }
 
 /**

@@ -120,6 +120,9 @@ const FOLDER_ROLES = [
 ] as const;
 export type FolderRole = (typeof FOLDER_ROLES)[number];
 
+/** Where mail lies that somebody wants to be rid of. */
+export const isBin = (role: FolderRole | null | undefined) => role === "trash" || role === "spam";
+
 export interface Folder {
   id: string;
   accountId: string;

@@ -17,8 +17,9 @@ import type { Connection } from "../store/connection";
 import { bool, num, parse, type Row, str } from "../store/rows";
 import { SENDER } from "../store/senderSql";
 import { type Prepare, preparing } from "../store/statements";
-import { inTurns, nextTurn } from "../turns";
+import { inTurns } from "../turns";
 import { categorize } from "./categorize";
+import { Correspondents } from "./correspondents";
 import { fromSender, senderKey, senderParams } from "./senderKey";
 
 /** What deciding tabs needs beside the messages; built once for a batch of them. */
@@ -45,7 +46,6 @@ interface CountOptions {
   shown?: readonly InboxCategory[];
 }
 
-const WARM_UP_ROWS = 500;
 const MOVED_AT_ONCE = 50;
 
 const DECIDABLE = "id, folder_id, thread_id, from_json, subject, flagged, answered";
@@ -67,10 +67,11 @@ export const noCounts = () => Object.fromEntries(INBOX_CATEGORIES.map((tab) => [
 /** The stored side of the inbox tabs. */
 export class CategoryStore {
   private readonly stmt: Prepare;
-  private readonly sentTo = { emails: new Set<string>(), readUpTo: 0, complete: false };
+  private readonly correspondents: Correspondents;
 
   constructor(private readonly db: Connection) {
     this.stmt = preparing(db);
+    this.correspondents = new Correspondents(this.stmt);
   }
 
   batchContext(): CategoryBatchContext {
@@ -91,52 +92,16 @@ export class CategoryStore {
 
   /** Remembers people the user wrote to and answers those that are new. */
   noteSentTo(addresses: readonly EmailAddress[]): string[] {
-    const known = this.correspondents();
-    const added: string[] = [];
-    for (const address of addresses) {
-      const email = normalizeEmail(address.email);
-      if (!email || known.has(email)) continue;
-      known.add(email);
-      added.push(email);
-    }
-    return added;
+    return this.correspondents.add(addresses);
   }
 
   isCorrespondent(email: string): boolean {
-    return this.correspondents().has(email);
+    return this.correspondents.has(email);
   }
 
-  /** Reads in small steps whom the user writes to; otherwise the first new mail waits for all of it. */
-  async warmUp(): Promise<void> {
-    while (!this.sentTo.complete) {
-      this.readSentTo(WARM_UP_ROWS);
-      await nextTurn();
-    }
-  }
-
-  private correspondents(): Set<string> {
-    if (!this.sentTo.complete) this.readSentTo(-1);
-    return this.sentTo.emails;
-  }
-
-  private readSentTo(limit: number): void {
-    const { emails } = this.sentTo;
-    const rows = this.stmt(
-      `SELECT rowid, to_json, cc_json FROM messages NOT INDEXED
-        WHERE rowid > ? AND folder_id IN (SELECT id FROM folders WHERE role = 'sent') ORDER BY rowid LIMIT ?`,
-    ).all(this.sentTo.readUpTo, limit);
-    for (const row of rows) {
-      this.sentTo.readUpTo = num(row.rowid);
-      for (const address of [row.to_json, row.cc_json].flatMap((column) =>
-        parse<EmailAddress[]>(column, []),
-      )) {
-        if (address?.email) emails.add(address.email.toLowerCase());
-      }
-    }
-    if (rows.length === limit) return;
-    const people = this.stmt("SELECT email FROM people WHERE sent_weight > 0 OR replied = 1").all();
-    for (const row of people) emails.add(str(row.email));
-    this.sentTo.complete = true;
+  /** To be awaited before much mail is decided. */
+  warmUp(): Promise<void> {
+    return this.correspondents.warmUp();
   }
 
   /** Moves mail that was sorted automatically back to primary for people the user now writes to. */

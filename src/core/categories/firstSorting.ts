@@ -1,3 +1,4 @@
+import { groupBy } from "../../common/groupBy";
 import { type CategoryCounts, type HeaderMap, isInboxCategory } from "../../common/records/categories";
 import { nowIso } from "../ids";
 import type { MailDb } from "../store/mailDb";
@@ -83,24 +84,11 @@ async function sortRows(
   { fetchHeaders }: SortOptions,
   counts: CategoryCounts,
 ): Promise<void> {
-  const known = new Map<string, HeaderMap>();
-  const missing = new Map<string, Row[]>();
-  for (const row of rows) {
-    if (!bool(row.open)) continue;
-    const headers = parse<HeaderMap | null>(row.headers_json, null);
-    if (headers && Object.keys(headers).length > 0) known.set(str(row.id), headers);
-    else missing.set(str(row.folder_id), [...(missing.get(str(row.folder_id)) ?? []), row]);
-  }
-  const fetched = new Map<string, HeaderMap>();
-  for (const [folderId, without] of fetchHeaders ? missing : []) {
-    // Without its headers, mail is sorted by its envelope.
-    const remoteIds = without.map((row) => str(row.remote_id));
-    const found = await fetchHeaders?.(folderId, remoteIds).catch(() => null);
-    for (const row of without) {
-      const headers = found?.get(str(row.remote_id));
-      if (headers) fetched.set(str(row.id), headers);
-    }
-  }
+  const known = storedHeaders(rows);
+  const missing = rows.filter((row) => bool(row.open) && !known.has(str(row.id)));
+  const fetched = fetchHeaders
+    ? await headersFromServer(missing, fetchHeaders)
+    : new Map<string, HeaderMap>();
 
   const context = store.cats.batchContext();
   await inTurns(rows, ROWS_AT_ONCE, (batch) => {
@@ -114,6 +102,33 @@ async function sortRows(
       }
     });
   });
+}
+
+/** By message id. */
+function storedHeaders(rows: readonly Row[]): Map<string, HeaderMap> {
+  const found = new Map<string, HeaderMap>();
+  for (const row of rows) {
+    const headers = parse<HeaderMap | null>(row.headers_json, null);
+    if (headers && Object.keys(headers).length > 0) found.set(str(row.id), headers);
+  }
+  return found;
+}
+
+/** By message id. Mail whose headers can't be had is sorted by its envelope. */
+async function headersFromServer(
+  rows: readonly Row[],
+  fetchHeaders: NonNullable<SortOptions["fetchHeaders"]>,
+): Promise<Map<string, HeaderMap>> {
+  const found = new Map<string, HeaderMap>();
+  for (const [folderId, group] of groupBy(rows, (row) => str(row.folder_id))) {
+    const remoteIds = group.map((row) => str(row.remote_id));
+    const answer = await fetchHeaders(folderId, remoteIds).catch(() => null);
+    for (const row of group) {
+      const headers = answer?.get(str(row.remote_id));
+      if (headers) found.set(str(row.id), headers);
+    }
+  }
+  return found;
 }
 
 function decide(

@@ -1,4 +1,4 @@
-import { htmlToText } from "../../common/html/htmlToText";
+import { bodyText } from "../../common/html/htmlToText";
 import { bodySnippet } from "../../common/quotes/analyse";
 import type { HeaderMap } from "../../common/records/categories";
 import type { AuthResults, MessageBody } from "../../common/records/messages";
@@ -46,7 +46,7 @@ export function setBody(store: Store, body: MessageBody): void {
     if (!message) return;
     const snippet = bodySnippet(body);
     if (snippet !== "" && snippet !== message.snippet) setSnippet(store, message.id, snippet);
-    indexMessage(store, message, body.text || htmlToText(body.html ?? ""));
+    indexMessage(store, message, bodyText(body));
     if (Object.keys(body.headers).length > 0) store.cats.refineWithHeaders(message.id, body.headers);
   });
 }

@@ -1,6 +1,7 @@
 import type { Handlers } from "../../bridge/contract";
 import { errorTag } from "../../common/accountErrors";
 import { cleanShortName, nextAccountColor } from "../../common/accountLook";
+import { identityOf } from "../../common/identities";
 import type { Account, Identity } from "../../common/records/accounts";
 import type { AccountInput, AccountPatch } from "../../common/records/requests";
 import type { OAuthProvider } from "../../common/records/sync";
@@ -12,7 +13,6 @@ import { testAccount } from "./testAccount";
 import { startWorker } from "./workers";
 
 const contactsSecretRef = (accountId: string) => `account:${accountId}.contacts`;
-const sameAddress = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
 export function accountsGroup(context: EngineContext) {
   const { store, deps } = context;
@@ -31,7 +31,7 @@ export function accountsGroup(context: EngineContext) {
 function addAccount(context: EngineContext, input: AccountInput): Account {
   const { store, secrets, emit } = context;
   const accounts = store.listAccounts();
-  if (accounts.some(({ email }) => sameAddress(email, input.email))) {
+  if (accounts.some(({ email }) => email.toLowerCase() === input.email.toLowerCase())) {
     throw new Error(`${errorTag("duplicate")} That account is already added.`);
   }
   const account = newAccount(input, accounts);
@@ -132,9 +132,8 @@ function updatedAccount(stored: Account, patch: AccountPatch): Account {
 
 /** The account's own address is always among its identities, and exactly one of them is the default. */
 function tidyIdentities({ email, displayName, identities }: Account): Identity[] {
-  const ownIn = (list: Identity[]) => list.find((identity) => sameAddress(identity.email, email));
   const own: Identity = { email, name: displayName, signatureHtml: "", isDefault: false };
-  const all = ownIn(identities) ? identities : [own, ...identities];
-  const standard = all.find(({ isDefault }) => isDefault) ?? ownIn(all);
+  const all = identityOf({ identities }, email) ? identities : [own, ...identities];
+  const standard = all.find(({ isDefault }) => isDefault) ?? identityOf({ identities: all }, email);
   return all.map((identity) => ({ ...identity, isDefault: identity === standard }));
 }

@@ -1,6 +1,7 @@
 import type { Handlers } from "../../bridge/contract";
 import { normalizeSender } from "../../common/addresses";
 import { groupBy } from "../../common/groupBy";
+import { ownAddresses } from "../../common/identities";
 import type { Account } from "../../common/records/accounts";
 import type {
   BlockEntry,
@@ -82,7 +83,7 @@ export class Blocking implements EngineService {
   }
 
   private preview(requested: BlockRequest["senders"]): BlockPreview {
-    const own = this.ownAddresses();
+    const own = ownAddresses(this.context.store.listAccounts());
     const senders = new Map<string, string>();
     for (const { email, name } of requested) {
       const address = normalizeSender(email);
@@ -106,7 +107,7 @@ export class Blocking implements EngineService {
 
   private async block({ senders, domain, deleteExisting }: BlockRequest): Promise<BlockResult> {
     const { store, undo } = this.context;
-    const own = this.ownAddresses();
+    const own = ownAddresses(this.context.store.listAccounts());
     const kind = domain && senders.length === 1 ? "domain" : "address";
     const added: BlockEntry[] = [];
     const names: string[] = [];
@@ -147,15 +148,6 @@ export class Blocking implements EngineService {
       for (const inverse of inverses) await steps.take(inverse);
       await steps.end();
     };
-  }
-
-  private ownAddresses(): Set<string> {
-    const accounts = this.context.store.listAccounts();
-    const emails = accounts.flatMap(({ email, identities }) => [
-      email,
-      ...identities.map((own) => own.email),
-    ]);
-    return new Set(emails.map(normalizeSender).filter(Boolean));
   }
 
   private changed(): void {

@@ -2,6 +2,7 @@ import type { Handlers } from "../../bridge/contract";
 import { parseICalendar } from "../../common/calendar/parseICalendar";
 import { buildReply, replyBodyText, replySubject } from "../../common/calendar/writeICalendar";
 import { escapeHtml } from "../../common/escapeHtml";
+import { identityOf } from "../../common/identities";
 import type { CalendarEvent, InviteAnswer } from "../../common/records/calendar";
 import type { Draft } from "../../common/records/drafts";
 import type { MessageSummary } from "../../common/records/messages";
@@ -9,7 +10,7 @@ import { nowIso } from "../../core/ids";
 import { applyFlags } from "./changeMail";
 import { attachmentsGroup } from "./content";
 import type { EngineContext } from "./context";
-import { identityOf, sendingIdentity } from "./identities";
+import { sendingIdentity } from "./identities";
 import { newDraft } from "./newDrafts";
 import type { Sending } from "./sending";
 

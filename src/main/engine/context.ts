@@ -1,4 +1,7 @@
 import type { Emit } from "../../bridge/contract";
+import type { TextValues } from "../../common/i18n/catalogue";
+import type { MessageKey } from "../../common/i18n/english";
+import { translate } from "../../common/i18n/translate";
 import type { Account } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
 import type { AppSettings } from "../../common/records/settings";
@@ -107,6 +110,11 @@ export class EngineContext {
       onOpenDraft: (draftId: string) => emit("draft:open", { draftId }),
     };
     this.toaster = new Toaster(deps.desktop.notifications, events, deps.tuning?.notifyLog);
+  }
+
+  /** A text in the person's language. */
+  text(key: MessageKey, values?: TextValues): string {
+    return translate(this.store.getSettings().locale, key, values);
   }
 
   /** Lets every service that cares know; a failing one does not keep it from the others. */

@@ -1,9 +1,6 @@
+import { identityOf } from "../../common/identities";
 import type { Account, Identity } from "../../common/records/accounts";
 import type { DraftTracking, SecureOptions } from "../../common/records/drafts";
-
-export function identityOf({ identities }: Account, email: string | undefined): Identity | undefined {
-  return identities.find((identity) => identity.email.toLowerCase() === email?.toLowerCase());
-}
 
 /** The identity of that address, else the one that new mail leaves from. */
 export function sendingIdentity(account: Account, email?: string): Identity | undefined {

@@ -1,6 +1,6 @@
 import { escapeHtml } from "../../common/escapeHtml";
 import { htmlToText } from "../../common/html/htmlToText";
-import { addressedIdentity } from "../../common/identities";
+import { addressedIdentity, identityOf } from "../../common/identities";
 import type { Draft, DraftAttachment } from "../../common/records/drafts";
 import type { Attachment, EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
 import { neutraliseSignatureMarkers, signatureFor, wrapSignatureHtml } from "../../common/signatures";
@@ -10,7 +10,7 @@ import { newId, nowIso } from "../../core/ids";
 import type { ComposeFiles } from "./composeFiles";
 import { ensureLocal, messageContent } from "./content";
 import type { EngineContext } from "./context";
-import { defaultSecure, identityOf, sendingIdentity, trackingDefaults } from "./identities";
+import { defaultSecure, sendingIdentity, trackingDefaults } from "./identities";
 
 /** Drafts as they begin: empty, as an answer, or made again from a message in a Drafts folder. Nothing is stored here. */
 

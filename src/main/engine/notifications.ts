@@ -1,8 +1,9 @@
-import { htmlToText } from "../../common/html/htmlToText";
-import { translate } from "../../common/i18n/translate";
+import { setTimeout as sleep } from "node:timers/promises";
+import { bodyText } from "../../common/html/htmlToText";
+import { listedTab } from "../../common/inboxTabs";
 import type { MessageSummary } from "../../common/records/messages";
 import { findSignInCode, looksLikeCodeMail } from "../../common/signInCode";
-import { listedTab, notifiableMail } from "../../core/notifiableMail";
+import { notifiableMail } from "../../core/notifiableMail";
 import { idsOf, messagesOf } from "./affectedMail";
 import { type EngineContext, type EngineService, inBackground } from "./context";
 
@@ -72,10 +73,9 @@ export class NewMailNotifications implements EngineService {
     if (early || !looksLikeCodeMail(subject)) return early?.code ?? null;
     if (!store.getBody(id)) {
       const download = workers.get(message.accountId)?.fetchBody(id);
-      await Promise.race([download?.catch(() => {}), atMost(BODY_WAIT_MS)]);
+      await Promise.race([download?.catch(() => {}), sleep(BODY_WAIT_MS, null, { ref: false })]);
     }
-    const body = store.getBody(id);
-    const text = body?.text || (body?.html && htmlToText(body.html));
+    const text = bodyText(store.getBody(id));
     return text ? (findSignInCode({ subject, text })?.code ?? null) : null;
   }
 
@@ -83,12 +83,12 @@ export class NewMailNotifications implements EngineService {
     const { toaster, hooks } = this.context;
     const title = this.senderOf(message);
     if (hooks.isLocked()) {
-      toaster.show(title, this.text("notify.codeHidden"), message.id);
+      toaster.show(title, this.context.text("notify.codeHidden"), message.id);
       return;
     }
-    const body = `${this.text("notify.code", { code })}\n${this.text("notify.clickToCopy")}`;
+    const body = `${this.context.text("notify.code", { code })}\n${this.context.text("notify.clickToCopy")}`;
     toaster.show(title, body, message.id, () => this.copyCode(code), {
-      action: this.text("notify.copyCode"),
+      action: this.context.text("notify.copyCode"),
       code,
     });
   }
@@ -96,27 +96,18 @@ export class NewMailNotifications implements EngineService {
   private announce(mail: MessageSummary[]): void {
     const { toaster, store } = this.context;
     const [first] = mail as [MessageSummary];
-    const subjectOf = ({ subject }: MessageSummary) => subject || this.text("common.noSubject");
+    const subjectOf = ({ subject }: MessageSummary) => subject || this.context.text("common.noSubject");
     if (mail.length === 1) {
       const tab = listedTab(first.category, store.getSettings().inbox);
-      const place = tab === "primary" ? "" : `${this.text(`tabs.${tab}`)} · `;
+      const place = tab === "primary" ? "" : `${this.context.text(`tabs.${tab}`)} · `;
       toaster.show(this.senderOf(first), place + subjectOf(first), first.id);
       return;
     }
     const subjects = mail.slice(0, 3).map(subjectOf).join(" · ");
-    toaster.show(this.text("notify.newMany", { n: mail.length }), subjects, first.id);
+    toaster.show(this.context.text("notify.newMany", { n: mail.length }), subjects, first.id);
   }
 
   private senderOf({ from }: MessageSummary): string {
-    return from?.name || from?.email || this.text("notify.newMail");
-  }
-
-  private text(...[key, values]: Tail<Parameters<typeof translate>>): string {
-    return translate(this.context.store.getSettings().locale, key, values);
+    return from?.name || from?.email || this.context.text("notify.newMail");
   }
 }
-
-type Tail<T extends unknown[]> = T extends [unknown, ...infer Rest] ? Rest : never;
-
-/** Ends after that time at the latest, without keeping the program alive for it. */
-const atMost = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms).unref());

@@ -1,6 +1,6 @@
 import type { Handlers } from "../../bridge/contract";
 import { groupBy } from "../../common/groupBy";
-import { htmlToText } from "../../common/html/htmlToText";
+import { bodyText } from "../../common/html/htmlToText";
 import type { FolderRole } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
 import type { MovedToFolder, MovedToTab } from "../../common/records/moves";
@@ -8,7 +8,7 @@ import { chunk } from "../../core/bulk/plan";
 import { newId, nowIso } from "../../core/ids";
 import { planRules, type RuleMove, type RulePlan, workingRules } from "../../core/rules/plan";
 import { inTurns } from "../../core/turns";
-import { messagesOf, movedItem } from "./affectedMail";
+import { idsOf, messagesOf, movedItem } from "./affectedMail";
 import { putInTab } from "./categories";
 import { applyFlags, folderForRole, moveTo } from "./changeMail";
 import type { EngineContext, EngineService } from "./context";
@@ -75,8 +75,7 @@ export class Rules implements EngineService {
         .catch(() => {});
     }
     await inTurns(mail, 1, ([message]) => {
-      const body = store.getBody(message!.id);
-      const text = body?.text || (body?.html && htmlToText(body.html));
+      const text = bodyText(store.getBody(message!.id));
       if (text) texts.set(message!.id, text);
     });
     return texts;
@@ -162,8 +161,7 @@ export class Rules implements EngineService {
     const { store } = context;
     for (const [folderId, group] of groupBy(origins, (origin) => origin.folderId)) {
       const folder = store.getFolder(folderId);
-      const ids = group.map(({ id }) => id);
-      if (folder) moveTo(context, messagesOf(context, ids), folder);
+      if (folder) moveTo(context, messagesOf(context, idsOf(group)), folder);
       for (const { id, category } of group) store.cats.move([id], category, "user");
       context.folderChanged(group[0]!.accountId, folderId);
     }

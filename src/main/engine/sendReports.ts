@@ -1,5 +1,5 @@
+import { domainOfEmail } from "../../common/addresses";
 import { securityErrorText } from "../../common/i18n/securityError";
-import { translate } from "../../common/i18n/translate";
 import { formatSize } from "../../common/messageSize";
 import type { Draft, SendErrorNote } from "../../common/records/drafts";
 import type { SendPartial, SendRejection, SizeLimit } from "../../common/records/sync";
@@ -29,8 +29,8 @@ export class SendReports implements EngineService {
     console.error("[main] send failed before it was queued:", error);
     this.context.emit("send:failed", { draftId: draft.id, subject: draft.subject, error });
     const reason = securityErrorText(this.context.store.getSettings().locale, error);
-    const body = this.text("send.failed", { subject: this.titled(draft.subject), error: reason });
-    this.notify(this.text("send.failedTitle"), body, { draftId: draft.id });
+    const body = this.context.text("send.failed", { subject: this.titled(draft.subject), error: reason });
+    this.notify(this.context.text("send.failedTitle"), body, { draftId: draft.id });
   }
 
   /** The server would not take the message. */
@@ -67,8 +67,11 @@ export class SendReports implements EngineService {
       store.listByMessageId(accountId, messageId)[0]?.subject ??
       "";
     emit("send:partial", { accountId, subject, rejected });
-    const body = this.text("send.partial", { subject: this.titled(subject), who: rejected.join(", ") });
-    this.notify(this.text("send.partialTitle"), body, null);
+    const body = this.context.text("send.partial", {
+      subject: this.titled(subject),
+      who: rejected.join(", "),
+    });
+    this.notify(this.context.text("send.partialTitle"), body, null);
   }
 
   private noteOf(rejection: SendRejection, accountId: string, email: string): SendErrorNote {
@@ -82,7 +85,7 @@ export class SendReports implements EngineService {
       sizeBytes: rejection.sizeBytes,
       limitBytes: rejection.limitBytes ?? knownBytes,
       provider: known?.provider ?? null,
-      domain: known?.domain ?? email.split("@")[1] ?? null,
+      domain: known?.domain ?? (domainOfEmail(email) || null),
     };
   }
 
@@ -91,16 +94,16 @@ export class SendReports implements EngineService {
     const target = { draftId: id };
     if (note.kind === "rejected") {
       const who = note.recipients?.join(", ");
-      const body = this.text("send.rejectedBody", { subject: title, who });
-      this.notify(this.text("send.rejectedTitle"), body, target);
+      const body = this.context.text("send.rejectedBody", { subject: title, who });
+      this.notify(this.context.text("send.rejectedTitle"), body, target);
       return;
     }
-    const body = this.text("size.notifyBody", {
-      provider: note.provider ?? this.text("size.serverOfStart", { domain: note.domain ?? "" }),
+    const body = this.context.text("size.notifyBody", {
+      provider: note.provider ?? this.context.text("size.serverOfStart", { domain: note.domain ?? "" }),
       size: formatSize(note.sizeBytes),
       limit: note.limitBytes === null ? "" : formatSize(note.limitBytes),
     });
-    this.notify(this.text("size.notifyTitle"), `${title} — ${body}`, target);
+    this.notify(this.context.text("size.notifyTitle"), `${title} — ${body}`, target);
   }
 
   /** Whoever looks at the window has seen it there. */
@@ -109,12 +112,6 @@ export class SendReports implements EngineService {
   }
 
   private titled(subject: string): string {
-    return subject || this.text("common.noSubject");
-  }
-
-  private text(...[key, values]: TextOf): string {
-    return translate(this.context.store.getSettings().locale, key, values);
+    return subject || this.context.text("common.noSubject");
   }
 }
-
-type TextOf = Parameters<typeof translate> extends [unknown, ...infer Rest] ? Rest : never;

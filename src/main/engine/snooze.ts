@@ -2,7 +2,7 @@ import type { Handlers } from "../../bridge/contract";
 import { groupBy } from "../../common/groupBy";
 import type { MessageSummary } from "../../common/records/messages";
 import { nowIso } from "../../core/ids";
-import { messagesOf, touchFolders } from "./affectedMail";
+import { idsOf, messagesOf, touchFolders } from "./affectedMail";
 import { applyFlags } from "./changeMail";
 import type { EngineContext, EngineService } from "./context";
 
@@ -51,7 +51,7 @@ export function snoozeGroup(context: EngineContext) {
       store.snoozeMessages(messages, time.toISOString());
       touchFolders(context, messages);
       undo.push("Snooze", () => {
-        store.unsnooze(messages.map(({ id }) => id));
+        store.unsnooze(idsOf(messages));
         for (const [at, message] of messages.entries()) {
           const snooze = before[at];
           if (snooze && !snooze.wokeAt) store.snoozeMessages([message], snooze.until);
@@ -61,7 +61,7 @@ export function snoozeGroup(context: EngineContext) {
     },
     cancel(ids) {
       const messages = messagesOf(context, ids);
-      store.unsnooze(messages.map(({ id }) => id));
+      store.unsnooze(idsOf(messages));
       touchFolders(context, messages);
     },
   } satisfies Handlers["snooze"];

@@ -1,6 +1,7 @@
 import { readFile, stat } from "node:fs/promises";
-import { basename, extname } from "node:path";
+import { basename } from "node:path";
 import type { Handlers } from "../../bridge/contract";
+import { typeOfFile } from "../../common/fileTypes";
 import type { PickedFile, PickedImage } from "../../common/records/requests";
 import { safeFileName } from "../../core/files/fileNames";
 import type { Desktop } from "../../desktop/desktop";
@@ -11,30 +12,12 @@ import { sniffImageMime } from "./imageType";
 /** Anything larger travels by its path, not through the window. */
 const MAX_DATA_URL_BYTES = 15 * 1024 * 1024;
 
-const MIME_BY_EXT: Record<string, string> = {
-  ".pdf": "application/pdf",
-  ".png": "image/png",
-  ".jpg": "image/jpeg",
-  ".jpeg": "image/jpeg",
-  ".gif": "image/gif",
-  ".webp": "image/webp",
-  ".txt": "text/plain",
-  ".csv": "text/csv",
-  ".zip": "application/zip",
-  ".doc": "application/msword",
-  ".docx": "application/vnd.openxmlformats-officedocument.wordprocessingml.document",
-  ".xls": "application/vnd.ms-excel",
-  ".xlsx": "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet",
-  ".ppt": "application/vnd.ms-powerpoint",
-  ".pptx": "application/vnd.openxmlformats-officedocument.presentationml.presentation",
-};
-
 const dataUrl = (mimeType: string, bytes: Uint8Array) =>
   `data:${mimeType};base64,${Buffer.from(bytes).toString("base64")}`;
 
 async function pickedFile(path: string): Promise<PickedFile> {
   const filename = basename(path);
-  const mimeType = MIME_BY_EXT[extname(path).toLowerCase()] ?? "application/octet-stream";
+  const mimeType = typeOfFile(filename);
   const size = await stat(path).then(
     (found) => found.size,
     () => null,

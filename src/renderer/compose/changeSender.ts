@@ -1,4 +1,6 @@
 import type { Editor } from "@tiptap/core";
+import { identityOf } from "../../common/identities";
+import type { Identity } from "../../common/records/accounts";
 import { signatureFor, wrapSignatureHtml } from "../../common/signatures";
 import { useStore } from "../store/store";
 import { normaliseHtml } from "./editor/documentHtml";
@@ -6,11 +8,10 @@ import { contentOf } from "./editor/useComposeEditor";
 import type { OpenDraft } from "./OpenDraft";
 import { swapSignature } from "./signature/signatureHtml";
 
-const identityOf = (accountId: string, address: string) =>
-  useStore
-    .getState()
-    .accounts.find(({ id }) => id === accountId)
-    ?.identities.find(({ email }) => email.toLowerCase() === address.toLowerCase());
+function identityIn(accountId: string, address: string): Identity | undefined {
+  const account = useStore.getState().accounts.find(({ id }) => id === accountId);
+  return account && identityOf(account, address);
+}
 
 /** Exchanges the text without a word to the draft; the cursor stays. */
 function writeAnew(editor: Editor, html: string): void {
@@ -28,8 +29,8 @@ export async function changeSender(
 ): Promise<void> {
   const before = draft.current;
   if (accountId === before.accountId && address === before.identityEmail) return;
-  const previous = wrapSignatureHtml(identityOf(before.accountId, before.identityEmail)?.signatureHtml ?? "");
-  const next = wrapSignatureHtml(signatureFor(identityOf(accountId, address), before.inReplyTo !== null));
+  const previous = wrapSignatureHtml(identityIn(before.accountId, before.identityEmail)?.signatureHtml ?? "");
+  const next = wrapSignatureHtml(signatureFor(identityIn(accountId, address), before.inReplyTo !== null));
 
   const oldHtml = contentOf(editor).html;
   const swapped = swapSignature(oldHtml, previous, next, normaliseHtml);

@@ -1,3 +1,4 @@
+import { base64 } from "../../bridge/base64";
 import { embedPictures, namedPictures } from "../../common/heldPictures";
 import type { Draft } from "../../common/records/drafts";
 
@@ -18,10 +19,6 @@ const handedOver = new Map<string, Set<string>>();
 
 const DATA_URL = /^data:(image\/[a-z0-9.+-]+);base64,/i;
 
-function decode(base64: string): Uint8Array<ArrayBuffer> {
-  return Uint8Array.fromBase64?.(base64) ?? Uint8Array.from(atob(base64), (char) => char.charCodeAt(0));
-}
-
 /** The address under which the document shows a picture; what is no embedded picture keeps its own. */
 export function holdPicture(src: string): string {
   const known = addresses.get(src);
@@ -31,7 +28,7 @@ export function holdPicture(src: string): string {
   const [start, type] = DATA_URL.exec(src) ?? [];
   if (start === undefined) return src;
   try {
-    const bytes = decode(src.slice(start.length));
+    const bytes = base64.decode(src.slice(start.length));
     const address = URL.createObjectURL(new Blob([bytes], { type }));
     addresses.set(src, address);
     pictures.set(address, { dataUrl: src, bytes: bytes.length });

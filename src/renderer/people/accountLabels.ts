@@ -13,6 +13,20 @@ const CANDIDATES: ((account: Named) => string)[] = [
 
 const keyOf = (label: string) => label.trim().toLowerCase();
 
+/** How many accounts have, or could get, each label. */
+function countUses(
+  accounts: readonly Named[],
+  labels: ReadonlyMap<string, string>,
+  candidateOf: (account: Named) => string,
+): Map<string, number> {
+  const uses = new Map<string, number>();
+  for (const account of accounts) {
+    const own = [labels.get(account.id) ?? "", candidateOf(account)].map(keyOf);
+    for (const key of new Set(own)) uses.set(key, (uses.get(key) ?? 0) + 1);
+  }
+  return uses;
+}
+
 /** A short name for each account that no other account has, by account id. */
 export function accountLabels(accounts: readonly Named[]): ReadonlyMap<string, string> {
   const labels = new Map<string, string>();
@@ -21,22 +35,14 @@ export function accountLabels(accounts: readonly Named[]): ReadonlyMap<string, s
     if (shortName) labels.set(account.id, shortName);
   }
   for (const candidateOf of CANDIDATES) {
-    if (labels.size === accounts.length) break;
-    const uses = new Map<string, number>();
-    const count = (key: string) => uses.set(key, (uses.get(key) ?? 0) + 1);
-    for (const account of accounts) {
-      const given = keyOf(labels.get(account.id) ?? "");
-      const candidate = keyOf(candidateOf(account));
-      if (given) count(given);
-      if (candidate && candidate !== given) count(candidate);
-    }
-    const free = accounts.filter((account) => !labels.has(account.id));
-    for (const account of free) {
+    const unnamed = accounts.filter(({ id }) => !labels.has(id));
+    const uses = countUses(accounts, labels, candidateOf);
+    for (const account of unnamed) {
       const candidate = candidateOf(account);
-      if (uses.get(keyOf(candidate)) === 1) labels.set(account.id, candidate);
+      if (candidate && uses.get(keyOf(candidate)) === 1) labels.set(account.id, candidate);
     }
   }
-  for (const account of accounts) if (!labels.has(account.id)) labels.set(account.id, account.email);
+  for (const { id, email } of accounts) if (!labels.has(id)) labels.set(id, email);
   return labels;
 }
 

@@ -1,10 +1,11 @@
 import { expect, it } from "vitest";
 import { cleanShortName } from "../../common/accountLook";
 import { translate } from "../../common/i18n/translate";
+import { ownAddresses } from "../../common/identities";
 import type { EmailAddress, MessageSummary } from "../../common/records/messages";
 import type { Translate } from "../i18n/useT";
 import { accountLabels } from "./accountLabels";
-import { ownAddresses, peopleText, receivedAt, rowPeople } from "./rowPeople";
+import { peopleText, receivedAt, rowPeople } from "./rowPeople";
 
 const t: Translate = (key, values) => translate("en", key, values);
 

@@ -21,11 +21,6 @@ export type OwnAddresses = ReadonlySet<string>;
 type Owner = Pick<Account, "email" | "identities">;
 type Written = Pick<MessageSummary, "flags" | "from" | "to" | "cc" | "bcc">;
 
-export function ownAddresses(accounts: readonly Owner[]): OwnAddresses {
-  const emails = accounts.flatMap(({ email, identities }) => [email, ...identities.map((own) => own.email)]);
-  return new Set(emails.map(normalizeSender).filter(Boolean));
-}
-
 export function isOwnAddress(email: string | null | undefined, own: OwnAddresses): boolean {
   return own.has(normalizeSender(email));
 }

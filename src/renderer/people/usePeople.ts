@@ -1,10 +1,11 @@
 import { normalizeSender } from "../../common/addresses";
+import { ownAddresses } from "../../common/identities";
 import type { Account } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
 import { useStore } from "../store/store";
 import { messageRole } from "../store/views";
 import { accountLabels } from "./accountLabels";
-import { type OwnAddresses, ownAddresses, type RowPeople, rowPeople } from "./rowPeople";
+import { type OwnAddresses, type RowPeople, rowPeople } from "./rowPeople";
 
 /** Computes once for each new list, however many rows ask. */
 function oncePerList<Item, Result>(compute: (list: Item[]) => Result): (list: Item[]) => Result {

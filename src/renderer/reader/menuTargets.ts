@@ -1,7 +1,8 @@
+import { ownAddresses } from "../../common/identities";
 import type { Folder, FolderRole } from "../../common/records/accounts";
 import type { BlockSender } from "../../common/records/blocking";
 import type { InboxCategory } from "../../common/records/categories";
-import { isOwnAddress, ownAddresses } from "../people/rowPeople";
+import { isOwnAddress } from "../people/rowPeople";
 import { wholeSelection } from "../store/bulk";
 import type { Store } from "../store/store";
 import { messageRole } from "../store/views";

@@ -1,5 +1,5 @@
 import { draftIdFromMessageId } from "../../common/draftCopies";
-import type { FolderRole } from "../../common/records/accounts";
+import { isBin } from "../../common/records/accounts";
 import type { InboxCategory } from "../../common/records/categories";
 import type { MessageSummary } from "../../common/records/messages";
 import type { FlagPatch } from "../../common/records/requests";
@@ -59,9 +59,6 @@ const REQUESTS: Record<MailAction, (ids: string[]) => Promise<void>> = {
   deleteForever: (ids) => mail.messages.deleteForever(ids),
 };
 
-/** Deleting what lies in Trash or Spam already deletes it for good. */
-const isBin = (role: FolderRole | null | undefined) => role === "trash" || role === "spam";
-
 export function mailActions(set: SetStore, get: GetStore): MailActions {
   const { changeRows, removeRows, removeAndOpenNext, setFlags: showFlags, settle } = rowChanges(set, get);
   const targets = (ids?: string[]) => ids ?? get().currentIds();
@@ -100,29 +97,32 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
     if (done) get().showToast(n > 1 ? t("forever.doneMany", { n: formatNumber(n) }) : t("forever.done"));
   }
 
+  /** Deleting what lies in Trash or Spam already deletes it for good. */
+  async function trash(ids: string[]): Promise<void> {
+    const binned = binnedAmong(ids);
+    const others = ids.filter((id) => !binned.has(id));
+    closeDeletedDrafts(others);
+    if (others.length > 0) await change("trash", others);
+    if (binned.size > 0) await deleteForever([...binned]);
+  }
+
+  async function change(action: MailAction, ids: string[]): Promise<void> {
+    if (REMOVES.includes(action)) removeAndOpenNext(ids);
+    if (FLAGS[action]) showFlags(ids, FLAGS[action]);
+    if (!(await settle(REQUESTS[action](ids)))) return;
+    const n = ids.length;
+    const done = t(`undo.${action}`);
+    const label = n > 1 ? t("undo.count", { label: done, n: formatNumber(n) }) : done;
+    set({ undo: newestUndo(get, label, SHORT_UNDO_MS) });
+  }
+
   return {
     async act(action, ids) {
       const chosen = targets(ids);
       if (chosen.length === 0) return;
       if (isWhole(chosen)) return actOnWhole(action, chosen);
       if (action === "deleteForever") return deleteForever(chosen);
-      if (action === "trash") {
-        const binned = binnedAmong(chosen);
-        if (binned.size > 0) {
-          const others = chosen.filter((id) => !binned.has(id));
-          if (others.length > 0) await get().act("trash", others);
-          return deleteForever([...binned]);
-        }
-        closeDeletedDrafts(chosen);
-      }
-      if (REMOVES.includes(action)) removeAndOpenNext(chosen);
-      if (FLAGS[action]) showFlags(chosen, FLAGS[action]);
-      if (!(await settle(REQUESTS[action](chosen)))) return;
-      const n = chosen.length;
-      const label = t(`undo.${action}`);
-      set({
-        undo: newestUndo(get, n > 1 ? t("undo.count", { label, n: formatNumber(n) }) : label, SHORT_UNDO_MS),
-      });
+      return action === "trash" ? trash(chosen) : change(action, chosen);
     },
 
     async moveTo(folderId, ids) {

@@ -1,5 +1,6 @@
 import type { MessageKey } from "../../common/i18n/english";
 import { translate as plainText } from "../../common/i18n/translate";
+import { listedTab } from "../../common/inboxTabs";
 import type { Folder } from "../../common/records/accounts";
 import {
   type CategoryCounts,
@@ -41,7 +42,7 @@ export function categoriesForTab(tab: InboxTab, settings: Settings): InboxCatego
 
 /** The tab that mail of a category shows in. */
 export function tabOf(category: InboxCategory | null | undefined, settings: Settings): InboxCategory {
-  return category && visibleTabs(settings).includes(category) ? category : "primary";
+  return settings ? listedTab(category, settings.inbox) : "primary";
 }
 
 /** The inbox whose tabs the view shows: {} stands for every account's. Null where tabs don't apply. */

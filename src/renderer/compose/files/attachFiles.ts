@@ -1,29 +1,11 @@
+import { typeOfFile } from "../../../common/fileTypes";
 import { MB } from "../../../common/messageSize";
 import type { DraftAttachment } from "../../../common/records/drafts";
 
 /** A file from the clipboard or another program has to be read and stored; larger ones are refused. */
 const MAX_PATHLESS_BYTES = 64 * MB;
 
-const OFFICE = "application/vnd.openxmlformats-officedocument";
-const MIME_BY_EXT: Record<string, string> = {
-  pdf: "application/pdf",
-  png: "image/png",
-  jpg: "image/jpeg",
-  jpeg: "image/jpeg",
-  gif: "image/gif",
-  webp: "image/webp",
-  txt: "text/plain",
-  csv: "text/csv",
-  zip: "application/zip",
-  docx: `${OFFICE}.wordprocessingml.document`,
-  xlsx: `${OFFICE}.spreadsheetml.sheet`,
-  pptx: `${OFFICE}.presentationml.presentation`,
-};
-
-function mimeOf({ name, type }: File): string {
-  const extension = name.split(".").at(-1)!.toLowerCase();
-  return type || (MIME_BY_EXT[extension] ?? "application/octet-stream");
-}
+const mimeOf = ({ name, type }: File) => type || typeOfFile(name);
 
 function nameOf(file: File): string {
   if (file.name) return file.name;

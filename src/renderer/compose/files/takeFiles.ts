@@ -1,4 +1,5 @@
 import type { Editor } from "@tiptap/core";
+import { base64 } from "../../../bridge/base64";
 import { t } from "../../i18n/t";
 import { errorText } from "../../store/bridgeError";
 import { useStore } from "../../store/store";
@@ -53,8 +54,7 @@ export async function pickPicture(editor: Editor): Promise<void> {
     return;
   }
   try {
-    const bytes = Uint8Array.from(atob(content), (char) => char.charCodeAt(0));
-    await insertPicture(editor, new File([bytes], picked.filename, { type }));
+    await insertPicture(editor, new File([base64.decode(content)], picked.filename, { type }));
   } catch {
     toast(t("editor.imageFailed"));
   }

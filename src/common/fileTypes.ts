@@ -1,0 +1,25 @@
+const OFFICE = "application/vnd.openxmlformats-officedocument";
+
+const BY_EXTENSION: Record<string, string> = {
+  pdf: "application/pdf",
+  png: "image/png",
+  jpg: "image/jpeg",
+  jpeg: "image/jpeg",
+  gif: "image/gif",
+  webp: "image/webp",
+  txt: "text/plain",
+  csv: "text/csv",
+  zip: "application/zip",
+  doc: "application/msword",
+  docx: `${OFFICE}.wordprocessingml.document`,
+  xls: "application/vnd.ms-excel",
+  xlsx: `${OFFICE}.spreadsheetml.sheet`,
+  ppt: "application/vnd.ms-powerpoint",
+  pptx: `${OFFICE}.presentationml.presentation`,
+};
+
+/** The type that a file says to have by the end of its name. */
+export function typeOfFile(filename: string): string {
+  const extension = /\.([^.]+)$/.exec(filename)?.[1]?.toLowerCase() ?? "";
+  return BY_EXTENSION[extension] ?? "application/octet-stream";
+}

@@ -1,0 +1,64 @@
+import { normalizeEmail } from "../../common/addresses";
+import type { EmailAddress } from "../../common/records/messages";
+import { num, parse, str } from "../store/rows";
+import type { Prepare } from "../store/statements";
+import { nextTurn } from "../turns";
+
+const WARM_UP_ROWS = 500;
+
+/** Whom the user writes to. Read once from what was sent; from then on the store adds to it. */
+export class Correspondents {
+  private readonly emails = new Set<string>();
+  private readUpTo = 0;
+  private isComplete = false;
+
+  constructor(private readonly stmt: Prepare) {}
+
+  has(email: string): boolean {
+    return this.all().has(email);
+  }
+
+  /** Answers those that are new. */
+  add(addresses: readonly EmailAddress[]): string[] {
+    const known = this.all();
+    const added: string[] = [];
+    for (const address of addresses) {
+      const email = normalizeEmail(address.email);
+      if (!email || known.has(email)) continue;
+      known.add(email);
+      added.push(email);
+    }
+    return added;
+  }
+
+  /** Reads in small steps; otherwise the first new mail waits for all of it. */
+  async warmUp(): Promise<void> {
+    while (!this.isComplete) {
+      this.read(WARM_UP_ROWS);
+      await nextTurn();
+    }
+  }
+
+  private all(): Set<string> {
+    if (!this.isComplete) this.read(-1);
+    return this.emails;
+  }
+
+  private read(limit: number): void {
+    const rows = this.stmt(
+      `SELECT rowid, to_json, cc_json FROM messages NOT INDEXED
+        WHERE rowid > ? AND folder_id IN (SELECT id FROM folders WHERE role = 'sent') ORDER BY rowid LIMIT ?`,
+    ).all(this.readUpTo, limit);
+    for (const row of rows) {
+      this.readUpTo = num(row.rowid);
+      const recipients = [row.to_json, row.cc_json].flatMap((column) => parse<EmailAddress[]>(column, []));
+      for (const address of recipients) {
+        if (address?.email) this.emails.add(address.email.toLowerCase());
+      }
+    }
+    if (rows.length === limit) return;
+    const people = this.stmt("SELECT email FROM people WHERE sent_weight > 0 OR replied = 1").all();
+    for (const row of people) this.emails.add(str(row.email));
+    this.isComplete = true;
+  }
+}

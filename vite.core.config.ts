@@ -12,6 +12,7 @@ export default defineConfig({
       input: {
         start: "src/main/start.ts",
         mailCryptoThread: "src/core/secure/mailCryptoThread.ts",
+        mailReaderThread: "src/core/mime/mailReaderThread.ts",
       },
       output: { entryFileNames: "[name].mjs" },
     },

@@ -27,7 +27,7 @@ test("values arrive as they were, in order and in small texts", () => {
     },
     `${"x".repeat(256 * 1024 - 11)}${"👋".repeat(400_000)}`,
     bytes,
-    { bytes: "not bytes", list: [] },
+    { bytes: "not bytes", list: [], html: `${"<p>".repeat(100_000)}${"👋".repeat(200_001)}`, after: ["x"] },
   ];
   const { arrived, longest } = cross(...values);
   expect(isDeepStrictEqual(arrived, values)).toBe(true);

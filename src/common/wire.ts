@@ -1,6 +1,7 @@
 /**
  * How a value crosses between core and page. Each side hands texts to the other in order; a large value goes as many
- * small texts, so that neither side is busy with it for long. Byte arrays travel as base64 after the value's JSON.
+ * small texts, so that neither side is busy with it for long. Byte arrays, as base64, and long texts travel after the
+ * value's JSON.
  */
 
 /** Characters of one text; reading one takes the page a few milliseconds. */
@@ -12,54 +13,84 @@ export interface Base64 {
   decode(text: string): Uint8Array;
 }
 
-/** What JSON can't hold: where it lies in the value, and the length of a byte array or null for `undefined`. */
-type Gap = [path: (string | number)[], bytes: number | null];
+type Path = (string | number)[];
+
+/** What doesn't travel within the value's JSON: a byte array or a long text of that length, or `undefined`. */
+type Gap = [path: Path, length: number | null, kind?: "text"];
 
 /** The texts that carry a value, made as they are asked for. */
 export function* toPieces(value: unknown, base64: Base64): Generator<string> {
   const gaps: Gap[] = [];
-  const arrays: Uint8Array[] = [];
-  const plain = withoutGaps(value, [], gaps, arrays);
-  const json = JSON.stringify([plain, gaps]);
-  let start = 0;
-  while (json.length - start > PIECE) {
-    const end = splitsPair(json, start + PIECE) ? start + PIECE + 1 : start + PIECE;
-    yield `+${json.slice(start, end)}`;
-    start = end;
-  }
-  yield `.${json.slice(start)}`;
-  for (const bytes of arrays) {
-    for (let at = 0; at < bytes.length; at += PIECE_BYTES) {
-      yield base64.encode(bytes.subarray(at, at + PIECE_BYTES));
+  const apart: (Uint8Array | string)[] = [];
+  const plain = withoutGaps(value, [], gaps, apart);
+  const json = [...slicesOf(JSON.stringify([plain, gaps]))];
+  for (const [i, slice] of json.entries()) yield (i < json.length - 1 ? "+" : ".") + slice;
+  for (const content of apart) {
+    if (typeof content === "string") {
+      yield* slicesOf(content);
+      continue;
     }
+    for (let at = 0; at < content.length; at += PIECE_BYTES) {
+      yield base64.encode(content.subarray(at, at + PIECE_BYTES));
+    }
+  }
+}
+
+function* slicesOf(text: string): Generator<string> {
+  for (let start = 0, end = 0; start < text.length; start = end) {
+    end = splitsPair(text, start + PIECE) ? start + PIECE + 1 : start + PIECE;
+    yield text.slice(start, end);
   }
 }
 
 function splitsPair(text: string, at: number): boolean {
   const code = text.charCodeAt(at - 1);
-  return code >= 0xd800 && code <= 0xdbff;
+  return at < text.length && code >= 0xd800 && code <= 0xdbff;
 }
 
-function withoutGaps(value: unknown, path: (string | number)[], gaps: Gap[], arrays: Uint8Array[]): unknown {
-  if (value === undefined || value instanceof Uint8Array) {
-    gaps.push([path, value ? value.length : null]);
-    if (value) arrays.push(value);
+/** `path` leads to the value, and is as it was afterwards. */
+function withoutGaps(value: unknown, path: Path, gaps: Gap[], apart: (Uint8Array | string)[]): unknown {
+  if (value === undefined) {
+    gaps.push([[...path], null]);
     return null;
   }
-  if (Array.isArray(value)) return value.map((item, i) => withoutGaps(item, [...path, i], gaps, arrays));
+  if (value instanceof Uint8Array) {
+    gaps.push([[...path], value.length]);
+    apart.push(value);
+    return null;
+  }
+  if (typeof value === "string" && value.length > PIECE) {
+    gaps.push([[...path], value.length, "text"]);
+    apart.push(value);
+    return null;
+  }
   if (value === null || typeof value !== "object" || "toJSON" in value) return value;
+  const inside = (key: string | number, item: unknown) => {
+    path.push(key);
+    const plain = withoutGaps(item, path, gaps, apart);
+    path.pop();
+    return plain;
+  };
+  if (Array.isArray(value)) return value.map((item, i) => inside(i, item));
   const plain: Record<string, unknown> = {};
   for (const [key, item] of Object.entries(value)) {
-    if (item !== undefined) plain[key] = withoutGaps(item, [...path, key], gaps, arrays);
+    if (item !== undefined) plain[key] = inside(key, item);
   }
   return plain;
+}
+
+/** A text of which some is still to come. */
+interface Unfinished {
+  path: Path;
+  text: string;
+  length: number;
 }
 
 /** Puts values together again from the texts of the other side. */
 export class PieceReader {
   private json = "";
   private root: { value: unknown } | null = null;
-  private awaited: Uint8Array[] = [];
+  private awaited: (Uint8Array | Unfinished)[] = [];
   private filled = 0;
 
   constructor(
@@ -68,7 +99,7 @@ export class PieceReader {
   ) {}
 
   take(piece: string): void {
-    if (this.root) this.fill(this.base64.decode(piece));
+    if (this.root) this.fill(this.root, piece);
     else {
       this.json += piece.slice(1);
       if (piece[0] === ".") this.open();
@@ -84,24 +115,35 @@ export class PieceReader {
     const [value, gaps] = JSON.parse(this.json) as [unknown, Gap[]];
     this.json = "";
     this.root = { value };
-    for (const [path, length] of gaps) {
+    for (const [path, length, kind] of gaps) {
+      if (kind === "text") {
+        this.awaited.push({ path, text: "", length: length ?? 0 });
+        continue;
+      }
       const content = length === null ? undefined : new Uint8Array(length);
       put(this.root, ["value", ...path], content);
       if (content?.length) this.awaited.push(content);
     }
   }
 
-  private fill(bytes: Uint8Array): void {
+  private fill(root: object, piece: string): void {
     const target = this.awaited[0]!;
-    target.set(bytes, this.filled);
-    this.filled += bytes.length;
-    if (this.filled < target.length) return;
+    if (target instanceof Uint8Array) {
+      const bytes = this.base64.decode(piece);
+      target.set(bytes, this.filled);
+      this.filled += bytes.length;
+      if (this.filled < target.length) return;
+      this.filled = 0;
+    } else {
+      target.text += piece;
+      if (target.text.length < target.length) return;
+      put(root, ["value", ...target.path], target.text);
+    }
     this.awaited.shift();
-    this.filled = 0;
   }
 }
 
-function put(root: object, path: (string | number)[], content: unknown): void {
+function put(root: object, path: Path, content: unknown): void {
   let holder = root as Record<string | number, unknown>;
   for (const [depth, key] of path.entries()) {
     if (!Object.hasOwn(holder, key)) throw new Error("a value came with a place that it does not have");

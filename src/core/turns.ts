@@ -21,3 +21,27 @@ export async function inTurns<T>(
     work(items.slice(at, at + size));
   }
 }
+
+const SLICE_BYTES = 64 * 1024;
+
+/** Much data in slices, each in a turn of its own. */
+export async function* inSlices(data: Uint8Array): AsyncGenerator<Buffer> {
+  const bytes = Buffer.from(data.buffer, data.byteOffset, data.byteLength);
+  for (let at = 0; at < bytes.length; at += SLICE_BYTES) {
+    if (at > 0) await nextTurn();
+    yield bytes.subarray(at, at + SLICE_BYTES);
+  }
+}
+
+/** Puts pieces together in memory that other threads can read, so that nothing is copied for them. */
+export async function joinInTurns(pieces: readonly Uint8Array[]): Promise<Buffer> {
+  const size = pieces.reduce((sum, { length }) => sum + length, 0);
+  const whole = Buffer.from(new SharedArrayBuffer(size));
+  let at = 0;
+  for (const piece of pieces) {
+    if (at > 0) await nextTurn();
+    whole.set(piece, at);
+    at += piece.length;
+  }
+  return whole;
+}

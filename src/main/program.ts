@@ -7,6 +7,7 @@ import type { Handlers } from "../bridge/contract";
 import { serveBridge } from "../bridge/core";
 import { AppLock } from "../core/lock/appLock";
 import { WindowsHello } from "../core/lock/windowsHello";
+import { threadedMailReader } from "../core/mime/threadedMailReader";
 import type { RedactionContext } from "../core/redact/redact";
 import { SecurityService } from "../core/secure/securityService";
 import { threadedMailCrypto } from "../core/secure/threadedMailCrypto";
@@ -64,11 +65,12 @@ export class Program {
 
     const writeSalt = env.attachmentSalt ?? undefined;
     this.vault = new AttachmentVault(key, join(env.userData, "tmp", "attachments"), remapPath, { writeSalt });
+    const threadScript = (name: string) => join(appFolder, "dist", "core", `${name}.mjs`);
     const security = new SecurityService(
       store,
       secrets,
       () => emit("security:changed", {}),
-      threadedMailCrypto(join(appFolder, "dist", "core", "mailCryptoThread.mjs")),
+      threadedMailCrypto(threadScript("mailCryptoThread")),
     );
     this.engine = new MailEngine(
       store,
@@ -78,6 +80,7 @@ export class Program {
       {
         vault: this.vault,
         security,
+        readMail: threadedMailReader(threadScript("mailReaderThread")),
         desktop,
         appVersion: APP_VERSION,
         remapPath,

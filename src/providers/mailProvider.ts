@@ -8,6 +8,7 @@ import type {
   UidFilter,
   UidListing,
 } from "../common/records/sync";
+import type { BodyTexts } from "../core/mime/bodyTexts";
 
 export type Credentials =
   | { kind: "password"; user: string; password: string }
@@ -49,6 +50,7 @@ type FetchedAttachment = Attachment & { content: Uint8Array };
 export interface FetchedBody {
   raw: Uint8Array;
   body: MessageBody;
+  texts: BodyTexts;
   attachments: FetchedAttachment[];
   inReplyTo: string | null;
   references: string[];

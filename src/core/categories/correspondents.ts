@@ -4,12 +4,15 @@ import { num, parse, str } from "../store/rows";
 import type { Prepare } from "../store/statements";
 import { nextTurn } from "../turns";
 
-const WARM_UP_ROWS = 500;
+/** Few: sent mail lies among much other mail that must be passed over. */
+const WARM_UP_ROWS = 100;
 
 /** Whom the user writes to. Read once from what was sent; from then on the store adds to it. */
 export class Correspondents {
   private readonly emails = new Set<string>();
-  private readUpTo = 0;
+  private mailReadUpTo = 0;
+  private isMailRead = false;
+  private peopleReadUpTo = 0;
   private isComplete = false;
 
   constructor(private readonly stmt: Prepare) {}
@@ -40,25 +43,38 @@ export class Correspondents {
   }
 
   private all(): Set<string> {
-    if (!this.isComplete) this.read(-1);
+    while (!this.isComplete) this.read(-1);
     return this.emails;
   }
 
   private read(limit: number): void {
+    if (this.isMailRead) this.readPeople(limit);
+    else this.readSentMail(limit);
+  }
+
+  private readSentMail(limit: number): void {
     const rows = this.stmt(
       `SELECT rowid, to_json, cc_json FROM messages NOT INDEXED
         WHERE rowid > ? AND folder_id IN (SELECT id FROM folders WHERE role = 'sent') ORDER BY rowid LIMIT ?`,
-    ).all(this.readUpTo, limit);
+    ).all(this.mailReadUpTo, limit);
     for (const row of rows) {
-      this.readUpTo = num(row.rowid);
+      this.mailReadUpTo = num(row.rowid);
       const recipients = [row.to_json, row.cc_json].flatMap((column) => parse<EmailAddress[]>(column, []));
       for (const address of recipients) {
         if (address?.email) this.emails.add(address.email.toLowerCase());
       }
     }
-    if (rows.length === limit) return;
-    const people = this.stmt("SELECT email FROM people WHERE sent_weight > 0 OR replied = 1").all();
-    for (const row of people) this.emails.add(str(row.email));
-    this.isComplete = true;
+    this.isMailRead = rows.length !== limit;
+  }
+
+  private readPeople(limit: number): void {
+    const rows = this.stmt(
+      "SELECT id, email FROM people WHERE id > ? AND (sent_weight > 0 OR replied = 1) ORDER BY id LIMIT ?",
+    ).all(this.peopleReadUpTo, limit);
+    for (const row of rows) {
+      this.peopleReadUpTo = num(row.id);
+      this.emails.add(str(row.email));
+    }
+    this.isComplete = rows.length !== limit;
   }
 }

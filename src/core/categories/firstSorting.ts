@@ -46,16 +46,19 @@ export async function sortAccount(
 ): Promise<SortMarker | null> {
   const { chunk = CHUNK, pause, cancelled, onProgress } = options;
   const range = store
-    .stmt("SELECT MAX(rowid) AS last, COUNT(*) AS total FROM messages WHERE account_id = ?")
+    .stmt(
+      "SELECT MIN(rowid) AS first, MAX(rowid) AS last, COUNT(*) AS total FROM messages WHERE account_id = ?",
+    )
     .get(accountId);
   const [last, total] = [num(range?.last), num(range?.total)];
   const counts = noCounts();
   let done = 0;
-  let cursor = 0;
+  let cursor = num(range?.first) - 1;
   const report = () => onProgress?.({ done, total: Math.max(total, done), counts: { ...counts } });
 
   report();
   await store.cats.warmUp();
+  await store.risk.warmUp();
   for (;;) {
     if (cancelled?.()) return null;
     const rows = store

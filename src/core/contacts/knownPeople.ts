@@ -3,13 +3,17 @@ import type { Connection } from "../store/connection";
 /** People the user has written to, answered or keeps in an address book. */
 export const KNOWN = "(sent_weight > 0 OR replied > 0 OR book_sources <> '')";
 
-const revisions = new WeakMap<Connection, number>();
+const changes = new WeakMap<Connection, Set<string>>();
 
-/** A number that changes whenever someone becomes known, is known no more, or gets another name. */
-export function knownPeopleRevision(db: Connection): number {
-  return revisions.get(db) ?? 0;
+/** Whoever has become known, is known no more, or got another name since the last call. */
+export function takeChangedPeople(db: Connection): Iterable<string> {
+  const changed = changes.get(db) ?? [];
+  changes.delete(db);
+  return changed;
 }
 
-export function noteKnownPeopleChanged(db: Connection): void {
-  revisions.set(db, knownPeopleRevision(db) + 1);
+export function noteKnownPersonChanged(db: Connection, email: string): void {
+  const changed = changes.get(db);
+  if (changed) changed.add(email);
+  else changes.set(db, new Set([email]));
 }

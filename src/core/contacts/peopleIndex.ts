@@ -8,7 +8,7 @@ import { type Prepare, preparing } from "../store/statements";
 import { beginningWith, spaceWords } from "../store/unspacedText";
 import { isBulkAddress } from "./bulk";
 import { foldText } from "./fold";
-import { KNOWN, noteKnownPeopleChanged } from "./knownPeople";
+import { KNOWN, noteKnownPersonChanged } from "./knownPeople";
 import { matchScore, searchWords, usageScore } from "./suggest";
 
 /** Whose word counts first when several entries name the same person. */
@@ -110,7 +110,7 @@ export class PeopleIndex {
     const before = this.knownAs(email);
     work();
     this.reindex(email);
-    if (this.knownAs(email) !== before) noteKnownPeopleChanged(this.db);
+    if (this.knownAs(email) !== before) noteKnownPersonChanged(this.db, email);
   }
 
   private knownAs(email: string): unknown {

@@ -1,6 +1,8 @@
 import MailComposer from "nodemailer/lib/mail-composer";
+import type { DraftPictures } from "../../common/heldPictures";
 import type { Draft, DraftAttachment } from "../../common/records/drafts";
 import type { EmailAddress } from "../../common/records/messages";
+import { joinInTurns } from "../turns";
 import { embedDataImages } from "./embedImages";
 
 const MAILER = "Nuvelo Mail";
@@ -18,13 +20,15 @@ export interface BuildRawOptions {
   sendId?: string;
   /** Sent in place of the draft's own HTML. */
   htmlOverride?: string;
+  /** The pictures that the HTML names instead of holding them. */
+  pictures?: DraftPictures;
   /** Only for the copy that is filed in Sent. */
   keepBcc?: boolean;
 }
 
 /** Builds the message that is sent, filed or kept as the server's copy of a draft. */
-export function buildRaw(draft: Draft, options: BuildRawOptions): Promise<Buffer> {
-  const { html, images } = embedDataImages(options.htmlOverride ?? draft.html);
+export async function buildRaw(draft: Draft, options: BuildRawOptions): Promise<Buffer> {
+  const { html, images } = embedDataImages(options.htmlOverride ?? draft.html, options.pictures);
   const message = new MailComposer({
     from: toComposerAddress({ name: options.fromName, email: draft.identityEmail }),
     to: draft.to.map(toComposerAddress),
@@ -47,7 +51,9 @@ export function buildRaw(draft: Draft, options: BuildRawOptions): Promise<Buffer
     disableUrlAccess: true,
   }).compile();
   message.keepBcc = options.keepBcc ?? false;
-  return message.build();
+  const pieces: Buffer[] = [];
+  for await (const piece of message.createReadStream()) pieces.push(piece as Buffer);
+  return joinInTurns(pieces);
 }
 
 /** Received names and titles go into new mail, and could hold line ends that no header field may have. */

@@ -1,5 +1,8 @@
+import { Readable } from "node:stream";
 import { ID_DOMAIN } from "../../common/draftCopies";
+import { type DraftPictures, embedPictures } from "../../common/heldPictures";
 import { parseHtml } from "../../common/html/parseHtml";
+import { inSlices } from "../turns";
 
 const EXT_BY_MIME: Record<string, string> = {
   "image/png": "png",
@@ -16,40 +19,70 @@ interface InlineImage {
   filename: string;
   contentType: string;
   cid: string;
-  content: Buffer;
+  content: Readable;
   contentDisposition: "inline";
 }
 
-/** Turns pictures pasted into HTML as data URLs into parts of the message; the same picture becomes one part. */
-export function embedDataImages(html: string): { html: string; images: InlineImage[] } {
-  const images = new Map<string, InlineImage>();
-  const pieces: string[] = [];
-  const stamp = Date.now().toString(36);
-  let at = 0;
-  if (html.includes(";base64,")) {
-    for (const { name, attrStart, attrEnd } of parseHtml(html).els) {
-      if (name !== "img") continue;
-      const source = DATA_SOURCE.exec(html.slice(attrStart, attrEnd));
-      if (!source) continue;
-      const [, quote = "", type = ""] = source;
-      const dataStart = attrStart + source.index + source[0].length;
-      const dataEnd = html.indexOf(quote, dataStart);
-      const data = html.slice(dataStart, dataEnd);
-      if (!data || /[^a-z0-9+/=\s]/i.test(data)) continue;
+const DATA_URL = /^data:(image\/[a-z0-9.+-]+);base64,/i;
 
-      const n = images.size + 1;
-      const image = images.get(`${type},${data}`) ?? {
-        filename: `image${n}.${EXT_BY_MIME[type.toLowerCase()] ?? "bin"}`,
-        contentType: type,
-        cid: `img${n}.${stamp}@${ID_DOMAIN}`,
-        content: Buffer.from(data, "base64"),
-        contentDisposition: "inline",
-      };
-      images.set(`${type},${data}`, image);
-      pieces.push(html.slice(at, html.lastIndexOf(quote, dataStart) + 1), `cid:${image.cid}`);
-      at = dataEnd;
-    }
+/** The pictures of one message, each a part of it; the same picture becomes one part. */
+class InlineImages {
+  private readonly parts = new Map<string, InlineImage>();
+  private readonly stamp = Date.now().toString(36);
+
+  get all(): InlineImage[] {
+    return [...this.parts.values()];
   }
-  pieces.push(html.slice(at));
-  return { html: pieces.join(""), images: [...images.values()] };
+
+  /** The address by which the HTML shows the picture. */
+  add(type: string, base64: string): string {
+    const key = `${type},${base64}`;
+    const n = this.parts.size + 1;
+    const part = this.parts.get(key) ?? {
+      filename: `image${n}.${EXT_BY_MIME[type.toLowerCase()] ?? "bin"}`,
+      contentType: type,
+      cid: `img${n}.${this.stamp}@${ID_DOMAIN}`,
+      content: Readable.from(decoded(base64)),
+      contentDisposition: "inline",
+    };
+    this.parts.set(key, part);
+    return `cid:${part.cid}`;
+  }
+}
+
+async function* decoded(base64: string): AsyncGenerator<Buffer> {
+  yield* inSlices(Buffer.from(base64, "base64"));
+}
+
+/** Turns the pictures of HTML into parts of the message: those inside it as data URLs, and those that it names. */
+export function embedDataImages(
+  html: string,
+  pictures: DraftPictures = new Map(),
+): { html: string; images: InlineImage[] } {
+  const images = new InlineImages();
+  const embedded = embedPictures(withoutDataUrls(html, images), (name) => {
+    const dataUrl = pictures.get(name) ?? "";
+    const [start, type] = DATA_URL.exec(dataUrl) ?? [];
+    return start && type ? images.add(type, dataUrl.slice(start.length)) : name;
+  });
+  return { html: embedded, images: images.all };
+}
+
+function withoutDataUrls(html: string, images: InlineImages): string {
+  if (!html.includes(";base64,")) return html;
+  const pieces: string[] = [];
+  let at = 0;
+  for (const { name, attrStart, attrEnd } of parseHtml(html).els) {
+    if (name !== "img") continue;
+    const source = DATA_SOURCE.exec(html.slice(attrStart, attrEnd));
+    if (!source) continue;
+    const [, quote = "", type = ""] = source;
+    const dataStart = attrStart + source.index + source[0].length;
+    const dataEnd = html.indexOf(quote, dataStart);
+    const data = html.slice(dataStart, dataEnd);
+    if (!data || /[^a-z0-9+/=\s]/i.test(data)) continue;
+    pieces.push(html.slice(at, html.lastIndexOf(quote, dataStart) + 1), images.add(type, data));
+    at = dataEnd;
+  }
+  return pieces.join("") + html.slice(at);
 }

@@ -1,20 +1,20 @@
 import { Readable } from "node:stream";
-import { setImmediate as turnOfTheLoop } from "node:timers/promises";
 import type { ParsedMail } from "mailparser";
 import { htmlToText } from "../../common/html/htmlToText";
-import { bodySnippet } from "../../common/quotes/analyse";
 import type { HeaderMap } from "../../common/records/categories";
 import type { Attachment, AuthResults, EmailAddress, MessageBody } from "../../common/records/messages";
 import { newId } from "../ids";
+import { inSlices } from "../turns";
 import { parseAuthResults } from "./authResults";
+import { type BodyTexts, bodyTexts } from "./bodyTexts";
 import { withoutBrackets } from "./messageId";
 
 interface ParsedAttachment extends Attachment {
-  content: Buffer;
+  content: Uint8Array;
 }
 
 /** What a raw message holds. Identifiers stand without angle brackets. */
-interface ParsedMessage {
+export interface ParsedMessage extends BodyTexts {
   messageId: string | null;
   inReplyTo: string | null;
   references: string[];
@@ -27,7 +27,6 @@ interface ParsedMessage {
   date: string;
   text: string | null;
   html: string | null;
-  snippet: string;
   /** Repeated fields are joined by line feeds. */
   headers: HeaderMap;
   auth: AuthResults;
@@ -37,25 +36,18 @@ interface ParsedMessage {
   isMdn: boolean;
 }
 
-const SLICE_BYTES = 64 * 1024;
-
-/** Feeds a message to the parser in slices, so that a large one does not hold up the rest of the program. */
-async function* slices(raw: Uint8Array): AsyncGenerator<Buffer> {
-  const bytes = Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength);
-  for (let at = 0; at < bytes.length; at += SLICE_BYTES) {
-    if (at > 0) await turnOfTheLoop();
-    yield bytes.subarray(at, at + SLICE_BYTES);
-  }
-}
+/** Messages with more parts can't be read. */
+const MOST_PARTS = 100_000;
 
 /** `messageLocalId` is the store's id of the message, or a stand-in while it has none. */
 export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Promise<ParsedMessage> {
   // Read on first use: the window would wait for it at the program's start.
   const { simpleParser } = await import("mailparser");
-  const mail = await simpleParser(Readable.from(slices(raw), { objectMode: false }), {
+  const mail = await simpleParser(Readable.from(inSlices(raw), { objectMode: false }), {
     keepCidLinks: true,
     skipHtmlToText: true,
     skipTextLinks: true,
+    maxChildNodes: MOST_PARTS,
   });
   const html = mail.html || null;
   const text = html && mail.text && !hasVersions(raw) ? htmlToText(html) : mail.text || null;
@@ -74,7 +66,7 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
     date: (mail.date ?? new Date()).toISOString(),
     text,
     html,
-    snippet: bodySnippet({ text, html }),
+    ...bodyTexts({ text, html }),
     headers,
     auth: parseAuthResults(headers["authentication-results"] ?? "", headers.received),
     attachments,
@@ -83,6 +75,8 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
       attachments.some((part) => part.mimeType === "message/disposition-notification"),
   };
 }
+
+export type MailReader = typeof parseRfc822;
 
 export function toMessageBody(parsed: ParsedMessage, messageLocalId: string): MessageBody {
   const { text, html, headers, auth } = parsed;

@@ -4,13 +4,14 @@ import { domainOfEmail } from "../../common/addresses";
 import { isIp, registrableDomain } from "../domains";
 import { assessRisk, type RiskContext, type RiskInput } from "./assessRisk";
 import { claimedBrand } from "./brands";
+import { KnownDomains } from "./knownDomains";
 import { extractLinks, hostInText, linkHost } from "./links";
 import { editDistance, skeleton, toUnicodeHost } from "./lookalike";
 import { soundsUrgent } from "./urgent";
 
 const context: RiskContext = {
   knownEmails: new Set(["ann@harbour.example"]),
-  knownDomains: new Set(["harbour.example", "ourfirm.org"]),
+  knownDomains: new KnownDomains(["harbour.example", "ourfirm.org"]),
   knownNames: new Map([["ann other", new Set(["ann@harbour.example"])]]),
   own: new Set(["me@ourfirm.org"]),
 };

@@ -6,6 +6,7 @@ import type { RiskAssessment, RiskLevel, RiskReason, RiskReasonCode } from "../.
 import { nameLabel, registrableDomain } from "../domains";
 import { parseAuthHeader } from "../mime/authResults";
 import { checkAttachments, checkLinks, checkSpamMarks, checkUrgency } from "./contentChecks";
+import type { KnownDomains } from "./knownDomains";
 import { checkAuthentication, checkDisplayName, checkReplyTo, checkSenderDomain } from "./senderChecks";
 
 /** Fetched with every envelope, so that a first verdict can be made before the body is there. */
@@ -27,7 +28,7 @@ export interface RiskInput {
 /** The people the user knows. */
 export interface RiskContext {
   knownEmails: ReadonlySet<string>;
-  knownDomains: ReadonlySet<string>;
+  knownDomains: KnownDomains;
   /** Addresses by the display name they bear. */
   knownNames: ReadonlyMap<string, ReadonlySet<string>>;
   own: ReadonlySet<string>;

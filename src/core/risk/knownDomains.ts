@@ -7,47 +7,67 @@ function split(domain: string): [label: string, suffix: string] {
   return dot < 0 ? [domain, ""] : [domain.slice(0, dot), domain.slice(dot)];
 }
 
-/** The domains of the people the user knows, arranged to find the one that another imitates. */
-class DomainIndex {
-  private readonly domains: string[];
-  private readonly bySkeleton = new Map<string, number>();
-  private readonly byShape = new Map<string, number[]>();
+const readingLike = (domain: string) => `reads ${skeleton(domain)}`;
+const ofLength = (length: number, suffix: string) => `${length} letters, ${suffix}`;
 
-  constructor(domains: Iterable<string>) {
-    this.domains = [...domains];
-    for (const [i, domain] of this.domains.entries()) {
-      const read = skeleton(domain);
-      if (!this.bySkeleton.has(read)) this.bySkeleton.set(read, i);
-      const [label, suffix] = split(domain);
-      const shape = `${label.length}${suffix}`;
-      const alike = this.byShape.get(shape);
-      if (alike) alike.push(i);
-      else this.byShape.set(shape, [i]);
+function groupsOf(domain: string): string[] {
+  const [label, suffix] = split(domain);
+  return [readingLike(domain), ofLength(label.length, suffix)];
+}
+
+/** The domains of the people the user knows, arranged to find the one that another imitates. */
+export class KnownDomains {
+  /** How many people have an address there, and since when it is known. */
+  private readonly held = new Map<string, { people: number; place: number }>();
+  private readonly groups = new Map<string, Set<string>>();
+  private lastPlace = 0;
+
+  constructor(domains: Iterable<string> = []) {
+    for (const domain of domains) this.add(domain);
+  }
+
+  has(domain: string): boolean {
+    return this.held.has(domain);
+  }
+
+  add(domain: string): void {
+    const held = this.held.get(domain);
+    if (held) {
+      held.people++;
+      return;
     }
+    this.held.set(domain, { people: 1, place: ++this.lastPlace });
+    for (const name of groupsOf(domain)) {
+      const group = this.groups.get(name);
+      if (group) group.add(domain);
+      else this.groups.set(name, new Set([domain]));
+    }
+  }
+
+  /** Takes back one `add`. */
+  remove(domain: string): void {
+    const held = this.held.get(domain);
+    if (!held || --held.people > 0) return;
+    this.held.delete(domain);
+    for (const name of groupsOf(domain)) this.groups.get(name)?.delete(domain);
   }
 
   /** The first known domain that reads like another one, or is one letter off. */
   imitatedBy(domain: string): string | undefined {
     const [label, suffix] = split(domain);
-    const found = [this.bySkeleton.get(skeleton(domain))];
+    const found = [this.firstOf(readingLike(domain), () => true)];
     for (const length of [label.length - 1, label.length, label.length + 1]) {
       if (length < LABEL_MIN || label.length < LABEL_MIN) continue;
-      const near = this.byShape.get(`${length}${suffix}`) ?? [];
-      found.push(near.find((i) => editDistance(split(this.domains[i] ?? "")[0], label, 1) === 1));
+      found.push(
+        this.firstOf(ofLength(length, suffix), (known) => editDistance(split(known)[0], label, 1) === 1),
+      );
     }
-    const first = Math.min(...found.filter((i) => i !== undefined));
-    return this.domains[first];
+    const place = (known: string) => this.held.get(known)?.place ?? 0;
+    return found.filter((known) => known !== undefined).sort((a, b) => place(a) - place(b))[0];
   }
-}
 
-const indexes = new WeakMap<ReadonlySet<string>, DomainIndex>();
-
-/** The known domain that a foreign one imitates. A set of known domains is never changed once it was asked. */
-export function imitatedDomain(domain: string, known: ReadonlySet<string>): string | undefined {
-  let index = indexes.get(known);
-  if (!index) {
-    index = new DomainIndex(known);
-    indexes.set(known, index);
+  private firstOf(group: string, fits: (domain: string) => boolean): string | undefined {
+    for (const domain of this.groups.get(group) ?? []) if (fits(domain)) return domain;
+    return undefined;
   }
-  return index.imitatedBy(domain);
 }

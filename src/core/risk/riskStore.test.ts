@@ -35,13 +35,33 @@ test("whoever enters the address book is known a few seconds later; old verdicts
   const before = level(1);
   const input = { collection: "", etag: null, name: "", phones: [], company: "", photo: null };
   db.book.upsertContacts(null, "import", [{ ...input, sourceId: "1", emails: ["who@stranger.net"] }]);
-  expect(db.risk.knownSenders()).toEqual(["who@stranger.net"]);
   vi.advanceTimersByTime(4999);
   const soon = level(2);
   vi.advanceTimersByTime(1);
   const later = level(3);
   expect([before(), soon(), later()]).toEqual(["caution", "caution", "none"]);
   vi.useRealTimers();
+});
+
+test("people who are known no more, or by another name, are looked up as they are now", async () => {
+  const { db } = aMailStore();
+  for (let n = 0; n < 1200; n++) db.book.noteSent({ name: `Ann Number${n}`, email: `ann${n}@known.example` });
+  const card = { collection: "", etag: null, phones: [], company: "", photo: null, sourceId: "1" };
+  const cards = (name: string) => [{ ...card, name, emails: ["bob@bobshouse.example"] }];
+  db.book.upsertContacts(null, "import", cards("Bob Smith"));
+  await db.risk.warmUp();
+  const { knownNames, knownDomains } = db.risk.context();
+  expect(db.risk.knownSenders()).toHaveLength(1201);
+  expect([knownNames.get("bob smith")?.size, knownNames.get("ann number1199")?.size]).toEqual([1, 1]);
+  expect(knownDomains.imitatedBy("bobshause.example")).toBe("bobshouse.example");
+
+  db.book.upsertContacts(null, "import", cards("Bob Miller"));
+  expect(db.risk.knownSenders()).toHaveLength(1201);
+  expect([knownNames.get("bob smith")?.size, knownNames.get("bob miller")?.size]).toEqual([0, 1]);
+  db.book.removeContacts();
+  expect(db.risk.knownSenders()).toHaveLength(1200);
+  expect([knownDomains.has("bobshouse.example"), knownDomains.has("known.example")]).toEqual([false, true]);
+  expect(knownDomains.imitatedBy("bobshause.example")).toBeUndefined();
 });
 
 test("the back-fill takes what was never assessed, newest first, until nothing is left", () => {

@@ -1,18 +1,17 @@
-import { domainOfEmail } from "../../common/addresses";
 import type { FolderRole, Identity } from "../../common/records/accounts";
 import type { HeaderMap } from "../../common/records/categories";
 import type { AuthResults, EmailAddress, MessageEnvelope } from "../../common/records/messages";
 import type { RiskAssessment, RiskLevel, RiskReason } from "../../common/records/risk";
-import { KNOWN, knownPeopleRevision } from "../contacts/knownPeople";
-import { registrableDomain } from "../domains";
+import { KNOWN, takeChangedPeople } from "../contacts/knownPeople";
 import type { Connection } from "../store/connection";
-import { json, nullableStr, parse, type Row, str } from "../store/rows";
+import { json, nullableStr, num, parse, type Row, str } from "../store/rows";
 import { type Prepare, preparing } from "../store/statements";
+import { nextTurn } from "../turns";
 import { assessRisk, type RiskContext } from "./assessRisk";
-import { normalizeName } from "./brands";
+import { KnownPeople } from "./knownPeople";
 
 const CONTEXT_MS = 5000;
-const KNOWN_NAME_MIN = 5;
+const WARM_UP_ROWS = 500;
 const BACKFILL_ROWS = 300;
 const BACKFILL_MS = 25;
 const LEVELS: readonly RiskLevel[] = ["none", "caution", "danger"];
@@ -38,59 +37,68 @@ function nonEmpty(headers: HeaderMap | null | undefined): HeaderMap | null {
 /** Assesses messages as more of them becomes known, and keeps the verdicts. */
 export class RiskStore {
   private readonly stmt: Prepare;
-  private held?: { context: RiskContext; at: number; basis: string };
+  private readonly people = new KnownPeople();
+  private readUpTo = 0;
+  private isComplete = false;
+  private caughtUpAt = Number.NEGATIVE_INFINITY;
   private backfilled = false;
 
   constructor(private readonly db: Connection) {
     this.stmt = preparing(db);
   }
 
+  /** Reads in small steps whom the user knows; otherwise the first who asks waits for all of it. */
+  async warmUp(): Promise<void> {
+    while (!this.isComplete) {
+      this.readPeople(WARM_UP_ROWS);
+      await nextTurn();
+    }
+  }
+
   /** Addresses the user has written to, answered or keeps in an address book. */
   knownSenders(): string[] {
-    return this.stmt(`SELECT email FROM people WHERE ${KNOWN}`)
-      .all()
-      .map((row) => str(row.email));
+    this.catchUp();
+    return [...this.people.knownEmails];
   }
 
   /** The people the user knows, as of at most five seconds ago. */
   context(): RiskContext {
     const now = Date.now();
-    if (this.held && now - this.held.at < CONTEXT_MS) return this.held.context;
-    const accounts = this.stmt("SELECT email, identities_json FROM accounts").all();
-    const basis = `${knownPeopleRevision(this.db)} ${json(accounts)}`;
-    const context = this.held?.basis === basis ? this.held.context : this.buildContext(accounts);
-    this.held = { context, at: now, basis };
-    return context;
+    if (now - this.caughtUpAt >= CONTEXT_MS) {
+      this.catchUp();
+      this.readOwn();
+      this.caughtUpAt = now;
+    }
+    return this.people;
   }
 
-  private buildContext(accounts: Row[]): RiskContext {
-    const knownEmails = new Set<string>();
-    const knownDomains = new Set<string>();
-    const knownNames = new Map<string, Set<string>>();
-    const own = new Set<string>();
-    const hosts = new Set<string>();
+  private catchUp(): void {
+    if (!this.isComplete) this.readPeople(-1);
+    for (const email of takeChangedPeople(this.db)) {
+      const row = this.stmt(`SELECT name, book_name FROM people WHERE email = ? AND ${KNOWN}`).get(email);
+      if (row) this.people.add(email, [str(row.book_name), str(row.name)]);
+      else this.people.remove(email);
+    }
+  }
 
-    for (const row of this.stmt(`SELECT email, name, book_name FROM people WHERE ${KNOWN}`).all()) {
-      const email = str(row.email).toLowerCase();
-      if (!email.includes("@")) continue;
-      knownEmails.add(email);
-      hosts.add(domainOfEmail(email));
-      for (const name of [str(row.book_name), str(row.name)].map(normalizeName)) {
-        if (!name.includes(" ") || name.length < KNOWN_NAME_MIN) continue;
-        const bearers = knownNames.get(name);
-        if (bearers) bearers.add(email);
-        else knownNames.set(name, new Set([email]));
-      }
+  private readPeople(limit: number): void {
+    const rows = this.stmt(
+      `SELECT id, email, name, book_name FROM people WHERE id > ? AND ${KNOWN} ORDER BY id LIMIT ?`,
+    ).all(this.readUpTo, limit);
+    for (const row of rows) {
+      this.readUpTo = num(row.id);
+      this.people.add(str(row.email), [str(row.book_name), str(row.name)]);
     }
-    for (const row of accounts) {
-      const identities = parse<Identity[]>(row.identities_json, []);
-      for (const email of [str(row.email), ...identities.map((identity) => identity.email)]) {
-        if (email) own.add(email.toLowerCase());
-      }
-    }
-    for (const email of own) hosts.add(domainOfEmail(email));
-    for (const host of hosts) if (host) knownDomains.add(registrableDomain(host));
-    return { knownEmails, knownDomains, knownNames, own };
+    this.isComplete = rows.length !== limit;
+  }
+
+  private readOwn(): void {
+    const accounts = this.stmt("SELECT email, identities_json FROM accounts").all();
+    const addresses = accounts.flatMap((row) => [
+      str(row.email),
+      ...parse<Identity[]>(row.identities_json, []).map(({ email }) => email),
+    ]);
+    this.people.setOwn(addresses);
   }
 
   store(messageId: string, { level, reasons }: RiskAssessment): void {

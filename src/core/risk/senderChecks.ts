@@ -4,7 +4,6 @@ import { registrableDomain } from "../domains";
 import type { Findings, RiskContext, RiskInput, Sender } from "./assessRisk";
 import { BRANDS, type BrandEntry, claimedBrand, isBrandHost, normalizeName } from "./brands";
 import { FREE_MAIL } from "./hostLists";
-import { imitatedDomain } from "./knownDomains";
 import { editDistance, hasNonAscii, skeleton, toUnicodeHost } from "./lookalike";
 
 const LOOKALIKE_MIN = 4;
@@ -20,7 +19,7 @@ export function checkAuthentication({ dmarc, spf, dkim }: AuthResults, findings:
 /** Looks for a domain that imitates a brand or someone the user knows. */
 export function checkSenderDomain(sender: Sender, context: RiskContext, findings: Findings): void {
   if (!sender.host || context.knownDomains.has(sender.domain)) return;
-  const imitated = imitatedBrandDomain(sender) ?? imitatedDomain(sender.domain, context.knownDomains);
+  const imitated = imitatedBrandDomain(sender) ?? context.knownDomains.imitatedBy(sender.domain);
   if (imitated) {
     findings.add("lookalike", "danger", imitated);
   } else if (hasNonAscii(sender.host)) {

@@ -1,7 +1,9 @@
 import {
+  asBuffer,
   bytesToText,
   decodeEntityBody,
   fromAddress,
+  headerValue,
   joinMessage,
   partsOf,
   type SplitMessage,
@@ -66,7 +68,8 @@ export function detectPgp(raw: Uint8Array): PgpKind | null {
   if (type === "multipart/signed") return protocol.includes("pgp-signature") ? "mime-signed" : null;
   if (type === "multipart/encrypted") return protocol.includes("pgp-encrypted") ? "mime-encrypted" : null;
   if (type !== "text/plain" && type !== "") return null;
-  const body = decodeEntityBody(bytesToText(raw));
+  const isEncoded = headerValue(raw, "Content-Transfer-Encoding")?.match(/base64|quoted-printable/i);
+  const body = isEncoded ? decodeEntityBody(bytesToText(raw)) : asBuffer(raw);
   if (body.includes("-----BEGIN PGP MESSAGE-----")) return "inline-encrypted";
   return body.includes("-----BEGIN PGP SIGNED MESSAGE-----") ? "inline-signed" : null;
 }

@@ -1,8 +1,7 @@
-import { bodyText } from "../../common/html/htmlToText";
-import { bodySnippet } from "../../common/quotes/analyse";
 import type { HeaderMap } from "../../common/records/categories";
 import type { AuthResults, MessageBody } from "../../common/records/messages";
 import type { SecurityOutcome } from "../../common/records/security";
+import { bodyTexts } from "../mime/bodyTexts";
 import { getMessage, indexMessage, setSnippet } from "./messages";
 import { json, nullableStr, parse } from "./rows";
 import type { Store } from "./store";
@@ -23,7 +22,7 @@ export function getBody(store: Store, messageId: string): MessageBody | null {
 }
 
 /** Stores a downloaded body, and with it the preview line, the full text and a better-founded tab. */
-export function setBody(store: Store, body: MessageBody): void {
+export function setBody(store: Store, body: MessageBody, texts = bodyTexts(body)): void {
   store.transaction(() => {
     store
       .stmt(
@@ -44,9 +43,9 @@ export function setBody(store: Store, body: MessageBody): void {
     store.stmt("UPDATE messages SET body_cached = 1 WHERE id = ?").run(body.messageId);
     const message = getMessage(store, body.messageId);
     if (!message) return;
-    const snippet = bodySnippet(body);
+    const { snippet, searched } = texts;
     if (snippet !== "" && snippet !== message.snippet) setSnippet(store, message.id, snippet);
-    indexMessage(store, message, bodyText(body));
+    indexMessage(store, message, searched);
     if (Object.keys(body.headers).length > 0) store.cats.refineWithHeaders(message.id, body.headers);
   });
 }

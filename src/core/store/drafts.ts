@@ -1,60 +1,36 @@
-import { type DraftPictures, withPictures } from "../../common/heldPictures";
+import { withPictures } from "../../common/heldPictures";
 import type { Draft } from "../../common/records/drafts";
+import { draftPictures, dropUnnamedPictures } from "./draftPictures";
 import { json, nullableStr, parse, type Row, str } from "./rows";
 import type { Store } from "./store";
 
 const COLUMNS = "data_json, remote_draft_id";
 
-function rowToDraft(store: Store, row: Row): Draft | null {
-  const draft = parse<Draft | null>(row.data_json, null);
-  if (!draft) return null;
-  const remoteDraftId = nullableStr(row.remote_draft_id);
-  return withPictures({ ...draft, remoteDraftId }, picturesOf(store, draft.id));
+/** As it is stored: its text names its pictures. */
+function rowToDraft(row: Row | undefined): Draft | null {
+  const draft = parse<Draft | null>(row?.data_json, null);
+  return draft && { ...draft, remoteDraftId: nullableStr(row?.remote_draft_id) };
 }
 
-function picturesOf(store: Store, draftId: string): DraftPictures {
-  const rows = store.stmt("SELECT name, data_url FROM draft_pictures WHERE draft_id = ?").all(draftId);
-  return new Map(rows.map((row) => [str(row.name), str(row.data_url)]));
-}
+const readable = (rows: Row[]): Draft[] => rows.map(rowToDraft).filter((draft) => draft !== null);
 
-const readable = (store: Store, rows: Row[]): Draft[] =>
-  rows.map((row) => rowToDraft(store, row)).filter((draft) => draft !== null);
-
-/** Drafts are saved every few seconds: pictures that the text only names are written once, not with each save. */
-export function saveDraft(store: Store, draft: Draft, pictures: DraftPictures = new Map()): void {
-  store.transaction(() => {
-    store
-      .stmt(
-        `INSERT INTO drafts (id, account_id, data_json, send_at, remote_draft_id, updated_at)
-         VALUES (?, ?, ?, ?, ?, ?)
-         ON CONFLICT (id) DO UPDATE SET
-           account_id = excluded.account_id, data_json = excluded.data_json, send_at = excluded.send_at,
-           remote_draft_id = excluded.remote_draft_id, updated_at = excluded.updated_at`,
-      )
-      .run(
-        draft.id,
-        draft.accountId,
-        json(draft),
-        draft.sendAt ?? null,
-        draft.remoteDraftId ?? null,
-        draft.updatedAt,
-      );
-    keepPictures(store, draft.id, pictures);
-  });
-}
-
-function keepPictures(store: Store, draftId: string, pictures: DraftPictures): void {
-  const rows = store.stmt("SELECT name FROM draft_pictures WHERE draft_id = ?").all(draftId);
-  const held = new Set(rows.map(({ name }) => str(name)));
-  for (const [name, dataUrl] of pictures) {
-    if (held.delete(name)) continue;
-    store
-      .stmt("INSERT INTO draft_pictures (draft_id, name, data_url) VALUES (?, ?, ?)")
-      .run(draftId, name, dataUrl);
-  }
-  for (const name of held) {
-    store.stmt("DELETE FROM draft_pictures WHERE draft_id = ? AND name = ?").run(draftId, name);
-  }
+export function saveDraft(store: Store, draft: Draft): void {
+  store
+    .stmt(
+      `INSERT INTO drafts (id, account_id, data_json, send_at, remote_draft_id, updated_at)
+       VALUES (?, ?, ?, ?, ?, ?)
+       ON CONFLICT (id) DO UPDATE SET
+         account_id = excluded.account_id, data_json = excluded.data_json, send_at = excluded.send_at,
+         remote_draft_id = excluded.remote_draft_id, updated_at = excluded.updated_at`,
+    )
+    .run(
+      draft.id,
+      draft.accountId,
+      json(draft),
+      draft.sendAt ?? null,
+      draft.remoteDraftId ?? null,
+      draft.updatedAt,
+    );
 }
 
 /** Notes where the server's copy of a draft lies. */
@@ -62,27 +38,35 @@ export function setRemoteDraftId(store: Store, id: string, remoteDraftId: string
   store.stmt("UPDATE drafts SET remote_draft_id = ? WHERE id = ?").run(remoteDraftId, id);
 }
 
-export function getDraft(store: Store, id: string): Draft | null {
-  const row = store.stmt(`SELECT ${COLUMNS} FROM drafts WHERE id = ?`).get(id);
-  return row ? rowToDraft(store, row) : null;
+/** The draft as it was saved, without the pictures that its text names. */
+export function getDraftText(store: Store, id: string): Draft | null {
+  return rowToDraft(store.stmt(`SELECT ${COLUMNS} FROM drafts WHERE id = ?`).get(id));
 }
 
+export function getDraft(store: Store, id: string): Draft | null {
+  const draft = getDraftText(store, id);
+  return draft && withPictures(draft, draftPictures(store, id));
+}
+
+/** Without the pictures that their texts name. */
 export function listDrafts(store: Store, accountId?: string): Draft[] {
-  const rows =
+  return readable(
     accountId === undefined
       ? store.stmt(`SELECT ${COLUMNS} FROM drafts ORDER BY updated_at DESC`).all()
       : store
           .stmt(`SELECT ${COLUMNS} FROM drafts WHERE account_id = ? ORDER BY updated_at DESC`)
-          .all(accountId);
-  return readable(store, rows);
+          .all(accountId),
+  );
 }
 
 export function deleteDraft(store: Store, id: string): void {
   store.stmt("DELETE FROM drafts WHERE id = ?").run(id);
+  void dropUnnamedPictures(store, id);
 }
 
+/** Without the pictures that their texts name. */
 export function dueScheduledDrafts(store: Store, now: string): Draft[] {
-  return readable(store, store.stmt(`SELECT ${COLUMNS} FROM drafts WHERE send_at <= ?`).all(now));
+  return readable(store.stmt(`SELECT ${COLUMNS} FROM drafts WHERE send_at <= ?`).all(now));
 }
 
 /** Where a draft belongs, without its text and pictures. */

@@ -3,6 +3,7 @@ import * as ai from "./ai";
 import * as attachments from "./attachments";
 import * as bodies from "./bodies";
 import type { StoreOptions } from "./connection";
+import * as draftPictures from "./draftPictures";
 import * as drafts from "./drafts";
 import * as embeddings from "./embeddings";
 import * as folders from "./folders";
@@ -86,6 +87,9 @@ export class MailDb extends Store {
   saveDraft = this.on(drafts.saveDraft);
   setRemoteDraftId = this.on(drafts.setRemoteDraftId);
   getDraft = this.on(drafts.getDraft);
+  getDraftText = this.on(drafts.getDraftText);
+  keepDraftPictures = this.on(draftPictures.keepDraftPictures);
+  readDraftPictures = this.on(draftPictures.readDraftPictures);
   listDrafts = this.on(drafts.listDrafts);
   getDraftPlace = this.on(drafts.getDraftPlace);
   listDraftPlaces = this.on(drafts.listDraftPlaces);
@@ -195,6 +199,7 @@ export class MailDb extends Store {
     try {
       queuedMessages.takeMessagesOut(this);
       queuedMessages.dropUnusedMessages(this);
+      draftPictures.dropAllUnnamedPictures(this);
       this.dropDuplicateAttachments();
       this.backfillSnippets();
       this.book.evaluatePending();

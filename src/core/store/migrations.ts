@@ -481,12 +481,13 @@ export const MIGRATIONS: readonly string[] = [
 
 /** Tables that belong to no version: each start makes those that are missing. */
 export const OTHER_TABLES = `
-  -- Embedded pictures that the text of a draft names instead of holding them.
-  CREATE TABLE IF NOT EXISTS draft_pictures (
-    draft_id TEXT NOT NULL REFERENCES drafts(id) ON DELETE CASCADE,
+  -- Embedded pictures that the text of a draft names instead of holding them, in pieces.
+  CREATE TABLE IF NOT EXISTS draft_picture_pieces (
+    draft_id TEXT NOT NULL,
     name TEXT NOT NULL,
-    data_url TEXT NOT NULL,
-    PRIMARY KEY (draft_id, name)
+    position INTEGER NOT NULL,
+    text TEXT NOT NULL,
+    PRIMARY KEY (draft_id, name, position)
   );
   -- Messages that wait in the outbox, in pieces.
   CREATE TABLE IF NOT EXISTS outbox_messages (

@@ -5,16 +5,14 @@ import {
   createWriteStream,
   fstatSync,
   openSync,
-  readFileSync,
   readSync,
   rmSync,
   statSync,
-  writeFileSync,
 } from "node:fs";
-import { open, rm } from "node:fs/promises";
-import { Readable } from "node:stream";
+import { open, readFile, rm } from "node:fs/promises";
 import { pipeline } from "node:stream/promises";
 import { renameWithRetry } from "../files/durable";
+import { inSlices, joinInTurns } from "../turns";
 
 // An encrypted file is: magic, nonce, AES-256-GCM ciphertext, tag.
 // A file without the magic is plain text from before files were encrypted.
@@ -37,26 +35,20 @@ export function deriveLegacyAttachmentKeys(dbKeyHex: string): Buffer[] {
   return LEGACY_ATTACHMENT_SALTS.map((salt) => deriveAttachmentKey(dbKeyHex, salt));
 }
 
-function encryptBuffer(key: Buffer, plain: Uint8Array): Buffer {
+/** The bytes of an encrypted file, piece by piece. */
+async function* encrypted(key: Buffer, plain: AsyncIterable<Uint8Array>): AsyncGenerator<Buffer> {
   const nonce = randomBytes(NONCE_LEN);
   const cipher = createCipheriv(CIPHER, key, nonce);
-  const body = cipher.update(plain);
-  return Buffer.concat([ATTACHMENT_MAGIC, nonce, body, cipher.final(), cipher.getAuthTag()]);
-}
-
-export function decryptBuffer(key: Buffer, file: Buffer): Buffer {
-  if (!isEncrypted(file.length, file)) throw new Error("not-an-encrypted-attachment");
-  const decipher = createDecipheriv(CIPHER, key, file.subarray(ATTACHMENT_MAGIC.length, HEADER_LEN));
-  decipher.setAuthTag(file.subarray(file.length - TAG_LEN));
-  const plain = decipher.update(file.subarray(HEADER_LEN, file.length - TAG_LEN));
-  return Buffer.concat([plain, decipher.final()]);
+  yield Buffer.concat([ATTACHMENT_MAGIC, nonce]);
+  for await (const piece of plain) yield cipher.update(piece);
+  yield Buffer.concat([cipher.final(), cipher.getAuthTag()]);
 }
 
 /** Replaces the file in one step, so that a full disk or a crash never costs the old content. */
-export function writeEncrypted(key: Buffer, path: string, plain: Uint8Array): void {
+export async function writeEncrypted(key: Buffer, path: string, plain: Uint8Array): Promise<void> {
   const part = partPath(path);
   try {
-    writeFileSync(part, encryptBuffer(key, plain));
+    await pipeline(encrypted(key, inSlices(plain)), createWriteStream(part));
     renameWithRetry(part, path);
   } catch (error) {
     rmSync(part, { force: true });
@@ -78,36 +70,19 @@ export function isEncryptedFile(path: string): boolean {
   }
 }
 
-export function readAttachment(key: Buffer, path: string, fallbackKeys: Buffer[] = []): Buffer {
-  const file = readFileSync(path);
-  if (!isEncrypted(file.length, file)) return file;
-  let firstError: unknown;
-  for (const candidate of [key, ...fallbackKeys]) {
-    try {
-      return decryptBuffer(candidate, file);
-    } catch (error) {
-      firstError ??= error;
-    }
-  }
-  throw firstError;
+export function readAttachment(key: Buffer, path: string, fallbackKeys: Buffer[] = []): Promise<Buffer> {
+  if (!isEncryptedFile(path)) return readFile(path);
+  return withAnyKey([key, ...fallbackKeys], async (candidate) => {
+    const pieces: Buffer[] = [];
+    for await (const piece of decrypted(candidate, path)) pieces.push(piece);
+    return joinInTurns(pieces);
+  });
 }
 
 export async function encryptFileInPlace(key: Buffer, path: string): Promise<void> {
   const before = statSync(path);
   const part = `${path}.enc-tmp`;
-  const nonce = randomBytes(NONCE_LEN);
-  const cipher = createCipheriv(CIPHER, key, nonce);
-  await pipeline(
-    createReadStream(path),
-    async function* (chunks: AsyncIterable<Buffer>) {
-      yield ATTACHMENT_MAGIC;
-      yield nonce;
-      for await (const chunk of chunks) yield cipher.update(chunk);
-      yield cipher.final();
-      yield cipher.getAuthTag();
-    },
-    createWriteStream(part),
-  );
+  await pipeline(encrypted(key, createReadStream(path)), createWriteStream(part));
   // The file may have been saved anew meanwhile; the newer content must win.
   const now = statSync(path);
   if (now.ino === before.ino && now.size === before.size && now.mtimeMs === before.mtimeMs) {
@@ -126,8 +101,13 @@ export async function decryptToFile(
 ): Promise<void> {
   const part = partPath(destination);
   try {
-    if (isEncryptedFile(source)) await decryptWithAnyKey([key, ...fallbackKeys], source, part);
-    else await pipeline(createReadStream(source), createWriteStream(part));
+    if (isEncryptedFile(source)) {
+      await withAnyKey([key, ...fallbackKeys], (candidate) =>
+        pipeline(decrypted(candidate, source), createWriteStream(part)),
+      );
+    } else {
+      await pipeline(createReadStream(source), createWriteStream(part));
+    }
     renameWithRetry(part, destination);
   } catch (error) {
     await rm(part, { force: true }).catch(() => undefined);
@@ -135,11 +115,11 @@ export async function decryptToFile(
   }
 }
 
-async function decryptWithAnyKey(keys: Buffer[], source: string, destination: string): Promise<void> {
+async function withAnyKey<T>(keys: Buffer[], work: (key: Buffer) => Promise<T>): Promise<T> {
   let firstError: unknown;
   for (const key of keys) {
     try {
-      return await decryptToFileWith(key, source, destination);
+      return await work(key);
     } catch (error) {
       firstError ??= error;
     }
@@ -147,11 +127,11 @@ async function decryptWithAnyKey(keys: Buffer[], source: string, destination: st
   throw firstError;
 }
 
-/** Writes before the tag is checked: a caller must drop the destination when this fails. */
-async function decryptToFileWith(key: Buffer, source: string, destination: string): Promise<void> {
+/** The content of an encrypted file. Only its end tells whether it is sound: until then nobody may use it. */
+async function* decrypted(key: Buffer, path: string): AsyncGenerator<Buffer> {
   const nonce = Buffer.alloc(NONCE_LEN);
   const tag = Buffer.alloc(TAG_LEN);
-  const file = await open(source, "r");
+  const file = await open(path, "r");
   let bodyEnd: number;
   try {
     bodyEnd = (await file.stat()).size - TAG_LEN;
@@ -162,11 +142,12 @@ async function decryptToFileWith(key: Buffer, source: string, destination: strin
   }
   const decipher = createDecipheriv(CIPHER, key, nonce);
   decipher.setAuthTag(tag);
-  const body =
-    bodyEnd > HEADER_LEN
-      ? createReadStream(source, { start: HEADER_LEN, end: bodyEnd - 1 })
-      : Readable.from([]);
-  await pipeline(body, decipher, createWriteStream(destination));
+  if (bodyEnd > HEADER_LEN) {
+    for await (const chunk of createReadStream(path, { start: HEADER_LEN, end: bodyEnd - 1 })) {
+      yield decipher.update(chunk as Buffer);
+    }
+  }
+  yield decipher.final();
 }
 
 function isEncrypted(size: number, start: Buffer): boolean {

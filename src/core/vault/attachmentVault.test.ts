@@ -3,9 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import {
-  decryptBuffer,
   deriveAttachmentKey,
   deriveLegacyAttachmentKeys,
+  readAttachment,
   writeEncrypted,
 } from "./attachmentFile";
 import { AttachmentVault } from "./attachmentVault";
@@ -25,55 +25,56 @@ beforeEach(() => {
 
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-it("reads and writes the files of other versions", () => {
+it("reads and writes the files of other versions", async () => {
   const key = deriveAttachmentKey(dbKey);
   expect(key.toString("hex")).toBe("664726dd16572a51c601881764c0d4d64ac64bb11635a1376711dbe6d9828e5f");
   const file = "5a4d34374154543100000000000000000000000003fb64c2d6f8a90c71b1ff1d0c7296c32a62c5f298";
-  expect(decryptBuffer(key, Buffer.from(file, "hex"))).toEqual(hello);
+  writeFileSync(at("older"), Buffer.from(file, "hex"));
+  expect(await readAttachment(key, at("older"))).toEqual(hello);
   const [formerKey] = deriveLegacyAttachmentKeys(dbKey);
-  writeEncrypted(formerKey!, at("former"), hello);
-  expect(vault.readBytes(at("former"))).toEqual(hello);
+  await writeEncrypted(formerKey!, at("former"), hello);
+  expect(await vault.readBytes(at("former"))).toEqual(hello);
 });
 
 it.each([0, 5, 300_000])("gives %i bytes back, whole and as a file", async (length) => {
   const bytes = Buffer.alloc(length, "x");
-  vault.save(at("a"), bytes);
+  await vault.save(at("a"), bytes);
   expect(isEncrypted(at("a"))).toBe(true);
-  expect(vault.readBytes(at("a")).equals(bytes)).toBe(true);
+  expect((await vault.readBytes(at("a"))).equals(bytes)).toBe(true);
   await vault.exportTo(at("a"), at("out"));
   expect(readFileSync(at("out")).equals(bytes)).toBe(true);
 });
 
 it("keeps what the person had when a damaged file can't be saved over it", async () => {
-  vault.save(at("a"), hello);
+  await vault.save(at("a"), hello);
   const damaged = readFileSync(at("a"));
   damaged[22]! ^= 1;
   writeFileSync(at("a"), damaged);
   writeFileSync(at("mine"), "mine");
   await expect(vault.exportTo(at("a"), at("mine"))).rejects.toThrow();
   expect(readFileSync(at("mine"), "utf8")).toBe("mine");
-  expect(() => vault.readBytes(at("a"))).toThrow();
+  await expect(vault.readBytes(at("a"))).rejects.toThrow();
   expect(readdirSync(folder).sort()).toEqual(["a", "mine", "tmp"]);
 });
 
 it("encrypts a plain file of an earlier version once it is read", async () => {
   writeFileSync(at("old"), "hello");
-  expect(vault.readBytes(at("old"))).toEqual(hello);
-  expect(vault.readBytes(at("old"))).toEqual(hello);
+  expect(await vault.readBytes(at("old"))).toEqual(hello);
+  expect(await vault.readBytes(at("old"))).toEqual(hello);
   await vi.waitFor(() => expect(isEncrypted(at("old"))).toBe(true));
-  expect(vault.readBytes(at("old"))).toEqual(hello);
+  expect(await vault.readBytes(at("old"))).toEqual(hello);
 });
 
 it("never replaces newer content while it encrypts a plain file", async () => {
   writeFileSync(at("queue"), Buffer.alloc(200_000, "old"));
-  vault.readBytes(at("queue"));
-  vault.save(at("queue"), hello);
+  await vault.readBytes(at("queue"));
+  await vault.save(at("queue"), hello);
   await vi.waitFor(() => expect(readdirSync(folder).sort()).toEqual(["queue", "tmp"]));
-  expect(vault.readBytes(at("queue"))).toEqual(hello);
+  expect(await vault.readBytes(at("queue"))).toEqual(hello);
 });
 
 it("makes one plain copy for other programs and removes it at the end or at the next start", async () => {
-  vault.save(at("a"), hello);
+  await vault.save(at("a"), hello);
   const copies = await Promise.all([1, 2].map(() => vault.materialize("id/1", at("a"), "../päper.pdf")));
   expect(new Set(copies)).toEqual(new Set([join(at("tmp"), "id_1", ".._p_per.pdf")]));
   expect(readFileSync(copies[0]!, "utf8")).toBe("hello");

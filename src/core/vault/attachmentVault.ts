@@ -33,13 +33,13 @@ export class AttachmentVault {
     mkdirSync(tempDir, { recursive: true, mode: 0o700 });
   }
 
-  save(path: string, bytes: Uint8Array): void {
-    writeEncrypted(this.writeKey, path, bytes);
+  save(path: string, bytes: Uint8Array): Promise<void> {
+    return writeEncrypted(this.writeKey, path, bytes);
   }
 
-  readBytes(storedPath: string): Buffer {
+  async readBytes(storedPath: string): Promise<Buffer> {
     const path = this.remap(storedPath);
-    const bytes = readAttachment(this.key, path, this.legacyKeys);
+    const bytes = await readAttachment(this.key, path, this.legacyKeys);
     this.migrate(path);
     return bytes;
   }

@@ -9,18 +9,18 @@ const MESSAGE_FOLDER = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 const LOOKED_UP_AT_ONCE = 100;
 
 /** Keeps a downloaded attachment, encrypted, in the folder of its message; the answer is where it lies. */
-export function saveAttachment(
+export async function saveAttachment(
   { paths, deps }: EngineContext,
   messageId: string,
   attachmentId: string,
   filename: string,
   bytes: Uint8Array,
-): string {
+): Promise<string> {
   const folder = join(paths.attachmentsDir, messageId.replace(/[^A-Za-z0-9-]/g, "_"));
   mkdirSync(folder, { recursive: true });
   const id = attachmentId.replace(/[^A-Za-z0-9._-]/g, "_");
   const path = join(folder, `${id}-${shortFileName(filename.replace(/[^A-Za-z0-9._ -]/g, "_"))}`);
-  deps.vault.save(path, bytes);
+  await deps.vault.save(path, bytes);
   return path;
 }
 

@@ -1,6 +1,6 @@
 import type { MailDb } from "../../core/store/mailDb";
 import { redrawInboxes } from "./affectedMail";
-import type { EngineContext, EngineService } from "./context";
+import { type EngineContext, type EngineService, inBackground } from "./context";
 
 const ROWS = 300;
 const PAUSE_MS = 250;
@@ -15,7 +15,12 @@ export class Backfill implements EngineService {
   constructor(private readonly context: EngineContext) {}
 
   start(): void {
-    this.after(FIRST_RISK_MS, () => this.assessRisk());
+    this.after(FIRST_RISK_MS, () =>
+      inBackground(async () => {
+        await this.context.store.risk.warmUp();
+        this.assessRisk();
+      }),
+    );
   }
 
   stop(): void {

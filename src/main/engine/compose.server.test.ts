@@ -50,7 +50,7 @@ describe("drafts", () => {
 
     compose.deleteDraft(draft.id);
     await compose.saveDraft(opened);
-    expect(compose.getDraft(draft.id)).toBeNull();
+    expect(await compose.getDraft(draft.id)).toBeNull();
     await eventually(async () => (await onServer("Drafts")).length === 0);
   });
 
@@ -159,7 +159,7 @@ describe("sending", () => {
     program.engine.settings.set({ undoSendSeconds: 0 });
     await compose.send(draft);
     await eventually(() => program.payloads("send:rejected")[0]);
-    expect(compose.getDraft(draft.id)).toMatchObject({
+    expect(await compose.getDraft(draft.id)).toMatchObject({
       sendAt: null,
       sendError: { kind: "rejected", recipients: ["refused@elsewhere.test"] },
     });

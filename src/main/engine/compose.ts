@@ -21,15 +21,13 @@ interface Subjects {
 /** Everything the compose window asks for, but for the dialogs that pick files. */
 export function composeGroup(context: EngineContext, { drafts, files, sending, sizeLimits }: Subjects) {
   const { store } = context;
-  const pictures = new HeldPictures();
+  const pictures = new HeldPictures(store);
   return {
     newDraft: (accountId, identityEmail?, purpose?) => newDraft(context, accountId, identityEmail, purpose),
     quoteFor: (messageId, mode) => quoteFor(context, files, messageId, mode),
-    saveDraft: async (draft, options?) => drafts.save(draft, { ...options, pictures: pictures.of(draft) }),
-    changeFrom(draft, accountId, identityEmail) {
-      const changed = drafts.changeFrom(pictures.fill(draft), accountId, identityEmail);
-      return { ...changed, html: draft.html };
-    },
+    saveDraft: async (draft, options?) =>
+      drafts.save(draft, { ...options, pictures: await pictures.of(draft) }),
+    changeFrom: (draft, accountId, identityEmail) => drafts.changeFrom(draft, accountId, identityEmail),
     getDraft: (id) => drafts.get(id),
     deleteDraft: (id) => drafts.delete(id),
     openDraft: (messageId) => openDraft(context, drafts, files, messageId),
@@ -38,7 +36,7 @@ export function composeGroup(context: EngineContext, { drafts, files, sending, s
       if (local) drafts.delete(local);
       else drafts.discardMessage(messageId);
     },
-    send: (draft) => sending.send(pictures.fill(draft)),
+    send: async (draft) => sending.send(draft, await pictures.of(draft)),
     cancelSend: (draftId) => sending.cancel(draftId),
     suggest: (prefix) => store.suggestContacts(prefix),
     sizeLimit(accountId) {
@@ -65,7 +63,7 @@ async function openDraft(
   const { store } = context;
   const message = store.getMessage(messageId);
   const ownId = localDraftId(messageId) ?? draftIdFromMessageId(message?.messageId);
-  const own = ownId ? drafts.get(ownId) : null;
+  const own = ownId ? await drafts.get(ownId) : null;
   if (own && !message) return own;
   if (!message) throw new Error("Message not found");
   if (own && store.getFolder(message.folderId)?.role === "drafts") {

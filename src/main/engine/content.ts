@@ -48,7 +48,7 @@ export function attachmentsGroup(context: EngineContext) {
     get: (id: string) => store.getAttachment(id),
     ensureLocal: (id: string) => ensureLocal(context, id),
     readBytes: (id: string) =>
-      withFile(id, (attachment, path) => ({ attachment, bytes: vault.readBytes(path) })),
+      withFile(id, async (attachment, path) => ({ attachment, bytes: await vault.readBytes(path) })),
     /** A plain copy for other programs, gone when the program quits. */
     plainPath: (id: string) =>
       withFile(id, async (attachment, path) => ({

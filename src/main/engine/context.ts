@@ -7,6 +7,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import type { AppSettings } from "../../common/records/settings";
 import type { SendPartial, SendRejection, SyncStatus } from "../../common/records/sync";
 import type { TrackedMessage, TrackedRecipient } from "../../common/records/tracking";
+import type { MailReader } from "../../core/mime/parse";
 import type { SecretStore } from "../../core/secrets/secretStore";
 import type { SecurityService } from "../../core/secure/securityService";
 import type { MailDb } from "../../core/store/mailDb";
@@ -22,6 +23,8 @@ import { UndoStack } from "./undoStack";
 export interface EngineDeps {
   vault: AttachmentVault;
   security: SecurityService;
+  /** Reads raw messages; without one it is done on this thread. */
+  readMail?: MailReader;
   desktop: Pick<
     Desktop,
     "notifications" | "clipboard" | "isOnline" | "locale" | "openAddress" | "queryRegistry"

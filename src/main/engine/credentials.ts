@@ -17,7 +17,7 @@ export function serversOf(account: Pick<Account, "provider"> & Servers): Servers
 export function providerFor(context: EngineContext, account: Account): ImapSmtpProvider {
   const { imap, smtp } = serversOf(account);
   if (!imap || !smtp) throw new Error(`Account ${account.email} has no server settings`);
-  return new ImapSmtpProvider(imap, smtp, () => credentialsFor(context, account));
+  return new ImapSmtpProvider(imap, smtp, () => credentialsFor(context, account), context.deps.readMail);
 }
 
 /** What signs the account in now; an access token about to end is renewed and stored first. */

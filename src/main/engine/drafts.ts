@@ -20,7 +20,7 @@ const LARGEST_SERVER_COPY = 64 * MB;
 interface SaveOptions {
   /** Makes the server's copy at once. */
   push?: boolean;
-  /** What the text names instead of holding it. */
+  /** Those that the text names instead of holding them. */
   pictures?: DraftPictures;
 }
 
@@ -37,28 +37,26 @@ export class Drafts {
 
   constructor(private readonly context: EngineContext) {}
 
-  get(id: string): Draft | null {
-    const draft = this.context.store.getDraft(id);
-    return draft && this.remapped(draft);
+  /** The draft with its pictures. */
+  async get(id: string): Promise<Draft | null> {
+    const { store } = this.context;
+    const draft = store.getDraftText(id);
+    return draft && withPictures(this.remapped(draft), await store.readDraftPictures(id));
   }
 
-  async save(draft: Draft, { push = false, pictures = new Map() }: SaveOptions = {}): Promise<Draft> {
+  async save(draft: Draft, { push = false, pictures }: SaveOptions = {}): Promise<Draft> {
     if (this.discarded.has(draft.id) || this.isLeaving(draft.id)) return { ...draft, updatedAt: nowIso() };
     const isNew = !this.context.store.getDraftPlace(draft.id);
-    const saved = this.put(draft, pictures);
+    const saved = this.put(draft);
     if (!saved.remoteDraftId && (push || isNew)) this.listChanged(saved.accountId);
 
     const due = push || Date.now() - (this.pushedAt.get(draft.id) ?? 0) > PUSH_EVERY_MS;
-    if (due && hasContent(saved)) {
-      // Storing new pictures and putting them into the text both take long with many of them.
-      await nextTurn();
-      await this.push(withPictures(saved, pictures));
-    }
+    if (due && hasContent(saved)) await this.push(saved, pictures);
     return saved;
   }
 
   /** Stores a draft as it stands. One to be encrypted has no copy that others could read. */
-  put(draft: Draft, pictures?: DraftPictures): Draft {
+  put(draft: Draft): Draft {
     const { store } = this.context;
     // The worker notes where the server's copy lies, mostly after the composer has read the draft.
     const { remoteDraftId = null } = store.getDraftPlace(draft.id) ?? draft;
@@ -67,18 +65,18 @@ export class Drafts {
       this.withdrawCopies(stored);
       stored.remoteDraftId = null;
     }
-    store.saveDraft(stored, pictures);
+    store.saveDraft(stored);
     return stored;
   }
 
   /** Queues a copy for the server. The draft is safe without it, so a failure is only noted. */
-  async push(unmapped: Draft): Promise<void> {
+  async push(unmapped: Draft, pictures?: DraftPictures): Promise<void> {
     const { store } = this.context;
     const draft = this.remapped(unmapped);
     const { id, accountId } = draft;
     this.pushedAt.set(id, Date.now());
     const account = store.getAccount(accountId);
-    const wanted = !draft.secure?.encrypt && measureDraft(draft) <= LARGEST_SERVER_COPY;
+    const wanted = !draft.secure?.encrypt && measureDraft(draft, pictures) <= LARGEST_SERVER_COPY;
     if (!account || !wanted || !store.findFolderByRole(accountId, "drafts")) return;
     try {
       await nextTurn();
@@ -86,6 +84,7 @@ export class Drafts {
         messageId: draftMessageId(id),
         fromName: senderName(account, draft.identityEmail),
         requestMdn: false,
+        pictures,
         keepBcc: false,
       });
       const kept = await store.keepMessage(raw);
@@ -270,8 +269,9 @@ function hasContent({ to, subject, text, html, attachments }: Draft): boolean {
 }
 
 /** How large the message becomes, in bytes. */
-function measureDraft({ html, text, attachments }: Draft): number {
-  return estimateMessageSize({ html, text, attachments: attachments.map(attachmentBytes) }).total;
+function measureDraft({ html, text, attachments }: Draft, pictures: DraftPictures = new Map()): number {
+  const { total } = estimateMessageSize({ html, text, attachments: attachments.map(attachmentBytes) });
+  return [...pictures.values()].reduce((sum, dataUrl) => sum + dataUrl.length, total);
 }
 
 function attachmentBytes({ base64, path }: DraftAttachment): number | null {

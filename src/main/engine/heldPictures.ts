@@ -1,36 +1,41 @@
-import { type DraftPictures, namedPictures, withPictures } from "../../common/heldPictures";
+import { type DraftPictures, namedPictures } from "../../common/heldPictures";
 import type { Draft } from "../../common/records/drafts";
+import type { MailDb } from "../../core/store/mailDb";
 
 /**
- * The embedded pictures of drafts that are open in the window. They cross to here once; the drafts that follow name
- * them by their address in the page.
+ * The embedded pictures of drafts that are open in the window. They cross to here once, and are stored at once; the
+ * drafts that follow name them by their address in the page.
  */
 export class HeldPictures {
   private readonly byDraft = new Map<string, Map<string, string>>();
+  private readonly storing = new Map<string, Promise<unknown>>();
 
-  hold(draftId: string, pictures: Record<string, string>): void {
+  constructor(private readonly store: Pick<MailDb, "keepDraftPictures">) {}
+
+  async hold(draftId: string, pictures: Record<string, string>): Promise<void> {
+    const added = new Map(Object.entries(pictures));
     const held = this.byDraft.get(draftId) ?? new Map<string, string>();
-    for (const [address, dataUrl] of Object.entries(pictures)) held.set(address, dataUrl);
     this.byDraft.set(draftId, held);
+    const storing = this.store.keepDraftPictures(draftId, added);
+    this.storing.set(draftId, Promise.allSettled([this.storing.get(draftId), storing]));
+    await storing;
+    for (const [address, dataUrl] of added) held.set(address, dataUrl);
   }
 
   release(draftId: string): void {
     this.byDraft.delete(draftId);
+    this.storing.delete(draftId);
   }
 
-  /** The pictures that the draft names. */
-  of({ id, html }: Draft): DraftPictures {
+  /** The pictures that the draft names, once they are stored. Drafts that ask one after the other go on in that order. */
+  async of({ id, html }: Draft): Promise<DraftPictures> {
     const held = this.byDraft.get(id);
+    await this.storing.get(id);
     const named = namedPictures(html).map((address) => {
       const dataUrl = held?.get(address);
       if (!dataUrl) throw new Error("A picture of this message is missing. Remove it and add it again.");
       return [address, dataUrl] as const;
     });
     return new Map(named);
-  }
-
-  /** The draft with its pictures inside, as it is sent. */
-  fill(draft: Draft): Draft {
-    return withPictures(draft, this.of(draft));
   }
 }

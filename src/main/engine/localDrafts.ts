@@ -62,7 +62,7 @@ export class LocalDrafts {
     const found = ids
       .map(localDraftId)
       .filter((id) => id !== null)
-      .map((id) => this.drafts.get(id))
+      .map((id) => this.context.store.getDraft(id))
       .filter((draft) => draft !== null);
     for (const draft of found) this.drafts.delete(draft.id);
     return found;
@@ -72,8 +72,8 @@ export class LocalDrafts {
     for (const draft of deleted) this.drafts.restore(draft);
   }
 
-  content(messageId: string): MessageContent | null {
-    const draft = this.drafts.get(localDraftId(messageId) ?? "");
+  async content(messageId: string): Promise<MessageContent | null> {
+    const draft = await this.drafts.get(localDraftId(messageId) ?? "");
     if (!draft) return null;
     const { html, text } = draft;
     const auth = { spf: "unknown", dkim: "unknown", dmarc: "unknown" } as const;
@@ -104,11 +104,11 @@ export class LocalDrafts {
       .some(({ folderId }) => folderId === folder?.id);
   }
 
-  /** Drafts can hold megabytes of pictures, so a row is made once for each state of a draft. */
+  /** Made once for each state of a draft, since its text can be long. */
   private rowOf({ id, updatedAt }: DraftPlace): MessageSummary | null {
     const known = this.rows.get(id);
     if (known?.updatedAt === updatedAt) return known.row;
-    const draft = this.context.store.getDraft(id);
+    const draft = this.context.store.getDraftText(id);
     if (!draft) return null;
     const row = this.toRow(draft);
     this.rows.set(id, { updatedAt, row });

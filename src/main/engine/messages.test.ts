@@ -125,7 +125,7 @@ describe("drafts in the list", () => {
     store.upsertMessages([anEnvelope(aFolder("me", "drafts"), 9, { id: "copy", messageId })]);
     expect(engine.messages.list({ role: "drafts" })).toHaveLength(1);
     engine.messages.trash(["copy"]);
-    expect(engine.compose.getDraft(draft.id)).toBeNull();
+    expect(await engine.compose.getDraft(draft.id)).toBeNull();
     await engine.compose.saveDraft(draft);
     expect(store.listDrafts()).toEqual([]);
     expect(store.listOutbox("me").map(({ kind }) => kind)).toEqual(["move"]);

@@ -20,7 +20,7 @@ export function messagesGroup(context: EngineContext, drafts: Drafts, localDraft
   return {
     list: (query) => localDrafts.merge(query, store.listMessages(query)),
     get: (id) => localDrafts.get(id),
-    body: (id) => localDrafts.content(id) ?? messageContent(context, id),
+    body: async (id) => (await localDrafts.content(id)) ?? messageContent(context, id),
     thread(threadId, accountId, openedId) {
       if (openedId && localDraftId(openedId)) return localDrafts.conversation(openedId);
       return conversation(context, threadId, accountId, openedId);

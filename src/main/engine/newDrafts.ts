@@ -66,15 +66,15 @@ export async function quoteFor(
   const draft = newDraft(context, account.id, answering?.email, "reply");
 
   const forward = mode === "forward";
-  const html = originalHtml(context, body);
+  const html = keepSpaces(neutraliseSignatureMarkers(originalHtml(context, body)));
   const { embedded, rest } = sortAttachments(html, attachments);
-  const pictures = withPictures(context, html, embedded);
+  const pictured = withPictures(context, html, embedded);
   // An answer can do without the pictures of what it quotes; what is passed on must be whole.
-  const quoted = neutraliseSignatureMarkers(forward ? await pictures : await pictures.catch(() => html));
+  const quoted = forward ? await pictured : await pictured.catch(() => html);
   const locale = context.deps.desktop.locale;
 
   draft.subject = `${forward ? "Fwd" : "Re"}: ${message.subject.replace(/^(?:\s*(?:re|fwd?)\s*:\s*)+/i, "")}`;
-  draft.html += `<br>${attribution(message, forward, locale)}<blockquote style="${QUOTE_STYLE}">${keepSpaces(quoted)}</blockquote>`;
+  draft.html += `<br>${attribution(message, forward, locale)}<blockquote style="${QUOTE_STYLE}">${quoted}</blockquote>`;
   if (forward) {
     draft.attachments = await copyAttachments(context, files, rest);
     return draft;
@@ -194,8 +194,8 @@ async function withPictures(
   for (const { id, contentId, mimeType, filename } of embedded) {
     const path = (await ensureLocal(context, id))?.localPath;
     if (!path) throw new Error(`${filename} could not be downloaded`);
-    const data = context.deps.vault.readBytes(path).toString("base64");
-    pictures.set(contentKey(contentId!), `data:${mimeType.toLowerCase()};base64,${data}`);
+    const bytes = await context.deps.vault.readBytes(path);
+    pictures.set(contentKey(contentId!), `data:${mimeType.toLowerCase()};base64,${bytes.toString("base64")}`);
   }
   return html.replace(PICTURE_REFERENCE, (whole, quote: string, id: string) => {
     const picture = pictures.get(contentKey(id));

@@ -1,3 +1,4 @@
+import type { DraftPictures } from "../../common/heldPictures";
 import type { Account } from "../../common/records/accounts";
 import type { Draft } from "../../common/records/drafts";
 import type { SendEnvelope } from "../../common/records/outbox";
@@ -25,6 +26,13 @@ export interface PreparedSend {
   tracked: TrackedMessage | null;
 }
 
+interface SendSettings {
+  trackingServiceUrl: string;
+  fromName: string;
+  /** Those that the text of the draft names instead of holding them. */
+  pictures?: DraftPictures;
+}
+
 const DISCLOSURE_HTML =
   '<p style="font-size:11px;color:#888;margin-top:12px">This email may contain a read-tracking image.</p>';
 
@@ -35,7 +43,7 @@ const DISCLOSURE_HTML =
 export async function prepareSend(
   draft: Draft,
   account: Account,
-  { trackingServiceUrl, fromName }: { trackingServiceUrl: string; fromName: string },
+  { trackingServiceUrl, fromName, pictures }: SendSettings,
 ): Promise<PreparedSend> {
   const { pixel, links, mdn } = draft.tracking;
   const { enabled, disclosure } = account.tracking;
@@ -50,7 +58,7 @@ export async function prepareSend(
   const build = async (options: Pick<BuildRawOptions, "htmlOverride" | "keepBcc">) => {
     // Mail with many pictures takes its time; others get theirs in between.
     await nextTurn();
-    return buildRaw(draft, { messageId: bracketedId, fromName, requestMdn, sendId, ...options });
+    return buildRaw(draft, { messageId: bracketedId, fromName, requestMdn, sendId, pictures, ...options });
   };
   const envelope = (to: string[]): SendEnvelope => ({ from: draft.identityEmail, to, messageId });
 

@@ -38,7 +38,7 @@ export class SendReports implements EngineService {
     const { store, emit } = this.context;
     store.deleteTrackedByMessageId(rejection.messageId);
     if (rejection.reason !== "rejected") void this.sizeLimits.refresh(accountId);
-    const draft = rejection.draftId ? store.getDraft(rejection.draftId) : null;
+    const draft = rejection.draftId ? store.getDraftText(rejection.draftId) : null;
     const account = store.getAccount(accountId);
     if (!draft || !account) return;
 
@@ -53,7 +53,7 @@ export class SendReports implements EngineService {
       updatedAt: nowIso(),
     };
     store.saveDraft(back);
-    await this.drafts.push(back);
+    await this.drafts.push(back, await store.readDraftPictures(back.id));
     emit("send:rejected", { draftId: draft.id, subject: draft.subject, error });
     this.notifyRejected(back, error);
   }
@@ -62,7 +62,7 @@ export class SendReports implements EngineService {
   sendPartial(accountId: string, { draftId, messageId, rejected }: SendPartial): void {
     const { store, emit } = this.context;
     const subject =
-      (draftId ? store.getDraft(draftId)?.subject : null) ??
+      (draftId ? store.getDraftText(draftId)?.subject : null) ??
       store.getTrackedByMessageId(messageId)?.subject ??
       store.listByMessageId(accountId, messageId)[0]?.subject ??
       "";

@@ -1,3 +1,4 @@
+import type { DraftPictures } from "../../common/heldPictures";
 import type { Draft } from "../../common/records/drafts";
 import { nowIso } from "../../core/ids";
 import { enqueueSend } from "../../providers/imap/enqueueSend";
@@ -16,10 +17,16 @@ interface SendHook {
   change(raw: Uint8Array, draft: Draft, envelope: { from: string; to: string[] }): Promise<Uint8Array>;
 }
 
+/** A draft and the pictures that its text names instead of holding them. */
+interface Letter {
+  draft: Draft;
+  pictures: DraftPictures;
+}
+
 /** Waits out the time for second thoughts, builds the message, and hands it to the outbox. */
 export class Sending implements EngineService {
   hook: SendHook | null = null;
-  private readonly pending = new Map<string, { draft: Draft; timer: NodeJS.Timeout }>();
+  private readonly pending = new Map<string, { letter: Letter; timer: NodeJS.Timeout }>();
 
   constructor(
     private readonly context: EngineContext,
@@ -28,7 +35,7 @@ export class Sending implements EngineService {
     private readonly reports: SendReports,
   ) {}
 
-  async send(input: Draft): Promise<{ undoUntil: string | null }> {
+  async send(input: Draft, pictures: DraftPictures = new Map()): Promise<{ undoUntil: string | null }> {
     if (recipientsOf(input).length === 0) throw new Error("Add at least one recipient.");
     const { store } = this.context;
     const waiting = this.pending.get(input.id);
@@ -42,11 +49,11 @@ export class Sending implements EngineService {
 
     const delay = Math.max(0, store.getSettings().undoSendSeconds) * 1000;
     if (delay === 0) {
-      await this.leaveNow(draft);
+      await this.leaveNow({ draft, pictures });
       return { undoUntil: null };
     }
     const timer = setTimeout(() => this.leavePending(draft.id), delay);
-    this.pending.set(draft.id, { draft, timer });
+    this.pending.set(draft.id, { letter: { draft, pictures }, timer });
     this.drafts.leave(draft.id);
     return { undoUntil: new Date(Date.now() + delay).toISOString() };
   }
@@ -75,10 +82,12 @@ export class Sending implements EngineService {
   }
 
   async tick(): Promise<void> {
-    for (const { id } of this.context.store.dueScheduledDrafts(nowIso())) {
-      const draft = this.context.store.getDraft(id);
+    const { store } = this.context;
+    for (const { id } of store.dueScheduledDrafts(nowIso())) {
+      const pictures = await store.readDraftPictures(id);
+      const draft = store.getDraftText(id);
       const isDue = draft?.sendAt && draft.sendAt <= nowIso();
-      if (isDue && !this.drafts.isLeaving(id)) await this.leaveOrReport(draft);
+      if (isDue && !this.drafts.isLeaving(id)) await this.leaveOrReport({ draft, pictures });
     }
   }
 
@@ -87,12 +96,13 @@ export class Sending implements EngineService {
     if (!waiting) return;
     clearTimeout(waiting.timer);
     this.pending.delete(draftId);
-    await this.leaveOrReport(waiting.draft);
+    await this.leaveOrReport(waiting.letter);
   }
 
-  private async leaveOrReport(draft: Draft): Promise<void> {
+  private async leaveOrReport(letter: Letter): Promise<void> {
+    const { draft } = letter;
     try {
-      await this.leaveNow(draft);
+      await this.leaveNow(letter);
     } catch (error) {
       // With its time still set, it would be tried again and again.
       this.drafts.put({ ...draft, sendAt: null });
@@ -100,24 +110,25 @@ export class Sending implements EngineService {
     }
   }
 
-  private async leaveNow(draft: Draft): Promise<void> {
-    this.drafts.leave(draft.id);
+  private async leaveNow(letter: Letter): Promise<void> {
+    const { id } = letter.draft;
+    this.drafts.leave(id);
     let queued = false;
     try {
-      queued = await this.buildAndQueue(draft);
+      queued = await this.buildAndQueue(letter);
     } finally {
-      if (!queued) this.drafts.comeBack(draft.id);
+      if (!queued) this.drafts.comeBack(id);
     }
   }
 
-  private async buildAndQueue(unmapped: Draft): Promise<boolean> {
+  private async buildAndQueue({ draft: unmapped, pictures }: Letter): Promise<boolean> {
     const { store, emit } = this.context;
     const draft = this.drafts.remapped(unmapped);
     const account = store.getAccount(draft.accountId);
     if (!account) return false;
     const { trackingServiceUrl } = store.getSettings();
     const fromName = senderName(account, draft.identityEmail);
-    const built = await prepareSend(draft, account, { trackingServiceUrl, fromName });
+    const built = await prepareSend(draft, account, { trackingServiceUrl, fromName, pictures });
     const prepared = await this.passHook(draft, await this.protect(draft, built));
     if (!prepared) return false;
 

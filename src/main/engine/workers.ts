@@ -26,6 +26,7 @@ export async function startWorker(context: EngineContext, account: Account): Pro
     ...(pushHeartbeatMs && { pushHeartbeatMs, pushAnswerMs: TEST_PUSH_ANSWER_MS }),
     saveAttachment: (...attachment) => saveAttachment(context, ...attachment),
     secureMail: deps.security.unwrapHook,
+    ...(deps.readMail && { readMail: deps.readMail }),
   });
   workers.set(account.id, worker);
   worker.start().catch((error: Error) => {

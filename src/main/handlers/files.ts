@@ -12,8 +12,7 @@ import { sniffImageMime } from "./imageType";
 /** Anything larger travels by its path, not through the window. */
 const MAX_DATA_URL_BYTES = 15 * 1024 * 1024;
 
-const dataUrl = (mimeType: string, bytes: Uint8Array) =>
-  `data:${mimeType};base64,${Buffer.from(bytes).toString("base64")}`;
+const dataUrl = (mimeType: string, bytes: Buffer) => `data:${mimeType};base64,${bytes.toString("base64")}`;
 
 async function pickedFile(path: string): Promise<PickedFile> {
   const filename = basename(path);
@@ -61,10 +60,10 @@ export function attachmentHandlers(
       return path && (await attachments.exportTo(id, path)) ? path : null;
     },
     async dataUrl(id) {
+      const attachment = await attachments.ensureLocal(id);
+      if (!attachment || attachment.size > MAX_DATA_URL_BYTES) return null;
       const found = await attachments.readBytes(id);
-      if (!found) return null;
-      const bytes = await found.bytes;
-      return bytes.length > MAX_DATA_URL_BYTES ? null : dataUrl(found.attachment.mimeType, bytes);
+      return found && dataUrl(attachment.mimeType, found.bytes);
     },
   };
 }

@@ -75,7 +75,12 @@ export function createHandlers(services: HandlerServices): Handlers {
     bulk: engine.bulk,
     blocking: engine.blocking,
     cleanup: cleanupOff(),
-    risk: { known: () => store.risk.knownSenders() },
+    risk: {
+      async known() {
+        await store.risk.warmUp();
+        return store.risk.knownSenders();
+      },
+    },
     sorting: engine.sorting,
     intro: introOff,
     whatsNew: whatsNewOff,

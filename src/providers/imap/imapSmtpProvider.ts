@@ -2,7 +2,8 @@ import type { Folder, ServerSettings } from "../../common/records/accounts";
 import type { HeaderMap } from "../../common/records/categories";
 import type { MessageEnvelope, MessageFlags } from "../../common/records/messages";
 import type { CapabilityFlags, SmtpSendResult, UidFilter } from "../../common/records/sync";
-import { parseRfc822, toMessageBody } from "../../core/mime/parse";
+import { type MailReader, parseRfc822, toMessageBody } from "../../core/mime/parse";
+import { joinInTurns } from "../../core/turns";
 import type {
   CredentialsSource,
   FetchedBody,
@@ -21,6 +22,8 @@ import * as searches from "./searches";
 import { sendViaSmtp } from "./smtp";
 import { toUids } from "./uids";
 
+/** A larger message comes in several pieces: the library puts each together in one go. */
+const PIECE_BYTES = 4 * 1024 * 1024;
 const PUSH_CLIENT: ClientOptions = { socketTimeout: 300_000, autoIdleDelay: 50 };
 
 /** An account's mail servers, spoken to over IMAP and SMTP. */
@@ -31,6 +34,7 @@ export class ImapSmtpProvider implements MailProvider {
     imap: ServerSettings,
     private readonly smtp: ServerSettings,
     private readonly credentials: CredentialsSource,
+    private readonly readMail: MailReader = parseRfc822,
   ) {
     this.connection = new ImapConnection(imap, credentials);
   }
@@ -91,9 +95,10 @@ export class ImapSmtpProvider implements MailProvider {
   async fetchBody(folder: Folder, remoteId: string): Promise<FetchedBody> {
     const raw = await this.downloadRaw(folder, remoteId);
     const localId = `tmp:${remoteId}`;
-    const parsed = await parseRfc822(raw, localId);
+    const parsed = await this.readMail(raw, localId);
     const { attachments, inReplyTo, references, isMdn } = parsed;
-    return { raw, body: toMessageBody(parsed, localId), attachments, inReplyTo, references, isMdn };
+    const body = toMessageBody(parsed, localId);
+    return { raw, body, texts: parsed, attachments, inReplyTo, references, isMdn };
   }
 
   downloadRaw(folder: Folder, remoteId: string): Promise<Buffer> {
@@ -102,10 +107,14 @@ export class ImapSmtpProvider implements MailProvider {
     return this.connection.withMailbox(
       folder.remoteId,
       async (client) => {
-        const message = await client.fetchOne(String(uid), { source: true }, { uid: true });
-        const source = message ? message.source : undefined;
-        if (!source) throw new Error(`The message is no longer in ${folder.name}`);
-        return source;
+        const pieces: Buffer[] = [];
+        do {
+          const source = { start: pieces.length * PIECE_BYTES, maxLength: PIECE_BYTES };
+          const message = await client.fetchOne(String(uid), { source }, { uid: true });
+          if (!message) throw new Error(`The message is no longer in ${folder.name}`);
+          pieces.push(message.source ?? Buffer.alloc(0));
+        } while (pieces.at(-1)?.length === PIECE_BYTES);
+        return joinInTurns(pieces);
       },
       { uidValidity: folder.uidValidity },
     );

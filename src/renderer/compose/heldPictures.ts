@@ -57,10 +57,10 @@ export function handOverPictures({ id, html }: Pick<Draft, "id" | "html">): void
   const missing = [...heldIn(html)].filter((address) => !sent.has(address));
   if (missing.length === 0) return;
   handedOver.set(id, new Set([...sent, ...missing]));
-  const content = Object.fromEntries(missing.map((address) => [address, pictures.get(address)!.dataUrl]));
-  mail.compose.holdPictures(id, content).catch(() => {
-    for (const address of missing) handedOver.get(id)?.delete(address);
-  });
+  for (const address of missing) {
+    const picture = { [address]: pictures.get(address)!.dataUrl };
+    mail.compose.holdPictures(id, picture).catch(() => handedOver.get(id)?.delete(address));
+  }
 }
 
 /** Forgets the pictures of a closed draft, but for those that were copied into one that is still open. */

@@ -1,7 +1,7 @@
 import type { Folder } from "../../../common/records/accounts";
 import type { MessageBody, MessageSummary } from "../../../common/records/messages";
 import { isBulkMessage } from "../../../core/contacts/bulk";
-import { parseRfc822, toMessageBody } from "../../../core/mime/parse";
+import { toMessageBody } from "../../../core/mime/parse";
 import { type FetchedBody, MailboxRebuiltError } from "../../mailProvider";
 import { isUid } from "../uids";
 import { readReceipt } from "./readReceipt";
@@ -57,7 +57,7 @@ export class BodyDownloads {
     if (!before) return;
 
     const body: MessageBody = { ...content.body, messageId: id, security };
-    db.setBody(body);
+    db.setBody(body, content.texts);
     const category = db.getMessage(id)?.category ?? before;
     if (category !== before) events.onCategoryChanged?.(accountId, [{ id, from: before, to: category }]);
 
@@ -103,9 +103,10 @@ export class BodyDownloads {
     if (!unwrapped) return { ...downloaded, security: null };
     const { security } = unwrapped;
     try {
-      const inner = await parseRfc822(unwrapped.raw, id);
+      const inner = await this.context.readMail(unwrapped.raw, id);
       return {
         body: toMessageBody(inner, id),
+        texts: inner,
         attachments: inner.attachments,
         inReplyTo: inner.inReplyTo ?? downloaded.inReplyTo,
         references: inner.references.length > 0 ? inner.references : downloaded.references,

@@ -1,10 +1,9 @@
-import { parseRfc822 } from "../../../core/mime/parse";
 import { type MdnReport, parseMdn } from "../../../core/tracking/mdn";
 import type { WorkerContext } from "./workerContext";
 
 /** Notes for mail sent from here that its recipient has read it, as a receipt tells. */
 export async function readReceipt(context: WorkerContext, raw: Uint8Array): Promise<void> {
-  const report = parseMdn(await parseRfc822(raw, "receipt"));
+  const report = parseMdn(await context.readMail(raw, "receipt"));
   // A receipt can also tell that the message was thrown away unread.
   if (report?.displayed) note(context, report);
 }

@@ -14,6 +14,7 @@ export async function storeArrived(
   const { db } = context;
   if (folder.role === "inbox") await fillMissingHeaders(context, folder, envelopes);
   await db.cats.warmUp();
+  await db.risk.warmUp();
   await inTurns(envelopes, STORED_AT_ONCE, (batch) => {
     db.transaction(() => {
       for (const envelope of batch) rethread(context, envelope);

@@ -6,6 +6,7 @@ import type { OutboxItem } from "../../../common/records/outbox";
 import type { DeleteFailure, SendPartial, SendRejection, SyncStatus } from "../../../common/records/sync";
 import type { TrackedMessage, TrackedRecipient } from "../../../common/records/tracking";
 import { nowIso } from "../../../core/ids";
+import { type MailReader, parseRfc822 } from "../../../core/mime/parse";
 import type { UnwrapHook } from "../../../core/secure/securityService";
 import type { MailDb } from "../../../core/store/mailDb";
 import { inTurns } from "../../../core/turns";
@@ -51,6 +52,7 @@ export interface SyncWorkerOptions {
     bytes: Uint8Array,
   ): string | Promise<string>;
   secureMail?: UnwrapHook;
+  readMail?: MailReader;
 }
 
 const REASON_LENGTH = 200;
@@ -74,6 +76,10 @@ export class WorkerContext {
   /** Whether a try of the row may have got through unnoticed: one that failed, or that the program's end cut off. */
   mayHaveBegun({ attempts, createdAt }: Pick<OutboxItem, "attempts" | "createdAt">): boolean {
     return attempts > 0 || createdAt < this.startedAt;
+  }
+
+  get readMail(): MailReader {
+    return this.options.readMail ?? parseRfc822;
   }
 
   /** Without an error of its own, the status tells what keeps mail from leaving. */

@@ -1,0 +1,4 @@
+import { serveWork } from "../threads/serveWork";
+import { parseRfc822 } from "./parse";
+
+serveWork({ parseRfc822 });

@@ -1,0 +1,56 @@
+import { domainOfEmail } from "../../common/addresses";
+import { registrableDomain } from "../domains";
+import type { RiskContext } from "./assessRisk";
+import { normalizeName } from "./brands";
+import { KnownDomains } from "./knownDomains";
+
+const NAME_MIN = 5;
+
+/** The people the user knows, as the checks look for them. They come and go one by one, since they can be many. */
+export class KnownPeople implements RiskContext {
+  readonly knownEmails = new Set<string>();
+  readonly knownDomains = new KnownDomains();
+  readonly knownNames = new Map<string, Set<string>>();
+  own: ReadonlySet<string> = new Set();
+  private readonly namesOf = new Map<string, string[]>();
+
+  /** Adds someone, or takes over other names. */
+  add(address: string, names: readonly string[]): void {
+    const email = address.toLowerCase();
+    if (!email.includes("@")) return;
+    this.remove(email);
+    this.knownEmails.add(email);
+    this.addDomain(email);
+    const telling = names.map(normalizeName).filter((name) => name.includes(" ") && name.length >= NAME_MIN);
+    this.namesOf.set(email, telling);
+    for (const name of telling) {
+      const bearers = this.knownNames.get(name);
+      if (bearers) bearers.add(email);
+      else this.knownNames.set(name, new Set([email]));
+    }
+  }
+
+  remove(address: string): void {
+    const email = address.toLowerCase();
+    if (!this.knownEmails.delete(email)) return;
+    this.removeDomain(email);
+    for (const name of this.namesOf.get(email) ?? []) this.knownNames.get(name)?.delete(email);
+    this.namesOf.delete(email);
+  }
+
+  setOwn(addresses: readonly string[]): void {
+    for (const email of this.own) this.removeDomain(email);
+    this.own = new Set(addresses.filter((email) => email).map((email) => email.toLowerCase()));
+    for (const email of this.own) this.addDomain(email);
+  }
+
+  private addDomain(email: string): void {
+    const host = domainOfEmail(email);
+    if (host) this.knownDomains.add(registrableDomain(host));
+  }
+
+  private removeDomain(email: string): void {
+    const host = domainOfEmail(email);
+    if (host) this.knownDomains.remove(registrableDomain(host));
+  }
+}

@@ -1,0 +1,22 @@
+import { parentPort } from "node:worker_threads";
+import type { Answer, Job, Work } from "./workThread";
+
+/** Does, on the thread that runs this, what another one asks for. */
+export function serveWork(work: Work): void {
+  parentPort?.on("message", async ({ id, name, args }: Job) => {
+    const answer: Answer = await work[name]!(...(args as never[])).then(
+      (result) => ({ id, result }),
+      (error: Error) => ({ id, error: error.message }),
+    );
+    parentPort?.postMessage(answer, [...new Set(ownBuffers(answer))]);
+  });
+}
+
+/** The memory of large byte arrays, which moves to the other thread: copying it would hold that up. */
+function ownBuffers(value: unknown): ArrayBuffer[] {
+  if (value instanceof Uint8Array) {
+    const { buffer, byteLength } = value;
+    return buffer instanceof ArrayBuffer && buffer.byteLength === byteLength ? [buffer] : [];
+  }
+  return value !== null && typeof value === "object" ? Object.values(value).flatMap(ownBuffers) : [];
+}

@@ -14,6 +14,9 @@ interface ReceivedFiles {
   plainPath(id: string): Promise<PlainCopy | null>;
 }
 
+/** How a file begins that starts a program of its own choice when a Linux desktop opens it. */
+const LAUNCHER = "[Desktop Entry]";
+
 type PreviewAnswer = "window" | "external" | "unavailable";
 
 /** Shows received files: PDF in a window of its own, everything else with the system's program for it. */
@@ -30,7 +33,8 @@ export class Preview {
   async preview(id: string): Promise<PreviewAnswer> {
     const copy = await this.files.plainPath(id);
     if (!copy || this.locked) return "unavailable";
-    if (await holdsPdf(copy.path)) {
+    // The bytes tell: what a sender calls a PDF may be a page with scripts.
+    if ((await firstBytes(copy.path)).includes("%PDF-")) {
       this.openViewer(copy);
       return "window";
     }
@@ -54,6 +58,7 @@ export class Preview {
   /** A stranger's program or script is never started; it can still be saved. */
   private async openOutside({ attachment, path }: PlainCopy): Promise<PreviewAnswer> {
     if (isDangerousFile(attachment.filename, attachment.mimeType)) return "unavailable";
+    if (/\.desktop$/i.test(path) || (await firstBytes(path)).includes(LAUNCHER)) return "unavailable";
     if (this.automated) return "external";
     return (await this.desktop.openPath(path)) === "" ? "external" : "unavailable";
   }
@@ -77,12 +82,11 @@ export class Preview {
   }
 }
 
-/** Looks at the bytes: what a sender calls a PDF may be a page with scripts. */
-async function holdsPdf(path: string): Promise<boolean> {
+async function firstBytes(path: string): Promise<Buffer> {
   const file = await open(path);
   try {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(1024), 0, 1024, 0);
-    return buffer.subarray(0, bytesRead).includes("%PDF-");
+    return buffer.subarray(0, bytesRead);
   } finally {
     await file.close();
   }

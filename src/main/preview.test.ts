@@ -1,0 +1,39 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { Attachment } from "../common/records/messages";
+import type { Desktop } from "../desktop/desktop";
+import { Preview } from "./preview";
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "preview-"));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+test.each([
+  ["plan.pdf", "application/pdf", "%PDF-1.7", "window"],
+  ["plan.pdf", "application/pdf", "<script>alert(1)</script>", "external"],
+  ["notes.txt", "text/plain", "Hello", "external"],
+  ["setup.exe", "text/plain", "MZ", "unavailable"],
+  ["invoice", "application/x-msdownload", "MZ", "unavailable"],
+  ["invoice.desktop", "text/plain", "", "unavailable"],
+  ["invoice", "text/plain", "#\n[Desktop Entry]\nExec=sh", "unavailable"],
+])("a received %s of type %s that begins with %j: %s", async (filename, mimeType, text, expected) => {
+  const path = join(folder, filename);
+  writeFileSync(path, text);
+  const opened: string[] = [];
+  const desktop = {
+    openViewer: () => ({ onClosed: () => {} }),
+    openPath: async (file: string) => {
+      opened.push(file);
+      return "";
+    },
+  };
+  const attachment = { id: "1", filename, mimeType } as Attachment;
+  const files = { plainPath: async () => ({ attachment, path }) };
+  const preview = new Preview(desktop as unknown as Desktop, files, false);
+  expect(await preview.preview("1")).toBe(expected);
+  expect(opened).toEqual(expected === "external" ? [path] : []);
+});

@@ -121,6 +121,23 @@ test.each([
   await page.getByText("plan.txt").waitFor();
 });
 
+test("an answer to an encrypted letter is encrypted too, unless its writer takes that back", async () => {
+  const { page } = program;
+  await page.getByRole("row", { name: "By OpenPGP" }).click();
+  await page.frameLocator("iframe").getByText("Come by the back door").waitFor();
+  await page.keyboard.press("r");
+  const encrypt = page.getByLabel("Encrypt", { exact: true });
+  await vi.waitFor(async () => expect(await encrypt.isChecked()).toBe(true), 10_000);
+  const to = page.getByRole("combobox", { name: "To", exact: true });
+  await to.fill("stranger@example.net");
+  await to.press(",");
+  await page.getByRole("button", { name: "Find key" }).waitFor();
+  expect(await encrypt.isChecked()).toBe(true);
+  await encrypt.uncheck();
+  await button("Close (saves draft)").click();
+  await page.locator(".tiptap").waitFor({ state: "detached" });
+});
+
 test("attachments lie encrypted on the disk", async () => {
   const folder = join(userData, "data", "attachments");
   const files = readdirSync(folder, { recursive: true, encoding: "utf8" }).filter((name) =>

@@ -1,6 +1,7 @@
 import { identityOf } from "../../common/identities";
 import type { Account, Identity } from "../../common/records/accounts";
 import type { DraftTracking, SecureOptions } from "../../common/records/drafts";
+import type { SecurityOutcome } from "../../common/records/security";
 
 /** The identity of that address, else the one that new mail leaves from. */
 export function sendingIdentity(account: Account, email?: string): Identity | undefined {
@@ -14,8 +15,17 @@ export function senderName(account: Account, email: string): string {
   return identity?.name || account.displayName;
 }
 
-/** Whether mail from this address is signed and encrypted unless its writer says otherwise. */
-export function defaultSecure(account: Account, email: string): SecureOptions | null {
+/**
+ * Whether mail from this address is signed and encrypted unless its writer says otherwise. What came encrypted is not
+ * passed on in the clear.
+ */
+export function defaultSecure(
+  account: Account,
+  email: string,
+  quoted?: SecurityOutcome | null,
+): SecureOptions | null {
+  const method = quoted?.encrypted ? identityOf(account, email)?.[quoted.kind] : undefined;
+  if (quoted && method?.fingerprint) return { mode: quoted.kind, sign: method.signByDefault, encrypt: true };
   const { smime, pgp } = identityOf(account, email) ?? {};
   const [mode, binding] = smime?.fingerprint ? (["smime", smime] as const) : (["pgp", pgp] as const);
   if (!binding?.fingerprint) return null;

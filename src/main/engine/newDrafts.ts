@@ -64,6 +64,7 @@ export async function quoteFor(
   const writer = identityOf(account, message.from?.email);
   const answering = writer ?? addressedIdentity(account, message, body?.headers);
   const draft = newDraft(context, account.id, answering?.email, "reply");
+  draft.secure = defaultSecure(account, draft.identityEmail, body?.security);
 
   const forward = mode === "forward";
   const html = keepSpaces(neutraliseSignatureMarkers(originalHtml(context, body)));

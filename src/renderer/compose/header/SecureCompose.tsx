@@ -91,11 +91,14 @@ function SecureSwitch({ draft, methods, onChange }: SecureSwitchProps) {
         {t("compose.sign")}
       </Choice>
       <Choice
-        checked={choice.encrypt && canEncrypt}
-        disabled={!canEncrypt}
+        checked={choice.encrypt}
+        // What is encrypted by default can be sent in the clear to somebody without a key, but only on purpose.
+        disabled={!canEncrypt && !choice.encrypt}
         onChange={(encrypt) => change({ encrypt })}
         tip={
-          canEncrypt ? t("compose.encryptTitle") : t("compose.encryptMissing", { list: missing.join(", ") })
+          missing.length > 0
+            ? t("compose.encryptMissing", { list: missing.join(", ") })
+            : t("compose.encryptTitle")
         }
         icon={<Lock aria-hidden className="size-3.5" />}
       >

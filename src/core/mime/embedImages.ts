@@ -36,16 +36,15 @@ class InlineImages {
 
   /** The address by which the HTML shows the picture. */
   add(type: string, base64: string): string {
-    const key = `${type},${base64}`;
     const n = this.parts.size + 1;
-    const part = this.parts.get(key) ?? {
+    const part = this.parts.get(base64) ?? {
       filename: `image${n}.${EXT_BY_MIME[type.toLowerCase()] ?? "bin"}`,
       contentType: type,
       cid: `img${n}.${this.stamp}@${ID_DOMAIN}`,
       content: Readable.from(decoded(base64)),
       contentDisposition: "inline",
     };
-    this.parts.set(key, part);
+    this.parts.set(base64, part);
     return `cid:${part.cid}`;
   }
 }

@@ -3,4 +3,4 @@ import type { MailReader } from "./parse";
 
 /** Reads mail on a thread of its own, since a large message takes a second. */
 export const threadedMailReader = (script: string): MailReader =>
-  onThread<{ parseRfc822: MailReader }>(script, ["parseRfc822"]).parseRfc822;
+  onThread<{ parseRfc822: MailReader }>(script).parseRfc822;

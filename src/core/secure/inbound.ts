@@ -1,11 +1,12 @@
 import type { SecurityOutcome } from "../../common/records/security";
 import { parseAutocrypt } from "./autocrypt";
 import type { CertificateInfo } from "./certificates";
+import { detectPgp, detectSmime } from "./detect";
 import { asBuffer, headerValue } from "./entity";
 import type { DesktopKeyring, HarvestMaterial } from "./keyRing";
 import type { MailCrypto } from "./mailCrypto";
-import { detectPgp, type PgpLayerResult } from "./pgp";
-import { detectSmime, type SmimeLayerResult } from "./smime";
+import type { PgpLayerResult } from "./pgp";
+import type { SmimeLayerResult } from "./smime";
 
 export interface InboundContext {
   /** The sender as the store knows it. */

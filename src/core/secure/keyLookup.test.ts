@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { parseAutocrypt } from "./autocrypt";
 import { lookupKey, wkdUrls } from "./keyLookup";
-import { generateKeyPair } from "./pgpKeys";
+import { generateKeyPair, keyInfo } from "./pgpKeys";
 
 const { info, publicArmored } = await generateKeyPair({
   name: "Joe",
@@ -29,7 +29,7 @@ it("asks a domain's directory by the hash of the name", () => {
 
 it("finds a key at the direct address and on the key server once", async () => {
   const { fetch } = server({ "https://example.org/": publicArmored, "https://keys.": publicArmored });
-  const found = await lookupKey("Joe.Doe@example.org", fetch);
+  const found = await lookupKey("Joe.Doe@example.org", keyInfo, fetch);
   expect(found.map(({ source, info: { fingerprint } }) => [source, fingerprint])).toEqual([
     ["wkd", info.fingerprint],
   ]);
@@ -37,7 +37,7 @@ it("finds a key at the direct address and on the key server once", async () => {
 
 it("takes no other person's key from a directory", async () => {
   const { fetch, asked } = server({ "https://openpgpkey.example.org/": publicArmored });
-  expect(await lookupKey("ann@example.org", fetch)).toEqual([]);
+  expect(await lookupKey("ann@example.org", keyInfo, fetch)).toEqual([]);
   expect(asked).toHaveLength(2);
 });
 

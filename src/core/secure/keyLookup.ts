@@ -1,11 +1,13 @@
 import { createHash } from "node:crypto";
-import { keyInfo, type PgpKeyInfo } from "./pgpKeys";
+import type { MailCrypto } from "./mailCrypto";
+import type { PgpKeyInfo } from "./pgpKeys";
 
 interface FoundKey {
   source: "wkd" | "hkp";
   info: PgpKeyInfo;
 }
 
+const ANSWER_MS = 6000;
 const KEY_SERVER = "https://keys.openpgp.org";
 const Z_BASE_32 = "ybndrfg8ejkmcpqxot1uwisza345h769";
 
@@ -26,13 +28,18 @@ function hkpUrl(email: string, server = KEY_SERVER): string {
 }
 
 /** Never fails: a source that gives no readable key gives no candidate. */
-export async function lookupKey(email: string, fetchImpl = fetch, timeoutMs = 6_000): Promise<FoundKey[]> {
+export async function lookupKey(
+  email: string,
+  keyInfo: MailCrypto["pgpKeyInfo"],
+  fetchImpl = fetch,
+): Promise<FoundKey[]> {
+  const ask = (urls: string[]) => firstKey(urls, keyInfo, fetchImpl);
   const found: FoundKey[] = [];
-  const directoryKey = await firstKey(wkdUrls(email), fetchImpl, timeoutMs);
+  const directoryKey = await ask(wkdUrls(email));
   if (directoryKey?.userIds.some((id) => id.email === email.toLowerCase())) {
     found.push({ source: "wkd", info: directoryKey });
   }
-  const serverKey = await firstKey([hkpUrl(email)], fetchImpl, timeoutMs);
+  const serverKey = await ask([hkpUrl(email)]);
   if (serverKey && found[0]?.info.fingerprint !== serverKey.fingerprint) {
     found.push({ source: "hkp", info: serverKey });
   }
@@ -41,24 +48,25 @@ export async function lookupKey(email: string, fetchImpl = fetch, timeoutMs = 6_
 
 async function firstKey(
   urls: string[],
+  keyInfo: MailCrypto["pgpKeyInfo"],
   fetchImpl: typeof fetch,
-  timeoutMs: number,
 ): Promise<PgpKeyInfo | null> {
   for (const url of urls) {
-    const key = await fetchKey(url, fetchImpl, timeoutMs).catch(() => null);
-    if (key) return key;
+    const key = await fetchKey(url, fetchImpl).catch(() => null);
+    const info = key && (await keyInfo(key).catch(() => null));
+    if (info) return info;
   }
   return null;
 }
 
-async function fetchKey(url: string, fetchImpl: typeof fetch, timeoutMs: number): Promise<PgpKeyInfo | null> {
+async function fetchKey(url: string, fetchImpl: typeof fetch): Promise<string | Uint8Array | null> {
   const response = await fetchImpl(url, {
     headers: { accept: "application/pgp-keys, application/octet-stream, text/plain" },
-    signal: AbortSignal.timeout(timeoutMs),
+    signal: AbortSignal.timeout(ANSWER_MS),
   });
   if (!response.ok) return null;
   const body = Buffer.from(await response.arrayBuffer());
-  return keyInfo(body.includes("-----BEGIN PGP") ? body.toString("utf8") : body);
+  return body.includes("-----BEGIN PGP") ? body.toString("utf8") : body;
 }
 
 function zBase32(bytes: Uint8Array): string {

@@ -2,10 +2,10 @@ import type { Certificate, PgpKey, PgpTrust } from "../../common/records/keys";
 import type { SecretStore } from "../secrets/secretStore";
 import type { MailDb } from "../store/mailDb";
 import type { AutocryptHeader } from "./autocrypt";
-import { certInfo } from "./certificates";
 import type { SmimeSigner } from "./cmsSignature";
 import { toCertificate, toPgpKey } from "./keyRecords";
-import { keyInfo, type PgpSecretKey } from "./pgpKeys";
+import type { MailCrypto } from "./mailCrypto";
+import type { PgpSecretKey } from "./pgpKeys";
 
 /** A key that came with received mail. */
 export type HarvestMaterial =
@@ -22,6 +22,7 @@ export class DesktopKeyring {
     private readonly db: MailDb,
     private readonly secrets: SecretStore,
     private readonly onChange: () => void,
+    private readonly crypto: Pick<MailCrypto, "certInfo" | "pgpKeyInfo">,
   ) {}
 
   smimeRef(fingerprint: string): string {
@@ -41,7 +42,7 @@ export class DesktopKeyring {
     return { smimeFp: identity?.smime?.fingerprint ?? null, pgpFp: identity?.pgp?.fingerprint ?? null };
   }
 
-  usable({ notBefore, notAfter }: Certificate, moment = new Date()): boolean {
+  usable({ notBefore, notAfter }: Pick<Certificate, "notBefore" | "notAfter">, moment = new Date()): boolean {
     const time = moment.toISOString();
     return notBefore <= time && time <= notAfter;
   }
@@ -70,10 +71,11 @@ export class DesktopKeyring {
       const trusted = this.db.listCertificates("ca").filter((authority) => authority.email === email);
       const known = [...this.db.certificatesFor(email), ...trusted];
       const verified = known.filter(({ source }) => source !== "unverified");
-      const certificate = (verified.length > 0 ? verified : known).find(
-        (candidate) => this.usable(candidate) && certInfo(candidate.pem).canEncrypt,
-      );
-      if (certificate) found.set(email, certificate.pem);
+      for (const { pem, ...certificate } of verified.length > 0 ? verified : known) {
+        if (!this.usable(certificate) || !(await this.crypto.certInfo(pem)).canEncrypt) continue;
+        found.set(email, pem);
+        break;
+      }
     }
     return found;
   }
@@ -123,7 +125,8 @@ export class DesktopKeyring {
 
   /** Keeps a key that came with mail, unless the user has a better one. */
   async onHarvest(material: HarvestMaterial): Promise<void> {
-    if (material.kind === "smime-cert") this.keepCertificate(material.email, material.pem, material.verified);
+    if (material.kind === "smime-cert")
+      await this.keepCertificate(material.email, material.pem, material.verified);
     else await this.keepAutocryptKey(material.email, material.header);
   }
 
@@ -131,9 +134,9 @@ export class DesktopKeyring {
    * Anybody can sign with a certificate of their own making, so one that no authority vouches
    * for is only kept for an address that has none yet.
    */
-  private keepCertificate(address: string, pem: string, verified: boolean): void {
+  private async keepCertificate(address: string, pem: string, verified: boolean): Promise<void> {
     const email = address.toLowerCase();
-    const info = certInfo(pem);
+    const info = await this.crypto.certInfo(pem);
     const stored = this.db.getCertificate(info.fingerprint);
     if (stored) {
       if (stored.kind === "ca") this.db.upsertCertificate({ ...stored, email });
@@ -149,7 +152,7 @@ export class DesktopKeyring {
   }
 
   private async keepAutocryptKey(email: string, { keyData }: AutocryptHeader): Promise<void> {
-    const info = await keyInfo(keyData);
+    const info = await this.crypto.pgpKeyInfo(keyData);
     if (!info.userIds.some((id) => id.email === email)) return;
     const stored = this.db.getPgpKey(info.fingerprint);
     if (stored?.trust === "own" || stored?.trust === "trusted") return;

@@ -1,8 +1,10 @@
+import { certInfo, parseCertificates } from "./certificates";
 import * as pgp from "./pgp";
+import * as pgpKeys from "./pgpKeys";
 import { importPkcs12 } from "./pkcs12";
 import * as smime from "./smime";
 
-/** What can take a second and more of computing, with plain data in and out. */
+/** All that needs the large libraries and can take a second of computing, with plain data in and out. */
 export const mailCrypto = {
   signSmime: smime.signMessage as Crypto<typeof smime.signMessage>,
   encryptSmime: smime.encryptMessage as Crypto<typeof smime.encryptMessage>,
@@ -10,6 +12,13 @@ export const mailCrypto = {
   signPgp: pgp.signMessage as Crypto<typeof pgp.signMessage>,
   encryptPgp: pgp.encryptMessage as Crypto<typeof pgp.encryptMessage>,
   unwrapPgp: pgp.unwrapPgp,
+  certInfo: async (pem: string) => certInfo(pem),
+  parseCertificates: async (file: Uint8Array) => parseCertificates(file),
+  pgpKeyInfo: pgpKeys.keyInfo,
+  readPgpKeys: pgpKeys.readKeys,
+  readPgpKeyFile: async (file: Uint8Array) => pgpKeys.readKeyFile(file),
+  generatePgpKey: pgpKeys.generateKeyPair,
+  opensPgpKey: pgpKeys.checkPassphrase,
   // Some programs protect such a file with a password that takes long to try.
   openPkcs12: async (file: Uint8Array, password: string) => importPkcs12(file, password),
 };

@@ -1,16 +1,14 @@
+import { detectPgp } from "./detect";
 import {
-  asBuffer,
   bytesToText,
   decodeEntityBody,
   fromAddress,
-  headerValue,
   joinMessage,
   partsOf,
   type SplitMessage,
   splitMessage,
   textToBytes,
   toCrlf,
-  topContentType,
 } from "./entity";
 import {
   decryptArmored,
@@ -23,8 +21,6 @@ import {
 import { unwrapInline } from "./pgpInline";
 import type { PgpSecretKey } from "./pgpKeys";
 import { buildMultipartEncrypted, buildMultipartSigned } from "./protectedEntity";
-
-type PgpKind = "mime-signed" | "mime-encrypted" | "inline-encrypted" | "inline-signed";
 
 /** The message after one layer of signing or encryption was taken off. */
 export interface PgpLayerResult {
@@ -60,18 +56,6 @@ export async function encryptMessage(
   const { outerHeaders, entity } = splitMessage(raw);
   const armored = await encryptArmored(textToBytes(toCrlf(entity)), recipientPublicArmored, signer);
   return textToBytes(buildMultipartEncrypted(outerHeaders, armored));
-}
-
-export function detectPgp(raw: Uint8Array): PgpKind | null {
-  const { type, params } = topContentType(raw);
-  const protocol = params.get("protocol")?.toLowerCase() ?? "";
-  if (type === "multipart/signed") return protocol.includes("pgp-signature") ? "mime-signed" : null;
-  if (type === "multipart/encrypted") return protocol.includes("pgp-encrypted") ? "mime-encrypted" : null;
-  if (type !== "text/plain" && type !== "") return null;
-  const isEncoded = headerValue(raw, "Content-Transfer-Encoding")?.match(/base64|quoted-printable/i);
-  const body = isEncoded ? decodeEntityBody(bytesToText(raw)) : asBuffer(raw);
-  if (body.includes("-----BEGIN PGP MESSAGE-----")) return "inline-encrypted";
-  return body.includes("-----BEGIN PGP SIGNED MESSAGE-----") ? "inline-signed" : null;
 }
 
 /** Null when the message is not OpenPGP at its top. */

@@ -3,6 +3,7 @@ import type { Account } from "../../common/records/accounts";
 import { FileSecretStore } from "../secrets/secretStore";
 import { MailDb } from "../store/mailDb";
 import { certInfo } from "./certificates";
+import { mailCrypto } from "./mailCrypto";
 import { signMessage as signPgp } from "./pgp";
 import { generateKeyPair, keyInfo } from "./pgpKeys";
 import { SecurityService } from "./securityService";
@@ -75,7 +76,7 @@ beforeEach(() => {
   db.upsertAccount(account("one", ["alice@example.org", "other@example.org"]));
   changes = vi.fn<() => void>();
   const secrets = new FileSecretStore(partners.path(`secrets-${Math.random()}`), encryptor);
-  service = new SecurityService(db, secrets, changes);
+  service = new SecurityService(db, secrets, changes, mailCrypto);
 });
 
 describe("with S/MIME", () => {
@@ -115,7 +116,7 @@ describe("with S/MIME", () => {
   it("goes on signing when a bundle of authorities holds the own certificate", async () => {
     await service.importPkcs12(pkcs12("alice", "secret"), "secret", "alice@example.org");
     partners.write("bundle.pem", Buffer.concat([partners.read("ca.pem"), partners.read("alice.pem")]));
-    expect(service.importCa(partners.path("bundle.pem"))).toHaveLength(1);
+    expect(await service.importCa(partners.path("bundle.pem"))).toHaveLength(1);
     await expect(service.protect(message, draft("smime", true, false), [])).resolves.toBeDefined();
   });
 
@@ -136,7 +137,7 @@ describe("with S/MIME", () => {
       const keyPem = partners.read("carol.key").toString();
       const signed = await signMessage(message, { certPem, keyPem, chainPems: [] });
       if (when === "after") await received(signed, "carol@example.org");
-      service.importCa(partners.path("carol.pem"));
+      await service.importCa(partners.path("carol.pem"));
       expect((await received(signed, "carol@example.org"))?.security.signature).toBe("valid");
       expect((await service.keyring.smimeCertsFor(["carol@example.org"])).size).toBe(1);
     },
@@ -147,7 +148,7 @@ describe("with S/MIME", () => {
     const certPems = ["first", "second"].map((name) => partners.certificate(name, { subject }));
     const genuine = partners.certificate("bob", { subject, issuer: "ca" });
     const nameless = partners.certificate("nameless", { subject: "/CN=Bob", issuer: "ca" });
-    service.importCa(partners.path("ca.pem"));
+    await service.importCa(partners.path("ca.pem"));
     const bob = Buffer.from(message.toString().replaceAll(/alice/gi, "bob"));
     const encryptsTo = async () =>
       (await service.keyring.smimeCertsFor(["bob@example.org"])).get("bob@example.org");

@@ -5,22 +5,14 @@ import type { Certificate, PgpKey, PgpTrust } from "../../common/records/keys";
 import type { CertificateLists, PgpLookupCandidate, SecureCapabilities } from "../../common/records/security";
 import type { SecretStore } from "../secrets/secretStore";
 import type { MailDb } from "../store/mailDb";
-import { certInfo, parseCertificates } from "./certificates";
 import { asBuffer } from "./entity";
 import { type InboundContext, type UnwrappedMessage, unwrapInbound } from "./inbound";
 import { lookupKey } from "./keyLookup";
 import { toAuthority, toCertificate, toPgpKey } from "./keyRecords";
 import { DesktopKeyring } from "./keyRing";
-import { type MailCrypto, mailCrypto } from "./mailCrypto";
+import type { MailCrypto } from "./mailCrypto";
 import { protectOutbound, recipientCapabilities } from "./outbound";
-import {
-  checkPassphrase,
-  generateKeyPair,
-  keyInfo,
-  type PgpSecretKey,
-  type ReadKey,
-  readKeys,
-} from "./pgpKeys";
+import type { PgpSecretKey, ReadKey } from "./pgpKeys";
 
 export interface UnwrapHook {
   /** Null for mail that is neither signed nor encrypted. */
@@ -36,9 +28,9 @@ export class SecurityService {
     private readonly db: MailDb,
     private readonly secrets: SecretStore,
     private readonly onChange: () => void,
-    private readonly crypto: MailCrypto = mailCrypto,
+    private readonly crypto: MailCrypto,
   ) {
-    this.keyring = new DesktopKeyring(db, secrets, onChange);
+    this.keyring = new DesktopKeyring(db, secrets, onChange, crypto);
     this.unwrapHook = { unwrap: (raw, context) => unwrapInbound(raw, this.keyring, context, crypto) };
   }
 
@@ -80,7 +72,7 @@ export class SecurityService {
       hasPrivateKey: true,
     });
     this.db.upsertCertificate(certificate);
-    for (const issuer of chainPems.map((pem) => certInfo(pem))) {
+    for (const issuer of await Promise.all(chainPems.map((pem) => this.crypto.certInfo(pem)))) {
       if (issuer.isCa && !this.db.getCertificate(issuer.fingerprint)) {
         this.db.upsertCertificate(toAuthority(issuer, "import"));
       }
@@ -90,9 +82,9 @@ export class SecurityService {
     return certificate;
   }
 
-  importCa(path: string): Certificate[] {
+  async importCa(path: string): Promise<Certificate[]> {
     const authorities: Certificate[] = [];
-    for (const info of parseCertificates(readFileSync(path))) {
+    for (const info of await this.crypto.parseCertificates(readFileSync(path))) {
       const stored = this.db.getCertificate(info.fingerprint);
       // A bundle may hold the user's own certificate, which must go on signing.
       if (stored?.kind === "identity") continue;
@@ -117,7 +109,7 @@ export class SecurityService {
 
   async generatePgp(identityEmail: string, name: string, passphrase: string | null): Promise<PgpKey> {
     const email = identityEmail.toLowerCase();
-    const { info, privateArmored } = await generateKeyPair({ name, email, passphrase });
+    const { info, privateArmored } = await this.crypto.generatePgpKey({ name, email, passphrase });
     const key = toPgpKey(info, { hasPrivate: true, trust: "own", source: "generate" });
     this.storeSecretKey(key, { privateArmored, passphrase });
     this.bindIdentity(email, "pgp", key.fingerprint);
@@ -125,8 +117,13 @@ export class SecurityService {
     return key;
   }
 
+  /** The text of a key file, which may hold bare packets. */
+  readPgpFile(file: Uint8Array): Promise<string> {
+    return this.crypto.readPgpKeyFile(file);
+  }
+
   async importPgp(armored: string, passphrase: string | null): Promise<PgpKey[]> {
-    const read = await readKeys(armored);
+    const read = await this.crypto.readPgpKeys(armored);
     if (read.length === 0) throw new Error("no-keys");
     const imported: PgpKey[] = [];
     for (const key of read) imported.push(await this.importKey(key, passphrase));
@@ -155,12 +152,12 @@ export class SecurityService {
   }
 
   async lookupPgp(email: string): Promise<PgpLookupCandidate[]> {
-    const found = await lookupKey(email);
+    const found = await lookupKey(email, this.crypto.pgpKeyInfo);
     return found.map(({ source, info: { isPrivate: _, ...info } }) => ({ source, ...info }));
   }
 
   async importCandidate(candidate: PgpLookupCandidate): Promise<PgpKey> {
-    const info = await keyInfo(candidate.publicArmored);
+    const info = await this.crypto.pgpKeyInfo(candidate.publicArmored);
     if (info.fingerprint !== candidate.fingerprint) throw new Error("fingerprint-mismatch");
     const key = toPgpKey(info, { hasPrivate: false, trust: "lookup", source: candidate.source });
     this.db.upsertPgpKey(key);
@@ -198,7 +195,7 @@ export class SecurityService {
       this.db.upsertPgpKey(key);
       return key;
     }
-    if (!(await checkPassphrase(privateArmored, passphrase))) throw new Error("bad-passphrase");
+    if (!(await this.crypto.opensPgpKey(privateArmored, passphrase))) throw new Error("bad-passphrase");
     const key = toPgpKey(info, { hasPrivate: true, trust: "own", source: "import" });
     this.storeSecretKey(key, { privateArmored, passphrase });
     const own = this.db

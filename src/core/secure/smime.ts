@@ -8,6 +8,7 @@ import {
   signDetached,
   verifySignature,
 } from "./cmsSignature";
+import { detectSmime } from "./detect";
 import {
   bytesToText,
   decodeEntityBody,
@@ -17,11 +18,8 @@ import {
   splitMessage,
   textToBytes,
   toCrlf,
-  topContentType,
 } from "./entity";
 import { base64Lines, buildMultipartSigned, buildPkcs7Mime } from "./protectedEntity";
-
-type SmimeKind = "multipart-signed" | "opaque-signed" | "enveloped";
 
 /** The message after one layer of signing or encryption was taken off. */
 export interface SmimeLayerResult {
@@ -45,17 +43,6 @@ export async function encryptMessage(raw: Uint8Array, recipientCertPems: string[
   const { outerHeaders, entity } = splitMessage(raw);
   const der = await encryptEnveloped(textToBytes(toCrlf(entity)), recipientCertPems);
   return textToBytes(buildPkcs7Mime(outerHeaders, der, "enveloped-data"));
-}
-
-export function detectSmime(raw: Uint8Array): SmimeKind | null {
-  const { type, params } = topContentType(raw);
-  if (type === "multipart/signed") {
-    return /pkcs7-signature/i.test(params.get("protocol") ?? "") ? "multipart-signed" : null;
-  }
-  if (type !== "application/pkcs7-mime" && type !== "application/x-pkcs7-mime") return null;
-  const smimeType = params.get("smime-type")?.toLowerCase() ?? "";
-  if (smimeType === "signed-data") return "opaque-signed";
-  return ["enveloped-data", "authenveloped-data", ""].includes(smimeType) ? "enveloped" : null;
 }
 
 /** Null when the message is not S/MIME at its top. */

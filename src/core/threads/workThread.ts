@@ -17,7 +17,7 @@ interface Waiting {
 }
 
 /** The functions of a thread that starts with the first call; its script hands them to `serveWork`. */
-export function onThread<W extends Work>(script: string, names: readonly (keyof W & string)[]): W {
+export function onThread<W extends Work>(script: string): W {
   const waiting = new Map<number, Waiting>();
   let thread: Worker | null = null;
   let lastId = 0;
@@ -47,7 +47,11 @@ export function onThread<W extends Work>(script: string, names: readonly (keyof 
       thread.postMessage({ id, name, args } satisfies Job);
     });
 
-  return Object.fromEntries(
-    names.map((name) => [name, (...args: unknown[]) => run(name, args)]),
-  ) as unknown as W;
+  // Their names are known to the script alone: to read it here would load all that the thread is there for.
+  return new Proxy({} as W, {
+    get:
+      (_, name) =>
+      (...args: unknown[]) =>
+        run(String(name), args),
+  });
 }

@@ -1,7 +1,9 @@
 import type { Handlers } from "../../bridge/contract";
 import { groupBy } from "../../common/groupBy";
 import type { Folder, FolderRole } from "../../common/records/accounts";
-import type { OlderResult, OlderScope } from "../../common/records/requests";
+import type { MessageSummary } from "../../common/records/messages";
+import type { Conversation, OlderResult, OlderScope } from "../../common/records/requests";
+import { inTurns } from "../../core/turns";
 import { visibleThread } from "../../core/visibleThread";
 import { messagesOf } from "./affectedMail";
 import { applyFlags, deleteForever, moveByRole, moveTo } from "./changeMail";
@@ -9,6 +11,8 @@ import { messageContent } from "./content";
 import type { EngineContext } from "./context";
 import type { Drafts } from "./drafts";
 import { type LocalDrafts, localDraftId } from "./localDrafts";
+
+const READ_AT_ONCE = 50;
 
 /** Everything a person does to mail that exists. */
 export function messagesGroup(context: EngineContext, drafts: Drafts, localDrafts: LocalDrafts) {
@@ -63,13 +67,21 @@ export function messagesGroup(context: EngineContext, drafts: Drafts, localDraft
   } satisfies Handlers["messages"];
 }
 
-function conversation({ store }: EngineContext, threadId: string, accountId?: string, openedId?: string) {
+async function conversation(
+  context: EngineContext,
+  threadId: string,
+  accountId?: string,
+  openedId?: string,
+): Promise<Conversation> {
+  const { store } = context;
   const thread = store.getThread(threadId);
   if (!thread) return { thread: null, messages: [] };
-  const members = thread.messageIds
-    .map((id) => store.getMessage(id))
-    .filter((message) => message !== null)
-    .filter((message) => !accountId || message.accountId === accountId);
+  const members: MessageSummary[] = [];
+  await inTurns(thread.messageIds, READ_AT_ONCE, (ids) => {
+    members.push(
+      ...messagesOf(context, ids).filter((message) => !accountId || message.accountId === accountId),
+    );
+  });
   const roles = new Map<string, FolderRole | undefined>();
   const roleOf = (folderId: string) => {
     if (!roles.has(folderId)) roles.set(folderId, store.getFolder(folderId)?.role);

@@ -23,6 +23,7 @@ export function securityGroup(context: EngineContext) {
     pgpKeys: () => security.listPgpKeys(),
     pgpGenerate: (identityEmail: string, name: string, passphrase: string | null) =>
       announced(security.generatePgp(identityEmail, name, passphrase), "pgp.generate"),
+    readPgpFile: (file: Uint8Array) => security.readPgpFile(file),
     pgpImport: (armored: string, passphrase: string | null) =>
       announced(security.importPgp(armored, passphrase)),
     pgpExport: (fingerprint: string, includePrivate: boolean) =>

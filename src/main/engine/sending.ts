@@ -1,6 +1,7 @@
 import type { DraftPictures } from "../../common/heldPictures";
 import type { Draft } from "../../common/records/drafts";
 import { nowIso } from "../../core/ids";
+import { inTurns } from "../../core/turns";
 import { enqueueSend } from "../../providers/imap/enqueueSend";
 import type { EngineContext, EngineService } from "./context";
 import type { Drafts } from "./drafts";
@@ -10,6 +11,7 @@ import type { SendReports } from "./sendReports";
 import type { Tracking } from "./tracking";
 
 const WRITTEN_TO_WEIGHT = 3;
+const NOTED_AT_ONCE = 5;
 
 /** Lets others change a message as it leaves, such as plug-ins. */
 interface SendHook {
@@ -151,11 +153,13 @@ export class Sending implements EngineService {
     if (tracked) {
       this.tracking.register(tracked.recipients.map(({ token }) => ({ token, sentAt: tracked.sentAt })));
     }
-    for (const address of [...draft.to, ...draft.cc, ...draft.bcc]) {
-      store.bumpContact(address, WRITTEN_TO_WEIGHT);
-    }
     emit("send:left", { draftId: draft.id, accountId: account.id });
     this.context.kick(account.id);
+    await inTurns([...draft.to, ...draft.cc, ...draft.bcc], NOTED_AT_ONCE, (batch) => {
+      store.transaction(() => {
+        for (const address of batch) store.bumpContact(address, WRITTEN_TO_WEIGHT);
+      });
+    });
     return true;
   }
 

@@ -1,7 +1,6 @@
 import { readFile, writeFile } from "node:fs/promises";
 import type { Handlers } from "../../bridge/contract";
 import type { AppLock } from "../../core/lock/appLock";
-import { readKeyFile } from "../../core/secure/pgpKeys";
 import type { Desktop } from "../../desktop/desktop";
 import type { MailEngine } from "../engine/engine";
 import { NO_UPDATES } from "../switchedOff";
@@ -40,7 +39,7 @@ export function securityHandlers(
       if (text === "") {
         const path = await pick("OpenPGP key", ["asc", "gpg", "pgp", "key", "txt"]);
         if (!path) return [];
-        text = readKeyFile(await readFile(path));
+        text = await keys.readPgpFile(await readFile(path));
       }
       return keys.pgpImport(text, passphrase ?? null);
     },

@@ -1,3 +1,4 @@
+import { type Duplex, Transform, type Writable } from "node:stream";
 import type { ImapFlow } from "imapflow";
 import type { Folder } from "../../common/records/accounts";
 import type { MessageFlags } from "../../common/records/messages";
@@ -17,6 +18,7 @@ const FLAG_MAP: Record<keyof MessageFlags, string> = {
 
 /** Larger messages go up on a connection of their own, where a slow upload holds up nobody. */
 const BIG_APPEND_BYTES = 1_048_576;
+const PIECE_BYTES = 65_536;
 
 export async function setFlags(
   connection: ImapConnection,
@@ -137,8 +139,24 @@ async function onOwnConnection<T>(
   const client = await connection.newClient({ socketTimeout: 60_000 + 1000 * Math.ceil(bytes / 16_384) });
   try {
     await client.connect();
+    writeInPieces(client);
     return await work(client);
   } finally {
     await signOut(client);
   }
+}
+
+/** The library hands a message to its socket whole, and that encrypts all that it is given at once. */
+function writeInPieces(client: ImapFlow): void {
+  const writer = client as unknown as { socket: Duplex; writeSocket: Writable };
+  // A connection that compresses does so bit by bit already.
+  if (writer.writeSocket !== writer.socket) return;
+  const pieces = new Transform({
+    transform(data: Buffer, _, done) {
+      for (let at = 0; at < data.length; at += PIECE_BYTES) this.push(data.subarray(at, at + PIECE_BYTES));
+      done();
+    },
+  });
+  pieces.pipe(writer.socket, { end: false });
+  writer.writeSocket = pieces;
 }

@@ -1,0 +1,30 @@
+import { asBuffer, bytesToText, decodeEntityBody, headerValue, topContentType } from "./entity";
+
+/** Whether a message is signed or encrypted, told without the large libraries that can take that off. */
+
+type SmimeKind = "multipart-signed" | "opaque-signed" | "enveloped";
+
+export function detectSmime(raw: Uint8Array): SmimeKind | null {
+  const { type, params } = topContentType(raw);
+  if (type === "multipart/signed") {
+    return /pkcs7-signature/i.test(params.get("protocol") ?? "") ? "multipart-signed" : null;
+  }
+  if (type !== "application/pkcs7-mime" && type !== "application/x-pkcs7-mime") return null;
+  const smimeType = params.get("smime-type")?.toLowerCase() ?? "";
+  if (smimeType === "signed-data") return "opaque-signed";
+  return ["enveloped-data", "authenveloped-data", ""].includes(smimeType) ? "enveloped" : null;
+}
+
+type PgpKind = "mime-signed" | "mime-encrypted" | "inline-encrypted" | "inline-signed";
+
+export function detectPgp(raw: Uint8Array): PgpKind | null {
+  const { type, params } = topContentType(raw);
+  const protocol = params.get("protocol")?.toLowerCase() ?? "";
+  if (type === "multipart/signed") return protocol.includes("pgp-signature") ? "mime-signed" : null;
+  if (type === "multipart/encrypted") return protocol.includes("pgp-encrypted") ? "mime-encrypted" : null;
+  if (type !== "text/plain" && type !== "") return null;
+  const isEncoded = headerValue(raw, "Content-Transfer-Encoding")?.match(/base64|quoted-printable/i);
+  const body = isEncoded ? decodeEntityBody(bytesToText(raw)) : asBuffer(raw);
+  if (body.includes("-----BEGIN PGP MESSAGE-----")) return "inline-encrypted";
+  return body.includes("-----BEGIN PGP SIGNED MESSAGE-----") ? "inline-signed" : null;
+}

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { startDisplay } from "../test/display";
 import { RunningProgram } from "../test/runProgram";
+import { percentile } from "./lib/percentile";
 import { pasteMail, typingResult, watchKeys } from "./page/typing";
 
 interface Options {
@@ -42,8 +43,7 @@ export async function run({ characters = 200, pause = 60, pictures = 10 }: Optio
     for (let n = 0; n < characters; n++) await page.keyboard.type(TEXT[n % TEXT.length]!, { delay: pause });
     await page.waitForTimeout(3500);
     const { times, mostSent, totalSent } = await page.evaluate(typingResult);
-    const sorted = [...times].sort((a, b) => a - b);
-    const at = (part: number) => Math.round(sorted[Math.floor((sorted.length - 1) * part)]!);
+    const at = (part: number) => Math.round(percentile(times, part));
     return {
       figures: {
         "key to painted frame p95 ms": at(0.95),

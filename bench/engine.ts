@@ -5,6 +5,7 @@ import type { BulkOp } from "../src/common/records/bulk";
 import { eventually, TestEngine } from "../test/fixtures/engine";
 import { fillMaildir } from "../test/servers/fillMaildir";
 import { startMailServers } from "../test/servers/mailServers";
+import { percentile } from "./lib/percentile";
 
 const ASK_EVERY_MS = 50;
 const QUIET_ASKS = 40;
@@ -86,8 +87,7 @@ async function askForList({ engine }: TestEngine, isOver: (asked: number) => boo
     times.push(performance.now() - due);
   }
   stalls.disable();
-  times.sort((one, other) => one - other);
-  return { p95: round(times[Math.floor(times.length * 0.95)] ?? 0), stall: round(stalls.max / 1e6) };
+  return { p95: round(percentile(times, 0.95)), stall: round(stalls.max / 1e6) };
 }
 
 const round = (value: number) => Math.round(value * 10) / 10;

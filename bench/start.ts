@@ -5,7 +5,9 @@ import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { findBrowser } from "../src/desktop/linux/browser";
 import { startDisplay } from "../test/display";
-import { freePort, RunningProgram } from "../test/runProgram";
+import { freePorts } from "../test/fixtures/loopback";
+import { RunningProgram } from "../test/runProgram";
+import { percentile } from "./lib/percentile";
 
 /** When the first screen was painted that is more than the word that the program starts. */
 const FIRST_SCREEN = `new Promise((resolve) => {
@@ -25,7 +27,7 @@ const FIRST_PAINT = `new Promise((resolve) => {
   look();
 })`;
 
-const median = (times: number[]) => Math.round(times.sort((a, b) => a - b)[times.length >> 1]!);
+const median = (times: number[]) => Math.round(percentile(times, 0.5));
 
 /** From launch to a window that answers, beside the bare browser's first paint. Both have started once before. */
 export async function run({ rounds = 7 } = {}) {
@@ -60,7 +62,7 @@ async function programStart(userData: string, display: string): Promise<number> 
 }
 
 async function browserStart(profile: string, display: string): Promise<number> {
-  const port = await freePort();
+  const { port } = await freePorts("port");
   const started = Date.now();
   const root = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
   const child = spawn(

@@ -14,6 +14,7 @@ import {
   person,
   word,
 } from "./lib/madeUpMail";
+import { percentile } from "./lib/percentile";
 
 const BATCH = 500;
 const PEOPLE = 50_000;
@@ -122,8 +123,11 @@ async function timed(times: number, work: (n: number) => unknown, restMs = 0): P
     taken.push(performance.now() - began);
     await pause(restMs);
   }
-  taken.sort((a, b) => a - b);
-  return { median: round(taken[times >> 1] ?? 0), worst: round(taken.at(-1) ?? 0) };
+  return spread(taken);
+}
+
+function spread(times: number[]): Timing {
+  return { median: round(percentile(times, 0.5)), worst: round(percentile(times, 1)) };
 }
 
 const round = (value: number) => Number(value.toPrecision(3));
@@ -150,10 +154,11 @@ function notmuch(folder: string, mails: number, size: string): Figures | { notmu
   const searches = Array.from(
     { length: SEARCHES },
     (_, n) => call("search", "--limit=100", "--output=messages", `${typed(n)}*`) ?? 0,
-  ).sort((a, b) => a - b);
+  );
+  const { median, worst } = spread(searches);
   return {
     [`notmuch index ${size}, s`]: round(indexing / 1000),
-    [`notmuch search ${size}, ms`]: round(searches[SEARCHES >> 1] ?? 0),
-    [`notmuch search ${size}, worst ms`]: round(searches.at(-1) ?? 0),
+    [`notmuch search ${size}, ms`]: median,
+    [`notmuch search ${size}, worst ms`]: worst,
   };
 }

@@ -6,6 +6,7 @@ import { startDisplay } from "../test/display";
 import { accountOn, RunningProgram } from "../test/runProgram";
 import { fillMaildir } from "../test/servers/fillMaildir";
 import { startMailServers } from "../test/servers/mailServers";
+import { percentile } from "./lib/percentile";
 import { changeOneRow, openNext, scrollThrough, watchTasks } from "./page/measures";
 
 interface Options {
@@ -116,6 +117,4 @@ async function series<T>(measure: () => Promise<T>): Promise<T[]> {
   return results;
 }
 
-function median(list: number[]): number {
-  return Math.round([...list].sort((a, b) => a - b)[list.length >> 1]!);
-}
+const median = (values: number[]) => Math.round(percentile(values, 0.5));

@@ -1,11 +1,11 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { type AddressInfo, createServer } from "node:net";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
 import type { RequestArgs, RequestGroup, RequestMethod, RequestResult } from "../src/bridge/contract";
 import type { AccountInput } from "../src/common/records/requests";
+import { freePorts } from "./fixtures/loopback";
 import type { MailServers, MailUser } from "./servers/mailServers";
 
 interface ProgramOptions {
@@ -26,7 +26,7 @@ export class RunningProgram {
   ) {}
 
   static async start(options: ProgramOptions): Promise<RunningProgram> {
-    const port = await freePort();
+    const { port } = await freePorts("port");
     const core = spawnCore({
       ...options,
       args: [`--remote-debugging-port=${port}`, ...(options.args ?? [])],
@@ -103,14 +103,6 @@ async function mailPage(browser: Browser): Promise<Page> {
     await sleep(50);
   }
   throw new Error("The window does not show the program's page");
-}
-
-export async function freePort(): Promise<number> {
-  const server = createServer();
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  const { port } = server.address() as AddressInfo;
-  await new Promise((resolve) => server.close(resolve));
-  return port;
 }
 
 /** What a person types into the add-account screens for a mailbox on the test servers. */

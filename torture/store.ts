@@ -13,12 +13,12 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { MADE_UP_ACCOUNTS, MADE_UP_FOLDERS, madeUpMail } from "../bench/lib/madeUpMail";
-import { randomFrom } from "../bench/lib/random";
 import { finishMigration, migrateUserData } from "../src/core/files/formerFolders";
 import { type Encryptor, FileSecretStore } from "../src/core/secrets/secretStore";
 import { isPlaintextSqlite } from "../src/core/store/encryption";
 import { MailDb } from "../src/core/store/mailDb";
 import { prepareMailDb } from "../src/core/store/startupCheck";
+import { randomFrom } from "../test/fixtures/random";
 
 const BATCH = 20;
 const OLD_MAILS = 2000;

@@ -2,10 +2,10 @@ import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { randomFrom } from "../bench/lib/random";
 import type { FolderRole } from "../src/common/records/accounts";
 import type { MessageSummary } from "../src/common/records/messages";
 import { enqueueSend } from "../src/providers/imap/enqueueSend";
+import { randomFrom } from "../test/fixtures/random";
 import { TestWorker } from "../test/fixtures/syncWorker";
 import { BadLine } from "../test/servers/badLine";
 import { type MailServers, type MailUser, startMailServers } from "../test/servers/mailServers";
@@ -108,8 +108,7 @@ class Person {
   private write(subject: string): void {
     const { db, user } = this.test;
     const sendId = createHash("md5").update(subject).digest("hex");
-    const mark = `X-Nuvelo-Send-Id: ${sendId}
-`;
+    const mark = `X-Nuvelo-Send-Id: ${sendId}\r\n`;
     const raw = Buffer.from(rawMail(subject, user.email, this.reader.email, mark));
     const messageId = `${subject}@example.net`;
     const envelope = { from: user.email, to: [this.reader.email], messageId };

@@ -1,1 +1,2 @@
 export const BRAND = "Nuvelo Mail";
+export const MAKER = "Kestro Vandu";

@@ -1,6 +1,6 @@
 import { createServer, type IncomingHttpHeaders } from "node:http";
-import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { listen } from "../../test/fixtures/loopback";
 import { fetchPicture } from "./remotePictures";
 
 let headers: IncomingHttpHeaders = {};
@@ -11,14 +11,13 @@ const server = createServer((request, response) => {
   response.setHeader("set-cookie", "seen=1");
   response.end(Buffer.alloc(request.url === "/huge" ? 21 * 1024 * 1024 : 3, 7));
 });
+let port = 0;
 const ask = (path: string, kind = "Image") =>
-  fetchPicture({
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`,
-    kind,
-    method: "GET",
-  });
+  fetchPicture({ url: `http://127.0.0.1:${port}${path}`, kind, method: "GET" });
 
-beforeAll(() => new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve)));
+beforeAll(async () => {
+  port = await listen(server);
+});
 afterAll(() => server.close());
 
 test("a picture arrives, and its server learns nothing of the reader", async () => {

@@ -1,8 +1,8 @@
+import { BRAND } from "../common/brand";
 import { errorText } from "../common/errors";
 import type { AppSettings } from "../common/records/settings";
 import type { Desktop, MainWindow, Tray } from "../desktop/desktop";
 
-const LOGIN_ITEM_NAME = "Nuvelo Mail";
 const FORMER_LOGIN_ITEM_NAME = "RU47 Dure";
 
 const TEXTS = {
@@ -69,7 +69,7 @@ export class Background {
   refresh(): void {
     if (!this.tray) return;
     const unread = this.options.unreadCount();
-    this.tray.setTooltip(unread === 0 ? "Nuvelo Mail" : `Nuvelo Mail · ${this.texts.unread(unread)}`);
+    this.tray.setTooltip(unread === 0 ? BRAND : `${BRAND} · ${this.texts.unread(unread)}`);
   }
 
   /** From now on a window that is closed stays closed. */
@@ -87,7 +87,7 @@ export class Background {
     if (!command || automated) return;
     try {
       const enabled = settings().notifications.startAtLogin;
-      desktop.setLoginItem({ name: LOGIN_ITEM_NAME, enabled, command: [...command, "--background"] });
+      desktop.setLoginItem({ name: BRAND, enabled, command: [...command, "--background"] });
       desktop.setLoginItem({ name: FORMER_LOGIN_ITEM_NAME, enabled: false, command });
     } catch (error) {
       console.error("[main] login item:", errorText(error));
@@ -96,7 +96,7 @@ export class Background {
 
   private ensureTray(): void {
     const { desktop, showMainWindow, quit } = this.options;
-    this.tray ??= desktop.createTray({ tooltip: "Nuvelo Mail", onClick: showMainWindow });
+    this.tray ??= desktop.createTray({ tooltip: BRAND, onClick: showMainWindow });
     this.tray.setMenu([
       { label: this.texts.open, click: showMainWindow },
       "separator",

@@ -1,5 +1,6 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { APP_FOLDER } from "../core/files/formerPaths";
 
 type Variables = Record<string, string | undefined>;
 
@@ -22,7 +23,7 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
 
   return {
     development,
-    userData: given ?? join(configFolder(variables), "Nuvelo Mail"),
+    userData: given ?? join(configFolder(variables), APP_FOLDER),
     userDataGiven: given !== null,
     background: args.includes("--background"),
     /** Nothing of the run reaches the person's screen, clipboard, notifications, tray or login items. */

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { BRAND } from "../common/brand";
 import { errorText } from "../common/errors";
 import {
   finishMigration,
@@ -41,7 +42,7 @@ export function moveFormerData(env: Environment, locale: string): void {
     console.error("[main] moving the RU47 Dure data failed:", message);
     outcome = "busy";
   }
-  if (outcome === "busy") throw new StartFailure("Nuvelo Mail", BUSY[startLanguage(locale)]);
+  if (outcome === "busy") throw new StartFailure(BRAND, BUSY[startLanguage(locale)]);
 }
 
 /** After the moved database has opened. Answers where a stored path of the former product leads now. */

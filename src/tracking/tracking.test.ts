@@ -1,6 +1,6 @@
 import { createServer, type IncomingHttpHeaders, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { listen } from "../../test/fixtures/loopback";
 import { aMailStore } from "../../test/fixtures/mailStore";
 import type { TokenTime } from "../common/records/tracking";
 import { newId } from "../core/ids";
@@ -30,8 +30,7 @@ beforeEach(async () => {
     calls.push({ url: request.url!, headers: request.headers, body: JSON.parse(text) });
     response.writeHead(answer.status, answer.headers).end(JSON.stringify(answer.body));
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  service = new TrackingService(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`, "key");
+  service = new TrackingService(`http://127.0.0.1:${await listen(server)}/`, "key");
   store = aMailStore().db;
 });
 

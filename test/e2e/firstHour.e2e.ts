@@ -1,15 +1,13 @@
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { simpleParser } from "mailparser";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
-import { startDisplay, type TestDisplay } from "../display";
-import { RunningProgram } from "../runProgram";
 import { fillLargeMailbox } from "../servers/largeMailbox";
 import { Line } from "../servers/line";
 import { type MailUser, mailServers } from "../servers/mailServers";
 import { readMailbox } from "../servers/readMailbox";
 import { addAccount, type TypedServers } from "./addAccount";
+import { button, editor, program, startProgram } from "./program";
 
 /**
  * Anna's first hour with the program, over a mailbox of 20,000 messages. Each test goes on where the one before ended.
@@ -18,42 +16,27 @@ import { addAccount, type TypedServers } from "./addAccount";
 
 const MESSAGES = 20_000;
 const servers = mailServers();
-const userData = mkdtempSync(join(tmpdir(), "nuvelo-hour-"));
 const [anna, ben] = [servers.addUser("anna"), servers.addUser("ben")];
-let display: TestDisplay;
 let imap: Line;
 let smtp: Line;
 let typed: TypedServers;
-let program: RunningProgram;
 
 beforeAll(async () => {
   await fillLargeMailbox(servers, anna, MESSAGES);
   [imap, smtp] = [await Line.to(servers.ports.imaps), await Line.to(servers.ports.submissions)];
   typed = { host: servers.host, imaps: imap.port, submissions: smtp.port };
-  display = await startDisplay();
-  await start();
+  await startProgram();
 });
 afterEach(async ({ task }) => {
   if (task.result?.state === "fail") await picture("failed");
 });
-afterAll(async () => {
-  await program?.stop();
+afterAll(() => {
   imap?.close();
   smtp?.close();
-  await display?.stop();
-  rmSync(userData, { recursive: true, force: true });
 });
 
-async function start(): Promise<void> {
-  program = await RunningProgram.start({ userData, display: display.display, ca: servers.caPath });
-  program.page.setDefaultTimeout(30_000);
-}
-
-const button = (name: string | RegExp) =>
-  program.page.getByRole("button", { name, exact: true }).filter({ visible: true }).first();
 const row = (name: string) => program.page.getByRole("row", { name }).first();
 const said = (text: string | RegExp) => program.page.getByText(text).first().waitFor();
-const editor = () => program.page.locator(".tiptap");
 const letterText = (text: string) => program.page.frameLocator("iframe").getByText(text).first().waitFor();
 const openInbox = () => button(/^Inbox/).click();
 
@@ -301,7 +284,7 @@ test("what is done without a connection, and survives the program's sudden end, 
   await said("Not sent yet");
 
   await program.stop("SIGKILL");
-  await start();
+  await startProgram();
   await row("Re: Harbour office: moving plan").waitFor();
   imap.mend();
   smtp.mend();

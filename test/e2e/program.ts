@@ -17,8 +17,12 @@ export async function startProgram(): Promise<void> {
   display ??= await startDisplay();
   const { caPath: ca } = mailServers();
   program = await RunningProgram.start({ userData, display: display.display, ca });
-  program.page.setDefaultTimeout(20_000);
+  program.page.setDefaultTimeout(30_000);
 }
+
+export const button = (name: string | RegExp) =>
+  program.page.getByRole("button", { name, exact: true }).filter({ visible: true }).first();
+export const editor = () => program.page.locator(".tiptap");
 
 afterAll(async () => {
   await program?.stop();

@@ -1,6 +1,6 @@
 import { createServer, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { listen } from "../fixtures/loopback";
 import { accountOn } from "../runProgram";
 import { type MailUser, mailServers } from "../servers/mailServers";
 import { readMailbox } from "../servers/readMailbox";
@@ -12,6 +12,7 @@ const servers = mailServers();
 let ann: MailUser;
 let ben: MailUser;
 let stranger: Server;
+let address: string;
 const asked: string[] = [];
 
 beforeAll(async () => {
@@ -22,7 +23,8 @@ beforeAll(async () => {
     response.end(
       '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="40" height="30"/></svg>',
     );
-  }).listen(0, "127.0.0.1");
+  });
+  address = `http://127.0.0.1:${await listen(stranger)}/look.svg`;
   await startProgram();
   await program.ask("settings", "set", { undoSendSeconds: 0 });
   await program.ask("accounts", "add", accountOn(servers, ann, "Ann Lee"));
@@ -67,7 +69,6 @@ test("a mail is read here and on its server, and unread again when the reader sa
 });
 
 test("a picture is fetched when the reader asks, and not before", async () => {
-  const address = `http://127.0.0.1:${(stranger.address() as AddressInfo).port}/look.svg`;
   await servers.deliver(ann, letter("Pictures", "text/html", `<p>See:</p><img src="${address}">`));
   await open("Pictures");
   await program.page.getByText("1 remote image blocked.").waitFor();

@@ -5,7 +5,7 @@ import { Partners } from "../../src/core/secure/testing/partners";
 import { accountOn } from "../runProgram";
 import { type MailUser, mailServers } from "../servers/mailServers";
 import { readMailbox } from "../servers/readMailbox";
-import { program, startProgram, userData } from "./program";
+import { button, program, startProgram, userData } from "./program";
 
 /** Ann writes with this program, Ben with openssl and gpg. */
 
@@ -23,8 +23,6 @@ beforeAll(async () => {
   await program.page.reload();
 });
 afterAll(() => void ben.close());
-
-const button = (name: string) => program.page.getByRole("button", { name, exact: true });
 
 async function exchangeKeys(): Promise<void> {
   ben.certificate("ca", { subject: "/CN=Mail Authority", extensions: ["basicConstraints=critical,CA:TRUE"] });

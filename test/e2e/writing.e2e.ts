@@ -3,7 +3,7 @@ import { beforeAll, expect, test, vi } from "vitest";
 import { type MailUser, mailServers } from "../servers/mailServers";
 import { readMailbox } from "../servers/readMailbox";
 import { addAccount } from "./addAccount";
-import { program, startProgram } from "./program";
+import { button, editor, program, startProgram } from "./program";
 
 /** The first minutes with the program: an account, a letter, its way to somebody else. */
 
@@ -15,9 +15,6 @@ beforeAll(async () => {
   [ann, ben] = [servers.addUser(), servers.addUser()];
   await startProgram();
 });
-
-const button = (name: string) => program.page.getByRole("button", { name, exact: true });
-const editor = () => program.page.locator(".tiptap");
 
 async function received(user: MailUser, folder = "INBOX"): Promise<ParsedMail> {
   const raw = await vi.waitFor(
@@ -84,7 +81,7 @@ test("a draft that is closed lies on the server, and goes with its discarding", 
   await page.getByText("Draft saved").waitFor();
   expect((await received(ann, "Drafts")).text).toContain("Not yet");
 
-  await button("Drafts").first().click();
+  await button("Drafts").click();
   await page.getByRole("row", { name: "Later" }).click();
   const card = page.getByRole("region", { name: "Later" });
   await card.getByText("Not yet").waitFor();
@@ -113,7 +110,7 @@ test("a letter by keyboard alone, and its last words when the program is ended",
   await program.stop();
 
   await startProgram();
-  await button("Drafts").first().click();
+  await button("Drafts").click();
   await program.page.getByRole("row", { name: "Roses" }).click();
   await editor().getByText("P.S. Red ones.").waitFor();
   expect(await editor().innerText()).toMatch(/^They bloom\.\s+Ann, garden office\s+P\.S\. Red ones\.$/);

@@ -1,7 +1,6 @@
-import { once } from "node:events";
 import { createServer, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { listen } from "../fixtures/loopback";
 import { given, openPage, page } from "./openPage";
 
 /** Where the pictures of the mails lie; every request is noted. */
@@ -13,9 +12,8 @@ beforeAll(async () => {
   stranger = createServer((request, response) => {
     fetched.push(request.url ?? "");
     response.writeHead(200, { "content-type": "image/gif" }).end();
-  }).listen(0, "127.0.0.1");
-  await once(stranger, "listening");
-  host = `127.0.0.1:${(stranger.address() as AddressInfo).port}`;
+  });
+  host = `127.0.0.1:${await listen(stranger)}`;
 });
 
 afterAll(() => void stranger?.close());

@@ -1,4 +1,6 @@
 import { type AddressInfo, connect, createServer, type Server, type Socket } from "node:net";
+import { setTimeout as sleep } from "node:timers/promises";
+import { listen } from "../fixtures/loopback";
 
 const LONGEST_DELAY_MS = 40;
 
@@ -19,7 +21,7 @@ export class BadLine {
     const server = createServer();
     const line = new BadLine(server, risk, random);
     server.on("connection", (client) => line.join(client, port));
-    await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+    await listen(server);
     return line;
   }
 
@@ -44,7 +46,7 @@ export class BadLine {
     from.on("close", () => void last.then(() => to.destroy()));
     from.on("data", (data) => {
       last = last.then(async () => {
-        if (!this.isQuiet && this.random() < 0.2) await wait(this.random() * LONGEST_DELAY_MS);
+        if (!this.isQuiet && this.random() < 0.2) await sleep(this.random() * LONGEST_DELAY_MS);
         isBroken ||= to.destroyed;
         if (!isBroken && !this.isQuiet && this.random() < this.risk) {
           isBroken = true;
@@ -59,5 +61,3 @@ export class BadLine {
     });
   }
 }
-
-const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));

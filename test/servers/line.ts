@@ -1,4 +1,5 @@
 import { type AddressInfo, connect, createServer, type Server, type Socket } from "node:net";
+import { listen } from "../fixtures/loopback";
 
 /** The way to a server, which a test can cut and mend. */
 export class Line {
@@ -13,7 +14,7 @@ export class Line {
     const server = createServer();
     const line = new Line(server);
     server.on("connection", (client) => line.join(client, port));
-    await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+    await listen(server);
     return line;
   }
 

@@ -1,10 +1,11 @@
 import type { ChildProcess } from "node:child_process";
 import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { type AddressInfo, connect, createServer } from "node:net";
+import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import SMTPConnection from "nodemailer/lib/smtp-connection";
+import { freePorts } from "../fixtures/loopback";
 import { makeCertificate } from "./authority";
 import { type DovecotOptions, type DovecotPorts, passwordOf, startDovecot } from "./dovecot";
 import { endPostfix, type PostfixPorts, startPostfix } from "./postfix";
@@ -109,7 +110,7 @@ export async function startMailServers(options: DovecotOptions = {}): Promise<Ma
   mkdirSync(join(folder, "mail"));
   chmodSync(join(folder, "mail"), 0o777);
   const tls = makeCertificate(folder);
-  const ports = await freePorts([
+  const ports = await freePorts(
     "imap",
     "imaps",
     "lmtp",
@@ -117,7 +118,7 @@ export async function startMailServers(options: DovecotOptions = {}): Promise<Ma
     "submission",
     "submissions",
     "smallSubmission",
-  ]);
+  );
   const domain = "example.test";
 
   const dovecot = startDovecot(folder, ports, tls, options);
@@ -155,18 +156,6 @@ export function mailServers(): MailServers {
   const info = process.env[HANDED_OVER];
   if (!info) throw new Error("The mail servers of the test run are not started");
   return new MailServers(JSON.parse(info) as MailServersInfo);
-}
-
-async function freePorts<Name extends string>(names: Name[]): Promise<Record<Name, number>> {
-  const servers = await Promise.all(
-    names.map(async (name) => {
-      const server = createServer();
-      await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-      return { name, server, port: (server.address() as AddressInfo).port };
-    }),
-  );
-  await Promise.all(servers.map(({ server }) => new Promise((done) => server.close(done))));
-  return Object.fromEntries(servers.map(({ name, port }) => [name, port])) as Record<Name, number>;
 }
 
 async function answers(port: number, folder: string): Promise<void> {

@@ -1,11 +1,12 @@
 import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startDisplay, type TestDisplay } from "../../../test/display";
+import { eventually } from "../../../test/fixtures/eventually";
+import { listen } from "../../../test/fixtures/loopback";
 import type { SignInOptions } from "../desktop";
 import { findBrowser } from "./browser";
 import { Display } from "./display";
@@ -34,7 +35,8 @@ const service = createServer((request, response) => {
     setTimeout(() => { location.href = "http://127.0.0.1:9/callback?code=1#x" }, 1500);
   </script>`);
 });
-const at = (path: string) => `http://127.0.0.1:${(service.address() as AddressInfo).port}${path}`;
+let port = 0;
+const at = (path: string) => `http://127.0.0.1:${port}${path}`;
 
 const titles = () => {
   try {
@@ -50,14 +52,10 @@ const titles = () => {
   }
 };
 
-async function until(holds: () => boolean): Promise<void> {
-  while (!holds()) await new Promise((resolve) => setTimeout(resolve, 50));
-}
-
 beforeAll(async () => {
   screen = await startDisplay();
   process.env.DISPLAY = screen.display;
-  await new Promise<void>((resolve) => service.listen(0, "127.0.0.1", resolve));
+  port = await listen(service);
   host = {
     display: await Display.open(screen.display),
     icon: [],
@@ -84,17 +82,17 @@ test("a PDF is shown under its own title; its links open outside", async () => {
     height: 820,
     background: "#525659",
   });
-  await until(() => titles().includes("รายงาน.pdf — Nuvelo Mail"));
-  await until(() => {
+  await eventually(() => titles().includes("รายงาน.pdf — Nuvelo Mail"));
+  await eventually(() => {
     execFileSync("xdotool", ["mousemove", "600", "400", "click", "1", "sleep", "0.2"]);
     return opened.length > 0;
   });
   expect(new Set(opened)).toEqual(new Set(["https://example.org/from-pdf"]));
   expect(titles()).toEqual(["รายงาน.pdf — Nuvelo Mail"]);
   viewer.hide();
-  await until(() => titles().length === 0);
+  await eventually(() => titles().length === 0);
   viewer.focus();
-  await until(() => titles().length === 1);
+  await eventually(() => titles().length === 1);
   const closed = new Promise<void>((resolve) => viewer.onClosed(resolve));
   viewer.close();
   await closed;
@@ -113,7 +111,7 @@ test("a sign-in ends at its redirect, keeps its cookies and tells when it was cl
   };
   const profile = join(folder, "demo");
   const first = openSignIn(host, profile, options);
-  await until(() => titles().length > 0);
+  await eventually(() => titles().length > 0);
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(titles()).toEqual([`Demo — sign in (${new URL(at("/")).host})`]);
   expect(await first).toEqual({ ok: true, url: "http://127.0.0.1:9/callback?code=1#x" });
@@ -127,7 +125,7 @@ test("a sign-in ends at its redirect, keeps its cookies and tells when it was cl
   const late = openSignIn(host, profile, { ...options, timeoutMs: 100 });
   expect(await late).toEqual({ ok: false, error: "timeout" });
   const closed = openSignIn(host, profile, options);
-  await until(() => titles().length > 0);
+  await eventually(() => titles().length > 0);
   execFileSync("xdotool", ["key", "alt+F4"]);
   expect(await closed).toEqual({ ok: false, error: "cancelled" });
 });

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { endProcess, startBus, startDisplay, type TestBus, type TestDisplay } from "../../../test/display";
+import { eventually } from "../../../test/fixtures/eventually";
 import type { DesktopSignals } from "../desktop";
 import { Signals } from "../signals";
 import { Bus, variantValue } from "./bus";
@@ -29,10 +30,6 @@ let bus: Bus;
 
 const run = (command: string, ...args: string[]) => execFileSync(command, args, { encoding: "utf8" });
 
-async function until(holds: () => boolean): Promise<void> {
-  while (!holds()) await new Promise((resolve) => setTimeout(resolve, 20));
-}
-
 async function repeatUntil<T>(done: Promise<T>, act: () => void): Promise<T> {
   let waiting = true;
   const stop = () => {
@@ -49,7 +46,7 @@ async function repeatUntil<T>(done: Promise<T>, act: () => void): Promise<T> {
 /** Waits for a service on the bus. */
 async function hasName(name: string): Promise<void> {
   const list = ["--print-reply", "--dest=org.freedesktop.DBus", "/", "org.freedesktop.DBus.ListNames"];
-  await until(() => run("dbus-send", ...list).includes(`"${name}"`));
+  await eventually(() => run("dbus-send", ...list).includes(`"${name}"`));
 }
 
 beforeAll(async () => {
@@ -118,7 +115,7 @@ test("a notification shows its text as it is, and a click reaches its sender", a
   const clicked = new Promise<void>((onClick) =>
     notifications.show({ title: "A <b> & co", body: "1 < 2 & <hello>", onClick }),
   );
-  await until(() => existsSync(log));
+  await eventually(() => existsSync(log));
   await repeatUntil(clicked, () => run("dunstctl", "action", "0"));
   expect(readFileSync(log, "utf8")).toContain("A <b> & co|1 < 2 & <hello>");
   const closed = new Promise<void>((onClose) => {
@@ -148,7 +145,7 @@ test("the tray icon joins a panel that starts later; clicks and the menu work", 
   const settings = spawn(run("sh", "-c", "ls /usr/lib/*/xfce4/xfconf/xfconfd").trim(), { stdio: "ignore" });
   await hasName("org.xfce.Xfconf");
   const panel = spawn("xfce4-panel", ["--disable-wm-check"], { stdio: "ignore" });
-  await until(() => tray.shown);
+  await eventually(() => tray.shown);
 
   // What the panel does when the person clicks.
   const watcher = { destination: "org.kde.StatusNotifierWatcher", path: "/StatusNotifierWatcher" };
@@ -242,7 +239,7 @@ test("a second start on the same folder tells the first one", async () => {
   let starts = 0;
   expect(await claimInstance(folder, () => starts++)).toBe(true);
   expect(await claimInstance(folder, () => {})).toBe(false);
-  await until(() => starts === 1);
+  await eventually(() => starts === 1);
   expect(await claimInstance(`${folder}-other`, () => {})).toBe(true);
 });
 
@@ -253,7 +250,7 @@ test("the start at login runs its command as it stands", async () => {
   const entry = join(folder, "config/autostart/nuvelo-mail.desktop");
   setLoginItem({ name: "Nuvelo Mail", enabled: true, command: [program, "--background", "100% `x` \\"] });
   run("gio", "launch", entry);
-  await until(() => {
+  await eventually(() => {
     try {
       return readFileSync(mark, "utf8") === "--background|100% `x` \\|";
     } catch {
@@ -290,7 +287,7 @@ test("sleep, screen lock and preferred colours are told", async () => {
     "color-scheme",
     ["u", 1],
   ]);
-  await until(() => heard.length >= 5);
+  await eventually(() => heard.length >= 5);
   expect(heard).toEqual(["suspend", "resume", "lock", "unlock", "dark"]);
   peer.close();
 });

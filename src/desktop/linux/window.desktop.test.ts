@@ -7,6 +7,7 @@ import { PNG } from "pngjs";
 import { build } from "vite";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { startBus, startDisplay, type TestBus, type TestDisplay } from "../../../test/display";
+import { eventually } from "../../../test/fixtures/eventually";
 import type { Handlers } from "../../bridge/contract";
 import { type BridgeServer, serveBridge } from "../../bridge/core";
 import type { Desktop, MainWindow } from "../desktop";
@@ -64,10 +65,6 @@ const signal = (name: Parameters<MainWindow["on"]>[0]) =>
     });
   });
 
-async function until(holds: () => boolean | Promise<boolean>): Promise<void> {
-  while (!(await holds())) await new Promise((resolve) => setTimeout(resolve, 20));
-}
-
 const x = (...args: string[]) => execFileSync("xdotool", args, { encoding: "utf8" });
 
 async function openWindow(): Promise<void> {
@@ -84,7 +81,7 @@ async function openWindow(): Promise<void> {
   });
   await signal("ready");
   window.show();
-  await until(() => window.focused);
+  await eventually(() => window.focused);
 }
 
 beforeAll(async () => {
@@ -240,7 +237,7 @@ test("the browser's keys, new windows and foreign addresses are kept away", asyn
     window.open('mailto:someone@example.org'); window.open('file:///etc/passwd');
   })()`);
   await inPage("void (location.href = 'https://example.org/c')");
-  await until(() => readdirSync(folder).includes("opened"));
+  await eventually(() => readdirSync(folder).includes("opened"));
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(await inPage("state")).toBe(state);
   expect(window.destroyed).toBe(false);
@@ -285,13 +282,13 @@ test("a right-click in a field tells the wrong word and can replace it", { retry
     return { x: screenX + x + (outerWidth - innerWidth) / 2, y: screenY + outerHeight - innerHeight + y + height / 2 };
   })()`);
   x("mousemove", String(Math.round(at.x)), String(Math.round(at.y)), "click", "3");
-  await until(() => clicks.length > 0);
+  await eventually(() => clicks.length > 0);
   expect(clicks[0]).toMatchObject({ misspelledWord: "recieve", canPaste: true });
   expect((clicks[0] as { suggestions: string[] }).suggestions).toContain("receive");
   window.replaceMisspelling("receive");
-  await until(async () => (await inPage("field.textContent")) === "Please receive it");
+  await eventually(async () => (await inPage("field.textContent")) === "Please receive it");
   window.edit("undo");
-  await until(async () => (await inPage("field.textContent")) === "Please recieve it");
+  await eventually(async () => (await inPage("field.textContent")) === "Please recieve it");
   stop();
 });
 
@@ -343,7 +340,7 @@ test("a close request can be refused; the page and its state stay", async () => 
     return true;
   });
   x("key", "alt+F4");
-  await until(() => requests > 0);
+  await eventually(() => requests > 0);
   expect(await inPage("state")).toBe(state);
   expect(window.destroyed).toBe(false);
 });
@@ -353,14 +350,14 @@ test("a killed browser comes back with the page", async () => {
   const pid = Number(x("getwindowpid", id!));
   process.kill(pid, "SIGKILL");
   await signal("show");
-  await until(() => asked.includes("loaded"));
+  await eventually(() => asked.includes("loaded"));
   expect(window.destroyed).toBe(false);
 });
 
 test("a window that may close is gone, and a new one can be opened", async () => {
   window.onCloseRequest(() => false);
   const allClosed = new Promise<void>((resolve) => desktop.on("allWindowsClosed", resolve));
-  await until(() => window.focused);
+  await eventually(() => window.focused);
   x("key", "alt+F4");
   await signal("closed");
   await allClosed;

@@ -1,7 +1,8 @@
 import { existsSync, readFileSync } from "node:fs";
-import { type AddressInfo, createServer } from "node:net";
+import { createServer } from "node:net";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { eventually, TestEngine } from "../../../test/fixtures/engine";
+import { listen } from "../../../test/fixtures/loopback";
 import { Line } from "../../../test/servers/line";
 import { type MailUser, mailServers } from "../../../test/servers/mailServers";
 import { readMailbox } from "../../../test/servers/readMailbox";
@@ -101,13 +102,13 @@ it("tells at which server a new account fails", async () => {
       socket.write(isHello ? "250-mail\r\n250 AUTH PLAIN LOGIN\r\n" : "535 5.7.8 Wrong password\r\n");
     });
   });
-  await new Promise<void>((resolve) => refusing.listen(0, "127.0.0.1", resolve));
+  const refusingPort = await listen(refusing);
   const { host, ports } = servers;
   const input = {
     ...user,
     provider: "imap" as const,
     imap: { host, port: ports.imap, secure: false },
-    smtp: { host, port: (refusing.address() as AddressInfo).port, secure: false },
+    smtp: { host, port: refusingPort, secure: false },
   };
   const { accounts } = program.engine;
   expect(await accounts.test(input)).toMatchObject({ ok: false, stage: "smtp", code: "auth" });

@@ -1,4 +1,5 @@
 import { domainOfEmail } from "../../common/addresses";
+import { errorText, firstLine } from "../../common/errors";
 import { securityErrorText } from "../../common/i18n/securityError";
 import { formatSize } from "../../common/messageSize";
 import type { Draft, SendErrorNote } from "../../common/records/drafts";
@@ -24,8 +25,7 @@ export class SendReports implements EngineService {
 
   /** Nothing was queued: the draft is as it was. */
   failed(draft: Draft, failure: unknown): void {
-    const message = failure instanceof Error ? failure.message : String(failure);
-    const error = message.split("\n")[0]!.slice(0, 300);
+    const error = firstLine(errorText(failure));
     console.error("[main] send failed before it was queued:", error);
     this.context.emit("send:failed", { draftId: draft.id, subject: draft.subject, error });
     const reason = securityErrorText(this.context.store.getSettings().locale, error);

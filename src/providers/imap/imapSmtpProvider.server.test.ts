@@ -1,6 +1,7 @@
-import { type AddressInfo, createServer } from "node:net";
+import { createServer } from "node:net";
 import { afterEach, expect, it } from "vitest";
 import { eventually } from "../../../test/fixtures/engine";
+import { listen } from "../../../test/fixtures/loopback";
 import { aFolder } from "../../../test/fixtures/mailStore";
 import { Line } from "../../../test/servers/line";
 import { mailServers } from "../../../test/servers/mailServers";
@@ -51,8 +52,7 @@ it("tells no password to a server elsewhere that offers no encryption", async ()
       socket.write(`* CAPABILITY IMAP4rev1 AUTH=PLAIN\r\n${tag} OK done\r\n`);
     });
   });
-  await new Promise<void>((resolve) => plain.listen(0, "127.0.0.1", resolve));
-  const { port } = plain.address() as AddressInfo;
+  const port = await listen(plain);
   await expect(connectTo({ host: ELSEWHERE, port, secure: false }).provider.connect()).rejects.toThrow();
   expect(heard.join()).not.toMatch(/LOGIN|AUTHENTICATE/);
   plain.close();

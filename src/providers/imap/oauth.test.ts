@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { createServer, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { listen } from "../../../test/fixtures/loopback";
 import { refreshAccessToken, runOAuth } from "./oauth";
 import { OAUTH_PROVIDERS, type OAuthConfig } from "./oauthProviders";
 
@@ -21,8 +21,7 @@ beforeEach(async () => {
     asked.push(new URLSearchParams(body));
     response.end(JSON.stringify(answer));
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  const { port } = server.address() as AddressInfo;
+  const port = await listen(server);
   config = { ...OAUTH_PROVIDERS.microsoft, tokenUrl: `http://127.0.0.1:${port}/token` };
 });
 afterEach(() => {

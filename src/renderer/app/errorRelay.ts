@@ -1,4 +1,4 @@
-import { isLockedError } from "../store/bridgeError";
+import { isLockedError } from "../store/explainError";
 
 function report(error: unknown, message: string): void {
   const stack = error instanceof Error ? error.stack : undefined;

@@ -1,19 +1,15 @@
+import { escapeHtml } from "../../common/escapeHtml";
+
 /** Small writers of SVG text in a box of 100 × 100 units. */
 
 type Attributes = Record<string, string | number | undefined>;
-
-const ENTITIES: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
-
-function escapeMarkup(text: string): string {
-  return text.replace(/[&<>"]/g, (char) => ENTITIES[char]!);
-}
 
 const round = (value: string | number) => (typeof value === "number" ? Math.round(value * 100) / 100 : value);
 
 export function element(name: string, attributes: Attributes, content = ""): string {
   const list = Object.entries(attributes)
     .filter(([, value]) => value !== undefined)
-    .map(([key, value]) => ` ${key}="${escapeMarkup(String(round(value!)))}"`);
+    .map(([key, value]) => ` ${key}="${escapeHtml(String(round(value!)))}"`);
   return `<${name}${list.join("")}>${content}</${name}>`;
 }
 
@@ -93,7 +89,7 @@ export function text(letters: string, options: LetterOptions = {}): string {
         "font-style": italic ? "italic" : undefined,
         fill: colour,
       },
-      escapeMarkup(letters),
+      escapeHtml(letters),
     );
   return (shadow ? draw(y + 1.5, "rgba(0,0,0,.22)") : "") + draw(y, fill);
 }

@@ -3,7 +3,7 @@ import type { Node } from "@tiptap/pm/model";
 import { useEffect } from "react";
 import type { Draft } from "../../common/records/drafts";
 import { useT } from "../i18n/useT";
-import { errorText } from "../store/bridgeError";
+import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
 import { contentOf } from "./editor/useComposeEditor";
 import { releasePictures } from "./heldPictures";
@@ -50,7 +50,7 @@ export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (mess
       try {
         await mail.compose.saveDraft(last, { push: true });
       } catch (failure) {
-        return setError(errorText(failure));
+        return setError(explainError(failure));
       }
       useStore.getState().showToast(t("compose.draftSaved"));
     }

@@ -3,7 +3,7 @@ import type { Draft } from "../../common/records/drafts";
 import type { SizeLimit } from "../../common/records/sync";
 import { isValidEmail } from "../format/addresses";
 import { useLocale, useT } from "../i18n/useT";
-import { errorText } from "../store/bridgeError";
+import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
 import { askConfirm } from "../ui/ask";
 import { type ComposeLook, mailLook } from "./composeLook";
@@ -74,7 +74,7 @@ export function useSending(draft: OpenDraft, { look, size, schedule, setError }:
     } catch (error) {
       draft.leaving = false;
       setSending(false);
-      const message = errorText(error);
+      const message = explainError(error);
       if (draft.entry()) return setError(message);
       // The window was closed meanwhile, with all that it held.
       await mail.compose.saveDraft(draft.current);

@@ -1,18 +1,12 @@
+import { BRAND, MAKER } from "../../common/brand";
 import type { Catalogue } from "../../common/i18n/catalogue";
-
-const BRAND = {
-  product: "Nuvelo Mail",
-  vendor: "Kestro Vandu",
-  vendorUrl: "https://kestrovandu.example",
-  cloud: "Kestro Vandu Cloud",
-} as const;
 
 /** The former names, longest first so that no replacement leaves half a name behind. */
 const FORMER_NAMES: [RegExp, string][] = [
-  [/\bRU47 Dure\b/g, BRAND.product],
-  [/\bZolmarix47\b/g, BRAND.vendor],
-  [/\bZM47 account\b/g, `${BRAND.vendor} ID`],
-  [/\bZM47\b/g, BRAND.vendor],
+  [/\bRU47 Dure\b/g, BRAND],
+  [/\bZolmarix47\b/g, MAKER],
+  [/\bZM47 account\b/g, `${MAKER} ID`],
+  [/\bZM47\b/g, MAKER],
 ];
 
 /** The text with the product's and the maker's former names replaced. */

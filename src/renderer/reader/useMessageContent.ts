@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { Attachment, MessageBody, MessageSummary } from "../../common/records/messages";
 import type { TrackedMessage } from "../../common/records/tracking";
-import { errorText } from "../store/bridgeError";
+import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
 import { attachmentDataUrl } from "./dataUrls";
 import { readAhead, readBody } from "./readAhead";
@@ -68,7 +68,7 @@ export function useMessageContent(
     add({ loading: true, error: null });
     load().then(
       () => add({ loading: false }),
-      (error) => add({ loading: false, error: errorText(error) }),
+      (error) => add({ loading: false, error: explainError(error) }),
     );
     mail.tracking.forMessage(id).then(
       (tracked) => add({ tracked }),

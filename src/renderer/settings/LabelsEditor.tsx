@@ -4,7 +4,7 @@ import { LABEL_COLORS, LABEL_NAME_MAX } from "../../common/labels";
 import type { Label, LabelPatch } from "../../common/records/labels";
 import { formatNumber } from "../format/numbers";
 import { useT } from "../i18n/useT";
-import { errorText } from "../store/bridgeError";
+import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
 import { tellFailure } from "../toasts/tellFailure";
 import { Button } from "../ui/Button";
@@ -103,7 +103,7 @@ function NewLabel() {
     event.preventDefault();
     mail.labels.create(name).then(
       () => setName(""),
-      (reason: unknown) => setError(errorText(reason)),
+      (reason: unknown) => setError(explainError(reason)),
     );
   };
   return (

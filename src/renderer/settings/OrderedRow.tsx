@@ -1,11 +1,43 @@
 import { ArrowDown, ArrowUp, Pencil, Trash2 } from "lucide-react";
-import type { ReactNode } from "react";
+import { Fragment, type ReactNode } from "react";
 import { useT } from "../i18n/useT";
 import { useAccount } from "../people/usePeople";
 import { askConfirm } from "../ui/ask";
 import { Chip } from "../ui/Chip";
 import { IconButton } from "../ui/IconButton";
 import type { OrderedList } from "./useOrderedList";
+
+interface OrderedRowsProps<Item> {
+  list: OrderedList<Item>;
+  /** A new one has no id yet, and stands last. */
+  editing: Item | null;
+  /** Stands in the place of what is edited. */
+  form: ReactNode;
+  /** Said where there is nothing. */
+  empty: string;
+  children: (item: Item, index: number) => ReactNode;
+}
+
+/** The rows of a list in the person's own order, one of which may be a form. */
+export function OrderedRows<Item extends { id: string }>({
+  list,
+  editing,
+  form,
+  empty,
+  children,
+}: OrderedRowsProps<Item>) {
+  if (list.items.length === 0 && !editing) {
+    return <p className="rounded-lg border border-dashed p-5 text-center text-sm text-muted">{empty}</p>;
+  }
+  return (
+    <div className="divide-y rounded-lg border px-4">
+      {list.items.map((item, index) => (
+        <Fragment key={item.id}>{item.id === editing?.id ? form : children(item, index)}</Fragment>
+      ))}
+      {editing?.id === "" && form}
+    </div>
+  );
+}
 
 interface OrderedRowProps {
   list: OrderedList<{ id: string }>;

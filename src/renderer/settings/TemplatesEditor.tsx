@@ -5,7 +5,7 @@ import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
 import { IconButton } from "../ui/IconButton";
-import { AccountChip, OrderedRow } from "./OrderedRow";
+import { AccountChip, OrderedRow, OrderedRows } from "./OrderedRow";
 import { TemplateForm } from "./TemplateForm";
 import { useOrderedList } from "./useOrderedList";
 
@@ -55,37 +55,25 @@ export function TemplatesEditor() {
     <section data-setting="templates" className="pb-6">
       <h3 className="text-sm font-semibold">{t("settings.templates")}</h3>
       <p className="pb-3 text-xs text-pretty text-muted">{t("templates.intro")}</p>
-      {templates.items.length === 0 && !editing ? (
-        <p className="rounded-lg border border-dashed p-5 text-center text-sm text-muted">
-          {t("templates.empty")}
-        </p>
-      ) : (
-        <div className="divide-y rounded-lg border px-4">
-          {templates.items.map((template, index) =>
-            template.id === editing?.id ? (
-              <div key={template.id}>{form}</div>
-            ) : (
-              <OrderedRow
-                key={template.id}
-                list={templates}
-                index={index}
-                deleteQuestion={t("templates.confirmDelete")}
-                onEdit={() => setEditing(template)}
-              >
-                <IconButton
-                  icon={Zap}
-                  label={t(template.quick ? "templates.quickOn" : "templates.quickOff")}
-                  aria-pressed={template.quick}
-                  iconClass={template.quick ? "fill-current text-star" : ""}
-                  onClick={() => toggleQuick(template)}
-                />
-                <TemplateSummary template={template} />
-              </OrderedRow>
-            ),
-          )}
-          {editing?.id === "" && form}
-        </div>
-      )}
+      <OrderedRows list={templates} editing={editing} form={form} empty={t("templates.empty")}>
+        {(template, index) => (
+          <OrderedRow
+            list={templates}
+            index={index}
+            deleteQuestion={t("templates.confirmDelete")}
+            onEdit={() => setEditing(template)}
+          >
+            <IconButton
+              icon={Zap}
+              label={t(template.quick ? "templates.quickOn" : "templates.quickOff")}
+              aria-pressed={template.quick}
+              iconClass={template.quick ? "fill-current text-star" : ""}
+              onClick={() => toggleQuick(template)}
+            />
+            <TemplateSummary template={template} />
+          </OrderedRow>
+        )}
+      </OrderedRows>
       <Button
         icon={Plus}
         disabled={editing !== null}

@@ -1,6 +1,7 @@
 import { ArrowLeft, Eye, EyeOff } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { type RefObject, useEffect, useRef, useState } from "react";
 import { presetById } from "../../common/mailPresets";
+import type { OAuthProvider } from "../../common/records/sync";
 import { useT } from "../i18n/useT";
 import { Button } from "../ui/Button";
 import { IconButton } from "../ui/IconButton";
@@ -10,7 +11,15 @@ import { AppPasswordHelp } from "./AppPasswordHelp";
 import { presentationOf } from "./presets";
 import { ServerBox } from "./ServerBox";
 import { SetupErrorBox } from "./SetupErrorBox";
-import { FIELD_OF_ERROR, SERVER_ERRORS, type Setup, type SetupPhase } from "./useSetup";
+import {
+  EMAIL_ERRORS,
+  needsAppPassword,
+  PASSWORD_ERRORS,
+  SERVER_ERRORS,
+  type SetupError,
+  type SetupPhase,
+} from "./setupForm";
+import type { Setup } from "./useSetup";
 
 const PHASE_TEXT = {
   detecting: "wizard.detecting",
@@ -24,27 +33,10 @@ const OAUTH_NAMES = { gmail: "Google", microsoft: "Microsoft" };
 export function AccountForm({ setup }: { setup: Setup }) {
   const t = useT();
   const { form } = setup;
-  const [showPassword, setShowPassword] = useState(false);
-  const email = useRef<HTMLInputElement>(null);
-  const password = useRef<HTMLInputElement>(null);
-  const host = useRef<HTMLInputElement>(null);
+  const { email, password, host } = useFaultyField(form.error);
   const preset = presetById(form.presetId);
   const { name, example } = presentationOf(form.presetId);
-  const needsAppPassword = preset.appPasswordUrl !== null;
   const oauth = preset.oauth && setup.oauthAvailable[preset.oauth] ? preset.oauth : null;
-  const blocking = setup.isBlocking();
-
-  const { error } = form;
-  useEffect(() => {
-    if (!error) return;
-    const field = FIELD_OF_ERROR[error.code];
-    if (field === "email") email.current?.focus();
-    if (field === "password") {
-      password.current?.focus();
-      password.current?.select();
-    }
-    if (SERVER_ERRORS.includes(error.code)) host.current?.focus();
-  }, [error]);
 
   return (
     <form
@@ -61,18 +53,7 @@ export function AccountForm({ setup }: { setup: Setup }) {
             {t("wizard.switched", { provider: t(presentationOf(form.switchedTo).name) })}
           </p>
         )}
-        {oauth && (
-          <>
-            <Button look="primary" size="lg" onClick={() => void setup.signIn(oauth)}>
-              {t("wizard.signInWith", { provider: OAUTH_NAMES[oauth] })}
-            </Button>
-            <div className="flex items-center gap-3 text-xs text-muted">
-              <hr className="flex-1" />
-              {t("wizard.oauthOr")}
-              <hr className="flex-1" />
-            </div>
-          </>
-        )}
+        {oauth && <BrowserSignIn provider={oauth} onClick={() => void setup.signIn(oauth)} />}
         <TextField
           ref={email}
           data-autofocus
@@ -92,59 +73,114 @@ export function AccountForm({ setup }: { setup: Setup }) {
           value={form.name}
           onChange={(event) => setup.setName(event.target.value)}
         />
-        {needsAppPassword && (
+        {needsAppPassword(form.presetId) && (
           <AppPasswordHelp preset={preset} providerName={t(name)} canSignIn={oauth !== null} />
         )}
-        <TextField
-          ref={password}
-          label={t(needsAppPassword ? "wizard.appPassword" : "wizard.password")}
-          hint={needsAppPassword ? undefined : t("wizard.passwordHintOther")}
-          type={showPassword ? "text" : "password"}
-          autoComplete="current-password"
-          spellCheck={false}
-          placeholder={needsAppPassword ? "abcd efgh ijkl mnop" : undefined}
-          value={form.password}
-          onChange={(event) => setup.setPassword(event.target.value)}
-          trailing={
-            <IconButton
-              size="sm"
-              icon={showPassword ? EyeOff : Eye}
-              label={t(showPassword ? "wizard.hidePassword" : "wizard.showPassword")}
-              aria-pressed={showPassword}
-              onClick={() => setShowPassword(!showPassword)}
-              className="-mr-1"
-            />
-          }
-        />
+        <PasswordField setup={setup} field={password} />
         <ServerBox setup={setup} host={host} />
       </div>
-      <footer className="sticky bottom-0 flex flex-col gap-2.5 border-t bg-raised px-5 py-3.5">
-        {error && <SetupErrorBox key={error.code} error={error} form={form} />}
-        {form.phase && (
-          <p aria-live="polite" className="flex items-center gap-2 text-sm text-muted">
-            <Spinner />
-            {t(PHASE_TEXT[form.phase])}
-          </p>
-        )}
-        <div className="flex justify-between">
-          {blocking ? (
-            <Button onClick={setup.cancel}>{t("wizard.cancel")}</Button>
-          ) : (
-            <Button icon={ArrowLeft} onClick={setup.back}>
-              {t("wizard.back")}
-            </Button>
-          )}
-          <Button
-            type="submit"
-            look="primary"
-            aria-disabled={blocking || undefined}
-            className="min-w-28 aria-disabled:opacity-60"
-          >
-            {blocking && <Spinner className="text-current!" />}
-            {t("wizard.connect")}
-          </Button>
-        </div>
-      </footer>
+      <FormFoot setup={setup} />
     </form>
+  );
+}
+
+/** Leads to the field that an error speaks of. */
+function useFaultyField(error: SetupError | null) {
+  const email = useRef<HTMLInputElement>(null);
+  const password = useRef<HTMLInputElement>(null);
+  const host = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    if (!error) return;
+    if (EMAIL_ERRORS.includes(error.code)) email.current?.focus();
+    if (PASSWORD_ERRORS.includes(error.code)) {
+      password.current?.focus();
+      password.current?.select();
+    }
+    if (SERVER_ERRORS.includes(error.code)) host.current?.focus();
+  }, [error]);
+  return { email, password, host };
+}
+
+/** Signing in at the provider's own page, with the way by password below it. */
+function BrowserSignIn({ provider, onClick }: { provider: OAuthProvider; onClick: () => void }) {
+  const t = useT();
+  return (
+    <>
+      <Button look="primary" size="lg" onClick={onClick}>
+        {t("wizard.signInWith", { provider: OAUTH_NAMES[provider] })}
+      </Button>
+      <div className="flex items-center gap-3 text-xs text-muted">
+        <hr className="flex-1" />
+        {t("wizard.oauthOr")}
+        <hr className="flex-1" />
+      </div>
+    </>
+  );
+}
+
+function PasswordField({ setup, field }: { setup: Setup; field: RefObject<HTMLInputElement | null> }) {
+  const t = useT();
+  const [visible, setVisible] = useState(false);
+  const { password, presetId } = setup.form;
+  const isAppPassword = needsAppPassword(presetId);
+  return (
+    <TextField
+      ref={field}
+      label={t(isAppPassword ? "wizard.appPassword" : "wizard.password")}
+      hint={isAppPassword ? undefined : t("wizard.passwordHintOther")}
+      type={visible ? "text" : "password"}
+      autoComplete="current-password"
+      spellCheck={false}
+      placeholder={isAppPassword ? "abcd efgh ijkl mnop" : undefined}
+      value={password}
+      onChange={(event) => setup.setPassword(event.target.value)}
+      trailing={
+        <IconButton
+          size="sm"
+          icon={visible ? EyeOff : Eye}
+          label={t(visible ? "wizard.hidePassword" : "wizard.showPassword")}
+          aria-pressed={visible}
+          onClick={() => setVisible(!visible)}
+          className="-mr-1"
+        />
+      }
+    />
+  );
+}
+
+/** What goes on, what went wrong, and the ways on and back. */
+function FormFoot({ setup }: { setup: Setup }) {
+  const t = useT();
+  const { form } = setup;
+  const { error, phase } = form;
+  const blocking = setup.isBlocking();
+  return (
+    <footer className="sticky bottom-0 flex flex-col gap-2.5 border-t bg-raised px-5 py-3.5">
+      {error && <SetupErrorBox key={error.code} error={error} form={form} />}
+      {phase && (
+        <p aria-live="polite" className="flex items-center gap-2 text-sm text-muted">
+          <Spinner />
+          {t(PHASE_TEXT[phase])}
+        </p>
+      )}
+      <div className="flex justify-between">
+        {blocking ? (
+          <Button onClick={setup.cancel}>{t("wizard.cancel")}</Button>
+        ) : (
+          <Button icon={ArrowLeft} onClick={setup.back}>
+            {t("wizard.back")}
+          </Button>
+        )}
+        <Button
+          type="submit"
+          look="primary"
+          aria-disabled={blocking || undefined}
+          className="min-w-28 aria-disabled:opacity-60"
+        >
+          {blocking && <Spinner className="text-current!" />}
+          {t("wizard.connect")}
+        </Button>
+      </div>
+    </footer>
   );
 }

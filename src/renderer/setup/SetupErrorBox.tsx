@@ -1,13 +1,12 @@
 import { TriangleAlert } from "lucide-react";
 import { useState } from "react";
-import { presetById } from "../../common/mailPresets";
 import { useT } from "../i18n/useT";
 import { ERROR_TEXT } from "./errorTexts";
 import { presentationOf } from "./presets";
-import type { Setup, SetupError } from "./useSetup";
+import { needsAppPassword, type SetupError, type SetupForm } from "./setupForm";
 
 /** What went wrong and what helps, with the server's own words on request. */
-export function SetupErrorBox({ error, form }: { error: SetupError; form: Setup["form"] }) {
+export function SetupErrorBox({ error, form }: { error: SetupError; form: SetupForm }) {
   const t = useT();
   const [showDetail, setShowDetail] = useState(false);
   const text = ERROR_TEXT[error.code];
@@ -15,7 +14,6 @@ export function SetupErrorBox({ error, form }: { error: SetupError; form: Setup[
   const sending = error.stage === "smtp";
   const provider = t(presentationOf(form.presetId).name);
   const { host } = sending ? form.servers.smtp : form.servers.imap;
-  const needsAppPassword = presetById(form.presetId).appPasswordUrl !== null;
   return (
     <div
       role="alert"
@@ -26,7 +24,9 @@ export function SetupErrorBox({ error, form }: { error: SetupError; form: Setup[
         <p className="font-medium">{t(text.title)}</p>
         {sending && <p>{t("wizard.err.stageSmtp")}</p>}
         {text.body && <p>{t(text.body, { provider, host })}</p>}
-        {error.code === "auth" && needsAppPassword && <p>{t("wizard.err.auth.appHint", { provider })}</p>}
+        {error.code === "auth" && needsAppPassword(form.presetId) && (
+          <p>{t("wizard.err.auth.appHint", { provider })}</p>
+        )}
         {error.detail && (
           <>
             <button

@@ -2,74 +2,26 @@ import { useEffect, useRef, useState } from "react";
 import { classifyAccountError, errorDetail } from "../../common/accountErrors";
 import { domainOfEmail } from "../../common/addresses";
 import { presetById, presetForEmail } from "../../common/mailPresets";
-import type { ServerSettings } from "../../common/records/accounts";
-import type { AccountInput } from "../../common/records/requests";
-import type { AccountErrorCode, AccountTestResult, OAuthProvider } from "../../common/records/sync";
+import type { AccountErrorCode, OAuthProvider } from "../../common/records/sync";
 import { isValidEmail } from "../format/addresses";
 import { useStore } from "../store/store";
+import {
+  accountInput,
+  EMAIL_ERRORS,
+  EMPTY_FORM,
+  NO_SERVERS,
+  PASSWORD_ERRORS,
+  SERVER_ERRORS,
+  type Servers,
+  type SetupError,
+  type SetupForm,
+  type SetupPhase,
+} from "./setupForm";
 import { withTimeout } from "./withTimeout";
-
-type SetupStep = "choose" | "details" | "done";
-/** The look-up of servers leaves the form free; the others block it. */
-export type SetupPhase = "detecting" | "testing" | "adding" | "oauth";
-
-export interface SetupError {
-  code: AccountErrorCode;
-  /** What the server or the system said. */
-  detail: string | null;
-  stage: AccountTestResult["stage"];
-}
-
-interface Servers {
-  imap: ServerSettings;
-  smtp: ServerSettings;
-}
-
-const NO_SERVERS: Servers = {
-  imap: { host: "", port: 993, secure: true },
-  smtp: { host: "", port: 587, secure: false },
-};
-
-interface Form {
-  step: SetupStep;
-  presetId: string;
-  email: string;
-  name: string;
-  password: string;
-  servers: Servers;
-  serversOpen: boolean;
-  serversEdited: boolean;
-  serversGuessed: boolean;
-  /** The provider that the address belongs to, when the form went over to it by itself. */
-  switchedTo: string | null;
-  phase: SetupPhase | null;
-  error: SetupError | null;
-}
-
-const START: Form = {
-  step: "choose",
-  presetId: "gmail",
-  email: "",
-  name: "",
-  password: "",
-  servers: NO_SERVERS,
-  serversOpen: false,
-  serversEdited: false,
-  serversGuessed: false,
-  switchedTo: null,
-  phase: null,
-  error: null,
-};
-
-const hasHosts = ({ imap, smtp }: Servers) => imap.host !== "" && smtp.host !== "";
-
-/** Errors that end when the field they speak of is changed. */
-const EMAIL_ERRORS = ["invalid-email", "duplicate"];
-const PASSWORD_ERRORS = ["auth", "password-required"];
 
 /** The steps from an address to an account. */
 export function useSetup() {
-  const [form, setForm] = useState(START);
+  const [form, setForm] = useState(EMPTY_FORM);
   const [oauthAvailable, setOauthAvailable] = useState({ gmail: false, microsoft: false });
   /** The form as it is after changes that were not drawn yet. */
   const latest = useRef(form);
@@ -78,7 +30,7 @@ export function useSetup() {
   /** The domain that the servers were found for. */
   const discoveredFor = useRef("");
 
-  const change = (part: Partial<Form>) => {
+  const change = (part: Partial<SetupForm>) => {
     latest.current = { ...latest.current, ...part };
     setForm(latest.current);
   };
@@ -170,31 +122,16 @@ export function useSetup() {
     return true;
   }
 
-  function accountInput(address: string, needsAppPassword: boolean): AccountInput {
-    const { name, password, servers } = latest.current;
-    const trimmed = (server: ServerSettings) => ({ ...server, host: server.host.trim() });
-    return {
-      email: address,
-      displayName: name.trim() || address,
-      provider: "imap",
-      // App passwords are shown in groups with blanks between.
-      password: needsAppPassword ? password.replace(/\s+/g, "") : password,
-      imap: trimmed(servers.imap),
-      smtp: trimmed(servers.smtp),
-    };
-  }
-
   async function connect(): Promise<void> {
     if (isBlocking()) return;
     change({ error: null });
     const { email, password, presetId, serversEdited } = latest.current;
     const address = email.trim();
-    const needsAppPassword = presetById(presetId).appPasswordUrl !== null;
     if (!isValidEmail(address)) return fail("invalid-email");
     if (!password) return fail("password-required");
     if (presetId === "other" && !serversEdited && !(await lookupServers(address))) return;
-    const input = accountInput(address, needsAppPassword);
-    if (!hasHosts({ imap: input.imap!, smtp: input.smtp! })) return fail("host-required");
+    const input = accountInput(latest.current);
+    if (!input.imap.host || !input.smtp.host) return fail("host-required");
 
     const isCurrent = begin("testing");
     try {
@@ -257,12 +194,3 @@ export function useSetup() {
   };
 }
 export type Setup = ReturnType<typeof useSetup>;
-
-/** Errors that lead to the server settings. */
-export const SERVER_ERRORS: string[] = ["host", "refused", "tls", "host-required", "timeout"];
-export const FIELD_OF_ERROR: Record<string, "password" | "email" | undefined> = {
-  auth: "password",
-  "password-required": "password",
-  "invalid-email": "email",
-  duplicate: "email",
-};

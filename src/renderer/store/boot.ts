@@ -1,5 +1,5 @@
-import { isLockedError } from "./bridgeError";
 import { catchUp, listenToCore } from "./events";
+import { isLockedError } from "./explainError";
 import type { GetStore, SetStore } from "./store";
 
 export interface BootActions {

@@ -1,6 +1,6 @@
 import type { Draft } from "../../common/records/drafts";
 import { t } from "../i18n/t";
-import { errorText } from "./bridgeError";
+import { explainError } from "./explainError";
 import type { GetStore, SetStore, Store } from "./store";
 
 type Answer = "reply" | "replyAll" | "forward";
@@ -50,7 +50,7 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
       try {
         get().openCompose(await mail.compose.openDraft(messageId));
       } catch (error) {
-        get().showToast(errorText(error));
+        get().showToast(explainError(error));
       }
     },
 

@@ -1,6 +1,6 @@
 import type { MessageSummary } from "../../common/records/messages";
 import type { FlagPatch } from "../../common/records/requests";
-import { errorText } from "./bridgeError";
+import { explainError } from "./explainError";
 import { forgetChanges, markFlags, markRemoved } from "./recentChanges";
 import type { GetStore, SetStore } from "./store";
 
@@ -49,7 +49,7 @@ export function rowChanges(set: SetStore, get: GetStore) {
         await request;
         return true;
       } catch (error) {
-        get().showToast(explain(errorText(error)));
+        get().showToast(explain(explainError(error)));
         forgetChanges();
         await get().loadMessages();
         return false;

@@ -1,5 +1,5 @@
 import { t } from "../i18n/t";
-import { errorText } from "./bridgeError";
+import { explainError } from "./explainError";
 import type { GetStore } from "./store";
 
 /** Tells what becomes of mail after the compose window has closed. */
@@ -37,7 +37,7 @@ export function followSending(get: GetStore): void {
     say(t("send.partial", { subject: named(subject), who: rejected.join(", ") }));
   });
   mail.on("send:failed", ({ draftId, subject, error }) => {
-    const text = t("send.failed", { subject: named(subject), error: errorText(error) });
+    const text = t("send.failed", { subject: named(subject), error: explainError(error) });
     get().showToast(text, openDraft(draftId), "send-failed");
   });
 }

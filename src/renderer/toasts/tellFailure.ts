@@ -1,7 +1,7 @@
-import { errorText } from "../store/bridgeError";
+import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
 
 /** Says why something did not work. */
 export function tellFailure(error: unknown): void {
-  useStore.getState().showToast(errorText(error));
+  useStore.getState().showToast(explainError(error));
 }

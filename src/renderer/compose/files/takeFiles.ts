@@ -1,7 +1,7 @@
 import type { Editor } from "@tiptap/core";
 import { base64 } from "../../../bridge/base64";
 import { t } from "../../i18n/t";
-import { errorText } from "../../store/bridgeError";
+import { explainError } from "../../store/explainError";
 import { useStore } from "../../store/store";
 import type { OpenDraft } from "../OpenDraft";
 import { filesToAttachments } from "./attachFiles";
@@ -39,7 +39,7 @@ export async function takeFiles(
     }
     for (const name of tooBig) toast(t("editor.pasteTooBig", { name }));
   } catch (error) {
-    onError(errorText(error));
+    onError(explainError(error));
   }
 }
 

@@ -3,7 +3,7 @@ import { type ReactNode, useState } from "react";
 import type { Draft } from "../../../common/records/drafts";
 import type { EmailAddress } from "../../../common/records/messages";
 import { useT } from "../../i18n/useT";
-import { errorText } from "../../store/bridgeError";
+import { explainError } from "../../store/explainError";
 import { useStore } from "../../store/store";
 import { changeSender } from "../changeSender";
 import type { OpenDraft } from "../OpenDraft";
@@ -42,7 +42,7 @@ export function HeaderRows({ draft, openDraft, editor, onError }: HeaderRowsProp
           identityEmail={draft.identityEmail}
           onChange={(accountId, email) => {
             onError(null);
-            changeSender(openDraft, editor, accountId, email).catch((error) => onError(errorText(error)));
+            changeSender(openDraft, editor, accountId, email).catch((error) => onError(explainError(error)));
           }}
         />
       </HeaderRow>

@@ -1,4 +1,5 @@
 import DOMPurify from "dompurify";
+import { escapeHtml } from "../../../common/escapeHtml";
 import type { SignatureLogo } from "../../../common/records/accounts";
 
 const FORBID_TAGS = "style script svg math form input button textarea select iframe object embed".split(" ");
@@ -44,15 +45,12 @@ export function signatureHtmlToText(html: string): string {
 
 const DEFAULT_LOGO_PX = 120;
 
-const inQuotes = (text: string) =>
-  text.replaceAll("&", "&amp;").replaceAll('"', "&quot;").replaceAll("<", "&lt;");
-
 /** A signature of free text with the writer's logo beside or around it. */
 export function composeSignature(bodyHtml: string, logo?: SignatureLogo | null): string {
   const body = bodyHtml.trim();
   if (!logo?.dataUrl) return body;
   const width = Math.max(24, Math.min(600, Math.round(logo.width || DEFAULT_LOGO_PX)));
-  const picture = `<img src="${inQuotes(logo.dataUrl)}" alt="${inQuotes(logo.alt || "logo")}" width="${width}" style="display:block;width:${width}px;max-width:100%;height:auto;border:0">`;
+  const picture = `<img src="${escapeHtml(logo.dataUrl)}" alt="${escapeHtml(logo.alt || "logo")}" width="${width}" style="display:block;width:${width}px;max-width:100%;height:auto;border:0">`;
   if (logo.position === "top") return picture + (body && `<div style="margin-top:8px">${body}</div>`);
   if (logo.position === "bottom") return (body && `<div style="margin-bottom:8px">${body}</div>`) + picture;
   const [first, second] = logo.position === "right" ? [body, picture] : [picture, body];

@@ -1,7 +1,7 @@
+import { errorText } from "../../../common/errors";
 import type { Locale } from "../../../common/i18n/catalogue";
 import type { PluginRecord } from "../../../common/records/plugins";
 import { t } from "../../i18n/t";
-import { bridgeMessage } from "../../store/bridgeError";
 import { useStore } from "../../store/store";
 import type { SizeDialogAction } from "./askSizeChoice";
 
@@ -39,7 +39,7 @@ export async function runPluginOffer({ pluginId, command, name }: SizeDialogActi
   try {
     await mail.plugins.runCommand(pluginId, command, { source: "sizeDialog", draftId });
   } catch (error) {
-    const detail = bridgeMessage(error).replace(/^plugin-error:\s*/, "");
+    const detail = errorText(error).replace(/^plugin-error:\s*/, "");
     const stopped = detail === "plugin-not-running";
     const text = stopped ? t("plugins.notRunning", { name }) : t("plugins.commandFailed", { name, detail });
     useStore.getState().showToast(text);

@@ -8,7 +8,7 @@ import { tellFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { Checkbox } from "../../ui/Checkbox";
 import { classes } from "../../ui/classes";
-import { AccountChip, OrderedRow } from "../OrderedRow";
+import { AccountChip, OrderedRow, OrderedRows } from "../OrderedRow";
 import { useOrderedList } from "../useOrderedList";
 import { RuleForm } from "./RuleForm";
 import { completed, describeRule } from "./ruleText";
@@ -53,36 +53,24 @@ export function RulesPage() {
   return (
     <div data-setting="rules">
       <p className="pb-3 text-xs text-pretty text-muted">{t("rules.intro")}</p>
-      {rules.items.length === 0 && !editing ? (
-        <p className="rounded-lg border border-dashed p-5 text-center text-sm text-muted">
-          {t("rules.empty")}
-        </p>
-      ) : (
-        <div className="divide-y rounded-lg border px-4">
-          {rules.items.map((rule, index) =>
-            rule.id === editing?.id ? (
-              <div key={rule.id}>{form}</div>
-            ) : (
-              <OrderedRow
-                key={rule.id}
-                list={rules}
-                index={index}
-                deleteQuestion={t("rules.confirmDelete")}
-                onEdit={() => setEditing(rule)}
-              >
-                <Checkbox
-                  checked={rule.enabled}
-                  label={t(rule.enabled ? "rules.enabled" : "rules.disabled")}
-                  data-tip={t(rule.enabled ? "rules.enabled" : "rules.disabled")}
-                  onClick={() => void rules.save({ ...rule, enabled: !rule.enabled })}
-                />
-                <RuleSummary rule={rule} text={describeRule(rule, { folders, labels }, t)} />
-              </OrderedRow>
-            ),
-          )}
-          {editing?.id === "" && form}
-        </div>
-      )}
+      <OrderedRows list={rules} editing={editing} form={form} empty={t("rules.empty")}>
+        {(rule, index) => (
+          <OrderedRow
+            list={rules}
+            index={index}
+            deleteQuestion={t("rules.confirmDelete")}
+            onEdit={() => setEditing(rule)}
+          >
+            <Checkbox
+              checked={rule.enabled}
+              label={t(rule.enabled ? "rules.enabled" : "rules.disabled")}
+              data-tip={t(rule.enabled ? "rules.enabled" : "rules.disabled")}
+              onClick={() => void rules.save({ ...rule, enabled: !rule.enabled })}
+            />
+            <RuleSummary rule={rule} text={describeRule(rule, { folders, labels }, t)} />
+          </OrderedRow>
+        )}
+      </OrderedRows>
       <div className="flex gap-2 pt-3">
         <Button icon={Plus} disabled={editing !== null} onClick={() => setEditing(NEW_RULE)}>
           {t("rules.new")}

@@ -1,0 +1,87 @@
+import { presetById } from "../../common/mailPresets";
+import type { ServerSettings } from "../../common/records/accounts";
+import type { AccountInput } from "../../common/records/requests";
+import type { AccountErrorCode, AccountTestResult } from "../../common/records/sync";
+
+/** What the wizard holds between an address and an account. */
+
+type SetupStep = "choose" | "details" | "done";
+/** The look-up of servers leaves the form free; the others block it. */
+export type SetupPhase = "detecting" | "testing" | "adding" | "oauth";
+
+export interface SetupError {
+  code: AccountErrorCode;
+  /** What the server or the system said. */
+  detail: string | null;
+  stage: AccountTestResult["stage"];
+}
+
+export interface Servers {
+  imap: ServerSettings;
+  smtp: ServerSettings;
+}
+
+export interface SetupForm {
+  step: SetupStep;
+  presetId: string;
+  email: string;
+  name: string;
+  password: string;
+  servers: Servers;
+  serversOpen: boolean;
+  serversEdited: boolean;
+  serversGuessed: boolean;
+  /** The provider that the address belongs to, when the form went over to it by itself. */
+  switchedTo: string | null;
+  phase: SetupPhase | null;
+  error: SetupError | null;
+}
+
+export const NO_SERVERS: Servers = {
+  imap: { host: "", port: 993, secure: true },
+  smtp: { host: "", port: 587, secure: false },
+};
+
+export const EMPTY_FORM: SetupForm = {
+  step: "choose",
+  presetId: "gmail",
+  email: "",
+  name: "",
+  password: "",
+  servers: NO_SERVERS,
+  serversOpen: false,
+  serversEdited: false,
+  serversGuessed: false,
+  switchedTo: null,
+  phase: null,
+  error: null,
+};
+
+/** Errors that end when the field they speak of is changed. */
+export const EMAIL_ERRORS = ["invalid-email", "duplicate"];
+export const PASSWORD_ERRORS = ["auth", "password-required"];
+/** Errors that lead to the server settings. */
+export const SERVER_ERRORS = ["host", "refused", "tls", "host-required", "timeout"];
+
+export const needsAppPassword = (presetId: string) => presetById(presetId).appPasswordUrl !== null;
+
+/** The account as the core is to try and add it. */
+export function accountInput({
+  email,
+  name,
+  password,
+  servers,
+  presetId,
+}: SetupForm): AccountInput & Servers {
+  const address = email.trim();
+  const trimmed = (server: ServerSettings) => ({ ...server, host: server.host.trim() });
+  return {
+    email: address,
+    displayName: name.trim() || address,
+    provider: "imap",
+    // App passwords are shown in groups with blanks between.
+    password: needsAppPassword(presetId) ? password.replace(/\s+/g, "") : password,
+    imap: trimmed(servers.imap),
+    smtp: trimmed(servers.smtp),
+  };
+}

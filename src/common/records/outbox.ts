@@ -65,6 +65,8 @@ export interface SaveDraftPayload extends MailMarks {
 export interface DeleteDraftPayload extends MailMarks {
   kind: "deleteDraft";
   remoteDraftId: string;
+  /** Removes every copy of this draft, when nobody knows their UIDs. */
+  draftId?: string;
 }
 
 export type OutboxPayload =

@@ -238,12 +238,14 @@ describe("changes", () => {
   it("leave no copy of a draft that was withdrawn while it went up", async () => {
     const test = start();
     await test.worker.syncNow();
-    await test.pushDraft(mail("draft"), null);
     const append = test.provider.append.bind(test.provider);
-    test.provider.append = (...message) => {
+    test.provider.append = async (...message) => {
       test.db.cancelDraftPushes("me", "draft");
-      return append(...message);
+      await append(...message);
+      throw new Error("Connection closed unexpectedly");
     };
+    await test.pushDraft(mail("x").replace("x@example.net", "draft-draft@nuvelomail"), null);
+    await test.worker.replayOutbox();
     await test.worker.replayOutbox();
     expect(await onServer("Drafts")).toEqual([]);
   });

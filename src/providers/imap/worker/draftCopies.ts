@@ -1,7 +1,6 @@
-import { draftIdFromMessageId, draftMessageIds } from "../../../common/draftCopies";
+import { draftMessageIds } from "../../../common/draftCopies";
 import type { Folder } from "../../../common/records/accounts";
 import type { DeleteDraftPayload, SaveDraftPayload } from "../../../common/records/outbox";
-import { messageIdOf } from "../../../core/mime/messageId";
 import { isUid } from "../uids";
 import type { FolderUpdates } from "./folderUpdates";
 import { present, withMailOnServer } from "./mailOnServer";
@@ -25,21 +24,25 @@ export class DraftCopies {
     const counted = { ...folder, uidValidity: payload.uidValidity ?? folder.uidValidity };
     if (previous) await this.removeCopies(counted, [previous]).catch(() => {});
     const raw = await db.readMessage(rowId);
-    const uid = await provider.append(folder, raw, { draft: true, seen: true });
+    const uid = await provider.append(folder, raw, { draft: true, seen: true }).catch((error) => {
+      // The copy may be there although the answer is not.
+      if (!this.isWanted(rowId, draftId)) this.removeLater(draftId);
+      throw error;
+    });
 
-    // Deleted meanwhile, or to be encrypted from now on.
-    if (!db.getDraftPlace(draftId) || !db.getOutbox(rowId)) {
-      await this.removeCopies(folder, [uid]).catch(() => {});
+    if (!this.isWanted(rowId, draftId)) {
+      await this.removeCopies(folder, [uid]).catch(() => this.removeLater(draftId));
       return;
     }
     db.setRemoteDraftId(draftId, uid);
-    await this.removeOlder(folder, raw, uid).catch(() => {});
+    await this.removeOlder(folder, draftId, uid).catch(() => {});
     await this.updates.sync(folder).catch(() => {});
   }
 
   async remove(payload: DeleteDraftPayload): Promise<void> {
     const folder = this.context.folder("drafts");
     if (!folder) return;
+    if (payload.draftId) return this.removeCopies(folder, await this.copiesOf(folder, payload.draftId));
     const copy = { ...payload, ids: [payload.remoteDraftId], remoteIds: [payload.remoteDraftId] };
     await withMailOnServer(this.context, folder, copy, (counted, uids) =>
       this.removeCopies(counted, present(uids)),
@@ -48,14 +51,35 @@ export class DraftCopies {
 
   /** The draft has been sent. */
   async forget(draftId: string): Promise<void> {
-    const { db, accountId } = this.context;
+    const { db } = this.context;
     const folder = this.context.folder("drafts");
     const remoteDraftId = db.getDraftPlace(draftId)?.remoteDraftId;
     db.deleteDraft(draftId);
-    if (!folder || !remoteDraftId) return;
-    await this.removeCopies(folder, [remoteDraftId]).catch(() => {
-      db.enqueue(accountId, "deleteDraft", { kind: "deleteDraft", remoteDraftId });
-    });
+    if (!folder) return;
+    try {
+      if (remoteDraftId) await this.removeCopies(folder, [remoteDraftId]);
+      // One that was going up when the draft was sent is noted nowhere.
+      await this.removeCopies(folder, await this.copiesOf(folder, draftId));
+    } catch {
+      if (remoteDraftId) this.enqueueRemoval({ remoteDraftId });
+      this.removeLater(draftId);
+    }
+  }
+
+  /** False for a draft that was deleted or sent, or is to be encrypted, since its copy was queued. */
+  private isWanted(rowId: string, draftId: string): boolean {
+    const { db } = this.context;
+    if (!db.getDraftPlace(draftId)) return false;
+    return db.getOutbox(rowId) !== null || this.isReplaced(rowId, draftId);
+  }
+
+  private removeLater(draftId: string): void {
+    this.enqueueRemoval({ remoteDraftId: "", draftId });
+  }
+
+  private enqueueRemoval(copy: Pick<DeleteDraftPayload, "remoteDraftId" | "draftId">): void {
+    const { db, accountId } = this.context;
+    db.enqueue(accountId, "deleteDraft", { kind: "deleteDraft", ...copy });
   }
 
   private isReplaced(rowId: string, draftId: string): boolean {
@@ -65,17 +89,21 @@ export class DraftCopies {
   }
 
   /** Copies that earlier versions or broken lines left behind. */
-  private async removeOlder(folder: Folder, raw: Buffer, keptUid: string): Promise<void> {
-    const { provider } = this.context;
-    const draftId = draftIdFromMessageId(messageIdOf(raw));
-    if (!isUid(keptUid) || !draftId) return;
-    const search = (id: string) => provider.searchHeader?.(folder, "Message-ID", `<${id}>`) ?? [];
-    const found = (await Promise.all(draftMessageIds(draftId).map(search))).flat();
-    const older = [...new Set(found)].filter((uid) => uid !== keptUid);
-    if (older.length > 0) await this.removeCopies(folder, older);
+  private async removeOlder(folder: Folder, draftId: string, keptUid: string): Promise<void> {
+    if (!isUid(keptUid)) return;
+    const older = (await this.copiesOf(folder, draftId)).filter((uid) => uid !== keptUid);
+    await this.removeCopies(folder, older);
+  }
+
+  /** UIDs of all copies of a draft that the server holds. */
+  private async copiesOf(folder: Folder, draftId: string): Promise<string[]> {
+    const search = (id: string) =>
+      this.context.provider.searchHeader?.(folder, "Message-ID", `<${id}>`) ?? [];
+    return [...new Set((await Promise.all(draftMessageIds(draftId).map(search))).flat())];
   }
 
   private async removeCopies(folder: Folder, uids: string[]): Promise<void> {
+    if (uids.length === 0) return;
     const { db, provider } = this.context;
     await provider.delete(folder, uids);
     const ids = uids.map((uid) => db.findByRemoteId(folder.id, uid)).filter((id) => id !== null);

@@ -187,7 +187,7 @@ export class OutboxReplay {
 function keysOf(payload: OutboxPayload | null): string[] {
   if (!payload) return [];
   if (mailChanges.isMailChange(payload)) return payload.ids.map((id) => `m:${id}`);
-  if (payload.kind === "saveDraft" || payload.kind === "send") {
+  if (payload.kind === "saveDraft" || payload.kind === "send" || payload.kind === "deleteDraft") {
     return payload.draftId ? [`d:${payload.draftId}`] : [];
   }
   return [];

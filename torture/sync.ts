@@ -169,17 +169,11 @@ class Person {
     for (const place of PLACES) {
       const held = new Map(this.test.list(place).map((message) => [message.remoteId, message]));
       for (const { uid, raw, flags } of await readMailbox(this.servers, this.test.user, FOLDERS[place])) {
-        const subject = subjectOf(raw);
-        const wanted = left.get(subject);
-        left.delete(subject);
-        const here = held.get(String(uid));
+        const there = { subject: subjectOf(raw), place, flagged: flags.includes("\\Flagged") };
+        faults.push(...faultsThere(there, left.get(there.subject)));
+        faults.push(...faultsHere(there, held.get(String(uid))));
+        left.delete(there.subject);
         held.delete(String(uid));
-        if (!wanted) faults.push(`${subject} is on the server twice, once in ${place}`);
-        else if (wanted.place !== place) faults.push(`${subject} is in ${place}, not ${wanted.place}`);
-        else if (wanted.flagged !== flags.includes("\\Flagged")) faults.push(`${subject} has lost a flag`);
-        if (here?.subject !== subject) faults.push(`${subject} in ${place} is not held here`);
-        else if (here.flags.flagged !== flags.includes("\\Flagged"))
-          faults.push(`${subject} differs in its flag`);
       }
       for (const { subject } of held.values()) faults.push(`${subject} is held in ${place}, but not there`);
     }
@@ -213,6 +207,24 @@ class Person {
       unansweredSends: taken - known,
     };
   }
+}
+
+/** A message as the server has it. */
+interface OnServer {
+  subject: string;
+  place: Place;
+  flagged: boolean;
+}
+
+function faultsThere({ subject, place, flagged }: OnServer, wanted: Expected | undefined): string[] {
+  if (!wanted) return [`${subject} is on the server twice, once in ${place}`];
+  if (wanted.place !== place) return [`${subject} is in ${place}, not ${wanted.place}`];
+  return wanted.flagged === flagged ? [] : [`${subject} has lost a flag`];
+}
+
+function faultsHere({ subject, place, flagged }: OnServer, held: MessageSummary | undefined): string[] {
+  if (held?.subject !== subject) return [`${subject} in ${place} is not held here`];
+  return held.flags.flagged === flagged ? [] : [`${subject} differs in its flag`];
 }
 
 function rawMail(subject: string, from: string, to: string, more = ""): string {

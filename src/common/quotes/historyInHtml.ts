@@ -1,23 +1,9 @@
-import { attrs, classList, type HtmlDoc, type HtmlElement } from "../html/parseHtml";
+import type { HtmlDoc, HtmlElement } from "../html/parseHtml";
 import { BLOCK, elAt, type HtmlLine, hasVisible, htmlLines } from "../html/visibleText";
 import type { History } from "./historyInText";
-import { headerBlockAt, headingAt } from "./lines";
+import { headingAt } from "./lines";
+import { findMarker, isQuoteLike, type Marker } from "./marks";
 
-const CONTAINER_CLASSES = new Set([
-  "gmail_quote",
-  "gmail_quote_container",
-  "yahoo_quoted",
-  "protonmail_quote",
-  "zm47-quote",
-  "moz-forward-container",
-  "ms-outlook-mobile-reference-message",
-]);
-const CONTAINER_IDS = new Set(["mail-editor-reference-message-container"]);
-const HEADER_IDS = new Set(["divrplyfwdmsg", "appendonsend"]);
-const HEADER_CLASSES = new Set(["moz-cite-prefix"]);
-
-const BORDERED_EXAMINED = 50;
-const BORDERED_CHARS = 800;
 const LEADING_CHARS = 2_000_000;
 const QUOTED_CHARS = 400_000;
 const ATTRIBUTION_SEARCH = 40;
@@ -25,15 +11,6 @@ const ABSORB_PASSES = 50;
 const ABSORB_ELEMENTS = 20;
 const WRAPPER_ELEMENTS = 50;
 const RULE_SEARCH = 12;
-
-function isContainerClass(name: string): boolean {
-  return CONTAINER_CLASSES.has(name) || name.endsWith("yahoo_quoted");
-}
-
-interface Marker {
-  kind: "container" | "header";
-  el: number;
-}
 
 interface Cut {
   start: number;
@@ -54,7 +31,7 @@ class HtmlHistory {
   }
 
   find(): History | undefined {
-    const marker = this.findMarker();
+    const marker = findMarker(this.doc);
     const cut = this.cutFromText(marker) ?? (marker && this.cutFromMarker(marker));
     if (!cut) return undefined;
     const cutStart = this.withRuleAbove(cut.start);
@@ -69,51 +46,11 @@ class HtmlHistory {
     return history;
   }
 
-  /** The first element that mail programs mark as earlier mail. */
-  private findMarker(): Marker | undefined {
-    let bordered = 0;
-    let nextQuote = -1;
-    for (const [el, element] of this.els.entries()) {
-      if (element.hidden || element.attrStart === element.attrEnd) continue;
-      const attributes = attrs(this.doc, el);
-      const classes = classList(attributes);
-      const id = attributes.get("id")?.toLowerCase() ?? "";
-      if (classes.includes("gmail_extra")) {
-        if (nextQuote <= el) nextQuote = this.nextGmailQuote(el + 1);
-        if ((this.els[nextQuote]?.start ?? Number.POSITIVE_INFINITY) >= element.end)
-          return { kind: "container", el };
-        continue;
-      }
-      if (classes.some(isContainerClass) || CONTAINER_IDS.has(id)) return { kind: "container", el };
-      if (element.name === "blockquote" && attributes.get("type")?.toLowerCase() === "cite") {
-        return { kind: "container", el };
-      }
-      if (HEADER_IDS.has(id) || classes.some((name) => HEADER_CLASSES.has(name)))
-        return { kind: "header", el };
-      if (bordered < BORDERED_EXAMINED && isBordered(element, attributes)) {
-        bordered++;
-        if (this.holdsHeaderBlock(element)) return { kind: "header", el };
-      }
-    }
-    return undefined;
-  }
-
-  private nextGmailQuote(from: number): number {
-    let el = from;
-    while (el < this.els.length && !classList(attrs(this.doc, el)).includes("gmail_quote")) el++;
-    return el;
-  }
-
-  private holdsHeaderBlock(element: HtmlElement): boolean {
-    const lines = textOf(htmlLines(this.doc, element.openEnd, element.closeStart, BORDERED_CHARS));
-    return lines.some((_, i) => headerBlockAt(lines, i) >= 0);
-  }
-
   /** The cut that a heading in the text before the marker gives. */
   private cutFromText(marker: Marker | undefined): Cut | undefined {
     const end = marker ? (this.els[marker.el]?.start ?? 0) : this.doc.src.length;
     const htmlLinesBefore = htmlLines(this.doc, 0, end, LEADING_CHARS);
-    const lines = textOf(htmlLinesBefore);
+    const lines = htmlLinesBefore.map((line) => line.text);
     for (let i = 0; i < lines.length; i++) {
       const heading = headingAt(lines, i);
       if (!heading) continue;
@@ -220,7 +157,7 @@ class HtmlHistory {
       const element = this.els[el];
       if (!element || hasVisible(this.doc, end, element.start)) return undefined;
       if (element.hidden) continue;
-      if (this.isQuoteLike(el)) return element;
+      if (isQuoteLike(this.doc, el)) return element;
       if (BLOCK.has(element.name) && element.name !== "br" && element.name !== "hr") {
         return this.wrapsQuote(el) ? element : undefined;
       }
@@ -242,18 +179,6 @@ class HtmlHistory {
     );
   }
 
-  private isQuoteLike(el: number): boolean {
-    const element = this.els[el];
-    if (!element) return false;
-    if (element.name === "blockquote") return true;
-    if (element.attrStart === element.attrEnd) return false;
-    const attributes = attrs(this.doc, el);
-    return (
-      classList(attributes).some(isContainerClass) ||
-      CONTAINER_IDS.has(attributes.get("id")?.toLowerCase() ?? "")
-    );
-  }
-
   /** A rule drawn directly above the history belongs to it. */
   private withRuleAbove(cutStart: number): number {
     const last = elAt(this.doc, cutStart) - 1;
@@ -270,7 +195,7 @@ class HtmlHistory {
   /** Whether new text stands between quotes, after the history or inside its container. */
   private isInterleaved(cut: Cut): boolean {
     for (let el = elAt(this.doc, cut.end); el < this.els.length; el++) {
-      if (!this.els[el]?.hidden && this.isQuoteLike(el)) return true;
+      if (!this.els[el]?.hidden && isQuoteLike(this.doc, el)) return true;
     }
     return (
       cut.container !== undefined &&
@@ -294,16 +219,4 @@ class HtmlHistory {
 
 function isRoot(element: HtmlElement): boolean {
   return element.name === "body" || element.name === "html";
-}
-
-function isBordered(element: HtmlElement, attributes: Map<string, string>): boolean {
-  if (element.name !== "div" && element.name !== "p") return false;
-  const style = attributes.get("style")?.toLowerCase().replace(/\s+/g, "") ?? "";
-  return (
-    style.includes("border-top:") && !style.includes("border-top:none") && !style.includes("border-top:0")
-  );
-}
-
-function textOf(lines: HtmlLine[]): string[] {
-  return lines.map((line) => line.text);
 }

@@ -27,20 +27,11 @@ export interface ContactInput {
 }
 
 /** A stored entry of the address book. */
-export interface Contact {
+export interface Contact extends Required<ContactInput> {
   id: string;
   /** null for imported contacts. */
   accountId: string | null;
   source: ContactSource;
-  sourceId: string;
-  collection: string;
-  etag: string | null;
-  name: string;
-  emails: string[];
-  phones: string[];
-  company: string;
-  photo: string | null;
-  updatedAt: string;
 }
 
 export type ContactSyncState = "never" | "syncing" | "ok" | "error" | "unavailable" | "needs-signin";

@@ -57,19 +57,15 @@ export function migrateUserData(former: string, current: string): MigrationResul
   if (inUse(former)) return "busy";
 
   mkdirSync(current, { recursive: true });
-  if (!resuming) {
-    for (const name of readdirSync(current)) {
-      if (!SKIP.has(name) && name !== SET_ASIDE) setAside(current, name);
-    }
-  }
+  if (!resuming) setAllAside(current);
   const at = marker?.at ?? new Date().toISOString();
   writeMarker(current, { state: "moving", from: former, at });
-  for (const name of readdirSync(former)) {
-    if (!SKIP.has(name) && !name.endsWith(PARTIAL)) moveEntry(former, current, name);
-  }
+  for (const name of entriesOf(former)) if (!name.endsWith(PARTIAL)) moveEntry(former, current, name);
   writeMarker(current, { state: "done", from: former, at });
   return "migrated";
 }
+
+const entriesOf = (folder: string) => readdirSync(folder).filter((name) => !SKIP.has(name));
 
 function moveEntry(former: string, current: string, name: string): void {
   const source = join(former, name);
@@ -100,6 +96,10 @@ function flushTree(path: string): void {
       // A write-protected file; the system writes it by itself, only later.
     }
   }
+}
+
+function setAllAside(folder: string): void {
+  for (const name of entriesOf(folder)) if (name !== SET_ASIDE) setAside(folder, name);
 }
 
 function setAside(folder: string, name: string): void {

@@ -2,6 +2,7 @@ import { LABEL_COLORS, LABEL_NAME_MAX } from "../../common/labels";
 import type { Label, LabelPatch } from "../../common/records/labels";
 import { newId, nowIso } from "../ids";
 import type { Connection } from "../store/connection";
+import { nextPosition, reorder } from "../store/positions";
 import { num, type Row, str } from "../store/rows";
 import { type Prepare, preparing } from "../store/statements";
 
@@ -77,7 +78,7 @@ export class LabelStore {
   create(name: string, color?: string): Label {
     const clean = cleanLabelName(name);
     if (this.findExact(clean)) throw new Error("label-exists");
-    const position = num(this.stmt("SELECT COALESCE(MAX(position) + 1, 0) AS next FROM labels").get()?.next);
+    const position = nextPosition(this.stmt, "labels");
     const label: Label = {
       id: newId(),
       name: clean,
@@ -111,11 +112,7 @@ export class LabelStore {
   }
 
   reorder(ids: readonly string[]): void {
-    this.db.transaction(() => {
-      for (const [position, id] of ids.entries()) {
-        this.stmt("UPDATE labels SET position = ? WHERE id = ?").run(position, id);
-      }
-    })();
+    reorder(this.db, this.stmt, "labels", ids);
   }
 
   /** Adds and removes labels on messages; ids that name nothing are passed over. */

@@ -1,4 +1,5 @@
 import type { Rule, RuleAction, RuleCondition } from "../../common/records/rules";
+import { nextPosition, reorder } from "./positions";
 import { bool, flag, json, nullableStr, num, parse, type Row, str } from "./rows";
 import type { Store } from "./store";
 
@@ -58,12 +59,9 @@ export function deleteRule(store: Store, id: string): void {
 }
 
 export function reorderRules(store: Store, ids: string[]): void {
-  const place = store.stmt("UPDATE rules SET position = ? WHERE id = ?");
-  store.transaction(() => {
-    for (const [position, id] of ids.entries()) place.run(position, id);
-  });
+  reorder(store.db, store.stmt, "rules", ids);
 }
 
 export function nextRulePosition(store: Store): number {
-  return num(store.stmt("SELECT COALESCE(MAX(position) + 1, 0) AS next FROM rules").get()?.next);
+  return nextPosition(store.stmt, "rules");
 }

@@ -1,4 +1,5 @@
 import type { Template } from "../../common/records/templates";
+import { nextPosition, reorder } from "./positions";
 import { bool, flag, nullableStr, num, type Row, str } from "./rows";
 import type { Store } from "./store";
 
@@ -60,12 +61,9 @@ export function deleteTemplate(store: Store, id: string): void {
 }
 
 export function reorderTemplates(store: Store, ids: string[]): void {
-  const place = store.stmt("UPDATE templates SET position = ? WHERE id = ?");
-  store.transaction(() => {
-    for (const [position, id] of ids.entries()) place.run(position, id);
-  });
+  reorder(store.db, store.stmt, "templates", ids);
 }
 
 export function nextTemplatePosition(store: Store): number {
-  return num(store.stmt("SELECT COALESCE(MAX(position) + 1, 0) AS next FROM templates").get()?.next);
+  return nextPosition(store.stmt, "templates");
 }

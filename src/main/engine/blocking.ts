@@ -105,23 +105,14 @@ export class Blocking implements EngineService {
     return this.context.store.blocks.messagesFrom(entries).length;
   }
 
-  private async block({ senders, domain, deleteExisting }: BlockRequest): Promise<BlockResult> {
+  private async block(request: BlockRequest): Promise<BlockResult> {
     const { store, undo } = this.context;
-    const own = ownAddresses(this.context.store.listAccounts());
-    const kind = domain && senders.length === 1 ? "domain" : "address";
-    const added: BlockEntry[] = [];
-    const names: string[] = [];
-    for (const sender of senders) {
-      const address = normalizeSender(sender.email);
-      const pattern = address && !own.has(address) && blockPattern(address, kind);
-      if (!pattern) continue;
-      const name = kind === "address" ? sender.name.trim() : "";
-      const entry = { pattern, kind, name, createdAt: nowIso() } as const;
-      if (store.blocks.add(pattern, kind, name, entry.createdAt)) added.push(entry);
-      names.push(kind === "domain" ? `@${pattern}` : name || address);
-    }
+    const entries = this.entriesFor(request);
+    const added = entries.filter(({ pattern, kind, name, createdAt }) =>
+      store.blocks.add(pattern, kind, name, createdAt),
+    );
     if (added.length > 0) {
-      const putBack = deleteExisting ? await this.toTrash(store.blocks.messagesFrom(added)) : null;
+      const putBack = request.deleteExisting ? await this.toTrash(store.blocks.messagesFrom(added)) : null;
       undo.push("Block", async () => {
         for (const { pattern } of added) store.blocks.remove(pattern);
         await putBack?.();
@@ -129,7 +120,22 @@ export class Blocking implements EngineService {
       });
     }
     this.changed();
-    return { blocked: added.map(({ pattern }) => pattern), names };
+    return {
+      blocked: added.map(({ pattern }) => pattern),
+      names: entries.map(({ kind, pattern, name }) => (kind === "domain" ? `@${pattern}` : name || pattern)),
+    };
+  }
+
+  /** Only a single sender can stand for a whole domain, and nobody blocks themselves. */
+  private entriesFor({ senders, domain }: BlockRequest): BlockEntry[] {
+    const own = ownAddresses(this.context.store.listAccounts());
+    const kind = domain && senders.length === 1 ? "domain" : "address";
+    return senders.flatMap(({ email, name }) => {
+      const address = normalizeSender(email);
+      const pattern = address && !own.has(address) && blockPattern(address, kind);
+      if (!pattern) return [];
+      return [{ pattern, kind, name: kind === "address" ? name.trim() : "", createdAt: nowIso() }];
+    });
   }
 
   /** The answer brings the mail back to where it was. */

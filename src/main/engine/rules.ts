@@ -21,6 +21,12 @@ const TARGET_ROLES = { archive: "archive", delete: "trash", markSpam: "spam" } a
   FolderRole
 >;
 
+interface MovedByRule {
+  origin: MessageSummary;
+  rule: string | undefined;
+  item: MovedToFolder | MovedToTab;
+}
+
 /** The person's own rules, which run on new inbox mail and, when asked, on what the inbox holds. */
 export class Rules implements EngineService {
   constructor(private readonly context: EngineContext) {}
@@ -124,35 +130,32 @@ export class Rules implements EngineService {
 
   /** Tells what has moved, with a way to take it back. */
   private announce(plan: RulePlan, before: MessageSummary[], withTabs: boolean): void {
-    const { store, emit, undo } = this.context;
-    const items: (MovedToFolder | MovedToTab)[] = [];
-    const origins: MessageSummary[] = [];
-    const names = new Set<string | undefined>();
-
-    for (const origin of before) {
-      const own = plan.get(origin.id);
-      const message = own && store.getMessage(origin.id);
-      if (!message) continue;
-      if (own.move && message.folderId !== origin.folderId) {
-        const folder = store.getFolder(message.folderId);
-        const { id, name, role } = folder ?? { id: message.folderId, name: "", role: null };
-        items.push({ ...movedItem(message), toFolder: { id, name, role } });
-        names.add(own.moveRule);
-      } else if (withTabs && own.category && message.category !== origin.category) {
-        const [fromCategory, toCategory] = [origin.category, message.category];
-        items.push({ ...movedItem(message), fromCategory, toCategory });
-        names.add(own.categoryRule);
-      } else continue;
-      origins.push(origin);
-    }
-    if (items.length === 0) return;
-    const [ruleName] = names;
-    emit("mail:moved", {
-      token: undo.remember(() => this.putBack(origins)),
+    const moved = before.flatMap((origin) => this.whereItWent(origin, plan, withTabs) ?? []);
+    if (moved.length === 0) return;
+    const [ruleName, ...others] = new Set(moved.map(({ rule }) => rule));
+    this.context.emit("mail:moved", {
+      token: this.context.undo.remember(() => this.putBack(moved.map(({ origin }) => origin))),
       reason: "rule",
-      ...(names.size === 1 && ruleName && { ruleName }),
-      items,
+      ...(ruleName && others.length === 0 && { ruleName }),
+      items: moved.map(({ item }) => item),
     });
+  }
+
+  /** Null when it stayed in its folder and tab. */
+  private whereItWent(origin: MessageSummary, plan: RulePlan, withTabs: boolean): MovedByRule | null {
+    const { store } = this.context;
+    const own = plan.get(origin.id);
+    const message = own && store.getMessage(origin.id);
+    if (!message) return null;
+    if (own.move && message.folderId !== origin.folderId) {
+      const { id, name, role } = store.getFolder(message.folderId)!;
+      return { origin, rule: own.moveRule, item: { ...movedItem(message), toFolder: { id, name, role } } };
+    }
+    if (withTabs && own.category && message.category !== origin.category) {
+      const tabs = { fromCategory: origin.category, toCategory: message.category };
+      return { origin, rule: own.categoryRule, item: { ...movedItem(message), ...tabs } };
+    }
+    return null;
   }
 
   /** The tab counts as the person's choice from then on. */

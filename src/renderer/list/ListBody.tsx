@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef } from "react";
 import { useAccountLabels } from "../people/usePeople";
-import { noteOnScreen } from "../store/loading";
+import { noteOnScreen } from "../store/onScreen";
 import { useStore } from "../store/store";
 import { rowTabTag } from "../store/tabs";
 import { isDraftRow } from "../store/views";

@@ -1,63 +1,19 @@
 import { useEffect, useRef, useState } from "react";
-import { classifyAccountError, errorDetail } from "../../common/accountErrors";
 import { domainOfEmail } from "../../common/addresses";
 import { presetById, presetForEmail } from "../../common/mailPresets";
-import type { AccountErrorCode, OAuthProvider } from "../../common/records/sync";
+import type { OAuthProvider } from "../../common/records/sync";
 import { isValidEmail } from "../format/addresses";
 import { useStore } from "../store/store";
-import {
-  accountInput,
-  EMAIL_ERRORS,
-  EMPTY_FORM,
-  NO_SERVERS,
-  PASSWORD_ERRORS,
-  SERVER_ERRORS,
-  type Servers,
-  type SetupError,
-  type SetupForm,
-  type SetupPhase,
-} from "./setupForm";
+import { accountInput, EMAIL_ERRORS, NO_SERVERS, PASSWORD_ERRORS, type Servers } from "./setupForm";
+import { useSetupForm } from "./useSetupForm";
 import { withTimeout } from "./withTimeout";
 
 /** The steps from an address to an account. */
 export function useSetup() {
-  const [form, setForm] = useState(EMPTY_FORM);
-  const [oauthAvailable, setOauthAvailable] = useState({ gmail: false, microsoft: false });
-  /** The form as it is after changes that were not drawn yet. */
-  const latest = useRef(form);
-  /** Only the newest step may change the form when it ends. */
-  const ticket = useRef(0);
+  const { form, latest, change, begin, isBlocking, fail, failWith } = useSetupForm();
+  const oauthAvailable = useOauthAvailable();
   /** The domain that the servers were found for. */
   const discoveredFor = useRef("");
-
-  const change = (part: Partial<SetupForm>) => {
-    latest.current = { ...latest.current, ...part };
-    setForm(latest.current);
-  };
-  const begin = (phase: SetupPhase | null) => {
-    const own = ++ticket.current;
-    change({ phase });
-    return () => own === ticket.current;
-  };
-  const fail = (code: AccountErrorCode, detail: string | null = null, stage: SetupError["stage"] = null) =>
-    change({
-      phase: null,
-      error: { code, detail, stage },
-      ...(SERVER_ERRORS.includes(code) && { serversOpen: true }),
-    });
-  const failWith = (error: unknown) => fail(classifyAccountError(error), errorDetail(error));
-
-  useEffect(() => {
-    let open = true;
-    mail.accounts.oauthAvailable().then(
-      (available) => open && setOauthAvailable(available),
-      () => {},
-    );
-    return () => {
-      open = false;
-      ticket.current++;
-    };
-  }, []);
 
   function applyPreset(id: string): void {
     const { imap, smtp } = presetById(id);
@@ -80,11 +36,6 @@ export function useSetup() {
       serversOpen: id === "other",
       ...(ofAddress && ofAddress.id !== id && { email: "" }),
     });
-  }
-
-  function isBlocking(): boolean {
-    const { phase } = latest.current;
-    return phase !== null && phase !== "detecting";
   }
 
   /** The address has been typed out: its provider, or its servers, can be found. */
@@ -194,3 +145,12 @@ export function useSetup() {
   };
 }
 export type Setup = ReturnType<typeof useSetup>;
+
+/** Which providers can be signed in to in the browser. */
+function useOauthAvailable() {
+  const [available, setAvailable] = useState({ gmail: false, microsoft: false });
+  useEffect(() => {
+    mail.accounts.oauthAvailable().then(setAvailable, () => {});
+  }, []);
+  return available;
+}

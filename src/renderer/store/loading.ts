@@ -1,5 +1,5 @@
-import type { MessageSummary } from "../../common/records/messages";
-import { listAfter, listDeep, listOlder, listQuery, olderScope, PAGE } from "./listRequests";
+import { listDeep, listOlder, listQuery, olderScope, PAGE } from "./listRequests";
+import { refreshOnScreen } from "./onScreen";
 import { holdOpenMessage } from "./openMessage";
 import { withChangesSince } from "./recentChanges";
 import { keepUnchanged } from "./rows";
@@ -18,13 +18,6 @@ export interface LoadingActions {
   loadMore(): Promise<void>;
 }
 
-/** Which of the rows the list draws now. */
-let onScreen = { first: 0, end: PAGE };
-
-export function noteOnScreen(rows: { first: number; end: number }): void {
-  onScreen = rows;
-}
-
 const FRESH_LIST: Partial<ViewState> = {
   activeId: null,
   selectedIds: [],
@@ -40,26 +33,6 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
   /** The view and tab of the newest load; answers for any other are dropped. */
   let loadedKey = "";
   const currentKey = () => `${viewKey(get().view)} ${get().inboxTab}`;
-
-  /** In a long list the rows on screen come first, and all others after them. */
-  async function refreshOnScreen(key: string, startedAt: number): Promise<void> {
-    const query = listQuery(get().view, shownCategories(get()));
-    if (!query || get().messages.length <= 2 * PAGE) return;
-    const { first, end } = onScreen;
-    const above = get().messages[first - 1];
-    const page = await listAfter(query, above, Math.max(1, end - first));
-    const { messages, activeId } = get();
-    const start = above ? messages.findIndex((row) => row.id === above.id) + 1 : 0;
-    const last = messages.findIndex((row) => row.id === page.at(-1)?.id);
-    if (loadedKey !== key || last < start) return;
-    const fresh = withChangesSince(startedAt, page);
-    const listed = new Set(fresh.map((row) => row.id));
-    const others = (part: MessageSummary[]) => part.filter((row) => !listed.has(row.id));
-    const rows = [...others(messages.slice(0, start)), ...fresh, ...others(messages.slice(last + 1))];
-    if (activeId === null || rows.some((row) => row.id === activeId)) {
-      set({ messages: keepUnchanged(messages, rows) });
-    }
-  }
 
   function readTabCounts(): void {
     const { view, folders, settings } = get();
@@ -106,7 +79,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
       const startedAt = Date.now();
       set({ listLoading: true });
       try {
-        if (refresh) await refreshOnScreen(key, startedAt);
+        if (refresh) await refreshOnScreen(set, get, () => loadedKey === key);
         const answer = await listDeep(view, shownCategories(get()), Math.max(PAGE, shown));
         if (loadedKey !== key) return;
         readTabCounts();

@@ -3,6 +3,7 @@ import { type SettingsActions, settingsActions } from "./appSettings";
 import { type BootActions, bootActions } from "./boot";
 import { type BulkActions, bulkActions } from "./bulk";
 import { type ComposeActions, composeActions } from "./composing";
+import { type FilingActions, filingActions } from "./filing";
 import { type LoadingActions, loadingActions } from "./loading";
 import { type MailActions, mailActions } from "./mailActions";
 import { type NoticeActions, noticeActions } from "./notices";
@@ -22,6 +23,7 @@ export interface Store
     OpenMessageActions,
     SelectionActions,
     MailActions,
+    FilingActions,
     SnoozeActions,
     BulkActions,
     ComposeActions,
@@ -45,6 +47,7 @@ export const useStore = create<Store>()((set, get) => ({
   ...openMessageActions(set, get),
   ...selectionActions(set, get),
   ...mailActions(set, get),
+  ...filingActions(set, get),
   ...snoozeActions(set, get),
   ...bulkActions(set, get),
   ...composeActions(set, get),

@@ -1,0 +1,34 @@
+import type { MessageSummary } from "../../common/records/messages";
+import { listAfter, listQuery, PAGE } from "./listRequests";
+import { withChangesSince } from "./recentChanges";
+import { keepUnchanged } from "./rows";
+import type { GetStore, SetStore } from "./store";
+import { shownCategories } from "./tabs";
+
+/** Which of the rows the list draws now. */
+let onScreen = { first: 0, end: PAGE };
+
+export function noteOnScreen(rows: { first: number; end: number }): void {
+  onScreen = rows;
+}
+
+/** In a long list the rows on screen are read again first, before all others. */
+export async function refreshOnScreen(set: SetStore, get: GetStore, isCurrent: () => boolean): Promise<void> {
+  const startedAt = Date.now();
+  const query = listQuery(get().view, shownCategories(get()));
+  if (!query || get().messages.length <= 2 * PAGE) return;
+  const { first, end } = onScreen;
+  const above = get().messages[first - 1];
+  const page = await listAfter(query, above, Math.max(1, end - first));
+  const { messages, activeId } = get();
+  const start = above ? messages.findIndex((row) => row.id === above.id) + 1 : 0;
+  const last = messages.findIndex((row) => row.id === page.at(-1)?.id);
+  if (!isCurrent() || last < start) return;
+  const fresh = withChangesSince(startedAt, page);
+  const listed = new Set(fresh.map((row) => row.id));
+  const others = (part: MessageSummary[]) => part.filter((row) => !listed.has(row.id));
+  const rows = [...others(messages.slice(0, start)), ...fresh, ...others(messages.slice(last + 1))];
+  if (activeId === null || rows.some((row) => row.id === activeId)) {
+    set({ messages: keepUnchanged(messages, rows) });
+  }
+}

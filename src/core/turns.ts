@@ -1,24 +1,41 @@
-import { setImmediate } from "node:timers/promises";
+/** How long the program should work on one thing before it looks after its window and the network again. */
+const TURN_MS = 5;
 
-/** How long one piece of work may go on before others get their turn. */
-export const TURN_MS = 4;
+const waiting: (() => void)[] = [];
+let began = 0;
 
-/** Lets everything that waits go first. */
-export const nextTurn = (): Promise<void> => setImmediate();
+/**
+ * Lets everything that waits go first. Only one of those who work long goes on between two looks at the window,
+ * however many there are.
+ */
+export function nextTurn(): Promise<void> {
+  return new Promise((goOn) => {
+    if (waiting.push(goOn) === 1) setImmediate(giveTurn);
+  });
+}
 
-/** Works through much in short turns, between which the rest of the program goes on. */
+function giveTurn(): void {
+  began = performance.now();
+  waiting.shift()?.();
+  if (waiting.length > 0) setImmediate(giveTurn);
+}
+
+export const isTurnOver = (): boolean => performance.now() - began > TURN_MS;
+
+/** Works through much in batches of at least `least` items, and of as many more as fit into a turn. */
 export async function inTurns<T>(
   items: readonly T[],
-  size: number,
+  least: number,
   work: (batch: T[]) => void,
 ): Promise<void> {
-  let since = performance.now();
-  for (let at = 0; at < items.length; at += size) {
-    if (performance.now() - since > TURN_MS) {
-      await nextTurn();
-      since = performance.now();
-    }
-    work(items.slice(at, at + size));
+  let size = least;
+  for (let at = 0; at < items.length; ) {
+    await nextTurn();
+    const batch = items.slice(at, at + size);
+    work(batch);
+    at += batch.length;
+    const growth = TURN_MS / (performance.now() - began);
+    size = Math.max(least, Math.round(size * Math.min(growth, 2)));
   }
 }
 

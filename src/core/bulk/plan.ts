@@ -33,7 +33,8 @@ export function serverOnlyUids(
   uidNextAtCount: number | null,
 ): number[] {
   const isCounted = (uid: number) => uidNextAtCount === null || uid < uidNextAtCount;
-  return [...new Set(uids)]
-    .filter((uid) => Number.isInteger(uid) && uid > 0 && isCounted(uid) && !known.has(String(uid)))
-    .sort((a, b) => b - a);
+  const unknown = uids.filter(
+    (uid) => Number.isInteger(uid) && uid > 0 && isCounted(uid) && !known.has(String(uid)),
+  );
+  return [...new Set(unknown)].sort((a, b) => b - a);
 }

@@ -46,7 +46,7 @@ interface CountOptions {
   shown?: readonly InboxCategory[];
 }
 
-const MOVED_AT_ONCE = 50;
+const MOVED_AT_LEAST = 10;
 
 const DECIDABLE = "id, folder_id, thread_id, from_json, subject, flagged, answered";
 
@@ -253,7 +253,7 @@ export class CategoryStore {
 
   /** A busy sender has sent many thousands of messages. */
   private inTurns(ids: readonly string[], work: (id: string) => void): Promise<void> {
-    return inTurns(ids, MOVED_AT_ONCE, (batch) => this.db.transaction(() => batch.forEach(work))());
+    return inTurns(ids, MOVED_AT_LEAST, (batch) => this.db.transaction(() => batch.forEach(work))());
   }
 
   /** Unread messages per tab, of one folder or of the inboxes; sleeping ones are taken off again. */

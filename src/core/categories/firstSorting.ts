@@ -23,7 +23,7 @@ interface SortOptions {
 }
 
 const CHUNK = 500;
-const ROWS_AT_ONCE = 20;
+const SORTED_AT_LEAST = 5;
 /** Only tabs that were guessed, or never decided, are decided anew. */
 const OPEN = "category_src IN ('', 'guess')";
 
@@ -94,7 +94,7 @@ async function sortRows(
     : new Map<string, HeaderMap>();
 
   const context = store.cats.batchContext();
-  await inTurns(rows, ROWS_AT_ONCE, (batch) => {
+  await inTurns(rows, SORTED_AT_LEAST, (batch) => {
     store.transaction(() => {
       for (const row of batch) {
         const id = str(row.id);

@@ -7,8 +7,9 @@ import type { Store } from "./store";
 
 const PAGE = 100;
 const LARGEST_PAGE = 500;
-const IDS_AT_ONCE = 2000;
-const REMOTE_IDS_AT_ONCE = 2000;
+const ROWIDS_AT_ONCE = 2000;
+const IDS_AT_LEAST = 500;
+const REMOTE_IDS_AT_ONCE = 1000;
 
 /** SQL conditions on the message row `m`, with their values. */
 interface Filter {
@@ -55,18 +56,39 @@ export function listMessages(store: Store, query: MessageQuery = {}): MessageSum
  * mail comes first.
  */
 export async function listMessageIds(store: Store, query: MessageQuery): Promise<string[]> {
-  const { key, direction } = orderOf(query);
   const filter = filterOf(query);
-  // An index alone finds the rows of a folder; what else is asked of them takes longer, and is asked in turns.
-  const first = isChoice(query) ? filter : { where: [], values: [] };
-  const rowids = partsOf(store, query).flatMap((part) => {
-    const found = store.stmt(
-      `SELECT m.rowid FROM messages m WHERE ${[...part.where, ...first.where].join(" AND ")}
-       ORDER BY ${key} ${direction}, m.rowid`,
-    );
-    return (found.pluck() as ColumnStatement<number>).all(...part.values, ...first.values);
-  });
+  const rowids: number[] = [];
+  for (const part of partsOf(store, query)) {
+    const found = isChoice(query) ? chosenRowids(store, query, part, filter) : await rowidsOf(store, part);
+    for (const rowid of found) rowids.push(rowid);
+  }
   return idsAt(store, rowids, filter);
+}
+
+function chosenRowids(store: Store, query: MessageQuery, part: Filter, filter: Filter): number[] {
+  const { key, direction } = orderOf(query);
+  const found = store.stmt(
+    `SELECT m.rowid FROM messages m WHERE ${[...part.where, ...filter.where].join(" AND ")}
+     ORDER BY ${key} ${direction}, m.rowid`,
+  );
+  return (found.pluck() as ColumnStatement<number>).all(...part.values, ...filter.values);
+}
+
+/** A part can be as long as a folder: its index alone is read, and in turns. */
+async function rowidsOf(store: Store, part: Filter): Promise<number[]> {
+  const page = store.stmt(
+    `SELECT m.rowid, m.sort_date FROM messages m
+     WHERE ${part.where.join(" AND ")} AND m.sort_date <= ? AND (m.sort_date < ? OR m.rowid > ?)
+     ORDER BY m.sort_date DESC, m.rowid LIMIT ${ROWIDS_AT_ONCE}`,
+  );
+  const rows: Row[] = [];
+  for (let isMore = true; isMore; await nextTurn()) {
+    const { sort_date: date = "\uffff", rowid = 0 } = rows.at(-1) ?? {};
+    const next = page.all(...part.values, date, date, rowid);
+    for (const row of next) rows.push(row);
+    isMore = next.length === ROWIDS_AT_ONCE;
+  }
+  return rows.map((row) => num(row.rowid));
 }
 
 export async function idsAt(store: Store, rowids: readonly number[], filter?: Filter): Promise<string[]> {
@@ -78,7 +100,7 @@ export async function idsAt(store: Store, rowids: readonly number[], filter?: Fi
     )
     .pluck() as ColumnStatement<string>;
   const ids: string[] = [];
-  await inTurns(rowids, IDS_AT_ONCE, (part) => {
+  await inTurns(rowids, IDS_AT_LEAST, (part) => {
     for (const id of read.all(json(part), ...values)) ids.push(id);
   });
   return ids;

@@ -200,6 +200,16 @@ describe("listings", () => {
     expect(await db.listMessageIds({ folderId: folders.sent.id })).toHaveLength(2);
   });
 
+  test("all mail of a large folder is listed in order, also where many have the same time", async () => {
+    const { db, folders } = aMailStore();
+    const mail = Array.from({ length: 4500 }, (_, n) =>
+      anEnvelope(folders.inbox, n + 1, { id: `m${n}`, date: `202${(n * 7) % 3}-01-01T00:00:00.000Z` }),
+    );
+    db.upsertMessages(mail);
+    const newestFirst = mail.toSorted((a, b) => b.date.localeCompare(a.date)).map(({ id }) => id);
+    expect(await db.listMessageIds({ role: "inbox" })).toEqual(newestFirst);
+  });
+
   test("a conversation counts a mail once in each folder", () => {
     const { db, folders } = aMailStore();
     const part = (folder = folders.inbox, uid = 1, changes = {}) =>

@@ -12,12 +12,11 @@ import type {
 } from "../../common/records/blocking";
 import type { MessageRef, MessageSummary } from "../../common/records/messages";
 import { blockPattern, senderDomain } from "../../core/blocking/address";
-import { chunk } from "../../core/bulk/plan";
 import { nowIso } from "../../core/ids";
 import { idsOf, messagesOf } from "./affectedMail";
 import { moveTo } from "./changeMail";
 import type { EngineContext, EngineService } from "./context";
-import { CHANGED_AT_ONCE, Steps } from "./steps";
+import { Steps } from "./steps";
 import type { Inverse } from "./undoStack";
 
 /** The filters on the accounts' mail servers, which block while this program is closed. */
@@ -145,9 +144,10 @@ export class Blocking implements EngineService {
     const steps = new Steps(context);
     for (const [accountId, group] of groupBy(mail, (message) => message.accountId)) {
       const trash = context.store.findFolderByRole(accountId, "trash");
-      for (const part of trash ? chunk(group, CHANGED_AT_ONCE) : []) {
-        await steps.take(() => inverses.push(moveTo(context, messagesOf(context, idsOf(part)), trash!)));
-      }
+      if (!trash) continue;
+      await steps.each(group, (part) =>
+        inverses.push(moveTo(context, messagesOf(context, idsOf(part)), trash)),
+      );
     }
     await steps.end();
     return async () => {

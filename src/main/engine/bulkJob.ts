@@ -15,7 +15,7 @@ import type { EngineContext } from "./context";
 import type { Drafts } from "./drafts";
 import { relabel } from "./labels";
 import type { LocalDrafts } from "./localDrafts";
-import { CHANGED_AT_ONCE, Steps } from "./steps";
+import { Steps } from "./steps";
 import type { Inverse } from "./undoStack";
 
 const REPORT_MS = 100;
@@ -37,9 +37,10 @@ export interface ServerMail {
 }
 
 /** UIDs that no action on server-only mail may touch: messages here, and those that have just been moved out. */
-export async function uidsHeldHere(store: MailDb, folder: Folder): Promise<Set<string>> {
+export async function uidsHeldHere(store: MailDb, folder: Folder): Promise<{ has(uid: string): boolean }> {
   const held = await store.listRemoteIds(folder.id);
-  return new Set([...held.keys(), ...new PendingChanges(store, folder).leavingUids]);
+  const pending = new PendingChanges(store, folder);
+  return { has: (uid) => held.has(uid) || pending.isLeaving(uid) };
 }
 
 /** One action on everything that was selected, in steps, with one entry on the undo stack. */
@@ -68,10 +69,10 @@ export class BulkJob {
     for (const mail of reachesServer(this.op) ? this.selection.onServer : []) {
       if (mail.count > 0) await this.onServer(mail);
     }
-    for (const ids of chunk(this.selection.ids, CHANGED_AT_ONCE)) {
-      await this.steps.take(() => this.here(ids));
+    await this.steps.each(this.selection.ids, (ids) => {
+      this.here(ids);
       this.advance(ids.length);
-    }
+    });
     await this.steps.end();
     if (this.op.kind === "label") this.context.emit("labels:changed", {});
     this.done = Math.max(this.done, this.total);

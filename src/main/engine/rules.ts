@@ -4,7 +4,6 @@ import { bodyText } from "../../common/html/htmlToText";
 import type { FolderRole } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
 import type { MovedToFolder, MovedToTab } from "../../common/records/moves";
-import { chunk } from "../../core/bulk/plan";
 import { newId, nowIso } from "../../core/ids";
 import { planRules, type RuleMove, type RulePlan, workingRules } from "../../core/rules/plan";
 import { inTurns } from "../../core/turns";
@@ -13,7 +12,7 @@ import { putInTab } from "./categories";
 import { applyFlags, folderForRole, moveTo } from "./changeMail";
 import type { EngineContext, EngineService } from "./context";
 import { changeLabels } from "./labels";
-import { CHANGED_AT_ONCE, Steps } from "./steps";
+import { Steps } from "./steps";
 
 const NEWEST = 500;
 const TARGET_ROLES = { archive: "archive", delete: "trash", markSpam: "spam" } as const satisfies Record<
@@ -80,9 +79,11 @@ export class Rules implements EngineService {
         ?.fetchBody(id)
         .catch(() => {});
     }
-    await inTurns(mail, 1, ([message]) => {
-      const text = bodyText(store.getBody(message!.id));
-      if (text) texts.set(message!.id, text);
+    await inTurns(mail, 1, (batch) => {
+      for (const { id } of batch) {
+        const text = bodyText(store.getBody(id));
+        if (text) texts.set(id, text);
+      }
     });
     return texts;
   }
@@ -92,9 +93,8 @@ export class Rules implements EngineService {
     const { context } = this;
     const { store } = context;
     const entries = [...plan];
-    const change = async (group: typeof entries, work: (ids: string[]) => unknown) => {
-      for (const part of chunk(group, CHANGED_AT_ONCE)) await steps.take(() => work(part.map(([id]) => id)));
-    };
+    const change = (group: typeof entries, work: (ids: string[]) => unknown) =>
+      steps.each(group, (part) => work(part.map(([id]) => id)));
 
     const flagged = entries.filter(([, { flags }]) => Object.keys(flags).length > 0);
     for (const group of groupBy(flagged, ([, { flags }]) => `${flags.seen} ${flags.flagged}`).values()) {

@@ -1,8 +1,7 @@
-import { nextTurn } from "../../core/turns";
-import type { EngineContext } from "./context";
+import { inTurns, nextTurn } from "../../core/turns";
+import { type EngineContext, inBackground } from "./context";
 
-/** What the store changes without keeping the window waiting. */
-export const CHANGED_AT_ONCE = 50;
+const CHANGED_AT_LEAST = 25;
 const ANNOUNCE_MS = 200;
 
 /** Long work on mail, in steps. The window hears of changed folders now and then, not after every step. */
@@ -13,19 +12,26 @@ export class Steps {
 
   constructor(private readonly context: EngineContext) {}
 
+  /** Changes as much at a time as doesn't keep the window waiting. */
+  async each<T>(items: readonly T[], change: (part: T[]) => unknown): Promise<void> {
+    await inTurns(items, CHANGED_AT_LEAST, (part) => {
+      this.context.gatherChanges(this.changed, () => change(part));
+      if (performance.now() - this.announcedAt > ANNOUNCE_MS) inBackground(() => this.end());
+    });
+  }
+
   async take(step: () => unknown): Promise<void> {
-    await this.context.gatherChanges(this.changed, step);
     await nextTurn();
+    await this.context.gatherChanges(this.changed, step);
     if (performance.now() - this.announcedAt > ANNOUNCE_MS) await this.end();
   }
 
   /** Tells of what is left. Counting a large folder anew takes as long as a step, so each has a turn of its own. */
   async end(): Promise<void> {
-    for (const [folderId, accountId] of this.changed) {
-      this.changed.delete(folderId);
-      this.context.folderChanged(accountId, folderId);
-      await nextTurn();
-    }
     this.announcedAt = performance.now();
+    for (const [folderId, accountId] of this.changed) {
+      await nextTurn();
+      if (this.changed.delete(folderId)) this.context.folderChanged(accountId, folderId);
+    }
   }
 }

@@ -5,14 +5,14 @@ import type { MessageEnvelope } from "../../common/records/messages";
 import type { FlagUpdate } from "../../common/records/sync";
 import { DAY_MS } from "../../common/time";
 import { parseHeaderFields } from "../../core/categories/headers";
-import { inTurns } from "../../core/turns";
+import { inTurns, nextTurn } from "../../core/turns";
 import type { KnownMessage, SyncFolderResult } from "../mailProvider";
 import { fetchEnvelopes, HINT_FIELDS } from "./envelopes";
 import type { ImapConnection } from "./imapConnection";
 import { toUids, uidSets } from "./uids";
 
 const FIRST_BATCH = 250;
-const COMPARED_AT_ONCE = 5000;
+const COMPARED_AT_LEAST = 1000;
 const DATE_MARGIN_DAYS = 2;
 
 export interface SyncOptions {
@@ -45,11 +45,12 @@ export function syncFolder(
           ? ((await search(client, { since: new Date(Date.now() - options.initialWindowDays * DAY_MS) })) ??
             [])
           : uids.filter((uid) => uid >= from);
-      const newUids = candidates.filter((uid) => !known.has(String(uid)));
+      const newUids = await pick(candidates, (uid) => !known.has(String(uid)));
       // At first the newest mail is wanted soonest. Later the oldest goes first, so that a break
       // leaves no gap below the newest message held.
       if (isFirst) newUids.reverse();
       const { held, gone } = await compare(uids, known);
+      await nextTurn();
       return {
         upserts: await fetchEnvelopes(client, folder, newUids.slice(0, FIRST_BATCH)),
         remaining: newUids.slice(FIRST_BATCH),
@@ -66,12 +67,19 @@ export function syncFolder(
 
 /** Which of the messages held here the server still has, and which are gone from it. */
 async function compare(uids: readonly number[], known: SyncOptions["known"]) {
-  const held: number[] = [];
-  const gone = new Set(known.keys());
-  await inTurns(uids, COMPARED_AT_ONCE, (batch) => {
-    for (const uid of batch) if (gone.delete(String(uid))) held.push(uid);
+  const held = await pick(uids, (uid) => known.has(String(uid)));
+  if (held.length === known.size) return { held, gone: [] };
+  const present = new Set(held);
+  return { held, gone: await pick([...known.keys()], (id) => !present.has(Number(id))) };
+}
+
+/** As `filter`, for lists that can be as long as a folder. */
+async function pick<T>(items: readonly T[], isWanted: (item: T) => boolean): Promise<T[]> {
+  const picked: T[] = [];
+  await inTurns(items, COMPARED_AT_LEAST, (batch) => {
+    for (const item of batch) if (isWanted(item)) picked.push(item);
   });
-  return { held, gone: [...gone] };
+  return picked;
 }
 
 /** Where the next pass goes on: after which change of flags, if the server counts them, and at which UID. */

@@ -3,7 +3,7 @@ import { BRAND } from "../../common/brand";
 import { isConnectionError } from "../../common/errors";
 import type { ServerSettings } from "../../common/records/accounts";
 import type { CapabilityFlags } from "../../common/records/sync";
-import { nextTurn, TURN_MS } from "../../core/turns";
+import { isTurnOver, nextTurn } from "../../core/turns";
 import { type CredentialsSource, MailboxRebuiltError } from "../mailProvider";
 import { isLoopbackHost, tlsOptions } from "./loopback";
 
@@ -51,8 +51,7 @@ export class ImapConnection {
     const { host, port, secure } = this.server;
     const credentials = typeof this.credentials === "function" ? await this.credentials() : this.credentials;
     const { user } = credentials;
-    // Read on first use: the window would wait for it at the program's start.
-    const { ImapFlow } = await import("imapflow");
+    const { ImapFlow } = await clientLibrary();
     const client = new ImapFlow({
       host,
       port,
@@ -170,6 +169,17 @@ export class ImapConnection {
   }
 }
 
+/** Read on first use, since the window would wait for it at the program's start, and in parts, since it is large. */
+async function clientLibrary(): Promise<typeof import("imapflow")> {
+  await import("imapflow/lib/logger.js");
+  await nextTurn();
+  await import("imapflow/lib/tools.js");
+  await nextTurn();
+  await import("imapflow/lib/proxy-connection.js");
+  await nextTurn();
+  return import("imapflow");
+}
+
 /** Says goodbye if the server still listens. */
 export async function signOut(client: ImapFlow): Promise<void> {
   const limit = setTimeout(() => client.close(), GOODBYE_MS);
@@ -219,12 +229,8 @@ function readCapabilities({ capabilities }: Pick<ImapFlow, "capabilities">): Cap
 function readInTurns(client: ImapFlow): void {
   const reader = client as unknown as { handleResponse(response: unknown): Promise<boolean> };
   const handle = reader.handleResponse.bind(client);
-  let since = performance.now();
   reader.handleResponse = async (response) => {
-    if (performance.now() - since > TURN_MS) {
-      await nextTurn();
-      since = performance.now();
-    }
+    if (isTurnOver()) await nextTurn();
     return handle(response);
   };
 }

@@ -1,14 +1,14 @@
 import type { Folder } from "../../../common/records/accounts";
 import type { MessageEnvelope, MessageFlags } from "../../../common/records/messages";
 import type { FlagUpdate } from "../../../common/records/sync";
-import { inTurns, nextTurn } from "../../../core/turns";
+import { inTurns, isTurnOver, nextTurn } from "../../../core/turns";
 import type { KnownMessage, SyncFolderResult } from "../../mailProvider";
 import { isUid } from "../uids";
 import { PendingChanges } from "./pendingChanges";
 import { storeArrived } from "./storeArrived";
 import type { WorkerContext } from "./workerContext";
 
-const FLAGS_AT_ONCE = 1000;
+const FLAGS_AT_LEAST = 200;
 const FETCHED_AT_ONCE = 500;
 
 interface Run {
@@ -71,7 +71,7 @@ export class FolderUpdates {
     if (!db.getFolder(folder.id)) return;
     const { cursor, uidValidity, full } = result;
 
-    await inTurns(result.flagUpdates, FLAGS_AT_ONCE, (batch) => this.applyFlags(folder, batch));
+    await inTurns(result.flagUpdates, FLAGS_AT_LEAST, (batch) => this.applyFlags(folder, batch));
     const isRebuilt =
       folder.uidValidity !== null && uidValidity !== null && folder.uidValidity !== uidValidity;
     if (isRebuilt) {
@@ -170,16 +170,17 @@ export class FolderUpdates {
   private async removeGone(folder: Folder, removed: string[]): Promise<void> {
     const { db, provider } = this.context;
     if (removed.length === 0) return;
-    const { moving } = new PendingChanges(db, folder);
+    const pending = new PendingChanges(db, folder);
     const gone: string[] = [];
     for (const remoteId of removed) {
+      if (isTurnOver()) await nextTurn();
       const id = db.findByRemoteId(folder.id, remoteId);
       if (!id) continue;
       if (isUid(remoteId)) {
         gone.push(id);
         continue;
       }
-      if (moving.has(id)) continue;
+      if (pending.moving.has(id)) continue;
       // The move is over, but nobody has told the new UID.
       const messageId = db.getMessage(id)?.messageId;
       const uid = messageId && (await provider.searchHeader?.(folder, "Message-ID", messageId))?.at(-1);

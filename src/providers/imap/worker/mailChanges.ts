@@ -9,7 +9,7 @@ import { inTurns } from "../../../core/turns";
 import { present, withMailOnServer } from "./mailOnServer";
 import type { WorkerContext } from "./workerContext";
 
-const RECORDED_AT_ONCE = 50;
+const RECORDED_AT_LEAST = 10;
 
 export async function setFlags(context: WorkerContext, payload: SetFlagsPayload): Promise<void> {
   const folder = context.db.getFolder(payload.folderId);
@@ -55,7 +55,7 @@ export async function move(context: WorkerContext, rowId: string, payload: MoveP
   });
   // Without an answer the next look into the destination tells.
   await findUnnamed(context, destination, payload, newUids).catch(() => {});
-  await inTurns([...newUids], RECORDED_AT_ONCE, (batch) =>
+  await inTurns([...newUids], RECORDED_AT_LEAST, (batch) =>
     db.transaction(() => {
       for (const [id, uid] of batch) recordUid(context, id, destination, uid);
     }),

@@ -36,11 +36,12 @@ export class PendingChanges {
     return this.payloads.filter((payload) => payload.kind === "move");
   }
 
-  private get leaving(): ReadonlySet<string> {
+  /** In the folder, of mail that has left it here already. */
+  private get leavingRemoteIds(): string[] {
     const { folder } = this;
-    const isLeaving = (move: MovePayload) => move.fromFolderId === folder.id && !isOutdated(move, folder);
-    this.leavingIds ??= new Set(this.moves.filter(isLeaving).flatMap(({ remoteIds }) => remoteIds));
-    return this.leavingIds;
+    return this.moves
+      .filter((move) => move.fromFolderId === folder.id && !isOutdated(move, folder))
+      .flatMap(({ remoteIds }) => remoteIds);
   }
 
   private get flags(): ReadonlyMap<string, Partial<MessageFlags>> {
@@ -55,13 +56,13 @@ export class PendingChanges {
     return flags;
   }
 
-  /** UIDs in the folder of mail that has left it here already. */
   get leavingUids(): string[] {
-    return [...this.leaving].filter(isUid);
+    return this.leavingRemoteIds.filter(isUid);
   }
 
   isLeaving(remoteId: string): boolean {
-    return this.leaving.has(remoteId);
+    this.leavingIds ??= new Set(this.leavingRemoteIds);
+    return this.leavingIds.has(remoteId);
   }
 
   /** The server's flags with the changes made here since. */

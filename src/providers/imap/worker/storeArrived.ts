@@ -3,7 +3,7 @@ import type { MessageEnvelope } from "../../../common/records/messages";
 import { inTurns } from "../../../core/turns";
 import type { WorkerContext } from "./workerContext";
 
-const STORED_AT_ONCE = 20;
+const STORED_AT_LEAST = 5;
 
 /** Stores mail that is not here yet, each message in its conversation. */
 export async function storeArrived(
@@ -15,7 +15,7 @@ export async function storeArrived(
   if (folder.role === "inbox") await fillMissingHeaders(context, folder, envelopes);
   await db.cats.warmUp();
   await db.risk.warmUp();
-  await inTurns(envelopes, STORED_AT_ONCE, (batch) => {
+  await inTurns(envelopes, STORED_AT_LEAST, (batch) => {
     db.transaction(() => {
       for (const envelope of batch) rethread(context, envelope);
       db.upsertMessages(batch);

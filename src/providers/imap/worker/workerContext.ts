@@ -56,7 +56,7 @@ export interface SyncWorkerOptions {
 }
 
 const REASON_LENGTH = 200;
-const DELETED_AT_ONCE = 100;
+const DELETED_AT_LEAST = 20;
 
 /** What all parts of one account's worker share. */
 export class WorkerContext {
@@ -101,7 +101,7 @@ export class WorkerContext {
 
   /** In steps, since much mail at once would hold everybody up. */
   deleteMessages(ids: readonly string[]): Promise<void> {
-    return inTurns(ids, DELETED_AT_ONCE, (batch) => this.db.deleteMessages(batch));
+    return inTurns(ids, DELETED_AT_LEAST, (batch) => this.db.deleteMessages(batch));
   }
 
   folder(role: Folder["role"]): Folder | null {

@@ -3,7 +3,8 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import type { Draft } from "../src/common/records/drafts";
-import { eventually, TestEngine } from "../test/fixtures/engine";
+import { TestEngine } from "../test/fixtures/engine";
+import { eventually } from "../test/fixtures/eventually";
 import { startMailServers } from "../test/servers/mailServers";
 
 const MB = 1024 * 1024;

@@ -8,7 +8,7 @@ import { MailDb } from "../src/core/store/mailDb";
 import { HINT_FIELDS } from "../src/providers/imap/envelopes";
 import { ImapSmtpProvider } from "../src/providers/imap/imapSmtpProvider";
 import { AccountSyncWorker } from "../src/providers/imap/worker/accountSyncWorker";
-import { anAccount } from "../test/fixtures/mailStore";
+import { anAccount } from "../test/fixtures/records";
 import { fillMaildir } from "../test/servers/fillMaildir";
 import { type MailServers, type MailUser, startMailServers } from "../test/servers/mailServers";
 

@@ -1,7 +1,7 @@
 import type { Account, Folder } from "../../src/common/records/accounts";
 import type { EmailAddress, MessageEnvelope } from "../../src/common/records/messages";
-import { aFolder, anAccount, anEnvelope } from "../../test/fixtures/mailStore";
 import { randomFrom } from "../../test/fixtures/random";
+import { aFolder, anAccount, anEnvelope } from "../../test/fixtures/records";
 
 /** Made-up mail, the same in every run: a few words are in every mail, most words in very few, as in real texts. */
 

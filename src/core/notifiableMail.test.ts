@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { aFolder, anEnvelope } from "../../test/fixtures/mailStore";
+import { aFolder, anEnvelope } from "../../test/fixtures/records";
 import { DEFAULT_SETTINGS, type NotificationSettings } from "../common/records/settings";
 import { notifiableMail } from "./notifiableMail";
 

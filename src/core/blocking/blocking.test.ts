@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
-import { aMailStore, anEnvelope } from "../../../test/fixtures/mailStore";
+import { aMailStore } from "../../../test/fixtures/mailStore";
+import { anEnvelope } from "../../../test/fixtures/records";
 import { cleanAddress, normalizeSender } from "../../common/addresses";
 import { blockPattern, isFreeMailDomain } from "./address";
 

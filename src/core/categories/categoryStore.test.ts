@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { aMailStore, anEnvelope } from "../../../test/fixtures/mailStore";
+import { aMailStore } from "../../../test/fixtures/mailStore";
+import { anEnvelope } from "../../../test/fixtures/records";
 import { CategoryStore } from "./categoryStore";
 import { senderKey } from "./senderKey";
 

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { aMailStore, anEnvelope } from "../../../test/fixtures/mailStore";
+import { aMailStore } from "../../../test/fixtures/mailStore";
+import { anEnvelope } from "../../../test/fixtures/records";
 
 test("names are cleaned and unique but for the case of plain letters", () => {
   const { labels } = aMailStore().db;

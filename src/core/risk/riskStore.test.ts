@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
-import { aMailStore, anEnvelope } from "../../../test/fixtures/mailStore";
+import { aMailStore } from "../../../test/fixtures/mailStore";
+import { anEnvelope } from "../../../test/fixtures/records";
 
 const stranger = { from: { name: "", email: "who@stranger.net" }, subject: "Gift card" };
 const failed = { "authentication-results": "mx.example.org; dmarc=fail" };

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { aFolder, anEnvelope } from "../../../test/fixtures/mailStore";
+import { aFolder, anEnvelope } from "../../../test/fixtures/records";
 import type { Rule, RuleCondition } from "../../common/records/rules";
 import { matchesCondition, planRules, workingRules } from "./plan";
 

@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
-import { aFolder, aMailStore, anAccount, anEnvelope } from "../../../test/fixtures/mailStore";
+import { aMailStore } from "../../../test/fixtures/mailStore";
+import { aFolder, anAccount, anEnvelope } from "../../../test/fixtures/records";
 import type { Attachment, MessageBody, MessageSummary } from "../../common/records/messages";
 import type { SendPayload } from "../../common/records/outbox";
 import type { TrackingEvent } from "../../common/records/tracking";

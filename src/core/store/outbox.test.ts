@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { eventually } from "../../../test/fixtures/engine";
+import { eventually } from "../../../test/fixtures/eventually";
 import { aMailStore } from "../../../test/fixtures/mailStore";
 import { dropUnusedMessages, takeMessagesOut } from "./queuedMessages";
 

@@ -1,6 +1,7 @@
 import { describe, expect, test } from "vitest";
 import { cpuTime } from "../../../test/fixtures/cpuTime";
-import { aMailStore, anEnvelope } from "../../../test/fixtures/mailStore";
+import { aMailStore } from "../../../test/fixtures/mailStore";
+import { anEnvelope } from "../../../test/fixtures/records";
 
 const SENTENCES = {
   parking: "ไม่ทราบว่าแถวนั้นหาที่จอดรถได้ไหมครับ",

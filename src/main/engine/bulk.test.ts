@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
-import { eventually, type TestEngine } from "../../../test/fixtures/engine";
+import type { TestEngine } from "../../../test/fixtures/engine";
 import { engineWithMail, inbox } from "../../../test/fixtures/engineWithMail";
+import { eventually } from "../../../test/fixtures/eventually";
 import type { BulkOp, BulkScope } from "../../common/records/bulk";
 
 let program: TestEngine;

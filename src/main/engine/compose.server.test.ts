@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
-import { eventually, TestEngine } from "../../../test/fixtures/engine";
+import { TestEngine } from "../../../test/fixtures/engine";
+import { eventually } from "../../../test/fixtures/eventually";
 import { type MailUser, mailServers } from "../../../test/servers/mailServers";
 import { appendMessage, readMailbox } from "../../../test/servers/readMailbox";
 import type { Account } from "../../common/records/accounts";

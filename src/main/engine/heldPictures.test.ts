@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { eventually, TestEngine } from "../../../test/fixtures/engine";
-import { aFolder, anAccount } from "../../../test/fixtures/mailStore";
+import { TestEngine } from "../../../test/fixtures/engine";
+import { eventually } from "../../../test/fixtures/eventually";
+import { aFolder, anAccount } from "../../../test/fixtures/records";
 
 let program: TestEngine;
 

@@ -1,7 +1,8 @@
 import { existsSync, readFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { eventually, TestEngine } from "../../../test/fixtures/engine";
+import { TestEngine } from "../../../test/fixtures/engine";
+import { eventually } from "../../../test/fixtures/eventually";
 import { listen } from "../../../test/fixtures/loopback";
 import { Line } from "../../../test/servers/line";
 import { type MailUser, mailServers } from "../../../test/servers/mailServers";

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { TestEngine } from "../../../test/fixtures/engine";
-import { aFolder, anAccount, anEnvelope } from "../../../test/fixtures/mailStore";
+import { aFolder, anAccount, anEnvelope } from "../../../test/fixtures/records";
 import type { FolderRole } from "../../common/records/accounts";
 
 let program: TestEngine;

@@ -44,7 +44,7 @@ export class SendReports implements EngineService {
 
     const error = this.noteOf(rejection, accountId, account.email);
     this.drafts.comeBack(draft.id);
-    this.drafts.withdrawCopies(draft);
+    this.drafts.copies.withdraw(draft);
     const back: Draft = {
       ...draft,
       sendAt: null,
@@ -53,7 +53,7 @@ export class SendReports implements EngineService {
       updatedAt: nowIso(),
     };
     store.saveDraft(back);
-    await this.drafts.push(back, await store.readDraftPictures(back.id));
+    await this.drafts.copies.make(back, await store.readDraftPictures(back.id));
     emit("send:rejected", { draftId: draft.id, subject: draft.subject, error });
     this.notifyRejected(back, error);
   }

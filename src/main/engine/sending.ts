@@ -4,6 +4,7 @@ import { nowIso } from "../../core/ids";
 import { inTurns } from "../../core/turns";
 import { enqueueSend } from "../../providers/imap/enqueueSend";
 import type { EngineContext, EngineService } from "./context";
+import { withCurrentPaths } from "./currentPaths";
 import type { Drafts } from "./drafts";
 import { senderName } from "./identities";
 import { type PreparedSend, prepareSend, recipientsOf } from "./prepareSend";
@@ -125,7 +126,7 @@ export class Sending implements EngineService {
 
   private async buildAndQueue({ draft: unmapped, pictures }: Letter): Promise<boolean> {
     const { store, emit } = this.context;
-    const draft = this.drafts.remapped(unmapped);
+    const draft = withCurrentPaths(this.context, unmapped);
     const account = store.getAccount(draft.accountId);
     if (!account) return false;
     const { trackingServiceUrl } = store.getSettings();

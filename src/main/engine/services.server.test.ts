@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { eventually, TestEngine } from "../../../test/fixtures/engine";
+import { TestEngine } from "../../../test/fixtures/engine";
+import { eventually } from "../../../test/fixtures/eventually";
 import { Line } from "../../../test/servers/line";
 import { type MailUser, mailServers } from "../../../test/servers/mailServers";
 import { appendMessage, readMailbox, withClient } from "../../../test/servers/readMailbox";

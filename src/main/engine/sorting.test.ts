@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
-import { eventually, TestEngine } from "../../../test/fixtures/engine";
+import { TestEngine } from "../../../test/fixtures/engine";
 import { engineWithMail } from "../../../test/fixtures/engineWithMail";
+import { eventually } from "../../../test/fixtures/eventually";
 
 let program: TestEngine;
 

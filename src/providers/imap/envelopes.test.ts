@@ -1,6 +1,6 @@
 import type { FetchMessageObject } from "imapflow";
 import { expect, it } from "vitest";
-import { aFolder } from "../../../test/fixtures/mailStore";
+import { aFolder } from "../../../test/fixtures/records";
 import { hasAttachmentParts, namesOfAttachments, toSummary } from "./envelopes";
 
 const inbox = aFolder("me", "inbox");

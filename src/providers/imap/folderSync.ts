@@ -40,12 +40,11 @@ export function syncFolder(
       if (!uids) throw new Error(`The server refused to list ${folder.name}`);
 
       const from = isFirst ? null : firstNewUid(folder.syncCursor, known);
-      const candidates =
+      const latest =
         from === null
-          ? ((await search(client, { since: new Date(Date.now() - options.initialWindowDays * DAY_MS) })) ??
-            [])
+          ? await recentUids(client, options.initialWindowDays)
           : uids.filter((uid) => uid >= from);
-      const newUids = await pick(candidates, (uid) => !known.has(String(uid)));
+      const newUids = await pick(latest, (uid) => !known.has(String(uid)));
       // At first the newest mail is wanted soonest. Later the oldest goes first, so that a break
       // leaves no gap below the newest message held.
       if (isFirst) newUids.reverse();
@@ -63,6 +62,10 @@ export function syncFolder(
     },
     { fresh: true },
   );
+}
+
+async function recentUids(client: ImapFlow, days: number): Promise<number[]> {
+  return (await search(client, { since: new Date(Date.now() - days * DAY_MS) })) ?? [];
 }
 
 /** Which of the messages held here the server still has, and which are gone from it. */

@@ -1,8 +1,8 @@
 import { createServer } from "node:net";
 import { afterEach, expect, it } from "vitest";
-import { eventually } from "../../../test/fixtures/engine";
+import { eventually } from "../../../test/fixtures/eventually";
 import { listen } from "../../../test/fixtures/loopback";
-import { aFolder } from "../../../test/fixtures/mailStore";
+import { aFolder } from "../../../test/fixtures/records";
 import { Line } from "../../../test/servers/line";
 import { mailServers } from "../../../test/servers/mailServers";
 import { readMailbox } from "../../../test/servers/readMailbox";

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { aMailStore, anAccount } from "../../../test/fixtures/mailStore";
+import { aMailStore } from "../../../test/fixtures/mailStore";
+import { anAccount } from "../../../test/fixtures/records";
 import { resolveSizeLimit, SizeLimits } from "./sizeLimits";
 
 const MB = 1_048_576;

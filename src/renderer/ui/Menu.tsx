@@ -90,6 +90,31 @@ export function MenuItem({
   );
 }
 
+interface MenuOptionProps {
+  chosen: boolean;
+  disabled?: boolean;
+  onSelect: () => void;
+  children: ReactNode;
+}
+
+/** One of several values, in a menu that is a listbox. */
+export function MenuOption({ chosen, disabled, onSelect, children }: MenuOptionProps) {
+  return (
+    <button
+      type="button"
+      role="option"
+      aria-selected={chosen}
+      disabled={disabled}
+      onPointerMove={(event) => event.currentTarget.focus({ preventScroll: true })}
+      onClick={onSelect}
+      className="flex w-full items-center gap-3 rounded-md px-2.5 py-1.5 text-left text-sm focus:bg-hover disabled:opacity-45 focus-visible:outline-none"
+    >
+      <span className="min-w-0 flex-1 truncate">{children}</span>
+      <Check aria-hidden className={classes("size-4 shrink-0 text-accent", !chosen && "invisible")} />
+    </button>
+  );
+}
+
 export function MenuSeparator() {
   return <hr className="mx-2 my-1" />;
 }

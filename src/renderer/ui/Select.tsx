@@ -1,7 +1,7 @@
-import { Check, ChevronDown } from "lucide-react";
+import { ChevronDown } from "lucide-react";
 import { useRef, useState } from "react";
 import { classes } from "./classes";
-import { Menu } from "./Menu";
+import { Menu, MenuOption } from "./Menu";
 
 export interface SelectProps<Value extends string> {
   value: Value;
@@ -47,27 +47,17 @@ export function Select<Value extends string>({
       {open && button.current && (
         <Menu role="listbox" label={label} anchor={button.current} onClose={() => setOpen(false)}>
           {options.map((option) => (
-            <button
+            <MenuOption
               key={option.value}
-              type="button"
-              role="option"
-              aria-selected={option.value === value}
+              chosen={option.value === value}
               disabled={option.disabled}
-              onPointerMove={(event) => event.currentTarget.focus({ preventScroll: true })}
-              onClick={() => {
+              onSelect={() => {
                 setOpen(false);
                 onChange(option.value);
               }}
-              className="flex w-full items-center gap-3 rounded-md px-2.5 py-1.5 text-left text-sm focus:bg-hover disabled:opacity-45 focus-visible:outline-none"
             >
-              <span className="min-w-0 flex-1 truncate" style={{ color: option.color }}>
-                {option.label}
-              </span>
-              <Check
-                aria-hidden
-                className={classes("size-4 shrink-0 text-accent", option.value !== value && "invisible")}
-              />
-            </button>
+              <span style={{ color: option.color }}>{option.label}</span>
+            </MenuOption>
           ))}
         </Menu>
       )}

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { eventually } from "../../../../test/fixtures/engine";
+import { eventually } from "../../../../test/fixtures/eventually";
 import { TestWorker } from "../../../../test/fixtures/syncWorker";
 import { Line } from "../../../../test/servers/line";
 import { type MailUser, mailServers } from "../../../../test/servers/mailServers";

@@ -1,5 +1,6 @@
 import { isConnectionError } from "../../../common/errors";
 import type { Folder, FolderRole } from "../../../common/records/accounts";
+import type { MovePayload } from "../../../common/records/outbox";
 import { newId } from "../../../core/ids";
 import type { RemoteFolder } from "../../mailProvider";
 import { isUid } from "../uids";
@@ -56,23 +57,27 @@ export async function syncFolderList(context: WorkerContext): Promise<void> {
 /** A folder that is gone from the server goes here too, and its mail with it. */
 async function forget(context: WorkerContext, folder: Folder): Promise<void> {
   const { db, accountId } = context;
-  // Mail that was to go there is still where it was.
-  for (const { id: rowId, payload } of db.listOutbox(accountId)) {
-    if (payload?.kind !== "move" || payload.toFolderId !== folder.id) continue;
-    const source = db.getFolder(payload.fromFolderId);
-    if (!source) continue;
-    for (const [index, id] of payload.ids.entries()) {
-      const remoteId = payload.remoteIds[index];
-      if (db.getMessage(id)?.folderId !== folder.id || !remoteId) continue;
-      db.moveMessages([id], source.id);
-      if (!db.findByRemoteId(source.id, remoteId)) db.setRemoteId(id, remoteId);
-    }
-    db.removeOutbox(rowId);
-    context.folderChanged(source);
+  for (const { id, payload } of db.listOutbox(accountId)) {
+    if (payload?.kind === "move" && payload.toFolderId === folder.id) takeBack(context, id, payload);
   }
   const ids = [...(await db.listRemoteIds(folder.id)).values()].map(({ id }) => id);
   await context.deleteMessages(ids);
   db.deleteFolder(folder.id);
+}
+
+/** Mail that was to go into a folder that is gone is still where it was. */
+function takeBack(context: WorkerContext, rowId: string, move: MovePayload): void {
+  const { db } = context;
+  const source = db.getFolder(move.fromFolderId);
+  if (!source) return;
+  for (const [index, id] of move.ids.entries()) {
+    const remoteId = move.remoteIds[index];
+    if (db.getMessage(id)?.folderId !== move.toFolderId || !remoteId) continue;
+    db.moveMessages([id], source.id);
+    if (!db.findByRemoteId(source.id, remoteId)) db.setRemoteId(id, remoteId);
+  }
+  db.removeOutbox(rowId);
+  context.folderChanged(source);
 }
 
 /** A folder renamed elsewhere keeps its mail here, with all that only this program knows of it. */

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { aMailStore, anEnvelope } from "../../../../test/fixtures/mailStore";
+import { aMailStore } from "../../../../test/fixtures/mailStore";
+import { anEnvelope } from "../../../../test/fixtures/records";
 import { joinAlike } from "./joinAlike";
 
 test("only neighbours that do the same become one row", () => {

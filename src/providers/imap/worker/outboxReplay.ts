@@ -99,18 +99,24 @@ export class OutboxReplay {
       if (!current) continue;
       const item = joinAlike(db, current, mustWait);
       applied++;
-      try {
-        if (item.payload) await this.apply(item, item.payload);
-        db.removeOutbox(id);
-        this.refusals.delete(id);
-      } catch (error) {
-        // Closing the connection is no failure of the row.
-        if (this.context.isStopped) break;
-        if (!this.settle(item, error)) block(item.payload);
-      }
+      if (!(await this.carryOut(item))) block(item.payload);
     }
     if (applied > 0) this.context.report();
     return applied === APPLIED_AT_ONCE;
+  }
+
+  /** False when the row stays, to be tried again. */
+  private async carryOut(item: OutboxItem): Promise<boolean> {
+    const { id, payload } = item;
+    try {
+      if (payload) await this.apply(item, payload);
+      this.context.db.removeOutbox(id);
+      this.refusals.delete(id);
+      return true;
+    } catch (error) {
+      // Closing the connection is no failure of the row.
+      return !this.context.isStopped && this.settle(item, error);
+    }
   }
 
   private async apply(item: OutboxItem, payload: OutboxPayload): Promise<void> {

@@ -1,13 +1,12 @@
-import { Check, ChevronDown } from "lucide-react";
-import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
+import { ChevronDown } from "lucide-react";
+import { Fragment, useRef, useState } from "react";
 import { cleanName } from "../../../common/addresses";
 import type { Account } from "../../../common/records/accounts";
 import { displayAddress } from "../../format/addresses";
 import { useT } from "../../i18n/useT";
 import { accountInk } from "../../people/accountLabels";
 import { useAccountLabels } from "../../people/usePeople";
-import { classes } from "../../ui/classes";
-import { Popover } from "../../ui/Popover";
+import { Menu, MenuHeading, MenuOption } from "../../ui/Menu";
 
 interface FromOption {
   accountId: string;
@@ -34,7 +33,7 @@ function fromOptions(accounts: readonly Account[]): FromOption[] {
 }
 
 const Dot = ({ color }: { color: string }) => (
-  <span aria-hidden className="size-2 shrink-0 rounded-full" style={{ background: color }} />
+  <span aria-hidden className="inline-block size-2 shrink-0 rounded-full" style={{ background: color }} />
 );
 
 interface FromPickerProps {
@@ -54,11 +53,6 @@ export function FromPicker({ accounts, accountId, identityEmail, onChange }: Fro
   const current =
     ofAccount.find(({ email }) => email.toLowerCase() === identityEmail.toLowerCase()) ?? ofAccount[0];
   const several = accounts.length > 1;
-
-  const close = () => {
-    setOpen(false);
-    button.current?.focus();
-  };
 
   return (
     <>
@@ -86,98 +80,27 @@ export function FromPicker({ accounts, accountId, identityEmail, onChange }: Fro
         <ChevronDown aria-hidden className="size-3.5 shrink-0 text-muted" />
       </button>
       {open && button.current && (
-        <Popover anchor={button.current} onClose={() => setOpen(false)}>
-          <FromList
-            options={options}
-            current={current}
-            grouped={several}
-            onClose={close}
-            onChoose={(option) => {
-              close();
-              onChange(option.accountId, option.email);
-            }}
-          />
-        </Popover>
+        <Menu role="listbox" label={t("compose.from")} anchor={button.current} onClose={() => setOpen(false)}>
+          {options.map((option, position) => (
+            <Fragment key={`${option.accountId}:${option.email}`}>
+              {several && option.accountId !== options[position - 1]?.accountId && (
+                <MenuHeading>
+                  <Dot color={option.color} /> {option.accountName}
+                </MenuHeading>
+              )}
+              <MenuOption
+                chosen={option === current}
+                onSelect={() => {
+                  setOpen(false);
+                  onChange(option.accountId, option.email);
+                }}
+              >
+                {option.label}
+              </MenuOption>
+            </Fragment>
+          ))}
+        </Menu>
       )}
     </>
-  );
-}
-
-interface FromListProps {
-  options: FromOption[];
-  current: FromOption | undefined;
-  grouped: boolean;
-  onChoose: (option: FromOption) => void;
-  onClose: () => void;
-}
-
-function FromList({ options, current, grouped, onChoose, onClose }: FromListProps) {
-  const t = useT();
-  const id = useId();
-  const list = useRef<HTMLDivElement>(null);
-  const [marked, setMarked] = useState(Math.max(0, current ? options.indexOf(current) : 0));
-
-  useEffect(() => {
-    const frame = requestAnimationFrame(() => list.current?.focus());
-    return () => cancelAnimationFrame(frame);
-  }, []);
-
-  const onKeyDown = (event: KeyboardEvent) => {
-    const last = options.length - 1;
-    const target = {
-      ArrowDown: marked === last ? 0 : marked + 1,
-      ArrowUp: marked === 0 ? last : marked - 1,
-      Home: 0,
-      End: last,
-    }[event.key];
-    if (target !== undefined) setMarked(target);
-    else if (event.key === "Enter" || event.key === " ") onChoose(options[marked]!);
-    else if (event.key === "Tab") onClose();
-    else return;
-    event.preventDefault();
-    event.stopPropagation();
-  };
-
-  return (
-    <div
-      ref={list}
-      role="listbox"
-      tabIndex={0}
-      aria-label={t("compose.from")}
-      aria-activedescendant={`${id}-${marked}`}
-      onKeyDown={onKeyDown}
-      className="max-h-80 min-w-72 overflow-y-auto p-1 focus-visible:outline-none"
-    >
-      {options.map((option, position) => (
-        <div key={`${option.accountId}:${option.email}`}>
-          {grouped && option.accountId !== options[position - 1]?.accountId && (
-            <div className="flex items-center gap-2 px-2 pt-2 pb-1 text-xs font-medium text-muted">
-              <Dot color={option.color} />
-              {option.accountName}
-            </div>
-          )}
-          {/* biome-ignore lint/a11y/useFocusableInteractive: the list has the focus and takes the keys */}
-          {/* biome-ignore lint/a11y/useKeyWithClickEvents: as above */}
-          <div
-            id={`${id}-${position}`}
-            role="option"
-            aria-selected={option === current}
-            onMouseMove={() => setMarked(position)}
-            onMouseDown={(event) => event.preventDefault()}
-            onClick={() => onChoose(option)}
-            className={classes(
-              "flex items-center gap-2 rounded-md px-2 py-1.5 text-sm",
-              position === marked && "bg-hover",
-            )}
-          >
-            <Check
-              aria-hidden
-              className={classes("size-4 shrink-0 text-accent", option !== current && "invisible")}
-            />
-            <span className="truncate">{option.label}</span>
-          </div>
-        </div>
-      ))}
-    </div>
   );
 }

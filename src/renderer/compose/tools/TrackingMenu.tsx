@@ -22,10 +22,6 @@ export function TrackingMenu({ tracking, onChange }: TrackingMenuProps) {
   const [open, setOpen] = useState(false);
   const on = tracking.pixel || tracking.links || tracking.mdn;
   const state = t(on ? "compose.trackingOn" : "compose.trackingOff");
-  const close = () => {
-    setOpen(false);
-    button.current?.focus();
-  };
   return (
     <>
       <button
@@ -41,7 +37,7 @@ export function TrackingMenu({ tracking, onChange }: TrackingMenuProps) {
         {t("tracking.title")}
       </button>
       {open && button.current && (
-        <Popover anchor={button.current} align="end" onClose={close}>
+        <Popover anchor={button.current} align="end" onClose={() => setOpen(false)}>
           <fieldset aria-label={t("tracking.title")} className="flex flex-col p-1.5 text-sm">
             {CHOICES.map(([key, label, tip]) => (
               <label

@@ -2,6 +2,7 @@ import type { Folder } from "../../../common/records/accounts";
 import type { MessageBody, MessageSummary } from "../../../common/records/messages";
 import { isBulkMessage } from "../../../core/contacts/bulk";
 import { toMessageBody } from "../../../core/mime/parse";
+import { nextTurn } from "../../../core/turns";
 import { type FetchedBody, MailboxRebuiltError } from "../../mailProvider";
 import { isUid } from "../uids";
 import { readReceipt } from "./readReceipt";
@@ -64,6 +65,7 @@ export class BodyDownloads {
     const attachments = db.upsertAttachments(
       content.attachments.map(({ content: _, ...attachment }) => ({ ...attachment, messageId: id })),
     );
+    await nextTurn();
     db.risk.assess(id);
     for (const [position, { id: attachmentId, filename }] of attachments.entries()) {
       const bytes = content.attachments[position]?.content;

@@ -1,16 +1,15 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import type { Handlers } from "../../bridge/contract";
 import { keepNewest } from "../../common/keepNewest";
 import type { Folder } from "../../common/records/accounts";
 import type { BulkCount, BulkOp, BulkScope } from "../../common/records/bulk";
-import { reachesServer, serverOnlyUids } from "../../core/bulk/plan";
+import { reachesServer } from "../../core/bulk/plan";
 import { newId } from "../../core/ids";
-import { BulkJob, type Selection, type ServerMail, uidsHeldHere } from "./bulkJob";
+import { BulkJob, type Selection } from "./bulkJob";
 import { type EngineContext, inBackground } from "./context";
 import type { Drafts } from "./drafts";
 import type { LocalDrafts } from "./localDrafts";
+import { countServerOnly, type ServerMail } from "./serverOnlyMail";
 
-const LISTING_MS = 8000;
 const SELECTIONS = 5;
 
 /** "Select all": counts what a view holds, then does one thing to all of it, also to mail that is only on the server. */
@@ -33,7 +32,7 @@ export class Bulk {
     const ids = await this.idsIn(scope);
     const onServer: ServerMail[] = [];
     for (const folder of this.wholeFolders(scope)) {
-      const counted = await this.countOnServer(folder);
+      const counted = await countServerOnly(this.context, folder);
       if (counted) onServer.push(counted);
     }
     const serverOnly = onServer.reduce((sum, { count }) => sum + count, 0);
@@ -78,19 +77,5 @@ export class Bulk {
         ? [store.getFolder(scope.folderId)]
         : store.listAccounts().map(({ id }) => store.findFolderByRole(id, scope.role));
     return folders.filter((folder) => folder !== null);
-  }
-
-  /** Null when the server can't tell in time: a slow account must not hold up the others. */
-  private async countOnServer(folder: Folder): Promise<ServerMail | null> {
-    const worker = this.context.workers.get(folder.accountId);
-    const listing = await Promise.race([
-      worker?.remoteUids(folder.id).catch(() => null),
-      sleep(LISTING_MS, null, { ref: false }),
-    ]);
-    if (!listing) return null;
-    const { uidValidity, uidNext } = listing;
-    const held = await uidsHeldHere(this.context.store, folder);
-    const count = serverOnlyUids(listing.uids, held, uidNext).length;
-    return { folderId: folder.id, accountId: folder.accountId, uidValidity, uidNext, count };
   }
 }

@@ -3,11 +3,9 @@ import type { Folder } from "../../common/records/accounts";
 import type { BulkOp, BulkProgress } from "../../common/records/bulk";
 import type { MessageSummary } from "../../common/records/messages";
 import type { FlagPatch } from "../../common/records/requests";
-import { chunk, flagPatch, invertPatch, reachesServer, serverOnlyUids } from "../../core/bulk/plan";
+import { chunk, flagPatch, invertPatch, reachesServer } from "../../core/bulk/plan";
 import { newId } from "../../core/ids";
-import type { MailDb } from "../../core/store/mailDb";
 import { nextTurn } from "../../core/turns";
-import { PendingChanges } from "../../providers/imap/worker/pendingChanges";
 import { idsOf, messagesOf } from "./affectedMail";
 import { putInTab } from "./categories";
 import { applyFlags, deleteForever, folderForRole, moveTo } from "./changeMail";
@@ -15,6 +13,7 @@ import type { EngineContext } from "./context";
 import type { Drafts } from "./drafts";
 import { relabel } from "./labels";
 import type { LocalDrafts } from "./localDrafts";
+import { changeOnServer, type ServerMail, uidsToChange } from "./serverOnlyMail";
 import { Steps } from "./steps";
 import type { Inverse } from "./undoStack";
 
@@ -25,22 +24,6 @@ export interface Selection {
   ids: string[];
   onServer: ServerMail[];
   total: number;
-}
-
-/** The mail of a folder that only its server holds. */
-export interface ServerMail {
-  folderId: string;
-  accountId: string;
-  uidValidity: number | null;
-  uidNext: number | null;
-  count: number;
-}
-
-/** UIDs that no action on server-only mail may touch: messages here, and those that have just been moved out. */
-export async function uidsHeldHere(store: MailDb, folder: Folder): Promise<{ has(uid: string): boolean }> {
-  const held = await store.listRemoteIds(folder.id);
-  const pending = new PendingChanges(store, folder);
-  return { has: (uid) => held.has(uid) || pending.isLeaving(uid) };
 }
 
 /** One action on everything that was selected, in steps, with one entry on the undo stack. */
@@ -179,16 +162,9 @@ export class BulkJob {
     try {
       if (!patch && !destination && op.kind !== "deleteForever") throw new Error("There is no such folder");
       if (destination?.id !== folderId) {
-        const uids = await this.uidsToChange(mail, patch);
+        const uids = await uidsToChange(context, mail, patch);
         this.done = Math.max(this.done, end - uids.length);
-        for (const part of chunk(uids)) {
-          await this.changeOnServer(mail, part, patch, destination).catch((error) => {
-            console.warn("[main] bulk", error);
-            this.failed += part.length;
-          });
-          this.advance(part.length);
-          await nextTurn();
-        }
+        for (const part of chunk(uids)) await this.partOnServer(mail, part, patch, destination);
       }
     } catch (error) {
       console.warn("[main] bulk", error);
@@ -199,45 +175,21 @@ export class BulkJob {
     if (destination) context.emit("messages:changed", { accountId, folderId: destination.id });
   }
 
-  /** What is still only on the server; throws when the folder was renumbered since it was counted. */
-  private async uidsToChange(mail: ServerMail, patch: FlagPatch | undefined): Promise<number[]> {
-    const { store } = this.context;
-    const worker = this.context.worker(mail.accountId);
-    const listing = await worker.remoteUids(mail.folderId, patch && invertPatch(patch));
-    const folder = store.getFolder(mail.folderId);
-    if (!listing || !folder) throw new Error("The server does not list the folder");
-    if (mail.uidValidity !== null && listing.uidValidity !== mail.uidValidity) {
-      throw new Error("The server has renumbered the folder");
-    }
-    return serverOnlyUids(listing.uids, await uidsHeldHere(store, folder), mail.uidNext);
-  }
-
-  private async changeOnServer(
-    { folderId, accountId, uidValidity }: ServerMail,
+  private async partOnServer(
+    mail: ServerMail,
     uids: number[],
     patch: FlagPatch | undefined,
     destination: Folder | null,
   ): Promise<void> {
-    const { context } = this;
-    const worker = context.worker(accountId);
-    if (patch) {
-      await worker.remoteSetFlags(folderId, uids, patch, uidValidity);
-      this.canUndo(uids.length, () =>
-        context.worker(accountId).remoteSetFlags(folderId, uids, invertPatch(patch), uidValidity),
-      );
-    } else if (destination) {
-      const moved = await worker.remoteMove(folderId, uids, destination.id, uidValidity);
-      const newUids = [...moved.values()].map(Number).filter((uid) => uid > 0);
-      this.canUndo(newUids.length, async () => {
-        await context
-          .worker(accountId)
-          .remoteMove(destination.id, newUids, folderId, destination.uidValidity);
-        context.emit("messages:changed", { accountId, folderId });
-        context.emit("messages:changed", { accountId, folderId: destination.id });
-      });
-    } else {
-      await worker.remoteDelete(folderId, uids, uidValidity);
+    try {
+      const { size, inverse } = await changeOnServer(this.context, mail, uids, patch, destination);
+      this.canUndo(size, inverse);
+    } catch (error) {
+      console.warn("[main] bulk", error);
+      this.failed += uids.length;
     }
+    this.advance(uids.length);
+    await nextTurn();
   }
 
   /** Takes the steps back, last one first; one that fails does not keep the others from it. */

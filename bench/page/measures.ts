@@ -60,7 +60,7 @@ export async function openNext(): Promise<number> {
   window.dispatchEvent(new KeyboardEvent("keydown", { key: "j" }));
   await new Promise<void>((resolve) => {
     const look = () => {
-      const frame = document.querySelector("iframe");
+      const frame = document.querySelector<HTMLIFrameElement>("article iframe");
       const last = frame?.contentDocument?.body?.lastElementChild;
       const there = last?.textContent === ending && frame!.offsetHeight > 1000;
       requestAnimationFrame(there ? () => resolve() : look);

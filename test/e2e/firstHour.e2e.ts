@@ -37,7 +37,8 @@ afterAll(() => {
 
 const row = (name: string) => program.page.getByRole("row", { name }).first();
 const said = (text: string | RegExp) => program.page.getByText(text).first().waitFor();
-const letterText = (text: string) => program.page.frameLocator("iframe").getByText(text).first().waitFor();
+const letterText = (text: string) =>
+  program.page.frameLocator("article iframe").getByText(text).first().waitFor();
 const openInbox = () => button(/^Inbox/).click();
 
 async function openSettings(section: string): Promise<void> {

@@ -78,7 +78,7 @@ test("a picture is fetched when the reader asks, and not before", async () => {
   await expect
     .poll(() =>
       program.page
-        .frameLocator("iframe")
+        .frameLocator("article iframe")
         .locator("img")
         .evaluate((picture) => picture.naturalWidth),
     )

@@ -115,14 +115,14 @@ test.each([
   await servers.deliver(annsMail, write());
   await page.getByRole("row", { name: subject }).click();
   await page.getByRole("button", { name: /Encrypted · Signed and verified · .*Details/ }).waitFor();
-  await page.frameLocator("iframe").getByText(text).waitFor();
+  await page.frameLocator("article iframe").getByText(text).waitFor();
   await page.getByText("plan.txt").waitFor();
 });
 
 test("an answer to an encrypted letter is encrypted too, unless its writer takes that back", async () => {
   const { page } = program;
   await page.getByRole("row", { name: "By OpenPGP" }).click();
-  await page.frameLocator("iframe").getByText("Come by the back door").waitFor();
+  await page.frameLocator("article iframe").getByText("Come by the back door").waitFor();
   await page.keyboard.press("r");
   const encrypt = page.getByLabel("Encrypt", { exact: true });
   await vi.waitFor(async () => expect(await encrypt.isChecked()).toBe(true), 10_000);

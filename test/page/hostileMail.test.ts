@@ -31,8 +31,8 @@ async function open(html: string) {
     Object.assign(fakeCore.box.bodies.get(row!.id)!, { html: body, text: null });
   }, html);
   await page.locator("[role=row]", { hasText: "Boat" }).first().click();
-  await page.locator("iframe").waitFor();
-  const frame = page.frameLocator("iframe");
+  await page.locator("article iframe").waitFor();
+  const frame = page.frameLocator("article iframe");
   await frame.getByText("The end").waitFor();
   return frame;
 }
@@ -63,6 +63,25 @@ it("loads nothing from the network until the reader asks for it", async () => {
   await frame.getByText("The end").waitFor();
   await expect.poll(() => fetched.length).toBe(tricks.length);
   expect(fetched.filter((path) => !path.endsWith(".gif"))).toEqual([]);
+});
+
+it("loads no picture of a mail that is only made ready, also where pictures are allowed", async () => {
+  await page.close();
+  await openPage({ settings: { images: "allow" } });
+  const rows = page.locator("[role=row]");
+  const next = await rows.nth(1).getAttribute("data-id");
+  await page.evaluate(([id, html]) => Object.assign(fakeCore.box.bodies.get(id)!, { html, text: null }), [
+    next!,
+    `<img src="http://${host}/seen.gif"><p>The end</p>`,
+  ] as const);
+  await rows.first().click();
+  await expect.poll(() => given("messages:body")).toContain(next);
+  await page.waitForTimeout(500);
+  expect(fetched).toEqual([]);
+
+  await page.keyboard.press("j");
+  await page.frameLocator("article iframe").getByText("The end").waitFor();
+  await expect.poll(() => fetched).toContain("/seen.gif");
 });
 
 it("runs nothing that a mail brings", async () => {

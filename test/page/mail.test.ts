@@ -69,7 +69,7 @@ test("a quote folds when the conversation shows what it repeats", async () => {
     Object.assign(fakeCore.box.bodies.get(reply.id)!, { html });
   });
   await row("Re: Floor plans for Thursday").click();
-  const frame = page.frameLocator("iframe");
+  const frame = page.frameLocator("article iframe");
   const quote = frame.locator("blockquote");
   await frame.getByText("Yes, gladly.").waitFor();
   expect(await quote.isVisible()).toBe(false);
@@ -89,7 +89,7 @@ test("a mail made for white paper reads well on a dark page", async () => {
     Object.assign(fakeCore.box.bodies.get(id)!, { html });
   });
   await row("Boat").click();
-  const frame = page.frameLocator("iframe");
+  const frame = page.frameLocator("article iframe");
   const colours = (text: string) =>
     frame.getByText(text).evaluate((element) => {
       const { color, backgroundColor } = element.ownerDocument.defaultView!.getComputedStyle(element);
@@ -163,9 +163,9 @@ test("a mail that is as tall as its window can be read to its end", async () => 
     Object.assign(fakeCore.box.bodies.get(id)!, { html });
   });
   await row("Boat").click();
-  const end = page.frameLocator("iframe").getByText("End");
+  const end = page.frameLocator("article iframe").getByText("End");
   await end.waitFor();
-  await page.locator("iframe").hover();
+  await page.locator("article iframe").hover();
   await page.mouse.wheel(0, 500);
   const isInSight = () =>
     end.evaluate(

@@ -64,7 +64,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       aria-selected={active || selected}
       draggable
       // Until the button is let go, the text is there.
-      onPointerDown={() => readAhead(message)}
+      onPointerDown={() => void readAhead(message)}
       onClick={onClick}
       onContextMenu={(event) => {
         event.preventDefault();

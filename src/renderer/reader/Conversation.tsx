@@ -3,12 +3,15 @@ import type { MessageSummary } from "../../common/records/messages";
 import { usePreviews } from "../list/usePreviews";
 import { useStore } from "../store/store";
 import { MessageCard } from "./MessageCard";
+import { readEarly } from "./readAhead";
 
 /** The conversation of the open message, read again whenever its account's mail changes. */
 function useThread(active: MessageSummary) {
   const { id, threadId, accountId } = active;
   const [thread, setThread] = useState({ openedId: "", messages: [active] });
   const [tick, setTick] = useState(0);
+  const early = thread.openedId === id ? null : readEarly(id);
+  if (early) setThread({ openedId: id, messages: early.thread });
   useEffect(
     () =>
       mail.on("messages:changed", (event) => {

@@ -1,10 +1,8 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
-import { useT } from "../i18n/useT";
 import { usePalette } from "../theme/usePalette";
-import { adaptForDark } from "./html/adaptForDark";
-import { foldToken, setQuoteOpen } from "./html/foldMarkup";
-import { frameDocument } from "./html/frameDocument";
-import { followHeight, type SuspiciousLink, takeOverInput } from "./html/liveFrame";
+import { setQuoteOpen } from "./html/foldMarkup";
+import { type SuspiciousLink, takeOverInput } from "./html/liveFrame";
+import { type MailFrame as Frame, foldLabels, showFrame } from "./html/mailFrames";
 import type { CleanBody } from "./html/prepareBody";
 
 /** Toggles the earlier messages of the focused card. */
@@ -24,43 +22,31 @@ interface MailFrameProps {
  */
 export function MailFrame(props: MailFrameProps) {
   const { body, dark, focused } = props;
-  const t = useT();
   const { ash } = usePalette();
-  const frame = useRef<HTMLIFrameElement>(null);
-  const [token] = useState(foldToken);
-  const [height, setHeight] = useState(240);
+  const place = useRef<HTMLDivElement>(null);
+  const frame = useRef<Frame>(null);
   const quoteOpen = useRef(false);
-  const labels = { show: t("reading.showEarlier"), hide: t("reading.hideEarlier") };
-  const latest = useRef({ ...props, labels });
-  latest.current = { ...props, labels };
+  const latest = useRef(props);
+  latest.current = props;
 
   const [toggleQuote] = useState(() => () => {
-    const doc = frame.current?.contentDocument;
-    const open = doc && setQuoteOpen(doc, token, "toggle", latest.current.labels);
-    if (typeof open === "boolean") quoteOpen.current = open;
+    const { doc, token } = frame.current!;
+    quoteOpen.current = setQuoteOpen(doc, token, "toggle", foldLabels()) ?? quoteOpen.current;
   });
 
-  // Written straight into the empty frame, the mail has its colours and its height before anything is painted.
   useLayoutEffect(() => {
-    const element = frame.current!;
-    const doc = element.contentDocument!;
-    const fold = { labels: latest.current.labels, token };
-    doc.open();
-    doc.write(frameDocument(body, { dark, ash }, fold));
-    doc.close();
-    if (dark) adaptQuietly(doc);
-    if (quoteOpen.current) setQuoteOpen(doc, token, true, latest.current.labels, true);
-    const stopFollowing = followHeight(element, doc, setHeight);
-    const giveBack = takeOverInput(element, doc, token, {
+    const shown = showFrame(place.current!, body, { dark, ash, quoteOpen: quoteOpen.current });
+    frame.current = shown;
+    const giveBack = takeOverInput(shown, {
       onInteract: () => latest.current.onInteract(),
       onToggleQuote: toggleQuote,
       onSuspiciousLink: (link) => latest.current.onSuspiciousLink(link),
     });
     return () => {
-      stopFollowing();
+      shown.stop();
       giveBack();
     };
-  }, [body, dark, ash, token, toggleQuote]);
+  }, [body, dark, ash, toggleQuote]);
 
   useEffect(() => {
     if (!focused || !body.quoted) return;
@@ -68,24 +54,5 @@ export function MailFrame(props: MailFrameProps) {
     return () => window.removeEventListener(QUOTE_TOGGLE_EVENT, toggleQuote);
   }, [focused, body.quoted, toggleQuote]);
 
-  return (
-    <iframe
-      // A document keeps the strictest policy it ever had, so pictures that are allowed now need a fresh frame.
-      key={String(body.remotePictures)}
-      ref={frame}
-      title={t("frame.title")}
-      className="mail-frame block w-full border-0"
-      sandbox="allow-same-origin"
-      data-dark={dark ? "adapted" : "light"}
-      style={{ height }}
-    />
-  );
-}
-
-function adaptQuietly(doc: Document): void {
-  try {
-    adaptForDark(doc, doc.defaultView!);
-  } catch {
-    // An unadapted mail is still better than none.
-  }
+  return <div ref={place} />;
 }

@@ -1,7 +1,6 @@
 import { Moon, Sun } from "lucide-react";
-import { useMemo, useState } from "react";
+import { useState } from "react";
 import type { MessageSummary } from "../../common/records/messages";
-import { stripTracking } from "../../common/tracking/marks";
 import { useT } from "../i18n/useT";
 import { useAccount } from "../people/usePeople";
 import { useStore } from "../store/store";
@@ -12,13 +11,12 @@ import { Spinner } from "../ui/Spinner";
 import { Attachments } from "./Attachments";
 import { CardHeader } from "./CardHeader";
 import { CardNotices } from "./CardNotices";
+import { cleanBody, showing } from "./cleanBody";
 import { DraftStrip } from "./DraftStrip";
-import { mapParts, splitBody, threadContext, wholeBody } from "./html/foldQuotes";
 import type { SuspiciousLink } from "./html/liveFrame";
-import { type CleanBody, prepareBody } from "./html/prepareBody";
+import type { CleanBody } from "./html/prepareBody";
 import { LinkWarning } from "./LinkWarning";
 import { MailFrame } from "./MailFrame";
-import { loadsPictures } from "./risk";
 import { type MessageContent, useMessageContent } from "./useMessageContent";
 
 interface MessageCardProps {
@@ -71,32 +69,18 @@ export function MessageCard({
   );
 }
 
-/** The body as its frame shows it; made anew only when something in it changes. */
+/** The body as its frame shows it. */
 function useCleanBody(
   message: MessageSummary,
   thread: MessageSummary[],
-  { body, pictures, tracked }: MessageContent,
+  content: MessageContent,
   showImages: boolean,
 ): CleanBody | null {
   const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
-  const remotePictures = showImages || loadsPictures(message, account, settings);
-  const serviceBase = settings?.trackingServiceUrl ?? "";
-  const isTracked = tracked !== null;
-
-  // The thread's records are renewed with every change of the account's mail, its texts hardly ever.
-  const others = JSON.stringify(threadContext(thread, message.id));
-  const parts = useMemo(() => {
-    if (!body) return null;
-    const context = { subject: message.subject, thread: JSON.parse(others) };
-    // Nothing folds in a mail that stands alone, so the search for quotes can be spared.
-    return context.thread.length > 0 ? splitBody(body, context) : wholeBody(body);
-  }, [body, message.subject, others]);
-  return useMemo(() => {
-    if (!parts) return null;
-    const shown = isTracked ? mapParts(parts, (html) => stripTracking(html, serviceBase)) : parts;
-    return prepareBody(shown, { remotePictures, resolveCid: (contentId) => pictures.get(contentId) });
-  }, [parts, pictures, isTracked, serviceBase, remotePictures]);
+  if (!content.body || content.loading) return null;
+  const how = showing(message, thread, content, account, settings);
+  return cleanBody(content.body, showImages ? { ...how, remotePictures: true } : how);
 }
 
 function CardBody({

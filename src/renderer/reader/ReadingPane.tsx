@@ -1,4 +1,5 @@
 import { AlarmClock, Mail } from "lucide-react";
+import { useEffect } from "react";
 import type { MessageSummary } from "../../common/records/messages";
 import { useT } from "../i18n/useT";
 import { snoozeMoment } from "../list/snoozeTimes";
@@ -9,6 +10,7 @@ import { Conversation } from "./Conversation";
 import { MovedNote } from "./MovedNote";
 import { QuickReplies } from "./QuickReplies";
 import { ReaderToolbar } from "./ReaderToolbar";
+import { readAhead } from "./readAhead";
 
 /** The open message with the rest of its conversation. */
 export function ReadingPane() {
@@ -28,6 +30,8 @@ export function ReadingPane() {
 
 function NothingOpen() {
   const t = useT();
+  const first = useStore((state) => state.messages[0]);
+  useEffect(() => void readAhead(first), [first]);
   return (
     <div className="grid flex-1 place-content-center justify-items-center gap-2 px-8 text-center text-muted">
       <Mail aria-hidden className="mb-2 size-10 text-faint" strokeWidth={1.25} />

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { keepNewest } from "../../common/keepNewest";
+import type { Attachment } from "../../common/records/messages";
 
 /** Pictures of up to 13 MB as text each: enough for going back and forth, not for a day in the tray. */
 const KEPT = 24;
@@ -19,6 +20,19 @@ export function attachmentDataUrl(id: string): Promise<string | null> {
     keepNewest(requests, KEPT);
   }
   return request.catch(() => null);
+}
+
+/** The pictures that travelled with a mail to stand in its text, by content id; `isWanted` ends the fetching early. */
+export async function inlinePictures(
+  attachments: Attachment[],
+  isWanted: () => boolean,
+): Promise<ReadonlyMap<string, string>> {
+  const pictures = new Map<string, string>();
+  for (const { id, isInline, contentId } of attachments) {
+    const url = isInline && contentId && isWanted() && (await attachmentDataUrl(id));
+    if (url) pictures.set(contentId.replace(/^<|>$/g, ""), url);
+  }
+  return pictures;
 }
 
 export function useDataUrl(id: string | undefined): { url: string | null; loading: boolean } {

@@ -1,29 +1,56 @@
 import { isDraftCopy } from "../../common/draftCopies";
 import type { MessageSummary } from "../../common/records/messages";
-import { sanitizeAhead } from "./html/sanitize";
+import { useStore } from "../store/store";
+import { currentPalette } from "../theme/usePalette";
+import { cleanBody, showing } from "./cleanBody";
+import { inlinePictures } from "./dataUrls";
+import { writeAhead } from "./html/mailFrames";
+import type { MessageContent } from "./useMessageContent";
 
-type Answer = ReturnType<typeof mail.messages.body>;
+type EarlyContent = Pick<MessageContent, "body" | "attachments" | "pictures" | "tracked">;
 
-/** The text of the message that will probably be opened next. */
-let ahead: { id: string; answer: Answer } | null = null;
-
-/**
- * Makes a message open faster than it could be fetched. One that still lies on the server is not worth it, and a
- * draft may be written on until then.
- */
-export function readAhead(message: MessageSummary | undefined): void {
-  if (!message?.bodyCached || isDraftCopy(message) || ahead?.id === message.id) return;
-  const answer = mail.messages.body(message.id);
-  ahead = { id: message.id, answer };
-  answer.then(
-    ({ body }) => body?.html && requestIdleCallback(() => sanitizeAhead(body.html!)),
-    () => {},
-  );
+interface EarlyMail {
+  content: EarlyContent;
+  thread: MessageSummary[];
 }
 
-/** A message's text, which may have been asked for already. */
-export function readBody(id: string): Answer {
-  const early = ahead?.id === id ? ahead.answer : null;
-  ahead = null;
-  return early?.catch(() => mail.messages.body(id)) ?? mail.messages.body(id);
+/** The message that will probably be opened next, with all that its conversation will ask for. */
+let ahead: { id: string; mail: EarlyMail | null } | null = null;
+
+export const readEarly = (id: string): EarlyMail | null => (ahead?.id === id ? ahead.mail : null);
+
+/**
+ * Makes a message ready to be seen at once. One that still lies on the server is not worth it, and a draft may be
+ * written on until then.
+ */
+export async function readAhead(message: MessageSummary | undefined): Promise<void> {
+  if (!message?.bodyCached || isDraftCopy(message) || ahead?.id === message.id) return;
+  const { id, threadId, accountId } = message;
+  const mine: NonNullable<typeof ahead> = { id, mail: null };
+  ahead = mine;
+  const isNext = () => ahead === mine;
+  try {
+    const [{ body, attachments }, { messages: thread }, tracked] = await Promise.all([
+      mail.messages.body(id),
+      mail.messages.thread(threadId, accountId, id),
+      mail.tracking.forMessage(id),
+    ]);
+    const pictures = await inlinePictures(attachments, isNext);
+    mine.mail = { content: { body, attachments, pictures, tracked }, thread };
+    requestIdleCallback(() => isNext() && prepare(message, mine.mail!, isNext));
+  } catch {
+    if (isNext()) ahead = null;
+  }
+}
+
+/** In two steps, so that a key that is pressed meanwhile waits for one of them only. */
+function prepare(message: MessageSummary, { content, thread }: EarlyMail, isNext: () => boolean): void {
+  if (!content.body) return;
+  const { accounts, settings } = useStore.getState();
+  const account = accounts.find(({ id }) => id === message.accountId);
+  const clean = cleanBody(content.body, showing(message, thread, content, account, settings));
+  requestIdleCallback(() => {
+    const { dark, ash } = currentPalette();
+    if (isNext()) writeAhead(clean, { dark: dark && settings?.darkMail !== "light", ash });
+  });
 }

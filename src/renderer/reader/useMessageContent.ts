@@ -3,8 +3,8 @@ import type { Attachment, MessageBody, MessageSummary } from "../../common/recor
 import type { TrackedMessage } from "../../common/records/tracking";
 import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
-import { attachmentDataUrl } from "./dataUrls";
-import { readAhead, readBody } from "./readAhead";
+import { inlinePictures } from "./dataUrls";
+import { readAhead, readEarly } from "./readAhead";
 
 export interface MessageContent {
   body: MessageBody | null;
@@ -33,11 +33,10 @@ export function useMessageContent(
   const { id } = message;
   const unread = useRef(false);
   unread.current = !message.flags.seen;
-  const [content, setContent] = useState(NOTHING);
+  const [content, setContent] = useState(() => ({ ...NOTHING, ...(open && readEarly(id)?.content) }));
   const [tick, setTick] = useState(0);
 
   // The id alone decides: a message's record is renewed with every change of its folder.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the tick asks for a fresh reading
   useEffect(() => {
     if (!open) return;
     let current = true;
@@ -45,31 +44,24 @@ export function useMessageContent(
       if (current) setContent((before) => ({ ...before, ...part }));
     };
     const load = async () => {
-      const { body, attachments } = await readBody(id);
+      add({ loading: true, error: null });
+      const { body, attachments } = await mail.messages.body(id);
       if (!current) return;
       add({ body, attachments });
-      const toMark = unread.current ? [id] : [];
-      // First the person sees the text; what follows from that can wait.
-      requestIdleCallback(
-        () => {
-          const { messages, markRead } = useStore.getState();
-          void markRead(toMark);
-          readAhead(messages[messages.findIndex((row) => row.id === id) + 1]);
-        },
-        { timeout: 500 },
-      );
-      const pictures = new Map<string, string>();
-      for (const { id: attachmentId, isInline, contentId } of attachments) {
-        const url = isInline && contentId && current && (await attachmentDataUrl(attachmentId));
-        if (url) pictures.set(contentId.replace(/^<|>$/g, ""), url);
-      }
+      followOpening(id, unread.current);
+      const pictures = await inlinePictures(attachments, () => current);
       if (pictures.size > 0) add({ pictures });
     };
-    add({ loading: true, error: null });
-    load().then(
-      () => add({ loading: false }),
-      (error) => add({ loading: false, error: explainError(error) }),
-    );
+    const early = tick === 0 ? readEarly(id)?.content : undefined;
+    if (early) {
+      setContent((before) => (before.body === early.body ? before : { ...NOTHING, ...early }));
+      followOpening(id, unread.current);
+    } else {
+      load().then(
+        () => add({ loading: false }),
+        (error) => add({ loading: false, error: explainError(error) }),
+      );
+    }
     mail.tracking.forMessage(id).then(
       (tracked) => add({ tracked }),
       () => add({ tracked: null }),
@@ -80,4 +72,16 @@ export function useMessageContent(
   }, [id, open, tick]);
 
   return { ...content, reload: useCallback(() => setTick((count) => count + 1), []) };
+}
+
+/** First the person sees the text; what follows from that can wait. */
+function followOpening(id: string, unread: boolean): void {
+  requestIdleCallback(
+    () => {
+      const { messages, markRead } = useStore.getState();
+      void markRead(unread ? [id] : []);
+      void readAhead(messages[messages.findIndex((row) => row.id === id) + 1]);
+    },
+    { timeout: 500 },
+  );
 }

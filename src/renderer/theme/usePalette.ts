@@ -8,9 +8,18 @@ function onChange(callback: () => void): () => void {
   return () => observer.disconnect();
 }
 
-/** The colours that the page wears now, whatever has chosen them. `ash` is the dark glass look's warm grey. */
-export function usePalette(): { dark: boolean; ash: boolean } {
-  const palette = useSyncExternalStore(onChange, current);
-  const ash = palette === "glassy-ash";
-  return { dark: ash || palette === "dark", ash };
+interface Palette {
+  dark: boolean;
+  /** The warm grey of the dark glass look. */
+  ash: boolean;
 }
+
+const named = (name: string): Palette => ({
+  dark: name === "dark" || name === "glassy-ash",
+  ash: name === "glassy-ash",
+});
+
+/** The colours that the page wears now, whatever has chosen them; components use `usePalette`. */
+export const currentPalette = (): Palette => named(current());
+
+export const usePalette = (): Palette => named(useSyncExternalStore(onChange, current));

@@ -33,10 +33,12 @@ body.dark.ash blockquote { border-color: #55525a; color: #bbb6af; }
 :root:has(> body.dark.ash), :root > body.dark.ash { background: #2f2d32 !important; }
 ${QUOTE_FOLD_CSS}`;
 
-interface FrameLook {
+export interface FrameLook {
   dark: boolean;
   /** The warm grey page of the dark glass look. */
   ash: boolean;
+  /** Whether the earlier messages are shown from the start. */
+  quoteOpen?: boolean;
 }
 
 /**

@@ -1,16 +1,13 @@
 import { pillAt } from "./foldMarkup";
 import { frameContentHeight } from "./frameDocument";
 import { isMismatched, mayOpen } from "./links";
+import type { MailFrame } from "./mailFrames";
 
 const MIN_HEIGHT = 120;
 const MAX_HEIGHT = 60_000;
 
-/** Tells how tall a mail wants to be, now and whenever it changes; the answer ends it. */
-export function followHeight(
-  frame: HTMLIFrameElement,
-  doc: Document,
-  onHeight: (height: number) => void,
-): () => void {
+/** Makes a frame as tall as its mail, now and whenever that changes; the answer ends it. */
+export function followHeight(frame: HTMLIFrameElement, doc: Document): () => void {
   let fitted = 0;
   let bottom = -1;
   const adjust = () => {
@@ -23,7 +20,7 @@ export function followHeight(
     fitted = Math.min(MAX_HEIGHT, Math.max(MIN_HEIGHT, frameContentHeight(frame, doc) + 8));
     // A mail with parts as tall as their window grows with its frame: it never fits, and has to scroll inside.
     if (fitted === MAX_HEIGHT || (isCut && fitted === before)) doc.documentElement.style.overflowY = "auto";
-    onHeight(fitted);
+    frame.style.height = `${fitted}px`;
   };
   adjust();
   let next = 0;
@@ -58,15 +55,13 @@ interface FrameHandlers {
 
 /** Takes over what a person does in a mail: nothing there acts by itself. The answer ends it. */
 export function takeOverInput(
-  frame: HTMLIFrameElement,
-  doc: Document,
-  token: string,
+  { element, doc, token }: MailFrame,
   { onInteract, onToggleQuote, onSuspiciousLink }: FrameHandlers,
 ): () => void {
   const press = () => {
     // Menus of the page close on a press outside them, and a press in here does not reach the page by itself.
-    frame.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
-    frame.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));
+    element.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+    element.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));
     onInteract();
   };
   const key = (event: KeyboardEvent) => {

@@ -27,20 +27,6 @@ const STYLE_ELEMENT = /(<style\b[^<>]*>)([\s\S]*?)(<\/style|$)/gi;
  * of its own that loads nothing, and to the caller.
  */
 export function sanitize(html: string): HTMLElement {
-  if (ahead?.html !== html) return cleaned(html);
-  const { clean } = ahead;
-  ahead = null;
-  return clean;
-}
-
-let ahead: { html: string; clean: HTMLElement } | null = null;
-
-/** Does the work for a mail that will probably be opened next. */
-export function sanitizeAhead(html: string): void {
-  ahead = { html, clean: cleaned(html) };
-}
-
-function cleaned(html: string): HTMLElement {
   // Old mail programs wrap their styles in comment marks; the cleaner would drop the whole element for them.
   const bare = html.replace(
     STYLE_ELEMENT,

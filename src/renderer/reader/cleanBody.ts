@@ -1,0 +1,53 @@
+import type { Account } from "../../common/records/accounts";
+import type { MessageBody, MessageSummary } from "../../common/records/messages";
+import type { AppSettings } from "../../common/records/settings";
+import { stripTracking } from "../../common/tracking/marks";
+import { mapParts, splitBody, threadContext, wholeBody } from "./html/foldQuotes";
+import { type CleanBody, prepareBody } from "./html/prepareBody";
+import { loadsPictures } from "./risk";
+import type { MessageContent } from "./useMessageContent";
+
+/** What decides beside the body itself how it is shown; plain values, to see whether anything has changed. */
+interface Showing {
+  subject: string;
+  /** The conversation's other texts. Its records are renewed with every change of the account's mail, these hardly ever. */
+  others: string;
+  pictures: ReadonlyMap<string, string>;
+  /** Where the tracking marks in our own mail lead; they must not count when its sender reads it. */
+  marks: string | null;
+  remotePictures: boolean;
+}
+
+export function showing(
+  message: MessageSummary,
+  thread: MessageSummary[],
+  { pictures, tracked }: Pick<MessageContent, "pictures" | "tracked">,
+  account: Account | undefined,
+  settings: AppSettings | null,
+): Showing {
+  return {
+    subject: message.subject,
+    others: JSON.stringify(threadContext(thread, message.id)),
+    pictures,
+    marks: tracked && (settings?.trackingServiceUrl ?? ""),
+    remotePictures: loadsPictures(message, account, settings),
+  };
+}
+
+const cleaned = new WeakMap<MessageBody, { how: Showing; clean: CleanBody }>();
+
+/** The body as its frame shows it: the same object again until something in it changes. */
+export function cleanBody(body: MessageBody, how: Showing): CleanBody {
+  const known = cleaned.get(body);
+  if (known && Object.entries(how).every(([key, value]) => known.how[key as keyof Showing] === value)) {
+    return known.clean;
+  }
+  const { subject, others, pictures, marks, remotePictures } = how;
+  const thread = JSON.parse(others);
+  // Nothing folds in a mail that stands alone, so the search for quotes can be spared.
+  const parts = thread.length > 0 ? splitBody(body, { subject, thread }) : wholeBody(body);
+  const shown = marks === null ? parts : mapParts(parts, (html) => stripTracking(html, marks));
+  const clean = prepareBody(shown, { remotePictures, resolveCid: (contentId) => pictures.get(contentId) });
+  cleaned.set(body, { how, clean });
+  return clean;
+}

@@ -14,9 +14,6 @@ export interface Desktop {
   /** The language the person's session runs in, such as "th-TH". */
   readonly locale: string;
 
-  /** False when the program already runs on these data; the running one is then told, and this one should end. */
-  claimInstance(onSecondStart: () => void): Promise<boolean>;
-
   createWindow(options: WindowOptions): MainWindow;
   openViewer(options: ViewerOptions): SecondaryWindow;
   openSignIn(options: SignInOptions): Promise<SignInResult>;

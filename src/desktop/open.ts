@@ -1,10 +1,21 @@
-import type { Desktop, DesktopOptions } from "./desktop";
-import { openLinuxDesktop } from "./linux/linux";
+import type { Desktop, DesktopOptions, WindowOptions } from "./desktop";
+import { claimInstance as claimOnLinux } from "./linux/instance";
+import { startMainBrowser } from "./linux/mainBrowser";
 
-/** The services of the machine that the program runs on. */
-export async function openDesktop(options: DesktopOptions): Promise<Desktop> {
+/** False when the program already runs on these data; the running one is then told, and this one should end. */
+export async function claimInstance(userData: string, onSecondStart: () => void): Promise<boolean> {
   if (process.platform !== "linux") {
     throw new Error(`Nuvelo Mail has no window for ${process.platform} yet: start it on Linux.`);
   }
-  return openLinuxDesktop(options);
+  return claimOnLinux(userData, onSecondStart);
+}
+
+/**
+ * The services of the machine that the program runs on. A window named here is on its way before they are even read,
+ * since its browser takes the longest of all; `createWindow` then gives it.
+ */
+export async function openDesktop(options: DesktopOptions, firstWindow?: WindowOptions): Promise<Desktop> {
+  const browser = firstWindow && startMainBrowser(options, firstWindow);
+  const { openLinuxDesktop } = await import("./linux/linux");
+  return openLinuxDesktop(options, browser);
 }

@@ -160,7 +160,6 @@ export class Program {
 
   start(): void {
     const { desktop, window } = this.options;
-    window.setBackground(this.appearance.windowBackground(this.engine.context.store.getSettings()));
     this.lock.start(window, desktop);
     this.adopt(window);
     this.background.apply();
@@ -181,14 +180,14 @@ export class Program {
   }
 
   private openAgain(): void {
-    const background = this.appearance.windowBackground(this.engine.context.store.getSettings());
-    const window = createMainWindow(this.options.desktop, { background, show: true });
+    const window = createMainWindow(this.options.desktop, true);
     this.lock.watch(window);
     this.adopt(window);
   }
 
   private adopt(window: MainWindow): void {
     this.window = window;
+    window.setBackground(this.appearance.windowBackground(this.engine.context.store.getSettings()));
     this.background.attach(window);
     onReturn(window, () => this.wakeWatch?.wake());
     watchEditing(window, this.options.desktop, this.broadcast.emit);

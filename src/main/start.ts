@@ -2,15 +2,14 @@ import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { errorText } from "../common/errors";
-import type { Desktop } from "../desktop/desktop";
-import { openDesktop } from "../desktop/open";
-import { SOLID_WINDOW_BG } from "./appearance";
+import type { Desktop, DesktopOptions } from "../desktop/desktop";
+import { claimInstance, openDesktop } from "../desktop/open";
 import { applyLegacyEnv, type Environment, readEnvironment } from "./env";
 import { moveFormerData } from "./formerData";
 import { RotatingLog } from "./log/rotatingLog";
 import type { Program } from "./program";
 import { explainFailure } from "./startFailure";
-import { createMainWindow, isDrawn } from "./window";
+import { createMainWindow, isDrawn, MAIN_WINDOW } from "./window";
 
 /** The folder of the program itself, with `dist` and `resources` in it. */
 const APP_FOLDER = join(import.meta.dirname, "..", "..");
@@ -21,7 +20,14 @@ async function start(): Promise<void> {
   const env = readEnvironment(process.env, process.argv.slice(2), development);
   const log = openLog(env);
 
-  const desktop = await openDesktop({
+  let program: Program | null = null;
+  const first = await claimInstance(env.userData, () => program?.showMainWindow());
+  if (!first) {
+    console.error("[main] another instance holds the single-instance lock; quitting");
+    return;
+  }
+
+  const machine: DesktopOptions = {
     name: "Nuvelo Mail",
     id: "nuvelo-mail",
     userData: env.userData,
@@ -31,36 +37,30 @@ async function start(): Promise<void> {
     automated: env.hiddenWindow,
     debuggingPort: env.debuggingPort ?? undefined,
     browser: env.browser ?? undefined,
-  });
-
+  };
   try {
-    await run(env, desktop, log);
+    moveFormerData(env, Intl.DateTimeFormat().resolvedOptions().locale);
   } catch (error) {
-    await explainFailure(desktop, error);
-    process.exit(1);
+    return giveUp(await openDesktop(machine), error);
+  }
+  const desktop = await openDesktop(machine, MAIN_WINDOW);
+  try {
+    const window = createMainWindow(desktop, !env.background);
+    const drawn = isDrawn(window);
+    // The larger part of the program is read while the window appears.
+    const { Program } = await import("./program");
+    program = new Program({ env, desktop, log, window, appFolder: APP_FOLDER });
+    program.start();
+    if (await drawn) program.windowIsDrawn();
+    else if (!program.quitting) throw new Error("The browser that draws the window ended at once.");
+  } catch (error) {
+    await giveUp(desktop, error);
   }
 }
 
-async function run(env: Environment, desktop: Desktop, log: RotatingLog): Promise<void> {
-  let program: Program | null = null;
-  const first = await desktop.claimInstance(() => program?.showMainWindow());
-  if (!first) {
-    console.error("[main] another instance holds the single-instance lock; quitting");
-    await desktop.close();
-    return;
-  }
-  moveFormerData(env, desktop.locale);
-  // The window takes its time to appear: it starts before the larger part of the program is even read.
-  const window = createMainWindow(desktop, {
-    background: SOLID_WINDOW_BG[desktop.theme.systemDark ? "dark" : "light"],
-    show: !env.background,
-  });
-  const drawn = isDrawn(window);
-  const { Program } = await import("./program");
-  program = new Program({ env, desktop, log, window, appFolder: APP_FOLDER });
-  program.start();
-  if (await drawn) program.windowIsDrawn();
-  else if (!program.quitting) throw new Error("The browser that draws the window ended at once.");
+async function giveUp(desktop: Desktop, error: unknown): Promise<never> {
+  await explainFailure(desktop, error);
+  process.exit(1);
 }
 
 function openLog(env: Environment): RotatingLog {

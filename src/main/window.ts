@@ -1,23 +1,21 @@
-import type { Desktop, MainWindow } from "../desktop/desktop";
+import type { Desktop, MainWindow, WindowOptions } from "../desktop/desktop";
+import { SOLID_WINDOW_BG } from "./appearance";
+
+/** Its background follows as soon as the settings are known; until then nobody sees the window. */
+export const MAIN_WINDOW: WindowOptions = {
+  title: "Nuvelo Mail",
+  width: 1320,
+  height: 840,
+  minWidth: 920,
+  minHeight: 600,
+  background: SOLID_WINDOW_BG.light,
+};
 
 const LONG_OUT_OF_SIGHT_MS = 10_000;
 
-interface MainWindowOptions {
-  background: string;
-  /** False at a start in the background. */
-  show: boolean;
-}
-
-/** The one window of the program. It stays hidden until its page has been drawn. */
-export function createMainWindow(desktop: Desktop, { background, show }: MainWindowOptions): MainWindow {
-  const window = desktop.createWindow({
-    title: "Nuvelo Mail",
-    width: 1320,
-    height: 840,
-    minWidth: 920,
-    minHeight: 600,
-    background,
-  });
+/** The one window of the program. It stays hidden until its page has been drawn, and longer unless it is to be shown. */
+export function createMainWindow(desktop: Desktop, show: boolean): MainWindow {
+  const window = desktop.createWindow(MAIN_WINDOW);
   if (show) {
     const stop = window.on("ready", () => {
       stop();

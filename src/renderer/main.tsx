@@ -5,9 +5,12 @@ import { createRoot } from "react-dom/client";
 import { App } from "./app/App";
 import { relayErrors } from "./app/errorRelay";
 import { ignoreStrayDrops } from "./app/strayDrops";
+import { useStore } from "./store/store";
 
 relayErrors();
 ignoreStrayDrops();
+// The core answers while React starts.
+void useStore.getState().boot();
 createRoot(document.getElementById("root")!).render(
   <StrictMode>
     <App />

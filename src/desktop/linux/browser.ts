@@ -39,6 +39,8 @@ export interface BrowserSpelling {
 export interface Browser {
   process: ChildProcess;
   tools: DevTools;
+  /** Resolves to its exit code; to null when it was killed or could not be started. */
+  ended: Promise<number | null>;
 }
 
 export function startBrowser(options: BrowserOptions): Browser {
@@ -49,7 +51,14 @@ export function startBrowser(options: BrowserOptions): Browser {
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
   });
   const tools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
-  return { process: child, tools };
+  const ended = new Promise<number | null>((resolve) => {
+    child.once("exit", resolve);
+    child.once("error", (error) => {
+      console.error("[desktop] the browser does not start:", error.message);
+      resolve(null);
+    });
+  });
+  return { process: child, tools, ended };
 }
 
 /** In a plain "C" locale the browser can't name files with letters beyond ASCII. */

@@ -11,6 +11,7 @@ const ATOMS = [
   "_NET_WM_STATE",
   "_NET_WM_ICON",
   "_NET_ACTIVE_WINDOW",
+  "_NET_CLIENT_LIST",
   "_NET_WM_NAME",
   "UTF8_STRING",
   "TARGETS",
@@ -51,6 +52,15 @@ export class Display {
   onEvent(listener: (event: XEvent) => void): () => void {
     this.x.on("event", listener);
     return () => this.x.off("event", listener);
+  }
+
+  /** Those that are there already, whether a window manager has taken them into its hands or not. */
+  async windows(): Promise<number[]> {
+    const [free, managed] = await Promise.all([
+      ask<{ children: number[] }>((reply) => this.x.QueryTree(this.root, reply)),
+      this.numbers(this.root, "_NET_CLIENT_LIST"),
+    ]);
+    return [...free.children, ...managed];
   }
 
   /** Asks for the signals of one window. */

@@ -5,13 +5,13 @@ import type { Desktop, DesktopOptions, DesktopSignals, Notifications } from "../
 import { PrivateClipboard } from "../privateClipboard";
 import { Signals } from "../signals";
 import { forkWorker } from "../worker";
-import { findBrowser } from "./browser";
+import type { Browser } from "./browser";
 import { Bus } from "./bus";
 import { XClipboard } from "./clipboard";
 import { SystemDialogs } from "./dialogs";
 import { Display } from "./display";
 import { readIcon, windowIcon } from "./icon";
-import { claimInstance } from "./instance";
+import { browserProgram, ownWordsFile, startMainBrowser } from "./mainBrowser";
 import { BusNotifications } from "./notifications";
 import { openAddress, openPath, setLoginItem } from "./openOutside";
 import { ownWords } from "./ownWords";
@@ -27,10 +27,13 @@ import { ViewerWindow } from "./viewer";
 import { BrowserWindow } from "./window";
 
 /** The services of a Linux machine with an X display. Fails with one line when the machine can show no window. */
-export async function openLinuxDesktop(options: DesktopOptions): Promise<Desktop> {
-  const { name, id, userData, automated = false, debuggingPort } = options;
-  const program = options.browser ?? findBrowser();
-  if (!program) throw new Error("No browser was found to draw the window: install the package chromium");
+export async function openLinuxDesktop(
+  options: DesktopOptions,
+  /** Waits for the first window. */
+  startedBrowser?: Browser,
+): Promise<Desktop> {
+  const { name, id, userData, automated = false } = options;
+  const program = browserProgram(options);
   if (!process.env.DISPLAY) throw new Error("There is no display: the variable DISPLAY is not set");
   const display = await Display.open(process.env.DISPLAY);
   // Nothing that the window can do without is waited for: it takes long enough to appear.
@@ -42,9 +45,8 @@ export async function openLinuxDesktop(options: DesktopOptions): Promise<Desktop
 
   const icon = readIcon(options.icon);
   const answer = pageAnswerer(readPage(options.page), options.answer);
-  const words = ownWords(join(userData, "dictionary.txt"));
+  const words = ownWords(ownWordsFile(options));
   const spelling = new SpellChecker(words);
-  const { dictionaries } = options;
   const host: PageWindowHost = {
     display,
     icon: windowIcon(icon),
@@ -58,6 +60,7 @@ export async function openLinuxDesktop(options: DesktopOptions): Promise<Desktop
   const partition = (partition: string) => join(userData, "partitions", partition.replace(/[^\w.-]/g, "_"));
 
   let mainWindow: BrowserWindow | null = null;
+  let waitingBrowser = startedBrowser;
   const windows = new Set<{ close(): void }>();
   const theme = new SystemTheme(() => void mainWindow?.applyColourScheme());
   void theme.follow(session);
@@ -84,16 +87,16 @@ export async function openLinuxDesktop(options: DesktopOptions): Promise<Desktop
       return Intl.DateTimeFormat().resolvedOptions().locale;
     },
 
-    claimInstance: (onSecondStart) => claimInstance(userData, onSecondStart),
-
     createWindow(windowOptions) {
       const window = new BrowserWindow(
         {
           ...host,
-          browser: { ...host.browser, debuggingPort },
-          profile: join(userData, "window"),
+          startBrowser(background) {
+            const browser = waitingBrowser ?? startMainBrowser(options, { ...windowOptions, background });
+            waitingBrowser = undefined;
+            return browser;
+          },
           answer,
-          spelling: () => (dictionaries ? { dictionaries, ownWords: words.list() } : undefined),
           colourScheme: () => theme.scheme,
           suggest: (word) => spelling.suggest(word),
         },

@@ -75,12 +75,10 @@ export async function answerRequests(
     // The page may have gone while its request was answered.
     await reply.catch(() => {});
   });
-  await session.send("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
-  await session.send("Target.setAutoAttach", {
-    autoAttach: true,
-    waitForDebuggerOnStart: true,
-    flatten: true,
-  });
+  await Promise.all([
+    session.send("Fetch.enable", { patterns: [{ urlPattern: "*" }] }),
+    session.send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+  ]);
 }
 
 export function pageAnswerer(files: Map<string, PageAnswer>, others: Answerer | undefined): Answerer {

@@ -43,8 +43,11 @@ export class DevToolsPort implements PagePort {
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       if (executionContextId === this.context) this.bindings.get(name)?.(payload);
     });
-    await session.send("Runtime.enable");
-    for (const name of this.bindings.keys()) await session.send("Runtime.addBinding", { name });
+    const names = [...this.bindings.keys()];
+    await Promise.all([
+      session.send("Runtime.enable"),
+      ...names.map((name) => session.send("Runtime.addBinding", { name })),
+    ]);
   }
 
   onText(listener: (text: string) => void): Unsubscribe {

@@ -36,8 +36,7 @@ export class ViewerWindow implements SecondaryWindow {
       size: { width: options.width, height: options.height },
       network: false,
     });
-    this.browser.process.on("exit", () => this.closed());
-    this.browser.process.on("error", () => this.closed());
+    void this.browser.ended.then(() => this.closed());
     this.load().catch((error) => {
       if (!this.destroyed) console.error("[desktop] the viewer does not open:", error);
     });

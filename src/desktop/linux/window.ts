@@ -9,7 +9,7 @@ import type {
   WindowSignals,
 } from "../desktop";
 import { Signals } from "../signals";
-import { type Browser, type BrowserSpelling, startBrowser } from "./browser";
+import type { Browser } from "./browser";
 import type { DevToolsSession } from "./devtools";
 import { type Answerer, answerRequests, PAGE_ORIGIN } from "./pageFiles";
 import { PAGE_SCRIPT, WINDOW_BINDING } from "./pageScript";
@@ -19,11 +19,8 @@ import { DevToolsPort } from "./port";
 import { WindowFrame } from "./windowFrame";
 
 interface MainWindowHost extends PageWindowHost {
-  /** Where the browser keeps the page's local storage. */
-  profile: string;
+  startBrowser: (background: string) => Browser;
   answer: Answerer;
-  /** Read at each start of the browser. */
-  spelling: () => BrowserSpelling | undefined;
   colourScheme: () => "light" | "dark";
   /** Other spellings for a wrong word; null for a right one. */
   suggest: (word: string) => Promise<string[] | null>;
@@ -154,7 +151,7 @@ export class BrowserWindow implements MainWindow {
   }
 
   private start(): void {
-    const { title, width, height, minWidth, minHeight } = this.options;
+    const { minWidth, minHeight } = this.options;
     const frame = new WindowFrame(this.host.display, {
       pid: () => this.browser?.process.pid,
       minimum: { width: minWidth, height: minHeight },
@@ -165,22 +162,10 @@ export class BrowserWindow implements MainWindow {
     for (const signal of ["show", "hide", "minimize", "restore", "focus", "blur"] as const) {
       frame.signals.on(signal, () => this.signals.emit(signal));
     }
-    const blank = `data:text/html,<title>${title}</title><body bgcolor="${encodeURIComponent(this.background)}">`;
-    const browser = startBrowser({
-      ...this.host.browser,
-      profile: this.host.profile,
-      spelling: this.host.spelling(),
-      address: blank,
-      size: { width, height },
-      network: false,
-    });
+    const browser = this.host.startBrowser(this.background);
     this.browser = browser;
     if (this.wantsShown) frame.show();
-    browser.process.on("error", (error) => {
-      console.error("[desktop] the browser does not start:", error.message);
-      this.finish();
-    });
-    browser.process.on("exit", (code) => this.ended(code));
+    void browser.ended.then((code) => this.ended(code));
     this.loadPage(browser).catch((error) => {
       if (!this.destroyed) console.error("[desktop] the page does not load:", error);
     });

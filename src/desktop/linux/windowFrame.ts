@@ -32,6 +32,7 @@ export class WindowFrame {
     },
   ) {
     this.stopListening = display.onEvent((event) => void this.follow(event));
+    void display.windows().then((windows) => windows.forEach((id) => void this.consider(id)));
   }
 
   show(): void {
@@ -70,7 +71,7 @@ export class WindowFrame {
   }
 
   private async follow(event: XEvent): Promise<void> {
-    if (this.id === null) return this.adopt(event);
+    if (this.id === null) return this.search(event);
     if (this.display.isProperty(event, "_NET_ACTIVE_WINDOW")) return this.readFocus();
     if (event.wid !== this.id) return;
     const moved = event.name === "MapNotify" || event.name === "UnmapNotify";
@@ -80,18 +81,25 @@ export class WindowFrame {
     if (this.display.isProperty(event, "_NET_WM_NAME")) await this.keepTitle();
   }
 
-  private async adopt(event: XEvent): Promise<void> {
+  private async search(event: XEvent): Promise<void> {
     if (event.overrideRedirect) return;
-    if (event.name === "CreateNotify") {
-      this.display.watch(event.wid);
-      // A quick browser has shown it before anybody could listen.
-      if (!(await this.display.isMapped(event.wid))) return;
-    } else if (event.name !== "MapNotify") return;
-    const [pid] = await this.display.numbers(event.wid, "_NET_WM_PID");
+    if (event.name === "CreateNotify") await this.consider(event.wid);
+    if (event.name === "MapNotify") await this.adopt(event.wid);
+  }
+
+  /** A quick browser has shown its window before anybody could listen. */
+  private async consider(id: number): Promise<void> {
+    if (this.id !== null) return;
+    this.display.watch(id);
+    if (await this.display.isMapped(id)) await this.adopt(id);
+  }
+
+  private async adopt(id: number): Promise<void> {
+    const [pid] = await this.display.numbers(id, "_NET_WM_PID");
     if (pid === undefined || pid !== this.options.pid() || this.id !== null) return;
-    this.id = event.wid;
-    this.display.withdraw(event.wid);
-    await this.display.setMinimumSize(event.wid, this.options.minimum.width, this.options.minimum.height);
+    this.id = id;
+    this.display.withdraw(id);
+    await this.display.setMinimumSize(id, this.options.minimum.width, this.options.minimum.height);
     await Promise.all([this.keepIcon(), this.keepTitle()]);
     this.wanted?.();
     this.wanted = null;

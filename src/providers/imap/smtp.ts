@@ -1,7 +1,6 @@
 import type { Socket } from "node:net";
 import { Readable } from "node:stream";
-import SMTPConnection from "nodemailer/lib/smtp-connection";
-import XOAuth2 from "nodemailer/lib/xoauth2";
+import type SMTPConnection from "nodemailer/lib/smtp-connection";
 import { firstLine } from "../../common/errors";
 import type { ServerSettings } from "../../common/records/accounts";
 import type { SmtpSendResult } from "../../common/records/sync";
@@ -67,7 +66,9 @@ async function withConnection<T>(
   limits: typeof SENDING,
   work: (connection: SMTPConnection) => Promise<T>,
 ): Promise<T> {
-  const connection = new SMTPConnection({
+  // Read on first use: the window would wait for it at the program's start.
+  const { default: Connection } = await import("nodemailer/lib/smtp-connection");
+  const connection = new Connection({
     host,
     port,
     secure,
@@ -94,7 +95,8 @@ async function withConnection<T>(
   }
 }
 
-function signIn(connection: SMTPConnection, credentials: Credentials): Promise<void> {
+async function signIn(connection: SMTPConnection, credentials: Credentials): Promise<void> {
+  const { default: XOAuth2 } = await import("nodemailer/lib/xoauth2");
   const { user } = credentials;
   const auth =
     credentials.kind === "password"

@@ -1,4 +1,3 @@
-import { useEffect } from "react";
 import { ComposerRow } from "../compose/ComposerRow";
 import { useT } from "../i18n/useT";
 import { BlockSheet } from "../list/BlockSheet";
@@ -26,7 +25,6 @@ export function App() {
   const t = useT();
   const booted = useStore((state) => state.booted);
   useShortcuts();
-  useEffect(() => void useStore.getState().boot(), []);
 
   return (
     <>

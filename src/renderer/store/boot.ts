@@ -15,14 +15,14 @@ export function bootActions(set: SetStore, get: GetStore): BootActions {
       set({ settings: record });
       get().applyTheme();
     });
-    const [accounts, syncStatus, features] = await Promise.all([
+    const [accounts, syncStatus, features, labels] = await Promise.all([
       mail.accounts.list(),
       mail.sync.status(),
       mail.shell.features().catch(() => ({ plugins: false })),
+      mail.labels.list(),
       settings,
     ]);
-    set({ accounts, syncStatus, features, showWizard: accounts.length === 0 });
-    await get().refreshLabels();
+    set({ accounts, syncStatus, features, labels, showWizard: accounts.length === 0 });
     await get().loadMessages();
   }
 

@@ -48,6 +48,7 @@ declare module "x11" {
       data: Buffer | number[],
     ): void;
     ChangeWindowAttributes(wid: number, values: { eventMask?: number; overrideRedirect?: 1 }): void;
+    QueryTree(wid: number, reply: Reply<{ children: number[] }>): void;
     GetWindowAttributes(wid: number, reply: Reply<{ mapState: number }>): void;
     AllocID(): number;
     CreateWindow(wid: number, parent: number, x: number, y: number, width: number, height: number): void;

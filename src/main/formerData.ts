@@ -24,7 +24,7 @@ const BUSY = {
 };
 
 /** Takes over the data of the former product, which must not be running. */
-export function moveFormerData(env: Environment, locale: string): void {
+export function moveFormerData(env: Environment): void {
   if (env.development || env.userDataGiven) return;
   let outcome: string;
   try {
@@ -42,7 +42,9 @@ export function moveFormerData(env: Environment, locale: string): void {
     console.error("[main] moving the RU47 Dure data failed:", message);
     outcome = "busy";
   }
-  if (outcome === "busy") throw new StartFailure(BRAND, BUSY[startLanguage(locale)]);
+  if (outcome !== "busy") return;
+  const { locale } = Intl.DateTimeFormat().resolvedOptions();
+  throw new StartFailure(BRAND, BUSY[startLanguage(locale)]);
 }
 
 /** After the moved database has opened. Answers where a stored path of the former product leads now. */

@@ -38,13 +38,10 @@ async function start(): Promise<void> {
     debuggingPort: env.debuggingPort ?? undefined,
     browser: env.browser ?? undefined,
   };
+  let desktop: Desktop | null = null;
   try {
-    moveFormerData(env, Intl.DateTimeFormat().resolvedOptions().locale);
-  } catch (error) {
-    return giveUp(await openDesktop(machine), error);
-  }
-  const desktop = await openDesktop(machine, MAIN_WINDOW);
-  try {
+    moveFormerData(env);
+    desktop = await openDesktop(machine, MAIN_WINDOW);
     const window = createMainWindow(desktop, !env.background);
     const drawn = isDrawn(window);
     // The larger part of the program is read while the window appears.
@@ -54,13 +51,9 @@ async function start(): Promise<void> {
     if (await drawn) program.windowIsDrawn();
     else if (!program.quitting) throw new Error("The browser that draws the window ended at once.");
   } catch (error) {
-    await giveUp(desktop, error);
+    await explainFailure(desktop ?? (await openDesktop(machine)), error);
+    process.exit(1);
   }
-}
-
-async function giveUp(desktop: Desktop, error: unknown): Promise<never> {
-  await explainFailure(desktop, error);
-  process.exit(1);
 }
 
 function openLog(env: Environment): RotatingLog {

@@ -1,4 +1,3 @@
-import MailComposer from "nodemailer/lib/mail-composer";
 import type { DraftPictures } from "../../common/heldPictures";
 import type { Draft, DraftAttachment } from "../../common/records/drafts";
 import type { EmailAddress } from "../../common/records/messages";
@@ -28,6 +27,8 @@ export interface BuildRawOptions {
 
 /** Builds the message that is sent, filed or kept as the server's copy of a draft. */
 export async function buildRaw(draft: Draft, options: BuildRawOptions): Promise<Buffer> {
+  // Read on first use: the window would wait for it at the program's start.
+  const { default: MailComposer } = await import("nodemailer/lib/mail-composer");
   const { html, images } = embedDataImages(options.htmlOverride ?? draft.html, options.pictures);
   const message = new MailComposer({
     from: toComposerAddress({ name: options.fromName, email: draft.identityEmail }),

@@ -15,7 +15,6 @@ export const ownWordsFile = (options: DesktopOptions) => join(options.userData, 
 /** Starts the browser of the main window, with an empty page. */
 export function startMainBrowser(options: DesktopOptions, window: WindowOptions): Browser {
   const { userData, dictionaries, debuggingPort } = options;
-  if (!process.env.DISPLAY) throw new Error("There is no display: the variable DISPLAY is not set");
   return startBrowser({
     program: browserProgram(options),
     windowClass: options.id,

@@ -10,8 +10,9 @@ import { startBus, startDisplay, type TestBus, type TestDisplay } from "../../..
 import { eventually } from "../../../test/fixtures/eventually";
 import type { Handlers } from "../../bridge/contract";
 import { type BridgeServer, serveBridge } from "../../bridge/core";
-import type { Desktop, MainWindow } from "../desktop";
+import type { Desktop, DesktopOptions, MainWindow, WindowOptions } from "../desktop";
 import { openLinuxDesktop } from "./linux";
+import { startMainBrowser } from "./mainBrowser";
 
 const folder = mkdtempSync(join(tmpdir(), "nuvelo-window-"));
 let screen: TestDisplay;
@@ -67,15 +68,17 @@ const signal = (name: Parameters<MainWindow["on"]>[0]) =>
 
 const x = (...args: string[]) => execFileSync("xdotool", args, { encoding: "utf8" });
 
+const WINDOW: WindowOptions = {
+  title: "Nuvelo Mail",
+  width: 1320,
+  height: 840,
+  minWidth: 920,
+  minHeight: 600,
+  background: "#f6f8fa",
+};
+
 async function openWindow(): Promise<void> {
-  window = desktop.createWindow({
-    title: "Nuvelo Mail",
-    width: 1320,
-    height: 840,
-    minWidth: 920,
-    minHeight: 600,
-    background: "#f6f8fa",
-  });
+  window = desktop.createWindow(WINDOW);
   bridge = serveBridge(window.port, handlers, (channel) => {
     if (channel === "messages:list") throw new Error("locked");
   });
@@ -111,7 +114,7 @@ beforeAll(async () => {
   process.env.PATH = `${tools}:${process.env.PATH}`;
   mkdirSync(join(folder, "data"));
   writeFileSync(join(folder, "data/dictionary.txt"), "Nuvelo\n");
-  desktop = await openLinuxDesktop({
+  const options: DesktopOptions = {
     name: "Nuvelo Mail",
     id: "nuvelo-mail",
     userData: join(folder, "data"),
@@ -134,7 +137,11 @@ beforeAll(async () => {
         ),
       };
     },
-  });
+  };
+  // A browser that is quicker than the rest of the program has its window on the screen by then.
+  const browser = startMainBrowser(options, WINDOW);
+  x("search", "--sync", "--onlyvisible", "--class", "nuvelo-mail");
+  desktop = await openLinuxDesktop(options, browser);
   await openWindow();
 });
 

@@ -230,15 +230,26 @@ function scopesOf(store: Store, query: MessageQuery): Filter[] {
       : [{ where: [`${walk}folder_id = ?`, "+m.account_id = ?"], values: [folderId, accountId] }];
   }
   if (role !== undefined) {
-    return store
-      .stmt("SELECT id, account_id FROM folders WHERE role = ?")
-      .all(role)
+    return foldersOf(store, role)
       .filter((folder) => accountId === undefined || folder.account_id === accountId)
-      .map((folder) => ({ where: [`${walk}folder_id = ?`], values: [folder.id] }));
+      .map((folder) => {
+        const starredOnly = folder.role === role ? [] : ["m.flagged = 1"];
+        return { where: [`${walk}folder_id = ?`, ...starredOnly], values: [folder.id] };
+      });
   }
   const accounts =
     accountId === undefined ? store.stmt("SELECT id FROM accounts").all() : [{ id: accountId }];
   return accounts.map((account) => ({ where: [`${walk}account_id = ?`], values: [account.id] }));
+}
+
+/** Most servers have no folder of starred mail: there it is what bears a star in all the others. */
+const STARRED_FOLDERS = `SELECT id, account_id, role FROM folders f
+  WHERE role = 'starred' OR role NOT IN ('spam', 'trash', 'all')
+    AND NOT EXISTS (SELECT 1 FROM folders WHERE account_id = f.account_id AND role = 'starred')`;
+
+function foldersOf(store: Store, role: string): Row[] {
+  if (role === "starred") return store.stmt(STARRED_FOLDERS).all();
+  return store.stmt("SELECT id, account_id, role FROM folders WHERE role = ?").all(role);
 }
 
 function messagesAt(store: Store, rowids: number[]): MessageSummary[] {

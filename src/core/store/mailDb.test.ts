@@ -180,6 +180,7 @@ describe("listings", () => {
     [{ before: "2024-01-01T00:03:00.000Z" }, ["primary", "promotions"]],
     [{ unreadOnly: true }, ["primary", "promotions"]],
     [{ flaggedOnly: true }, ["promotions"]],
+    [{ role: "starred" as const }, ["promotions"]],
   ])("%j lists %j", (query, expected) => {
     const { db, folders } = aMailStore();
     db.upsertMessages([

@@ -35,12 +35,13 @@ export function useScrollPosition(scroller: React.RefObject<HTMLElement | null>,
   const activeId = useStore((state) => state.activeId);
   const view = useStore((state) => state.view);
   const inboxTab = useStore((state) => state.inboxTab);
-  const shown = useRef({ view, inboxTab, messages, activeId });
+  const layout = useStore((state) => state.settings?.readingPane);
+  const shown = useRef({ view, inboxTab, messages, activeId, layout });
 
   useLayoutEffect(() => {
     const element = scroller.current!;
     const before = shown.current;
-    shown.current = { view, inboxTab, messages, activeId };
+    shown.current = { view, inboxTab, messages, activeId, layout };
     if (before.view !== view || before.inboxTab !== inboxTab) {
       element.scrollTop = 0;
       return;
@@ -51,12 +52,12 @@ export function useScrollPosition(scroller: React.RefObject<HTMLElement | null>,
       const now = messages[top]?.id === id ? top : messages.findIndex((message) => message.id === id);
       if (now >= 0) element.scrollTop += (now - top) * rowHeight;
     }
-    if (before.activeId !== activeId && activeId !== null) {
+    if ((before.activeId !== activeId || before.layout !== layout) && activeId !== null) {
       const at = messages.findIndex((message) => message.id === activeId) * rowHeight;
       if (at < 0) return;
       const lowest = at + rowHeight - element.clientHeight;
       if (element.scrollTop > at) element.scrollTop = at;
       else if (element.scrollTop < lowest) element.scrollTop = lowest;
     }
-  }, [scroller, rowHeight, messages, activeId, view, inboxTab]);
+  }, [scroller, rowHeight, messages, activeId, view, inboxTab, layout]);
 }

@@ -101,7 +101,7 @@ function RiskBanner({ message, content: { body }, blocked, onShowImages }: Notic
           </li>
         ))}
       </ul>
-      <p className="text-xs text-pretty">
+      <p className="mt-1.5 text-xs text-pretty">
         {t("risk.banner.hint")}
         {level === "danger" && blocked > 0 && ` ${t("risk.banner.images")}`}
       </p>

@@ -54,7 +54,7 @@ export function MessageCard({
       <CardHeader message={message} expanded={expanded} body={content.body} onToggle={onToggle} />
       {isDraft && <DraftStrip message={message} onDiscarded={onDiscarded} />}
       {expanded && (
-        <div className="border-t">
+        <div className="border-t bg-mail-page">
           <CardNotices
             message={message}
             content={content}

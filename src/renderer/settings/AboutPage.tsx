@@ -17,9 +17,13 @@ export function AboutPage() {
   useEffect(() => void mail.shell.appVersion().then(setVersion), []);
   return (
     <div data-setting="about" className="flex flex-col items-start gap-3">
-      <AppIcon size={56} />
-      <p className="selectable text-sm font-medium">{t("settings.about", { version })}</p>
-      <p className="text-sm text-muted">{t("settings.aboutBlurb")}</p>
+      <div className="flex items-center gap-4">
+        <AppIcon size={56} />
+        <div>
+          <p className="selectable text-base font-medium">{t("settings.about", { version })}</p>
+          <p className="text-sm text-muted">{t("settings.aboutBlurb")}</p>
+        </div>
+      </div>
       <div className="-ml-2.5 flex">
         {LINKS.map(({ text, page }) => (
           <Button

@@ -5,7 +5,8 @@ import { TextArea } from "../ui/TextField";
 import { SettingGroup, SettingSwitch } from "./SettingRow";
 import { useSettings } from "./useSettings";
 
-type Switched = "enabled" | "vipOnly" | "showCodes" | "clearCodes" | "keepRunning" | "trackingToasts";
+type Switched =
+  "enabled" | "vipOnly" | "showCodes" | "clearCodes" | "keepRunning" | "startAtLogin" | "trackingToasts";
 
 export function NotificationsPage() {
   const t = useT();
@@ -37,6 +38,11 @@ export function NotificationsPage() {
           label={t("settings.keepRunning")}
           hint={t("settings.keepRunningHint")}
           {...toggle("keepRunning")}
+        />
+        <SettingSwitch
+          label={t("settings.startAtLogin")}
+          hint={t("settings.startAtLoginHint")}
+          {...toggle("startAtLogin")}
         />
       </SettingGroup>
       {current.enabled && !current.vipOnly && settings.inbox.tabs && (

@@ -25,7 +25,7 @@ export function SavedText({ anchor, label, hint, value, onSave, wide, ...input }
           if (text !== value) onSave(text);
         }}
         onKeyDown={(event) => event.key === "Enter" && event.currentTarget.blur()}
-        className={`h-8 rounded-md border border-line-strong bg-raised px-2.5 text-sm disabled:opacity-60 ${wide ? "w-full" : "w-52"}`}
+        className={`h-8 rounded-md border border-line-strong bg-raised px-2.5 text-sm disabled:opacity-60 ${wide ? "w-full" : "w-60"}`}
         {...input}
       />
     </SettingRow>

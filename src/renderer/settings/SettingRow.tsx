@@ -58,7 +58,7 @@ export function SettingSelect<Value extends string>({
         options={options}
         onChange={onChange}
         disabled={disabled}
-        className="w-52"
+        className="w-60"
       />
     </SettingRow>
   );
@@ -68,7 +68,7 @@ export function SettingSelect<Value extends string>({
 export function SettingGroup({ title, children }: { title?: string; children: ReactNode }) {
   return (
     <section className="pb-6">
-      {title && <h3 className="pb-1 text-sm font-semibold">{title}</h3>}
+      {title && <h3 className="pb-3 text-sm font-semibold">{title}</h3>}
       <div className="divide-y rounded-lg border px-4">{children}</div>
     </section>
   );

@@ -93,7 +93,10 @@ export function Settings() {
           );
         })}
       </nav>
-      <div ref={body} className="min-w-0 flex-1 overflow-y-auto px-8 py-6">
+      <div
+        ref={body}
+        className="min-w-0 flex-1 overflow-y-auto px-8 py-6 [scrollbar-gutter:stable_both-edges]"
+      >
         <div className="mx-auto max-w-2xl">
           <h2 className="pb-4 text-xl font-semibold">{t(`settings.nav.${section}`)}</h2>
           <Suspense>

@@ -23,6 +23,10 @@ export function ScheduleSend({ value, onChange }: ScheduleSendProps) {
     before.current = open;
   }, [open]);
 
+  const cancel = () => {
+    onChange("");
+    setOpened(false);
+  };
   if (!open) {
     return (
       <button
@@ -46,17 +50,10 @@ export function ScheduleSend({ value, onChange }: ScheduleSendProps) {
         data-tip={t("compose.scheduleSend")}
         value={value}
         onChange={(event) => onChange(event.target.value)}
+        onKeyDown={(event) => event.key === "Escape" && cancel()}
         className="h-8 rounded-md border border-line-strong bg-raised px-2"
       />
-      <IconButton
-        icon={X}
-        size="sm"
-        label={t("compose.scheduleCancel")}
-        onClick={() => {
-          onChange("");
-          setOpened(false);
-        }}
-      />
+      <IconButton icon={X} size="sm" label={t("compose.scheduleCancel")} onClick={cancel} />
     </span>
   );
 }

@@ -12,6 +12,8 @@ body {
 }
 /* Mails that make themselves as tall as their window would hide what does not fit there. */
 :root > body { height: auto !important; min-height: 0 !important; overflow: visible !important; }
+/* The page has its margin already. */
+body > p:first-child, body > div:first-child > p:first-child { margin-top: 0; }
 img { max-width: 100%; }
 img:not([data-remote-src]) { height: auto; }
 /* What stands in for a blocked picture is a square dot: stretched to a column's width it would fill the screen. */

@@ -1,7 +1,7 @@
 import { inTurns, nextTurn } from "../../core/turns";
 import { type EngineContext, inBackground } from "./context";
 
-const CHANGED_AT_LEAST = 25;
+const CHANGED_AT_LEAST = 50;
 const ANNOUNCE_MS = 200;
 
 /** Long work on mail, in steps. The window hears of changed folders now and then, not after every step. */

@@ -14,6 +14,7 @@ import {
 import type { EmailAddress, MessageFlags } from "../../common/records/messages";
 import { nowIso } from "../ids";
 import type { Connection } from "../store/connection";
+import { hasIdentifier } from "../store/identifierIndex";
 import { bool, num, parse, type Row, str } from "../store/rows";
 import { SENDER } from "../store/senderSql";
 import { type Prepare, preparing } from "../store/statements";
@@ -122,10 +123,10 @@ export class CategoryStore {
   threadEngaged(threadId: string, selfId: string): boolean {
     const other = this.stmt(
       `SELECT 1 FROM messages
-        WHERE thread_id = ? AND id <> ?
+        WHERE ${hasIdentifier("thread_id", "@threadId")} AND id <> @selfId
           AND (answered = 1 OR folder_id IN (SELECT id FROM folders WHERE role = 'sent'))
         LIMIT 1`,
-    ).get(threadId, selfId);
+    ).get({ threadId, selfId });
     return other !== undefined;
   }
 

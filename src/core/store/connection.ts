@@ -1,6 +1,7 @@
 import { existsSync, rmSync } from "node:fs";
 import Database from "better-sqlite3-multiple-ciphers";
 import { applyKey, encryptInPlace, HEX_KEY, plainCopyOf } from "./encryption";
+import { openIdentifierIndex } from "./identifierIndex";
 import { MIGRATIONS, OTHER_TABLES, TUNING_INDEXES } from "./migrations";
 
 export type Connection = Database.Database;
@@ -60,5 +61,6 @@ function migrate(connection: Connection): void {
     })();
   }
   connection.exec(OTHER_TABLES);
+  openIdentifierIndex(connection);
   if (version <= MIGRATIONS.length) connection.exec(TUNING_INDEXES);
 }

@@ -1,5 +1,6 @@
 import type { MessageQuery, MessageSummary, RemoteIdEntry, ThreadInfo } from "../../common/records/messages";
 import { inTurns, nextTurn } from "../turns";
+import { hasIdentifier } from "./identifierIndex";
 import { LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
 import { bool, json, nullableStr, num, type Row, str } from "./rows";
 import type { ColumnStatement } from "./statements";
@@ -19,11 +20,14 @@ interface Filter {
 
 const ASLEEP = "IN (SELECT message_id FROM snoozes WHERE woke_at IS NULL)";
 
-/** Some servers file every submission in Sent: the copy stored first stands for all of them. */
+/**
+ * Some servers file every submission in Sent: the copy stored first stands for all of them. The plus signs keep
+ * SQLite from walking the folder.
+ */
 const FIRST_SENT_COPY = `(m.message_id IS NULL
   OR m.folder_id NOT IN (SELECT id FROM folders WHERE role = 'sent')
-  OR NOT EXISTS (SELECT 1 FROM messages e WHERE e.message_id = m.message_id
-    AND e.folder_id = m.folder_id AND e.deleted = 0 AND e.rowid < m.rowid))`;
+  OR NOT EXISTS (SELECT 1 FROM messages e WHERE ${hasIdentifier("message_id", "m.message_id", "e")}
+    AND +e.folder_id = m.folder_id AND +e.deleted = 0 AND +e.rowid < m.rowid))`;
 
 const NEWEST_FIRST = { key: "m.sort_date", direction: "DESC" } as const;
 const SOONEST_FIRST = {
@@ -135,8 +139,10 @@ export function listUnplaced(store: Store, folderId: string): { id: string; mess
 export function getThread(store: Store, threadId: string): ThreadInfo | null {
   const copies = new Set<string>();
   const messages = store
-    .stmt("SELECT * FROM messages WHERE thread_id = ? AND deleted = 0 ORDER BY date, rowid")
-    .all(threadId)
+    .stmt(
+      `SELECT * FROM messages WHERE ${hasIdentifier("thread_id", "@threadId")} AND deleted = 0 ORDER BY date, rowid`,
+    )
+    .all({ threadId })
     .map(rowToMessage)
     .filter(({ folderId, messageId }) => {
       if (messageId === null) return true;

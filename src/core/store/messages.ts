@@ -6,8 +6,9 @@ import type {
   MessageFlags,
   MessageSummary,
 } from "../../common/records/messages";
+import { addIdentifiers, hasIdentifier, moveIdentifiersOn, removeIdentifiers } from "./identifierIndex";
 import { LABEL_IDS, rowToMessage } from "./messageRow";
-import { flag, json, nullableStr, str } from "./rows";
+import { flag, json, nullableStr, num, str } from "./rows";
 import type { Store } from "./store";
 import { spaceWords } from "./unspacedText";
 
@@ -45,7 +46,7 @@ const UPSERT = `
 export function upsertMessages(store: Store, envelopes: MessageEnvelope[]): void {
   if (envelopes.length === 0) return;
   const context = store.cats.batchContext();
-  const held = store.stmt("SELECT id FROM messages WHERE folder_id = ? AND remote_id = ?");
+  const held = store.stmt("SELECT id, rowid FROM messages WHERE folder_id = ? AND remote_id = ?");
   store.transaction(() => {
     const newCorrespondents: string[] = [];
     for (const envelope of envelopes) {
@@ -53,6 +54,7 @@ export function upsertMessages(store: Store, envelopes: MessageEnvelope[]): void
       const message = row ? { ...envelope, id: str(row.id) } : envelope;
       if (row) {
         writeRow(store, message, UNDECIDED);
+        addIdentifiers(store, num(row.rowid), message);
         indexMessage(store, message, null);
         continue;
       }
@@ -68,8 +70,10 @@ export function upsertMessages(store: Store, envelopes: MessageEnvelope[]): void
         for (const person of recipients.filter(isAdded)) store.book.noteSentFolder(person, message.date);
       }
       const rowid = writeRow(store, message, [tab.category, tab.source, risk.level, json(risk.reasons)]);
+      addIdentifiers(store, rowid, message);
       insertFtsRow(store, rowid, message, message.snippet);
     }
+    moveIdentifiersOn(store, envelopes.length);
     store.cats.promoteCorrespondents(newCorrespondents);
   });
 }
@@ -155,20 +159,32 @@ export function getMessage(store: Store, id: string): MessageSummary | null {
 /** The newest copy in any account and folder. */
 export function findByMessageId(store: Store, messageId: string): MessageSummary | null {
   const row = store
-    .stmt("SELECT * FROM messages WHERE message_id = ? ORDER BY date DESC LIMIT 1")
-    .get(messageId);
+    .stmt(
+      `SELECT * FROM messages WHERE ${hasIdentifier("message_id", "@messageId")} ORDER BY date DESC LIMIT 1`,
+    )
+    .get({ messageId });
   return row ? rowToMessage(row) : null;
 }
 
 export function listByMessageId(store: Store, accountId: string, messageId: string): MessageSummary[] {
   return store
-    .stmt("SELECT * FROM messages WHERE message_id = ? AND +account_id = ?")
-    .all(messageId, accountId)
+    .stmt(
+      `SELECT * FROM messages WHERE ${hasIdentifier("message_id", "@messageId")} AND +account_id = @accountId`,
+    )
+    .all({ messageId, accountId })
     .map(rowToMessage);
 }
 
 export function oldestMessageDate(store: Store, folderId: string): string | null {
-  const row = store.stmt("SELECT MIN(date) AS oldest FROM messages WHERE folder_id = ?").get(folderId);
+  // Mail sorts by its date, unless it has woken from a snooze.
+  const row = store
+    .stmt(
+      `SELECT MIN(date) AS oldest FROM (
+         SELECT MIN(sort_date) AS date FROM messages WHERE folder_id = @folderId
+         UNION ALL
+         SELECT m.date FROM snoozes s CROSS JOIN messages m ON m.id = s.message_id WHERE m.folder_id = @folderId)`,
+    )
+    .get({ folderId });
   return nullableStr(row?.oldest);
 }
 
@@ -181,13 +197,19 @@ export function setSnippet(store: Store, id: string, snippet: string): void {
 }
 
 export function setThreadId(store: Store, id: string, threadId: string): void {
-  store.stmt("UPDATE messages SET thread_id = ? WHERE id = ?").run(threadId, id);
+  store.transaction(() => {
+    const row = store
+      .stmt("UPDATE messages SET thread_id = ? WHERE id = ? RETURNING rowid, message_id")
+      .get(threadId, id);
+    if (row) addIdentifiers(store, num(row.rowid), { messageId: nullableStr(row.message_id), threadId });
+  });
 }
 
 export function deleteMessages(store: Store, ids: string[]): void {
   if (ids.length === 0) return;
   store.transaction(() => {
     deleteFromFts(store, ids);
+    removeIdentifiers(store, json(ids));
     store.stmt(`DELETE FROM messages WHERE id IN ${IDS}`).run(json(ids));
   });
 }

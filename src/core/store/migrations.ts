@@ -503,6 +503,10 @@ export const OTHER_TABLES = `
  * Most are partial: each lists the few rows that some query looks for among very many.
  */
 export const TUNING_INDEXES = `
+  -- No query reads these, and each costs time whenever mail is stored or moved.
+  DROP INDEX IF EXISTS idx_messages_folder_date;
+  DROP INDEX IF EXISTS idx_messages_account_date;
+  DROP INDEX IF EXISTS idx_messages_folder_seen;
   CREATE INDEX IF NOT EXISTS idx_tune_sorted_sender ON messages(${SENDER}) WHERE category NOT IN ('primary', '');
   CREATE INDEX IF NOT EXISTS idx_tune_deleted ON messages(folder_id) WHERE deleted = 1;
   CREATE INDEX IF NOT EXISTS idx_tune_unread ON messages(folder_id, sort_date DESC) WHERE seen = 0;

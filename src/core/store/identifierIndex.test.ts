@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { aMailStore, anEnvelope } from "../../../test/fixtures/mailStore";
+import { aMailStore } from "../../../test/fixtures/mailStore";
+import { anEnvelope } from "../../../test/fixtures/records";
 
 test("mail is found by its Message-ID and conversation, however long ago it came and whatever happened to it", () => {
   const { db, folders } = aMailStore();

@@ -19,16 +19,20 @@ export async function protectOutbound(
   if (mode === "none" || (!sign && !encrypt)) return raw;
   const own = identityEmail.toLowerCase();
   const readers = encrypt ? uniqueAddresses([...recipients, own]) : [];
-  return mode === "smime"
-    ? protectSmime(raw, sign, own, readers, keyring, crypto)
-    : protectPgp(raw, sign, own, readers, keyring, crypto);
+  const protect = mode === "smime" ? protectSmime : protectPgp;
+  return protect({ raw, sign, own, readers }, keyring, crypto);
+}
+
+interface Letter {
+  raw: Uint8Array;
+  sign: boolean;
+  own: string;
+  /** Whom it is encrypted to; none leaves it in the clear. */
+  readers: string[];
 }
 
 async function protectSmime(
-  raw: Uint8Array,
-  sign: boolean,
-  own: string,
-  readers: string[],
+  { raw, sign, own, readers }: Letter,
   keyring: DesktopKeyring,
   crypto: MailCrypto,
 ): Promise<Uint8Array> {
@@ -45,10 +49,7 @@ async function protectSmime(
 }
 
 async function protectPgp(
-  raw: Uint8Array,
-  sign: boolean,
-  own: string,
-  readers: string[],
+  { raw, sign, own, readers }: Letter,
   keyring: DesktopKeyring,
   crypto: MailCrypto,
 ): Promise<Uint8Array> {

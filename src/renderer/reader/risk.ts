@@ -12,7 +12,7 @@ type Settings = Pick<AppSettings, "riskWarnings"> | null | undefined;
 const NONE: RiskAssessment = { level: "none", reasons: [] };
 
 /** Whether the user marked the sender safe. Trust is in the address, so a mail that fails the sender check has none. */
-export function isTrustedSender({ risk, from }: Assessed, account: Owner): boolean {
+function isTrustedSender({ risk, from }: Assessed, account: Owner): boolean {
   if (!from || !account?.trustedSenders.includes(from.email.toLowerCase())) return false;
   return !risk?.reasons.some((reason) => reason.code === "auth-fail");
 }

@@ -24,7 +24,7 @@ import { Correspondents } from "./correspondents";
 import { fromSender, senderKey, senderParams } from "./senderKey";
 
 /** What deciding tabs needs beside the messages; built once for a batch of them. */
-interface CategoryBatchContext {
+export interface CategoryBatchContext {
   own: Set<string>;
   overrides: Map<string, InboxCategory>;
   roles: Map<string, FolderRole>;

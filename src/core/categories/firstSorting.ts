@@ -4,6 +4,7 @@ import { nowIso } from "../ids";
 import type { MailDb } from "../store/mailDb";
 import { bool, num, parse, type Row, str } from "../store/rows";
 import { inTurns } from "../turns";
+import type { CategoryBatchContext } from "./categoryStore";
 import { noCounts, toDecidable } from "./categoryStore";
 
 /** Left behind by an account's first sorting, which runs only once. */
@@ -134,12 +135,7 @@ async function headersFromServer(
   return found;
 }
 
-function decide(
-  store: MailDb,
-  row: Row,
-  headers: HeaderMap | null,
-  context: ReturnType<MailDb["cats"]["batchContext"]>,
-): string {
+function decide(store: MailDb, row: Row, headers: HeaderMap | null, context: CategoryBatchContext): string {
   const { category, source } = store.cats.decide(toDecidable(row), headers, null, context);
   // The person may have chosen a tab while the headers were on their way.
   store

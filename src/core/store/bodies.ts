@@ -2,7 +2,8 @@ import type { HeaderMap } from "../../common/records/categories";
 import type { AuthResults, MessageBody } from "../../common/records/messages";
 import type { SecurityOutcome } from "../../common/records/security";
 import { bodyTexts } from "../mime/bodyTexts";
-import { getMessage, indexMessage, setSnippet } from "./messages";
+import { indexMessage } from "./fullText";
+import { getMessage, setSnippet } from "./messages";
 import { json, nullableStr, parse } from "./rows";
 import type { Store } from "./store";
 

@@ -6,11 +6,12 @@ import type {
   MessageFlags,
   MessageSummary,
 } from "../../common/records/messages";
+import type { CategoryBatchContext } from "../categories/categoryStore";
+import { indexMessage, indexNewMessage, removeFromIndex } from "./fullText";
 import { addIdentifiers, hasIdentifier, moveIdentifiersOn, removeIdentifiers } from "./identifierIndex";
 import { LABEL_IDS, rowToMessage } from "./messageRow";
 import { flag, json, nullableStr, num, str } from "./rows";
 import type { Store } from "./store";
-import { spaceWords } from "./unspacedText";
 
 const CLEARED_A_STEP = 100;
 
@@ -51,31 +52,39 @@ export function upsertMessages(store: Store, envelopes: MessageEnvelope[]): void
     const newCorrespondents: string[] = [];
     for (const envelope of envelopes) {
       const row = held.get(envelope.folderId, envelope.remoteId);
-      const message = row ? { ...envelope, id: str(row.id) } : envelope;
-      if (row) {
-        writeRow(store, message, UNDECIDED);
-        addIdentifiers(store, num(row.rowid), message);
-        indexMessage(store, message, null);
-        continue;
-      }
-      const { headers = null, gmailCategory = null } = envelope.categoryHints ?? {};
-      const role = context.roles.get(message.folderId) ?? "custom";
-      const tab = store.cats.decide(message, headers, gmailCategory, context);
-      const risk = store.risk.assessEnvelope(message, role);
-      if (role === "sent") {
-        const recipients = [...message.to, ...message.cc];
-        const added = store.cats.noteSentTo(recipients);
-        newCorrespondents.push(...added);
-        const isAdded = ({ email }: EmailAddress) => added.includes(normalizeEmail(email) ?? "");
-        for (const person of recipients.filter(isAdded)) store.book.noteSentFolder(person, message.date);
-      }
-      const rowid = writeRow(store, message, [tab.category, tab.source, risk.level, json(risk.reasons)]);
-      addIdentifiers(store, rowid, message);
-      insertFtsRow(store, rowid, message, message.snippet);
+      if (row) update(store, num(row.rowid), { ...envelope, id: str(row.id) });
+      else newCorrespondents.push(...insert(store, envelope, context));
     }
     moveIdentifiersOn(store, envelopes.length);
     store.cats.promoteCorrespondents(newCorrespondents);
   });
+}
+
+function update(store: Store, rowid: number, message: MessageEnvelope): void {
+  writeRow(store, message, UNDECIDED);
+  addIdentifiers(store, rowid, message);
+  indexMessage(store, message, null);
+}
+
+/** Answers to whom the person has written for the first time. */
+function insert(store: Store, message: MessageEnvelope, context: CategoryBatchContext): string[] {
+  const { headers = null, gmailCategory = null } = message.categoryHints ?? {};
+  const role = context.roles.get(message.folderId) ?? "custom";
+  const tab = store.cats.decide(message, headers, gmailCategory, context);
+  const risk = store.risk.assessEnvelope(message, role);
+  const newCorrespondents = role === "sent" ? noteRecipients(store, message) : [];
+  const rowid = writeRow(store, message, [tab.category, tab.source, risk.level, json(risk.reasons)]);
+  addIdentifiers(store, rowid, message);
+  indexNewMessage(store, rowid, message, message.snippet);
+  return newCorrespondents;
+}
+
+function noteRecipients(store: Store, { to, cc, date }: MessageEnvelope): string[] {
+  const recipients = [...to, ...cc];
+  const added = store.cats.noteSentTo(recipients);
+  const isAdded = ({ email }: EmailAddress) => added.includes(normalizeEmail(email) ?? "");
+  for (const person of recipients.filter(isAdded)) store.book.noteSentFolder(person, date);
+  return added;
 }
 
 type Decisions = [category: string, source: string, riskLevel: string, riskJson: string];
@@ -208,7 +217,7 @@ export function setThreadId(store: Store, id: string, threadId: string): void {
 export function deleteMessages(store: Store, ids: string[]): void {
   if (ids.length === 0) return;
   store.transaction(() => {
-    deleteFromFts(store, ids);
+    removeFromIndex(store, ids);
     removeIdentifiers(store, json(ids));
     store.stmt(`DELETE FROM messages WHERE id IN ${IDS}`).run(json(ids));
   });
@@ -231,41 +240,4 @@ export async function clearMail(
     );
     await turnOfTheLoop();
   }
-}
-
-/** Full-text rows are found through their messages, so this comes before those are deleted. */
-function deleteFromFts(store: Store, ids: string[]): void {
-  if (ids.length === 0) return;
-  store
-    .stmt(`DELETE FROM messages_fts WHERE rowid IN (SELECT rowid FROM messages WHERE id IN ${IDS})`)
-    .run(json(ids));
-}
-
-/** Without a body text the one already indexed stays. */
-export function indexMessage(store: Store, message: MessageSummary, bodyText: string | null): void {
-  const rowid = store.stmt("SELECT rowid FROM messages WHERE id = ?").get(message.id)?.rowid;
-  if (rowid === undefined) return;
-  const indexed = store.stmt("SELECT body FROM messages_fts WHERE rowid = ?").get(rowid);
-  if (!indexed) {
-    insertFtsRow(store, Number(rowid), message, bodyText ?? message.snippet);
-    return;
-  }
-  store
-    .stmt("UPDATE messages_fts SET subject = ?, sender = ?, recipients = ?, body = ? WHERE rowid = ?")
-    .run(...ftsHeaders(message), bodyText === null ? str(indexed.body) : spaceWords(bodyText), rowid);
-}
-
-function insertFtsRow(store: Store, rowid: number | bigint, message: MessageSummary, body: string): void {
-  store
-    .stmt("INSERT INTO messages_fts (rowid, subject, sender, recipients, body) VALUES (?, ?, ?, ?, ?)")
-    .run(rowid, ...ftsHeaders(message), spaceWords(body));
-}
-
-function ftsHeaders(message: MessageSummary): [subject: string, sender: string, recipients: string] {
-  const spelled = ({ name, email }: EmailAddress) => `${spaceWords(name)} ${email}`;
-  return [
-    spaceWords(message.subject),
-    message.from ? spelled(message.from) : "",
-    [...message.to, ...message.cc].map(spelled).join(" "),
-  ];
 }

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { ImapFlow } from "imapflow";
 import type { WatchOptions, WatchState } from "../mailProvider";
 import { signOut } from "./imapConnection";
@@ -104,16 +105,12 @@ export class MailboxWatcher {
 
   /** A connection can die without a word; one that answers is alive. */
   private async beat(client: ImapFlow): Promise<void> {
-    let limit: NodeJS.Timeout | undefined;
-    const silence = new Promise<false>((resolve) => {
-      limit = setTimeout(() => resolve(false), this.options.answerMs ?? ANSWER_MS);
-    });
     const answer = client.noop().then(
       () => client.usable,
       () => false,
     );
+    const silence = sleep(this.options.answerMs ?? ANSWER_MS, false, { ref: false });
     const isAnswered = await Promise.race([answer, silence]);
-    clearTimeout(limit);
     if (isAnswered || client !== this.client) return;
     this.letGo();
     client.close();

@@ -1,11 +1,12 @@
 import { Inbox, Layers, type LucideIcon, Megaphone, MessagesSquare, Tag, Users } from "lucide-react";
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useRef } from "react";
 import { useLocale, useT } from "../i18n/useT";
 import { useMailDrop } from "../sidebar/mailDrop";
 import type { InboxTab } from "../store/state";
 import { useStore } from "../store/store";
 import { allCount, tabKey, tabStrip } from "../store/tabs";
 import { classes } from "../ui/classes";
+import { type Fit, showsIcon, showsName, useTabFit } from "./useTabFit";
 
 const ICONS: Record<InboxTab, LucideIcon> = {
   all: Layers,
@@ -15,14 +16,6 @@ const ICONS: Record<InboxTab, LucideIcon> = {
   updates: Megaphone,
   forums: MessagesSquare,
 };
-
-/** Ever less of each tab, until the strip fits. */
-const FITS = ["full", "label", "tight", "selected", "icon"] as const;
-type Fit = (typeof FITS)[number];
-
-const showsIcon = (fit: Fit, shown: boolean) =>
-  fit === "full" || fit === "icon" || (fit === "selected" && !shown);
-const showsName = (fit: Fit, shown: boolean) => fit !== "icon" && (fit !== "selected" || shown);
 
 const KEY_TARGET: Record<string, (at: number, count: number) => number> = {
   ArrowRight: (at, count) => (at + 1) % count,
@@ -40,7 +33,7 @@ export function CategoryTabs({ wide = false }: { wide?: boolean }) {
   const strip = useRef<HTMLDivElement>(null);
   const countOf = (tab: InboxTab) => (tab === "all" ? allCount(counts) : (counts?.[tab] ?? 0));
   const contents = [shown, useLocale(), ...tabs.map((tab) => `${tab}${countOf(tab)}`)].join();
-  const fit = useFit(strip, wide ? "full" : "label", contents);
+  const fit = useTabFit(strip, wide ? "full" : "label", contents);
   if (tabs.length < 2) return null;
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
@@ -66,29 +59,6 @@ export function CategoryTabs({ wide = false }: { wide?: boolean }) {
       ))}
     </div>
   );
-}
-
-/** Starts at the roomiest level whenever the contents or the width change, and steps down until everything fits. */
-function useFit(strip: React.RefObject<HTMLElement | null>, start: Fit, contents: string): Fit {
-  const [width, setWidth] = useState(0);
-  const key = `${start} ${width} ${contents}`;
-  const [level, setLevel] = useState({ key, fit: start });
-  const fit = level.key === key ? level.fit : start;
-
-  useLayoutEffect(() => {
-    const element = strip.current;
-    if (!element) return;
-    const observer = new ResizeObserver(([entry]) => setWidth(Math.round(entry!.contentRect.width)));
-    observer.observe(element);
-    return () => observer.disconnect();
-  }, [strip]);
-
-  useLayoutEffect(() => {
-    const element = strip.current;
-    const next = FITS[FITS.indexOf(fit) + 1];
-    if (element && next && element.scrollWidth > element.clientWidth + 1) setLevel({ key, fit: next });
-  });
-  return fit;
 }
 
 function Tab({

@@ -8,9 +8,10 @@ import { coversList } from "./coversList";
 import { EmptyList } from "./EmptyList";
 import { ListEnd, useFirstMail } from "./ListEnd";
 import { MessageRow, type RowActions } from "./MessageRow";
-import { usePaging, useScrollPosition } from "./useListScroll";
+import { usePaging } from "./usePaging";
 import { usePreviews } from "./usePreviews";
 import { useRowWindow } from "./useRowWindow";
+import { useScrollPosition } from "./useScrollPosition";
 import { useTabbed } from "./useTabbed";
 
 /** Three lines of text and the row's own space above and below, by density. */

@@ -1,0 +1,32 @@
+import { useLayoutEffect, useState } from "react";
+
+/** Ever less of each tab, until the strip fits. */
+const FITS = ["full", "label", "tight", "selected", "icon"] as const;
+export type Fit = (typeof FITS)[number];
+
+export const showsIcon = (fit: Fit, shown: boolean) =>
+  fit === "full" || fit === "icon" || (fit === "selected" && !shown);
+export const showsName = (fit: Fit, shown: boolean) => fit !== "icon" && (fit !== "selected" || shown);
+
+/** Starts at the roomiest level whenever the contents or the width change, and steps down until everything fits. */
+export function useTabFit(strip: React.RefObject<HTMLElement | null>, start: Fit, contents: string): Fit {
+  const [width, setWidth] = useState(0);
+  const key = `${start} ${width} ${contents}`;
+  const [level, setLevel] = useState({ key, fit: start });
+  const fit = level.key === key ? level.fit : start;
+
+  useLayoutEffect(() => {
+    const element = strip.current;
+    if (!element) return;
+    const observer = new ResizeObserver(([entry]) => setWidth(Math.round(entry!.contentRect.width)));
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [strip]);
+
+  useLayoutEffect(() => {
+    const element = strip.current;
+    const next = FITS[FITS.indexOf(fit) + 1];
+    if (element && next && element.scrollWidth > element.clientWidth + 1) setLevel({ key, fit: next });
+  });
+  return fit;
+}

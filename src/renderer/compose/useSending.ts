@@ -82,24 +82,25 @@ export function useSending(draft: OpenDraft, { look, size, schedule, setError }:
     }
   }
 
+  /** Asks the person where something is missing or too much. */
+  async function mayLeave(force: boolean): Promise<boolean> {
+    const problem = recipientError(draft.current);
+    setError(problem);
+    if (problem) return false;
+    const isUnnamed = draft.current.subject.trim() === "";
+    const question = t("compose.confirmNoSubject");
+    if (isUnnamed && !(await askConfirm(question, t("compose.send"), { harmless: true }))) return false;
+    const outgoing = outgoingDraft();
+    const { limit } = size;
+    if (force || !limit || sizeState(outgoing, limit).verdict !== "over") return true;
+    return sizeIsAccepted(outgoing, limit);
+  }
+
   async function send(force = false): Promise<void> {
     if (underWay.current) return;
     underWay.current = true;
     try {
-      const problem = recipientError(draft.current);
-      setError(problem);
-      if (problem) return;
-      const unnamed = draft.current.subject.trim() === "";
-      if (
-        unnamed &&
-        !(await askConfirm(t("compose.confirmNoSubject"), t("compose.send"), { harmless: true }))
-      ) {
-        return;
-      }
-      const { limit } = size;
-      const tooBig = limit && sizeState(outgoingDraft(), limit).verdict === "over";
-      if (!force && tooBig && !(await sizeIsAccepted(outgoingDraft(), limit))) return;
-      await handOver(outgoingDraft());
+      if (await mayLeave(force)) await handOver(outgoingDraft());
     } finally {
       underWay.current = false;
     }

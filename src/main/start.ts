@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { BRAND } from "../common/brand";
 import { errorText } from "../common/errors";
 import type { Desktop, DesktopOptions } from "../desktop/desktop";
 import { claimInstance, openDesktop } from "../desktop/open";
@@ -12,11 +13,11 @@ import { explainFailure } from "./startFailure";
 import { createMainWindow, isDrawn, MAIN_WINDOW } from "./window";
 
 /** The folder of the program itself, with `dist` and `resources` in it. */
-const APP_FOLDER = join(import.meta.dirname, "..", "..");
+const PROGRAM_FOLDER = join(import.meta.dirname, "..", "..");
 
 async function start(): Promise<void> {
   applyLegacyEnv(process.env);
-  const development = existsSync(join(APP_FOLDER, "src"));
+  const development = existsSync(join(PROGRAM_FOLDER, "src"));
   const env = readEnvironment(process.env, process.argv.slice(2), development);
   const log = openLog(env);
 
@@ -27,17 +28,7 @@ async function start(): Promise<void> {
     return;
   }
 
-  const machine: DesktopOptions = {
-    name: "Nuvelo Mail",
-    id: "nuvelo-mail",
-    userData: env.userData,
-    page: join(APP_FOLDER, "dist", "page"),
-    icon: join(APP_FOLDER, "resources", "icon.png"),
-    dictionaries: join(APP_FOLDER, "resources", "dictionaries"),
-    automated: env.hiddenWindow,
-    debuggingPort: env.debuggingPort ?? undefined,
-    browser: env.browser ?? undefined,
-  };
+  const machine = machineFor(env);
   let desktop: Desktop | null = null;
   try {
     moveFormerData(env);
@@ -46,7 +37,7 @@ async function start(): Promise<void> {
     const drawn = isDrawn(window);
     // The larger part of the program is read while the window appears.
     const { Program } = await import("./program");
-    program = new Program({ env, desktop, log, window, appFolder: APP_FOLDER });
+    program = new Program({ env, desktop, log, window, appFolder: PROGRAM_FOLDER });
     program.start();
     if (await drawn) program.windowIsDrawn();
     else if (!program.quitting) throw new Error("The browser that draws the window ended at once.");
@@ -54,6 +45,20 @@ async function start(): Promise<void> {
     await explainFailure(desktop ?? (await openDesktop(machine)), error);
     process.exit(1);
   }
+}
+
+function machineFor(env: Environment): DesktopOptions {
+  return {
+    name: BRAND,
+    id: "nuvelo-mail",
+    userData: env.userData,
+    page: join(PROGRAM_FOLDER, "dist", "page"),
+    icon: join(PROGRAM_FOLDER, "resources", "icon.png"),
+    dictionaries: join(PROGRAM_FOLDER, "resources", "dictionaries"),
+    automated: env.hiddenWindow,
+    debuggingPort: env.debuggingPort ?? undefined,
+    browser: env.browser ?? undefined,
+  };
 }
 
 function openLog(env: Environment): RotatingLog {

@@ -1,48 +1,9 @@
-import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import type { MessageSummary } from "../../common/records/messages";
 import { usePreviews } from "../list/usePreviews";
 import { useStore } from "../store/store";
 import { MessageCard } from "./MessageCard";
-import { readEarly } from "./readAhead";
-
-/** The conversation of the open message, read again whenever its account's mail changes. */
-function useThread(active: MessageSummary) {
-  const { id, threadId, accountId } = active;
-  const [thread, setThread] = useState({ openedId: "", messages: [active] });
-  const [tick, setTick] = useState(0);
-  const early = thread.openedId === id ? null : readEarly(id);
-  if (early) setThread({ openedId: id, messages: early.thread });
-  useEffect(
-    () =>
-      mail.on("messages:changed", (event) => {
-        if (event.accountId === accountId) setTick((count) => count + 1);
-      }),
-    [accountId],
-  );
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the tick asks for a fresh reading
-  useEffect(() => {
-    let current = true;
-    const show = (messages: MessageSummary[]) => {
-      if (current) setThread({ openedId: id, messages });
-    };
-    mail.messages.thread(threadId, accountId, id).then(
-      (answer) => show(answer.messages),
-      () => show([]),
-    );
-    return () => {
-      current = false;
-    };
-  }, [id, threadId, accountId, tick]);
-
-  const drop = (messageId: string) =>
-    setThread(({ openedId, messages }) => ({
-      openedId,
-      messages: messages.filter((message) => message.id !== messageId),
-    }));
-  const known = thread.messages.some((message) => message.id === id);
-  return { thread: known ? thread.messages : [active], isCurrent: thread.openedId === id, drop };
-}
+import { useThread } from "./useThread";
 
 export function Conversation({ active }: { active: MessageSummary }) {
   const { thread, isCurrent, drop } = useThread(active);
@@ -57,17 +18,7 @@ export function Conversation({ active }: { active: MessageSummary }) {
     const card = cards.current!.querySelector<HTMLElement>(`[data-id="${CSS.escape(active.id)}"]`);
     const pane = cards.current!.parentElement!;
     pane.scrollTop = 0;
-    if (!card || card.offsetTop - pane.offsetTop <= pane.clientHeight / 2) return;
-    card.scrollIntoView();
-    // Its text comes later and makes room to move up, unless the person has scrolled meanwhile.
-    let placedAt = pane.scrollTop;
-    const grown = new ResizeObserver(() => {
-      if (pane.scrollTop !== placedAt) return grown.disconnect();
-      card.scrollIntoView();
-      placedAt = pane.scrollTop;
-    });
-    grown.observe(card);
-    return () => grown.disconnect();
+    if (card && card.offsetTop - pane.offsetTop > pane.clientHeight / 2) return keepAtTop(card, pane);
   }, [active.id, isCurrent]);
 
   const toggle = (id: string) => {
@@ -98,4 +49,17 @@ export function Conversation({ active }: { active: MessageSummary }) {
       ))}
     </div>
   );
+}
+
+/** A card's text comes later and makes room to move up, unless the person has scrolled meanwhile. */
+function keepAtTop(card: HTMLElement, pane: HTMLElement): () => void {
+  card.scrollIntoView();
+  let placedAt = pane.scrollTop;
+  const grown = new ResizeObserver(() => {
+    if (pane.scrollTop !== placedAt) return grown.disconnect();
+    card.scrollIntoView();
+    placedAt = pane.scrollTop;
+  });
+  grown.observe(card);
+  return () => grown.disconnect();
 }

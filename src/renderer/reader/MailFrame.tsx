@@ -1,9 +1,9 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { usePalette } from "../theme/usePalette";
 import { setQuoteOpen } from "./html/foldMarkup";
-import { type SuspiciousLink, takeOverInput } from "./html/liveFrame";
-import { type MailFrame as Frame, foldLabels, showFrame } from "./html/mailFrames";
+import { foldLabels, showFrame, type WrittenFrame } from "./html/mailFrames";
 import type { CleanBody } from "./html/prepareBody";
+import { type SuspiciousLink, takeOverInput } from "./html/takeOverInput";
 
 /** Toggles the earlier messages of the focused card. */
 export const QUOTE_TOGGLE_EVENT = "nuvelo:quote-toggle";
@@ -24,7 +24,7 @@ export function MailFrame(props: MailFrameProps) {
   const { body, dark, focused } = props;
   const { ash } = usePalette();
   const place = useRef<HTMLDivElement>(null);
-  const frame = useRef<Frame>(null);
+  const frame = useRef<WrittenFrame>(null);
   const quoteOpen = useRef(false);
   const latest = useRef(props);
   latest.current = props;

@@ -1,12 +1,12 @@
 import { t } from "../../i18n/t";
 import { adaptForDark } from "./adaptForDark";
 import { foldToken, setQuoteOpen } from "./foldMarkup";
+import { followHeight } from "./followHeight";
 import { type FrameLook, frameDocument } from "./frameDocument";
-import { followHeight } from "./liveFrame";
 import type { CleanBody } from "./prepareBody";
 
 /** A frame without scripts with a mail in it, in its colours and as tall as the mail. */
-export interface MailFrame {
+export interface WrittenFrame {
   element: HTMLIFrameElement;
   doc: Document;
   /** Marks the fold that is our own. */
@@ -21,7 +21,7 @@ export const foldLabels = () => ({
 });
 
 /** Written straight into an empty frame, the mail has its colours and its height before anything is painted. */
-function writeFrame(place: Element, body: CleanBody, look: FrameLook): MailFrame {
+function writeFrame(place: Element, body: CleanBody, look: FrameLook): WrittenFrame {
   const element = document.createElement("iframe");
   element.sandbox.add("allow-same-origin");
   element.title = t("frame.title");
@@ -48,7 +48,7 @@ function adaptQuietly(doc: Document): void {
 }
 
 /** The frame of the mail that will probably be opened next, laid out where nobody sees it. */
-let ready: { body: CleanBody; look: FrameLook; width: number; frame: MailFrame } | null = null;
+let ready: { body: CleanBody; look: FrameLook; width: number; frame: WrittenFrame } | null = null;
 
 /** How wide the last mail was shown. */
 let shownWidth = 0;
@@ -72,7 +72,7 @@ function dropReady(): void {
 }
 
 /** Shows a mail in a place of the page, instead of what stood there. */
-export function showFrame(place: Element, body: CleanBody, look: FrameLook): MailFrame {
+export function showFrame(place: Element, body: CleanBody, look: FrameLook): WrittenFrame {
   const before = place.firstElementChild;
   shownWidth = place.clientWidth;
   const frame = takeReady(place, body, look) ?? writeFrame(place, body, look);
@@ -81,7 +81,7 @@ export function showFrame(place: Element, body: CleanBody, look: FrameLook): Mai
   return frame;
 }
 
-function takeReady(place: Element, body: CleanBody, look: FrameLook): MailFrame | null {
+function takeReady(place: Element, body: CleanBody, look: FrameLook): WrittenFrame | null {
   const fits =
     ready?.body === body &&
     ready.width === shownWidth &&

@@ -1,45 +1,6 @@
 import { pillAt } from "./foldMarkup";
-import { frameContentHeight } from "./frameDocument";
 import { isMismatched, mayOpen } from "./links";
-import type { MailFrame } from "./mailFrames";
-
-const MIN_HEIGHT = 120;
-const MAX_HEIGHT = 60_000;
-
-/** Makes a frame as tall as its mail, now and whenever that changes; the answer ends it. */
-export function followHeight(frame: HTMLIFrameElement, doc: Document): () => void {
-  let fitted = 0;
-  let bottom = -1;
-  const adjust = () => {
-    // Measuring lays the whole mail out again, so it is done only when something has grown or shrunk.
-    const now = doc.body.getBoundingClientRect().bottom;
-    const isCut = doc.documentElement.scrollHeight > fitted;
-    if (now === bottom && !isCut) return;
-    bottom = now;
-    const before = fitted;
-    fitted = Math.min(MAX_HEIGHT, Math.max(MIN_HEIGHT, frameContentHeight(frame, doc) + 8));
-    // A mail with parts as tall as their window grows with its frame: it never fits, and has to scroll inside.
-    if (fitted === MAX_HEIGHT || (isCut && fitted === before)) doc.documentElement.style.overflowY = "auto";
-    frame.style.height = `${fitted}px`;
-  };
-  adjust();
-  let next = 0;
-  // Not at once: a size that changes while sizes are being told counts as an error of the page.
-  const sizes = new ResizeObserver(() => {
-    next = requestAnimationFrame(adjust);
-  });
-  sizes.observe(doc.documentElement);
-  sizes.observe(doc.body);
-  doc.addEventListener("load", adjust, true);
-  doc.addEventListener("error", adjust, true);
-  doc.fonts.ready.then(adjust);
-  return () => {
-    sizes.disconnect();
-    cancelAnimationFrame(next);
-    doc.removeEventListener("load", adjust, true);
-    doc.removeEventListener("error", adjust, true);
-  };
-}
+import type { WrittenFrame } from "./mailFrames";
 
 export interface SuspiciousLink {
   text: string;
@@ -55,7 +16,7 @@ interface FrameHandlers {
 
 /** Takes over what a person does in a mail: nothing there acts by itself. The answer ends it. */
 export function takeOverInput(
-  { element, doc, token }: MailFrame,
+  { element, doc, token }: WrittenFrame,
   { onInteract, onToggleQuote, onSuspiciousLink }: FrameHandlers,
 ): () => void {
   const press = () => {

@@ -1,0 +1,42 @@
+import { useEffect, useState } from "react";
+import type { MessageSummary } from "../../common/records/messages";
+import { readEarly } from "./readAhead";
+
+/** The conversation of the open message, read again whenever its account's mail changes. */
+export function useThread(active: MessageSummary) {
+  const { id, threadId, accountId } = active;
+  const [thread, setThread] = useState({ openedId: "", messages: [active] });
+  const [tick, setTick] = useState(0);
+  const early = thread.openedId === id ? null : readEarly(id);
+  if (early) setThread({ openedId: id, messages: early.thread });
+  useEffect(
+    () =>
+      mail.on("messages:changed", (event) => {
+        if (event.accountId === accountId) setTick((count) => count + 1);
+      }),
+    [accountId],
+  );
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the tick asks for a fresh reading
+  useEffect(() => {
+    let current = true;
+    const show = (messages: MessageSummary[]) => {
+      if (current) setThread({ openedId: id, messages });
+    };
+    mail.messages.thread(threadId, accountId, id).then(
+      (answer) => show(answer.messages),
+      () => show([]),
+    );
+    return () => {
+      current = false;
+    };
+  }, [id, threadId, accountId, tick]);
+
+  const drop = (messageId: string) =>
+    setThread(({ openedId, messages }) => ({
+      openedId,
+      messages: messages.filter((message) => message.id !== messageId),
+    }));
+  const known = thread.messages.some((message) => message.id === id);
+  return { thread: known ? thread.messages : [active], isCurrent: thread.openedId === id, drop };
+}

@@ -1,30 +1,19 @@
-import { useEffect, useRef, useState } from "react";
-import { domainOfEmail } from "../../common/addresses";
-import { presetById, presetForEmail } from "../../common/mailPresets";
+import { useEffect, useState } from "react";
+import { presetForEmail } from "../../common/mailPresets";
 import type { OAuthProvider } from "../../common/records/sync";
 import { isValidEmail } from "../format/addresses";
 import { useStore } from "../store/store";
-import { accountInput, EMAIL_ERRORS, NO_SERVERS, PASSWORD_ERRORS, type Servers } from "./setupForm";
+import { accountInput, EMAIL_ERRORS, PASSWORD_ERRORS, type Servers } from "./setupForm";
+import { useServerLookup } from "./useServerLookup";
 import { useSetupForm } from "./useSetupForm";
 import { withTimeout } from "./withTimeout";
 
 /** The steps from an address to an account. */
 export function useSetup() {
-  const { form, latest, change, begin, isBlocking, fail, failWith } = useSetupForm();
+  const setupForm = useSetupForm();
+  const { form, latest, change, begin, isBlocking, fail, failWith } = setupForm;
+  const { applyPreset, settleEmail, lookupServers } = useServerLookup(setupForm);
   const oauthAvailable = useOauthAvailable();
-  /** The domain that the servers were found for. */
-  const discoveredFor = useRef("");
-
-  function applyPreset(id: string): void {
-    const { imap, smtp } = presetById(id);
-    discoveredFor.current = "";
-    change({
-      presetId: id,
-      servers: imap && smtp ? { imap, smtp } : NO_SERVERS,
-      serversEdited: false,
-      serversGuessed: false,
-    });
-  }
 
   function choose(id: string): void {
     applyPreset(id);
@@ -36,41 +25,6 @@ export function useSetup() {
       serversOpen: id === "other",
       ...(ofAddress && ofAddress.id !== id && { email: "" }),
     });
-  }
-
-  /** The address has been typed out: its provider, or its servers, can be found. */
-  function settleEmail(): void {
-    const { email, presetId, serversEdited } = latest.current;
-    const address = email.trim();
-    if (isBlocking() || serversEdited || !isValidEmail(address)) return;
-    const preset = presetForEmail(address);
-    if (preset && preset.id !== presetId) {
-      applyPreset(preset.id);
-      change({ switchedTo: preset.id });
-    } else if (presetId === "other") void lookupServers(address);
-  }
-
-  /** False when something newer has taken over meanwhile. */
-  async function lookupServers(address: string): Promise<boolean> {
-    const domain = domainOfEmail(address);
-    if (domain === discoveredFor.current) return true;
-    // What was found for another domain must never see this one's password.
-    discoveredFor.current = "";
-    change({ servers: NO_SERVERS, serversGuessed: false });
-    const isCurrent = begin("detecting");
-    const found = await withTimeout(mail.accounts.discover(address)).catch(() => null);
-    if (!isCurrent()) return false;
-    change({ phase: null });
-    if (!found) return true;
-    if (found.provider !== "imap") {
-      const id = found.provider === "gmail" ? "gmail" : "outlook";
-      applyPreset(id);
-      change({ switchedTo: id });
-    } else if (found.imap && found.smtp) {
-      change({ servers: { imap: found.imap, smtp: found.smtp }, serversGuessed: !found.confident });
-    }
-    discoveredFor.current = domain;
-    return true;
   }
 
   async function connect(): Promise<void> {

@@ -34,3 +34,4 @@ export function useSetupForm() {
 
   return { form, latest, change, begin, isBlocking, fail, failWith };
 }
+export type SetupFormTools = ReturnType<typeof useSetupForm>;

@@ -1,0 +1,61 @@
+import { useRef } from "react";
+import { domainOfEmail } from "../../common/addresses";
+import { presetById, presetForEmail } from "../../common/mailPresets";
+import { isValidEmail } from "../format/addresses";
+import { NO_SERVERS } from "./setupForm";
+import type { SetupFormTools } from "./useSetupForm";
+import { withTimeout } from "./withTimeout";
+
+/** Fills in the servers that belong to a provider or an address. */
+export function useServerLookup({ latest, change, begin, isBlocking }: SetupFormTools) {
+  /** The domain that the servers were found for. */
+  const discoveredFor = useRef("");
+
+  function applyPreset(id: string): void {
+    const { imap, smtp } = presetById(id);
+    discoveredFor.current = "";
+    change({
+      presetId: id,
+      servers: imap && smtp ? { imap, smtp } : NO_SERVERS,
+      serversEdited: false,
+      serversGuessed: false,
+    });
+  }
+
+  /** The address has been typed out: its provider, or its servers, can be found. */
+  function settleEmail(): void {
+    const { email, presetId, serversEdited } = latest.current;
+    const address = email.trim();
+    if (isBlocking() || serversEdited || !isValidEmail(address)) return;
+    const preset = presetForEmail(address);
+    if (preset && preset.id !== presetId) {
+      applyPreset(preset.id);
+      change({ switchedTo: preset.id });
+    } else if (presetId === "other") void lookupServers(address);
+  }
+
+  /** False when something newer has taken over meanwhile. */
+  async function lookupServers(address: string): Promise<boolean> {
+    const domain = domainOfEmail(address);
+    if (domain === discoveredFor.current) return true;
+    // What was found for another domain must never see this one's password.
+    discoveredFor.current = "";
+    change({ servers: NO_SERVERS, serversGuessed: false });
+    const isCurrent = begin("detecting");
+    const found = await withTimeout(mail.accounts.discover(address)).catch(() => null);
+    if (!isCurrent()) return false;
+    change({ phase: null });
+    if (!found) return true;
+    if (found.provider !== "imap") {
+      const id = found.provider === "gmail" ? "gmail" : "outlook";
+      applyPreset(id);
+      change({ switchedTo: id });
+    } else if (found.imap && found.smtp) {
+      change({ servers: { imap: found.imap, smtp: found.smtp }, serversGuessed: !found.confident });
+    }
+    discoveredFor.current = domain;
+    return true;
+  }
+
+  return { applyPreset, settleEmail, lookupServers };
+}

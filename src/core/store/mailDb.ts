@@ -49,6 +49,7 @@ export class MailDb extends Store {
   setFlags = this.on(messages.setFlags);
   moveMessages = this.on(messages.moveMessages);
   getMessage = this.on(messages.getMessage);
+  getMessages = this.on(messages.getMessages);
   findByRemoteId = this.on(messages.findByRemoteId);
   findByMessageId = this.on(messages.findByMessageId);
   listByMessageId = this.on(messages.listByMessageId);

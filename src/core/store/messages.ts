@@ -144,13 +144,12 @@ export function setFlags(store: Store, ids: string[], patch: Partial<MessageFlag
  */
 export function moveMessages(store: Store, ids: string[], folderId: string): void {
   if (ids.length === 0) return;
-  const move = store.stmt(
-    `UPDATE messages SET folder_id = ?, remote_id = remote_id || ':moved:' || SUBSTR(id, 1, 8)
-     WHERE id = ?`,
-  );
-  store.transaction(() => {
-    for (const id of ids) move.run(folderId, id);
-  });
+  store
+    .stmt(
+      `UPDATE messages SET folder_id = ?, remote_id = remote_id || ':moved:' || SUBSTR(id, 1, 8)
+       WHERE id IN ${IDS}`,
+    )
+    .run(folderId, json(ids));
 }
 
 /** The id of the message that a folder holds under a UID. */
@@ -163,6 +162,16 @@ export function findByRemoteId(store: Store, folderId: string, remoteId: string)
 export function getMessage(store: Store, id: string): MessageSummary | null {
   const row = store.stmt(`SELECT m.*, ${LABEL_IDS} FROM messages m WHERE m.id = ?`).get(id);
   return row ? rowToMessage(row) : null;
+}
+
+/** Those that exist, in the order of their ids. */
+export function getMessages(store: Store, ids: readonly string[]): MessageSummary[] {
+  return store
+    .stmt(
+      `SELECT m.*, ${LABEL_IDS} FROM json_each(?) k CROSS JOIN messages m ON m.id = k.value ORDER BY k.key`,
+    )
+    .all(json(ids))
+    .map(rowToMessage);
 }
 
 /** The newest copy in any account and folder. */

@@ -35,9 +35,11 @@ export function snoozeMessages(store: Store, messages: MessageRef[], until: stri
 export function unsnooze(store: Store, messageIds: string[]): void {
   if (messageIds.length === 0) return;
   const ids = json(messageIds);
+  const asleepOrWoken =
+    "(SELECT message_id FROM snoozes WHERE message_id IN (SELECT value FROM json_each(?)))";
   store.transaction(() => {
+    store.stmt(`UPDATE messages SET sort_date = date WHERE id IN ${asleepOrWoken}`).run(ids);
     store.stmt("DELETE FROM snoozes WHERE message_id IN (SELECT value FROM json_each(?))").run(ids);
-    store.stmt("UPDATE messages SET sort_date = date WHERE id IN (SELECT value FROM json_each(?))").run(ids);
   });
 }
 

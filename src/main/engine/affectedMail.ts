@@ -6,7 +6,7 @@ import type { EngineContext } from "./context";
 
 /** The messages that exist, in the order of their ids. */
 export function messagesOf(context: EngineContext, ids: readonly string[]): MessageSummary[] {
-  return ids.map((id) => context.store.getMessage(id)).filter((message) => message !== null);
+  return context.store.getMessages(ids);
 }
 
 export const byFolder = (messages: readonly MessageSummary[]) =>

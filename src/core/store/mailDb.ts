@@ -50,6 +50,8 @@ export class MailDb extends Store {
   moveMessages = this.on(messages.moveMessages);
   getMessage = this.on(messages.getMessage);
   getMessages = this.on(messages.getMessages);
+  sortByFolder = this.on(messages.sortByFolder);
+  foldersHolding = this.on(messages.foldersHolding);
   findByRemoteId = this.on(messages.findByRemoteId);
   findByMessageId = this.on(messages.findByMessageId);
   listByMessageId = this.on(messages.listByMessageId);

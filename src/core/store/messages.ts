@@ -174,6 +174,24 @@ export function getMessages(store: Store, ids: readonly string[]): MessageSummar
     .map(rowToMessage);
 }
 
+/** The ids with those of one folder together; what is no message comes first. */
+export function sortByFolder(store: Store, ids: readonly string[]): string[] {
+  return store
+    .stmt(
+      `SELECT k.value AS id FROM json_each(?) k LEFT JOIN messages m ON m.id = k.value
+       ORDER BY m.account_id, m.folder_id, k.key`,
+    )
+    .all(json(ids))
+    .map((row) => str(row.id));
+}
+
+export function foldersHolding(store: Store, ids: readonly string[]): { id: string; accountId: string }[] {
+  return store
+    .stmt(`SELECT DISTINCT folder_id, account_id FROM messages WHERE id IN ${IDS}`)
+    .all(json(ids))
+    .map((row) => ({ id: str(row.folder_id), accountId: str(row.account_id) }));
+}
+
 /** The newest copy in any account and folder. */
 export function findByMessageId(store: Store, messageId: string): MessageSummary | null {
   const row = store

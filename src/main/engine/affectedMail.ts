@@ -14,8 +14,8 @@ export const byFolder = (messages: readonly MessageSummary[]) =>
 export const idsOf = (items: readonly { id: string }[]): string[] => items.map(({ id }) => id);
 
 /** Tells the window about changed messages, once per folder. */
-export function touchFolders(context: EngineContext, messages: readonly MessageSummary[]): void {
-  for (const [folderId, group] of byFolder(messages)) context.folderChanged(group[0]!.accountId, folderId);
+export function touchFolders(context: EngineContext, ids: readonly string[]): void {
+  for (const { accountId, id } of context.store.foldersHolding(ids)) context.folderChanged(accountId, id);
 }
 
 /** Tells the window that inboxes look different, though no message was added, moved or flagged. */

@@ -150,10 +150,7 @@ export class Blocking implements EngineService {
       );
     }
     await steps.end();
-    return async () => {
-      for (const inverse of inverses) await steps.take(inverse);
-      await steps.end();
-    };
+    return () => steps.takeAll(inverses);
   }
 
   private changed(): void {

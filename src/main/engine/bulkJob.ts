@@ -121,8 +121,8 @@ export class BulkJob {
       this.canUndo(ids.length, putInTab(context, ids, op.category, "user"));
     } else if (op.kind === "deleteForever") {
       this.localDrafts.deleteAmong(selected);
-      this.drafts.forgetTrashed(ids);
-      deleteForever(context, ids);
+      this.drafts.forgetTrashed(messages);
+      deleteForever(context, messages);
     } else {
       if (op.kind === "trash") {
         const deleted = this.localDrafts.deleteAmong(selected);
@@ -148,7 +148,7 @@ export class BulkJob {
       this.failed += messages.length;
       return;
     }
-    if (this.op.kind === "trash") this.drafts.forgetTrashed(idsOf(messages));
+    if (this.op.kind === "trash") this.drafts.forgetTrashed(messages);
     this.canUndo(messages.length, moveTo(this.context, messages, destination));
   }
 

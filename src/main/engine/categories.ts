@@ -2,7 +2,8 @@ import type { Handlers } from "../../bridge/contract";
 import { type CategorySource, type InboxCategory, isInboxCategory } from "../../common/records/categories";
 import { senderKey } from "../../core/categories/senderKey";
 import type { CategoryChange } from "../../providers/imap/worker/workerContext";
-import { messagesOf, movedItem, redrawInboxes, touchFolders } from "./affectedMail";
+import { movedItem, redrawInboxes, touchFolders } from "./affectedMail";
+import { changeChosen } from "./chosenMail";
 import type { EngineContext, EngineService } from "./context";
 import type { Inverse } from "./undoStack";
 
@@ -14,11 +15,10 @@ export function putInTab(
   source: CategorySource,
 ): Inverse {
   const before = context.store.cats.move(ids, category, source);
-  const redraw = () => touchFolders(context, messagesOf(context, ids));
-  redraw();
+  touchFolders(context, ids);
   return () => {
     context.store.cats.restore(before);
-    redraw();
+    touchFolders(context, ids);
   };
 }
 
@@ -28,11 +28,16 @@ function checked(category: InboxCategory): InboxCategory {
 }
 
 export function categoriesGroup(context: EngineContext) {
-  const { store, undo } = context;
+  const { store } = context;
   return {
     counts: (scope) =>
       store.cats.counts({ ...scope, shown: ["primary", ...store.getSettings().inbox.categories] }),
-    move: (ids, category) => undo.push("Move to tab", putInTab(context, ids, checked(category), "user")),
+    move(ids, category) {
+      const tab = checked(category);
+      return changeChosen(context, "Move to tab", ids, (part, canUndo) =>
+        canUndo(putInTab(context, part, tab, "user")),
+      );
+    },
     async always(sender, category) {
       const changed = await store.cats.setOverride(sender, checked(category));
       redrawInboxes(context);

@@ -80,37 +80,28 @@ export function folderForRole(context: EngineContext, accountId: string, role: F
 }
 
 /**
- * Moves each message to its account's folder of that role, as one action to undo. An account without such a folder
- * fails the call; the mail of the accounts before it stays moved.
+ * Moves each message to its account's folder of that role. An account without such a folder fails the call; the mail
+ * of the accounts before it stays moved.
  */
 export function moveByRole(
   context: EngineContext,
-  ids: readonly string[],
+  messages: readonly MessageSummary[],
   role: FolderRole,
-  label: string,
-  { beforeMove, alsoUndo }: { beforeMove?: (ids: string[]) => void; alsoUndo?: Inverse } = {},
+  canUndo: (inverse: Inverse) => void,
+  beforeMove?: (moving: MessageSummary[]) => void,
 ): void {
-  const inverses: Inverse[] = alsoUndo ? [alsoUndo] : [];
-  try {
-    for (const [accountId, messages] of groupBy(messagesOf(context, ids), ({ accountId }) => accountId)) {
-      const destination = folderForRole(context, accountId, role);
-      if (!destination) throw new Error(`This account has no ${role} folder`);
-      beforeMove?.(idsOf(messages));
-      inverses.push(moveTo(context, messages, destination));
-    }
-  } finally {
-    if (inverses.length > 0) {
-      context.undo.push(label, async () => {
-        for (const inverse of inverses) await inverse();
-      });
-    }
+  for (const [accountId, group] of groupBy(messages, (message) => message.accountId)) {
+    const destination = folderForRole(context, accountId, role);
+    if (!destination) throw new Error(`This account has no ${role} folder`);
+    beforeMove?.(group);
+    canUndo(moveTo(context, group, destination));
   }
 }
 
 /** Hides messages until the server has deleted them; if it keeps refusing, they show again. */
-export function deleteForever(context: EngineContext, ids: readonly string[]): void {
+export function deleteForever(context: EngineContext, messages: readonly MessageSummary[]): void {
   const { store } = context;
-  for (const [folderId, group] of byFolder(messagesOf(context, ids))) {
+  for (const [folderId, group] of byFolder(messages)) {
     const { accountId } = group[0]!;
     const deleted = idsOf(group);
     store.transaction(() => {

@@ -1,9 +1,9 @@
 import { draftIdFromMessageId, isDraftCopy } from "../../common/draftCopies";
 import { type DraftPictures, withPictures } from "../../common/heldPictures";
 import type { Draft } from "../../common/records/drafts";
+import type { MessageSummary } from "../../common/records/messages";
 import { nowIso } from "../../core/ids";
 import { isUid } from "../../providers/imap/uids";
-import { messagesOf } from "./affectedMail";
 import { deleteForever } from "./changeMail";
 import type { EngineContext } from "./context";
 import { withCurrentPaths } from "./currentPaths";
@@ -120,14 +120,14 @@ export class Drafts {
     } else if (isUid(message.remoteId) && store.getFolder(message.folderId)?.role === "drafts") {
       this.copies.withdrawAt(message.accountId, [message.remoteId]);
     } else {
-      deleteForever(this.context, [messageId]);
+      deleteForever(this.context, [message]);
     }
   }
 
   /** The copy of a draft is about to leave the Drafts folder: then the draft is done with here, too. */
-  forgetTrashed(ids: readonly string[]): void {
+  forgetTrashed(messages: readonly MessageSummary[]): void {
     const { store } = this.context;
-    for (const message of messagesOf(this.context, ids)) {
+    for (const message of messages) {
       const draftId = isDraftCopy(message) && draftIdFromMessageId(message.messageId);
       if (!draftId || store.getFolder(message.folderId)?.role !== "drafts") continue;
       if (!store.getDraftPlace(draftId)) continue;

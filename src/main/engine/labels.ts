@@ -1,10 +1,11 @@
 import type { Handlers } from "../../bridge/contract";
-import { messagesOf, redrawInboxes, touchFolders } from "./affectedMail";
+import { redrawInboxes, touchFolders } from "./affectedMail";
+import { changeChosen } from "./chosenMail";
 import type { EngineContext } from "./context";
 import type { Inverse } from "./undoStack";
 
 export function labelsGroup(context: EngineContext) {
-  const { store, emit, undo } = context;
+  const { store, emit } = context;
   const changed = <T>(result: T): T => {
     emit("labels:changed", {});
     return result;
@@ -17,7 +18,10 @@ export function labelsGroup(context: EngineContext) {
       changed(store.labels.delete(id));
       redrawInboxes(context);
     },
-    apply: (ids, add = [], remove = []) => undo.push("Labels", changeLabels(context, ids, add, remove)),
+    apply: (ids, add = [], remove = []) =>
+      changeChosen(context, "Labels", ids, (part, canUndo) =>
+        canUndo(changeLabels(context, part, add, remove)),
+      ),
   } satisfies Handlers["labels"];
 }
 
@@ -44,12 +48,11 @@ export function relabel(
   remove: readonly string[],
 ): Inverse {
   const { labels } = context.store;
-  const before = new Map(messagesOf(context, ids).map(({ id }) => [id, labels.forMessage(id)]));
-  const redraw = () => touchFolders(context, messagesOf(context, ids));
+  const before = new Map(ids.map((id) => [id, labels.forMessage(id)]));
   labels.apply(ids, add, remove);
-  redraw();
+  touchFolders(context, ids);
   return () => {
     labels.restore(before);
-    redraw();
+    touchFolders(context, ids);
   };
 }

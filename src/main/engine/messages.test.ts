@@ -36,12 +36,27 @@ describe("moves", () => {
 
   it("keep what was moved before an account without such a folder, and can undo it", async () => {
     const { messages } = program.engine;
-    expect(() => messages.trash(["me1", "work1"])).toThrow("This account has no trash folder");
+    await expect(messages.trash(["me1", "work1"])).rejects.toThrow("This account has no trash folder");
     expect([placeOf("me1"), placeOf("work1")]).toEqual([folderOf("me", "trash"), folderOf("work", "inbox")]);
     // Where nothing moved there is nothing to undo.
-    expect(() => messages.trash(["work1"])).toThrow("This account has no trash folder");
+    await expect(messages.trash(["work1"])).rejects.toThrow("This account has no trash folder");
     await messages.undo();
     expect(placeOf("me1")).toBe(folderOf("me", "inbox"));
+  });
+
+  it("take back much mail as a whole, also while it is still moving", async () => {
+    const { store, engine } = program;
+    const inbox = aFolder("me", "inbox");
+    const many = Array.from({ length: 300 }, (_, at) => anEnvelope(inbox, at + 10, { id: `many${at}` }));
+    store.upsertMessages(many);
+    const ids = [...many.map(({ id }) => id), "work1"];
+    const archiving = engine.messages.archive(ids);
+    const undoing = engine.messages.undo();
+    await archiving;
+    expect(new Set(ids.map(placeOf))).toEqual(new Set([folderOf("me", "archive"), folderOf("work", "all")]));
+    expect(await undoing).toBe(true);
+    expect(new Set(ids.map(placeOf))).toEqual(new Set([folderOf("me", "inbox"), folderOf("work", "inbox")]));
+    expect(await engine.messages.undo()).toBe(false);
   });
 
   it("never cross from one account to another", () => {

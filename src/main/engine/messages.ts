@@ -7,6 +7,7 @@ import { inTurns } from "../../core/turns";
 import { visibleThread } from "../../core/visibleThread";
 import { messagesOf } from "./affectedMail";
 import { applyFlags, deleteForever, moveByRole, moveTo } from "./changeMail";
+import { changeChosen } from "./chosenMail";
 import { messageContent } from "./content";
 import type { EngineContext } from "./context";
 import type { Drafts } from "./drafts";
@@ -19,7 +20,9 @@ export function messagesGroup(context: EngineContext, drafts: Drafts, localDraft
   const { store, undo } = context;
   const older = new OlderMail(context);
   const toRole = (role: FolderRole, label: string) => (ids: string[]) =>
-    moveByRole(context, ids, role, label);
+    changeChosen(context, label, ids, (part, canUndo) =>
+      moveByRole(context, messagesOf(context, part), role, canUndo),
+    );
 
   return {
     list: (query) => localDrafts.merge(query, store.listMessages(query)),
@@ -33,35 +36,42 @@ export function messagesGroup(context: EngineContext, drafts: Drafts, localDraft
     loadOlder: (scope) => older.load(scope),
 
     setFlags(ids, patch, { undoable = true } = {}) {
-      const messages = messagesOf(context, ids);
-      applyFlags(context, messages, patch);
-      if (!undoable) return;
-      undo.push("Flag change", () => {
-        const alike = groupBy(messages, ({ flags }) => JSON.stringify(flags));
-        for (const group of alike.values()) applyFlags(context, group, group[0]!.flags);
+      if (!undoable) return applyFlags(context, messagesOf(context, ids), patch);
+      return changeChosen(context, "Flag change", ids, (part, canUndo) => {
+        const messages = messagesOf(context, part);
+        applyFlags(context, messages, patch);
+        canUndo(() => {
+          const alike = groupBy(messages, ({ flags }) => JSON.stringify(flags));
+          for (const group of alike.values()) applyFlags(context, group, group[0]!.flags);
+        });
       });
     },
     archive: toRole("archive", "Archive"),
-    trash(ids) {
-      const deleted = localDrafts.deleteAmong(ids);
-      moveByRole(context, ids, "trash", "Delete", {
-        beforeMove: (moving) => drafts.forgetTrashed(moving),
-        ...(deleted.length > 0 && { alsoUndo: () => localDrafts.restore(deleted) }),
-      });
-    },
+    trash: (ids) =>
+      changeChosen(context, "Delete", ids, (part, canUndo) => {
+        const deleted = localDrafts.deleteAmong(part);
+        if (deleted.length > 0) canUndo(() => localDrafts.restore(deleted));
+        moveByRole(context, messagesOf(context, part), "trash", canUndo, (moving) =>
+          drafts.forgetTrashed(moving),
+        );
+      }),
     spam: toRole("spam", "Mark as spam"),
     toInbox: toRole("inbox", "Move to Inbox"),
     notSpam: toRole("inbox", "Not spam"),
     move(ids, folderId) {
       const folder = store.getFolder(folderId);
       if (!folder) throw new Error("Folder not found");
-      undo.push(`Move to ${folder.name}`, moveTo(context, messagesOf(context, ids), folder));
+      return changeChosen(context, `Move to ${folder.name}`, ids, (part, canUndo) =>
+        canUndo(moveTo(context, messagesOf(context, part), folder)),
+      );
     },
-    deleteForever(ids) {
-      localDrafts.deleteAmong(ids);
-      drafts.forgetTrashed(ids);
-      deleteForever(context, ids);
-    },
+    deleteForever: (ids) =>
+      changeChosen(context, "Delete forever", ids, (part) => {
+        localDrafts.deleteAmong(part);
+        const messages = messagesOf(context, part);
+        drafts.forgetTrashed(messages);
+        deleteForever(context, messages);
+      }),
     undo: () => undo.undo(),
     undoAuto: (token) => undo.undoAuto(token),
   } satisfies Handlers["messages"];

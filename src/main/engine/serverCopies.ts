@@ -76,8 +76,10 @@ export class ServerCopies {
     const uids = [draft.remoteDraftId ?? "", ...held.map(({ remoteId }) => remoteId)].filter(isUid);
     this.withdrawAt(draft.accountId, [...new Set(uids)]);
     // A copy that was moved here a moment ago has no UID yet; the worker finds it all the same.
-    const moving = held.filter(({ remoteId }) => !isUid(remoteId)).map(({ id }) => id);
-    deleteForever(this.context, moving);
+    deleteForever(
+      this.context,
+      held.filter(({ remoteId }) => !isUid(remoteId)),
+    );
   }
 
   /** The same for copies that are known by their UIDs alone. */

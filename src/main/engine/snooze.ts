@@ -2,8 +2,9 @@ import type { Handlers } from "../../bridge/contract";
 import { groupBy } from "../../common/groupBy";
 import type { MessageSummary } from "../../common/records/messages";
 import { nowIso } from "../../core/ids";
-import { idsOf, messagesOf, touchFolders } from "./affectedMail";
+import { messagesOf, touchFolders } from "./affectedMail";
 import { applyFlags } from "./changeMail";
+import { changeChosen } from "./chosenMail";
 import type { EngineContext, EngineService } from "./context";
 
 /** Brings sleeping mail back when its time has come, also what fell due while the program was closed. */
@@ -40,29 +41,30 @@ export class SnoozeAlarm implements EngineService {
 }
 
 export function snoozeGroup(context: EngineContext) {
-  const { store, undo } = context;
+  const { store } = context;
   return {
     set(ids, until) {
       const time = new Date(until);
       if (Number.isNaN(time.getTime())) throw new Error("Invalid snooze time");
-      const messages = messagesOf(context, ids);
-      if (messages.length === 0) return;
-      const before = messages.map(({ id }) => store.getSnooze(id));
-      store.snoozeMessages(messages, time.toISOString());
-      touchFolders(context, messages);
-      undo.push("Snooze", () => {
-        store.unsnooze(idsOf(messages));
-        for (const [at, message] of messages.entries()) {
-          const snooze = before[at];
-          if (snooze && !snooze.wokeAt) store.snoozeMessages([message], snooze.until);
-        }
-        touchFolders(context, messages);
+      return changeChosen(context, "Snooze", ids, (part, canUndo) => {
+        const messages = messagesOf(context, part);
+        if (messages.length === 0) return;
+        const before = messages.map(({ id }) => store.getSnooze(id));
+        store.snoozeMessages(messages, time.toISOString());
+        touchFolders(context, part);
+        canUndo(() => {
+          store.unsnooze(part);
+          for (const [at, message] of messages.entries()) {
+            const snooze = before[at];
+            if (snooze && !snooze.wokeAt) store.snoozeMessages([message], snooze.until);
+          }
+          touchFolders(context, part);
+        });
       });
     },
     cancel(ids) {
-      const messages = messagesOf(context, ids);
-      store.unsnooze(idsOf(messages));
-      touchFolders(context, messages);
+      store.unsnooze(ids);
+      touchFolders(context, ids);
     },
   } satisfies Handlers["snooze"];
 }

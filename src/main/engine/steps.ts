@@ -26,6 +26,11 @@ export class Steps {
     if (performance.now() - this.announcedAt > ANNOUNCE_MS) await this.end();
   }
 
+  async takeAll(steps: readonly (() => unknown)[]): Promise<void> {
+    for (const step of steps) await this.take(step);
+    await this.end();
+  }
+
   /** Tells of what is left. Counting a large folder anew takes as long as a step, so each has a turn of its own. */
   async end(): Promise<void> {
     this.announcedAt = performance.now();

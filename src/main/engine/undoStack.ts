@@ -8,6 +8,8 @@ const MAX_NOTES = 30;
 
 /** What the person can take back: their own actions, newest first, and mail that moved by itself, by token. */
 export class UndoStack {
+  /** An action that is still being carried out. */
+  underWay: Promise<unknown> | null = null;
   private readonly entries: { label: string; inverse: Inverse }[] = [];
   private readonly notes = new Map<string, Inverse>();
 
@@ -18,6 +20,7 @@ export class UndoStack {
 
   /** The entry is gone before its inverse runs, so one that fails is not tried again. */
   async undo(): Promise<boolean> {
+    while (this.underWay) await this.underWay;
     const entry = this.entries.pop();
     await entry?.inverse();
     return entry !== undefined;

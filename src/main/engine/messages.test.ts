@@ -44,19 +44,23 @@ describe("moves", () => {
     expect(placeOf("me1")).toBe(folderOf("me", "inbox"));
   });
 
-  it("take back much mail as a whole, also while it is still moving", async () => {
+  it("of much mail come one after the other, and so does taking them back", async () => {
     const { store, engine } = program;
     const inbox = aFolder("me", "inbox");
     const many = Array.from({ length: 300 }, (_, at) => anEnvelope(inbox, at + 10, { id: `many${at}` }));
     store.upsertMessages(many);
     const ids = [...many.map(({ id }) => id), "work1"];
-    const archiving = engine.messages.archive(ids);
-    const undoing = engine.messages.undo();
-    await archiving;
-    expect(new Set(ids.map(placeOf))).toEqual(new Set([folderOf("me", "archive"), folderOf("work", "all")]));
-    expect(await undoing).toBe(true);
-    expect(new Set(ids.map(placeOf))).toEqual(new Set([folderOf("me", "inbox"), folderOf("work", "inbox")]));
-    expect(await engine.messages.undo()).toBe(false);
+    const places = () => [...new Set(ids.map(placeOf))];
+    await engine.messages.archive(ids);
+    expect(places()).toEqual([folderOf("me", "archive"), folderOf("work", "all")]);
+    const { archive, trash, undo } = engine.messages;
+    const trashing = trash(ids.slice(0, -1));
+    const undone = Promise.all([undo(), undo(), undo()]);
+    await trashing;
+    expect(await undone).toEqual([true, true, false]);
+    expect(places()).toEqual([folderOf("me", "inbox"), folderOf("work", "inbox")]);
+    await Promise.all([archive(ids), engine.messages.toInbox(ids)]);
+    expect(places()).toEqual([folderOf("me", "inbox"), folderOf("work", "inbox")]);
   });
 
   it("never cross from one account to another", () => {

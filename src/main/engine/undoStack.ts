@@ -8,8 +8,9 @@ const MAX_NOTES = 30;
 
 /** What the person can take back: their own actions, newest first, and mail that moved by itself, by token. */
 export class UndoStack {
-  /** An action that is still being carried out. */
+  /** An action that is still being carried out. It never rejects. */
   underWay: Promise<unknown> | null = null;
+  private undoing: Promise<unknown> | null = null;
   private readonly entries: { label: string; inverse: Inverse }[] = [];
   private readonly notes = new Map<string, Inverse>();
 
@@ -20,10 +21,15 @@ export class UndoStack {
 
   /** The entry is gone before its inverse runs, so one that fails is not tried again. */
   async undo(): Promise<boolean> {
-    while (this.underWay) await this.underWay;
+    while (this.underWay || this.undoing) await (this.underWay ?? this.undoing);
     const entry = this.entries.pop();
-    await entry?.inverse();
-    return entry !== undefined;
+    if (!entry) return false;
+    const work = (async () => entry.inverse())();
+    this.undoing = work.catch(() => {});
+    await work.finally(() => {
+      this.undoing = null;
+    });
+    return true;
   }
 
   /** Keeps how to take back a move that nobody asked for; the answer is its token. */

@@ -342,7 +342,12 @@ describe("search", () => {
     expect(subjects(db.search(query))).toEqual(expected);
   });
 
-  test("the first letters of common words find the same mail with and without the index", () => {
+  test.each([
+    ["ec", 45],
+    ["eclair", 9],
+    ["NO ec", 9],
+    ["e", 45],
+  ])("%s, being common, finds the same mail with and without the index", (query, count) => {
     const { db, folders } = aMailStore();
     const subjects = ["Éclair", "re:ec", "xec", "no e\u0301c", "x\u0301ec", "_ec_", "EC2", "none"];
     db.upsertMessages(
@@ -355,9 +360,9 @@ describe("search", () => {
         }),
       ),
     );
-    const found = (limit: number) => db.search("ec", { limit }).map((message) => message.id);
-    const all = db.search("ec", { all: true }).map((message) => message.id);
-    expect(all).toHaveLength(45);
+    const found = (limit: number) => db.search(query, { limit }).map((message) => message.id);
+    const all = db.search(query, { all: true }).map((message) => message.id);
+    expect(all).toHaveLength(count);
     expect(found(10)).toEqual(all.slice(0, 10));
     expect(found(100)).toEqual(all);
   });

@@ -2,13 +2,15 @@ import type { BlockEntry, BlockKind } from "../../common/records/blocking";
 import type { EmailAddress, MessageRef } from "../../common/records/messages";
 import { nowIso } from "../ids";
 import type { Connection } from "../store/connection";
-import { parse, type Row, str } from "../store/rows";
+import { json, parse, type Row, str } from "../store/rows";
 import { phrase, SENDER_HOLDS } from "../store/senderSql";
-import { type Prepare, preparing } from "../store/statements";
+import { type ColumnStatement, type Prepare, preparing } from "../store/statements";
+import { inTurns, nextTurn } from "../turns";
 import { senderDomain } from "./address";
 import { BlockMatcher } from "./matcher";
 
 const NAME_MAX = 200;
+const READ_AT_LEAST = 100;
 
 function toEntry(row: Row): BlockEntry {
   return {
@@ -67,26 +69,30 @@ export class BlockStore {
   }
 
   /** Mail already held that the given blocks would move to Trash. */
-  messagesFrom(entries: readonly BlockEntry[], accountId?: string): MessageRef[] {
+  async messagesFrom(entries: readonly BlockEntry[], accountId?: string): Promise<MessageRef[]> {
     const matcher = new BlockMatcher(entries);
     const domains = new Set(
       entries.map((entry) => (entry.kind === "domain" ? entry.pattern : senderDomain(entry.pattern))),
     );
-    const found = new Map<string, MessageRef>();
+    const fromDomain = this.stmt(SENDER_HOLDS).pluck() as ColumnStatement<number>;
+    const rowids = new Set<number>();
     for (const domain of domains) {
-      const rows = this.stmt(
-        `SELECT m.id, m.account_id, m.folder_id, m.from_json
-           FROM messages m JOIN folders f ON f.id = m.folder_id
-          WHERE m.rowid IN (${SENDER_HOLDS})
-            AND m.deleted = 0 AND f.role NOT IN ('trash', 'sent', 'drafts')
-            AND (? IS NULL OR m.account_id = ?)`,
-      ).all(phrase(domain), accountId ?? null, accountId ?? null);
-      for (const row of rows) {
-        if (!matcher.match(parse<EmailAddress | null>(row.from_json, null))) continue;
-        const id = str(row.id);
-        found.set(id, { id, accountId: str(row.account_id), folderId: str(row.folder_id) });
-      }
+      await nextTurn();
+      for (const rowid of fromDomain.all(phrase(domain))) rowids.add(rowid);
     }
-    return [...found.values()];
+    const read = this.stmt(
+      `SELECT m.id, m.account_id, m.folder_id, m.from_json
+         FROM json_each(?) k CROSS JOIN messages m ON m.rowid = k.value JOIN folders f ON f.id = m.folder_id
+        WHERE m.deleted = 0 AND f.role NOT IN ('trash', 'sent', 'drafts')
+          AND (? IS NULL OR m.account_id = ?)`,
+    );
+    const found: MessageRef[] = [];
+    await inTurns([...rowids], READ_AT_LEAST, (part) => {
+      for (const row of read.all(json(part), accountId ?? null, accountId ?? null)) {
+        if (!matcher.match(parse<EmailAddress | null>(row.from_json, null))) continue;
+        found.push({ id: str(row.id), accountId: str(row.account_id), folderId: str(row.folder_id) });
+      }
+    });
+    return found;
   }
 }

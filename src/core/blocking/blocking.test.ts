@@ -44,7 +44,7 @@ describe("the block list", () => {
     expect(blocks.list().map((block) => block.pattern)).toEqual(["b@x.org", "a@x.org"]);
   });
 
-  test("finds held mail outside Trash, Sent and Drafts", () => {
+  test("finds held mail outside Trash, Sent and Drafts", async () => {
     const { db, folders, blocks } = aListOf("a@x.org", "shop.example");
     const from = (folder: typeof folders.inbox, uid: number, email: string) =>
       anEnvelope(folder, uid, { from: { name: "", email } });
@@ -60,9 +60,9 @@ describe("the block list", () => {
       anEnvelope(folders.inbox, 5, { from: null }),
     ];
     db.upsertMessages([...found, ...kept]);
-    const ids = blocks.messagesFrom(blocks.list()).map((message) => message.id);
+    const ids = (await blocks.messagesFrom(blocks.list())).map((message) => message.id);
     expect(ids.sort()).toEqual(found.map((message) => message.id).sort());
-    expect(blocks.messagesFrom(blocks.list(), "other")).toEqual([]);
-    expect(blocks.messagesFrom([])).toEqual([]);
+    expect(await blocks.messagesFrom(blocks.list(), "other")).toEqual([]);
+    expect(await blocks.messagesFrom([])).toEqual([]);
   });
 });

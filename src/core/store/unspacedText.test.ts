@@ -65,9 +65,9 @@ describe("words of languages without blanks", () => {
     }
   });
 
-  test("mail from an address in such letters can be blocked", () => {
+  test("mail from an address in such letters can be blocked", async () => {
     const block = { pattern: "例え.jp", kind: "domain" as const, name: "", createdAt: "" };
-    expect(db.blocks.messagesFrom([block])).toHaveLength(mails.length);
+    expect(await db.blocks.messagesFrom([block])).toHaveLength(mails.length);
   });
 
   test("mail that arrives again stays found, and deleted mail leaves the index", () => {

@@ -13,9 +13,9 @@ afterEach(() => program.close());
 describe("blocking", () => {
   const shop = { email: "Shop1+news@bad.example", name: " Shop " };
 
-  it("tells beforehand what it would do", () => {
+  it("tells beforehand what it would do", async () => {
     const { blocking } = program.engine;
-    expect(blocking.preview([shop, shop, { email: "me@example.org", name: "" }])).toEqual({
+    expect(await blocking.preview([shop, shop, { email: "me@example.org", name: "" }])).toEqual({
       senders: [{ email: "shop1@bad.example", name: "Shop" }],
       existing: 1,
       domain: { domain: "bad.example", existing: 3 },

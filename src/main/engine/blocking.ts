@@ -81,7 +81,7 @@ export class Blocking implements EngineService {
     };
   }
 
-  private preview(requested: BlockRequest["senders"]): BlockPreview {
+  private async preview(requested: BlockRequest["senders"]): Promise<BlockPreview> {
     const own = ownAddresses(this.context.store.listAccounts());
     const senders = new Map<string, string>();
     for (const { email, name } of requested) {
@@ -94,14 +94,14 @@ export class Blocking implements EngineService {
     const isOwn = [...own].some((address) => senderDomain(address) === domain);
     return {
       senders: [...senders].map(([email, name]) => ({ email, name })),
-      existing: this.countFrom(addresses, "address"),
-      domain: domain && !isOwn ? { domain, existing: this.countFrom([domain], "domain") } : null,
+      existing: await this.countFrom(addresses, "address"),
+      domain: domain && !isOwn ? { domain, existing: await this.countFrom([domain], "domain") } : null,
     };
   }
 
-  private countFrom(patterns: string[], kind: BlockEntry["kind"]): number {
+  private async countFrom(patterns: string[], kind: BlockEntry["kind"]): Promise<number> {
     const entries = patterns.map((pattern) => ({ pattern, kind, name: "", createdAt: "" }));
-    return this.context.store.blocks.messagesFrom(entries).length;
+    return (await this.context.store.blocks.messagesFrom(entries)).length;
   }
 
   private async block(request: BlockRequest): Promise<BlockResult> {
@@ -111,7 +111,9 @@ export class Blocking implements EngineService {
       store.blocks.add(pattern, kind, name, createdAt),
     );
     if (added.length > 0) {
-      const putBack = request.deleteExisting ? await this.toTrash(store.blocks.messagesFrom(added)) : null;
+      const putBack = request.deleteExisting
+        ? await this.toTrash(await store.blocks.messagesFrom(added))
+        : null;
       undo.push("Block", async () => {
         for (const { pattern } of added) store.blocks.remove(pattern);
         await putBack?.();

@@ -2,16 +2,31 @@ import { useLayoutEffect, useRef, useState } from "react";
 import type { MessageSummary } from "../../common/records/messages";
 import { usePreviews } from "../list/usePreviews";
 import { useStore } from "../store/store";
-import { MessageCard } from "./MessageCard";
+import { type CardActions, MessageCard } from "./MessageCard";
 import { useThread } from "./useThread";
+
+const justOpened = (id: string) => ({ openedId: id, expanded: [id], focusId: id });
 
 export function Conversation({ active }: { active: MessageSummary }) {
   const { thread, isCurrent, drop } = useThread(active);
   usePreviews(thread);
   const cards = useRef<HTMLDivElement>(null);
-  const [state, setState] = useState({ openedId: active.id, expanded: [active.id], focusId: active.id });
-  const opened =
-    state.openedId === active.id ? state : { openedId: active.id, expanded: [active.id], focusId: active.id };
+  const [opened, setOpened] = useState(justOpened(active.id));
+  if (opened.openedId !== active.id) setOpened(justOpened(active.id));
+  const [actions] = useState<CardActions>(() => ({
+    focus: (id) => setOpened((before) => (before.focusId === id ? before : { ...before, focusId: id })),
+    toggle: (id) =>
+      setOpened((before) =>
+        before.expanded.includes(id)
+          ? { ...before, expanded: before.expanded.filter((other) => other !== id) }
+          : { ...before, expanded: [...before.expanded, id], focusId: id },
+      ),
+    discarded(id) {
+      const { activeId, setActive } = useStore.getState();
+      if (id === activeId) setActive(null);
+      else drop(id);
+    },
+  }));
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the earlier messages move the open one down when they come
   useLayoutEffect(() => {
@@ -21,18 +36,6 @@ export function Conversation({ active }: { active: MessageSummary }) {
     if (card && card.offsetTop - pane.offsetTop > pane.clientHeight / 2) return keepAtTop(card, pane);
   }, [active.id, isCurrent]);
 
-  const toggle = (id: string) => {
-    const isOpen = opened.expanded.includes(id);
-    setState({
-      ...opened,
-      focusId: isOpen ? opened.focusId : id,
-      expanded: isOpen ? opened.expanded.filter((other) => other !== id) : [...opened.expanded, id],
-    });
-  };
-  const onDiscarded = (id: string) => {
-    if (id === active.id) useStore.getState().setActive(null);
-    else drop(id);
-  };
   return (
     <div ref={cards} className="space-y-2.5">
       {thread.map((message) => (
@@ -42,9 +45,7 @@ export function Conversation({ active }: { active: MessageSummary }) {
           thread={thread}
           expanded={opened.expanded.includes(message.id)}
           focused={message.id === opened.focusId}
-          onFocus={() => opened.focusId !== message.id && setState({ ...opened, focusId: message.id })}
-          onToggle={() => toggle(message.id)}
-          onDiscarded={() => onDiscarded(message.id)}
+          actions={actions}
         />
       ))}
     </div>

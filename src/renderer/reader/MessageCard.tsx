@@ -1,5 +1,5 @@
 import { Moon, Sun } from "lucide-react";
-import { useState } from "react";
+import { memo, useState } from "react";
 import type { MessageSummary } from "../../common/records/messages";
 import { useT } from "../i18n/useT";
 import { useAccount } from "../people/usePeople";
@@ -7,6 +7,7 @@ import { useStore } from "../store/store";
 import { isDraftRow } from "../store/views";
 import { usePalette } from "../theme/usePalette";
 import { Button } from "../ui/Button";
+import { classes } from "../ui/classes";
 import { Spinner } from "../ui/Spinner";
 import { Attachments } from "./Attachments";
 import { CardHeader } from "./CardHeader";
@@ -19,26 +20,30 @@ import { LinkWarning } from "./LinkWarning";
 import { MailFrame } from "./MailFrame";
 import { type MessageContent, useMessageContent } from "./useMessageContent";
 
+/** What a card does; the same object for every card, so that those of a long conversation need not draw again. */
+export interface CardActions {
+  focus(id: string): void;
+  toggle(id: string): void;
+  discarded(id: string): void;
+}
+
 interface MessageCardProps {
   message: MessageSummary;
   thread: MessageSummary[];
   expanded: boolean;
   focused: boolean;
-  onToggle: () => void;
-  onFocus: () => void;
-  onDiscarded: () => void;
+  actions: CardActions;
 }
 
 /** One message of the open conversation; its body is loaded while the card is open. */
-export function MessageCard({
+export const MessageCard = memo(function MessageCard({
   message,
   thread,
   expanded,
   focused,
-  onToggle,
-  onFocus,
-  onDiscarded,
+  actions,
 }: MessageCardProps) {
+  const onFocus = () => actions.focus(message.id);
   const [showImages, setShowImages] = useState(false);
   const content = useMessageContent(message, expanded);
   const clean = useCleanBody(message, thread, content, showImages);
@@ -49,10 +54,19 @@ export function MessageCard({
       data-unread={message.flags.seen ? "0" : "1"}
       data-folded={clean?.quoted ? "1" : "0"}
       onPointerDownCapture={onFocus}
-      className="@container scroll-mt-3 overflow-clip rounded-xl border shadow-raised"
+      className={classes(
+        "@container scroll-mt-3 overflow-clip rounded-xl border shadow-raised",
+        // In a long conversation most cards are out of sight, and need no layout.
+        !expanded && "[contain-intrinsic-height:auto_4.25rem] [content-visibility:auto]",
+      )}
     >
-      <CardHeader message={message} expanded={expanded} body={content.body} onToggle={onToggle} />
-      {isDraft && <DraftStrip message={message} onDiscarded={onDiscarded} />}
+      <CardHeader
+        message={message}
+        expanded={expanded}
+        body={content.body}
+        onToggle={() => actions.toggle(message.id)}
+      />
+      {isDraft && <DraftStrip message={message} onDiscarded={() => actions.discarded(message.id)} />}
       {expanded && (
         <div className="border-t bg-mail-page">
           <CardNotices
@@ -67,7 +81,7 @@ export function MessageCard({
       )}
     </article>
   );
-}
+});
 
 /** The body as its frame shows it. */
 function useCleanBody(
@@ -102,7 +116,8 @@ function CardBody({
   const onLight = lightView ?? lightMail;
   if (loading) {
     return (
-      <div className="flex items-center gap-2 px-5 py-6 text-sm text-muted">
+      // Most texts are there before anybody could read this.
+      <div className="flex min-h-30 animate-appear items-start gap-2 px-5 py-6 text-sm text-muted [animation-delay:0.2s] [animation-fill-mode:backwards]">
         <Spinner />
         {t("reading.loadingMessage")}
       </div>

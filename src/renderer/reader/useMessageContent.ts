@@ -33,7 +33,10 @@ export function useMessageContent(
   const { id } = message;
   const unread = useRef(false);
   unread.current = !message.flags.seen;
-  const [content, setContent] = useState(() => ({ ...NOTHING, ...(open && readEarly(id)?.content) }));
+  const [content, setContent] = useState(NOTHING);
+  const isNew = open && content === NOTHING;
+  const ready = isNew ? readEarly(id)?.content : undefined;
+  if (ready) setContent({ ...NOTHING, ...ready });
   const [tick, setTick] = useState(0);
 
   // The id alone decides: a message's record is renewed with every change of its folder.
@@ -71,7 +74,12 @@ export function useMessageContent(
     };
   }, [id, open, tick]);
 
-  return { ...content, reload: useCallback(() => setTick((count) => count + 1), []) };
+  // An open card is never empty, not even until its text is asked for.
+  return {
+    ...content,
+    loading: content.loading || isNew,
+    reload: useCallback(() => setTick((count) => count + 1), []),
+  };
 }
 
 /** First the person sees the text; what follows from that can wait. */

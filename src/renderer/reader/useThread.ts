@@ -1,5 +1,6 @@
-import { useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import type { MessageSummary } from "../../common/records/messages";
+import { keepUnchanged } from "../store/rows";
 import { readEarly } from "./readAhead";
 
 /** The conversation of the open message, read again whenever its account's mail changes. */
@@ -8,7 +9,7 @@ export function useThread(active: MessageSummary) {
   const [thread, setThread] = useState({ openedId: "", messages: [active] });
   const [tick, setTick] = useState(0);
   const early = thread.openedId === id ? null : readEarly(id);
-  if (early) setThread({ openedId: id, messages: early.thread });
+  if (early) setThread({ openedId: id, messages: keepUnchanged(thread.messages, early.thread) });
   useEffect(
     () =>
       mail.on("messages:changed", (event) => {
@@ -21,7 +22,8 @@ export function useThread(active: MessageSummary) {
   useEffect(() => {
     let current = true;
     const show = (messages: MessageSummary[]) => {
-      if (current) setThread({ openedId: id, messages });
+      if (!current) return;
+      setThread((before) => ({ openedId: id, messages: keepUnchanged(before.messages, messages) }));
     };
     mail.messages.thread(threadId, accountId, id).then(
       (answer) => show(answer.messages),
@@ -32,11 +34,14 @@ export function useThread(active: MessageSummary) {
     };
   }, [id, threadId, accountId, tick]);
 
-  const drop = (messageId: string) =>
-    setThread(({ openedId, messages }) => ({
-      openedId,
-      messages: messages.filter((message) => message.id !== messageId),
-    }));
+  const drop = useCallback(
+    (messageId: string) =>
+      setThread(({ openedId, messages }) => ({
+        openedId,
+        messages: messages.filter((message) => message.id !== messageId),
+      })),
+    [],
+  );
   const known = thread.messages.some((message) => message.id === id);
   return { thread: known ? thread.messages : [active], isCurrent: thread.openedId === id, drop };
 }

@@ -1,12 +1,16 @@
 import type { MessageSummary } from "../../common/records/messages";
 
-/** The fresh rows, each as the object shown before when nothing about it changed: only changed rows draw again. */
+/**
+ * The fresh rows, each as the object shown before when nothing about it changed, and the same list when nothing in it
+ * did: only what changed draws again.
+ */
 export function keepUnchanged(shown: MessageSummary[], fresh: MessageSummary[]): MessageSummary[] {
   const before = new Map(shown.map((row) => [row.id, row]));
-  return fresh.map((row) => {
+  const rows = fresh.map((row) => {
     const known = before.get(row.id);
     return known && sameValue(known, row) ? known : row;
   });
+  return rows.length === shown.length && rows.every((row, i) => row === shown[i]) ? shown : rows;
 }
 
 function sameValue(a: unknown, b: unknown): boolean {

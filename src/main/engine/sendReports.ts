@@ -28,7 +28,7 @@ export class SendReports implements EngineService {
     const error = firstLine(errorText(failure));
     console.error("[main] send failed before it was queued:", error);
     this.context.emit("send:failed", { draftId: draft.id, subject: draft.subject, error });
-    const reason = securityErrorText(this.context.store.getSettings().locale, error);
+    const reason = securityErrorText((key) => this.context.text(key), error);
     const body = this.context.text("send.failed", { subject: this.titled(draft.subject), error: reason });
     this.notify(this.context.text("send.failedTitle"), body, { draftId: draft.id });
   }

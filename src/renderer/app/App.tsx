@@ -1,3 +1,4 @@
+import { lazy, Suspense } from "react";
 import { ComposerRow } from "../compose/ComposerRow";
 import { useT } from "../i18n/useT";
 import { BlockSheet } from "../list/BlockSheet";
@@ -6,7 +7,6 @@ import { SnoozeDialog } from "../list/SnoozeDialog";
 import { LockScreen } from "../lock/LockScreen";
 import { CommandPalette } from "../palette/CommandPalette";
 import { MessageMenu } from "../reader/MessageMenu";
-import { Settings } from "../settings/Settings";
 import { SetupWizard } from "../setup/SetupWizard";
 import { Sidebar } from "../sidebar/Sidebar";
 import { SendFirstDialog } from "../status/SendFirstDialog";
@@ -20,6 +20,8 @@ import { EmptyState } from "./EmptyState";
 import { MailArea } from "./MailArea";
 import { ShortcutHelp } from "./ShortcutHelp";
 import { useShortcuts } from "./useShortcuts";
+
+const Settings = lazy(async () => ({ default: (await import("../settings/Settings")).Settings }));
 
 export function App() {
   const t = useT();
@@ -85,7 +87,11 @@ function Screen() {
     case "tracking":
       return <TrackingPanel />;
     case "settings":
-      return <Settings />;
+      return (
+        <Suspense>
+          <Settings />
+        </Suspense>
+      );
     default:
       return null;
   }

@@ -1,4 +1,4 @@
-import { intlTag } from "../../common/i18n/translate";
+import { intlTag } from "../../common/i18n/translator";
 import { currentLocale } from "../i18n/t";
 
 const KB = 1024;

@@ -1,10 +1,18 @@
-import type { Locale, TextValues } from "../../common/i18n/catalogue";
+import type { Catalogue, Locale, TextValues } from "../../common/i18n/catalogue";
 import { ENGLISH, type MessageKey } from "../../common/i18n/english";
-import { THAI } from "../../common/i18n/thai";
-import { translator } from "../../common/i18n/translate";
+import { translator } from "../../common/i18n/translator";
 import { branded } from "./brand";
 
-export const translate = translator(branded(ENGLISH), branded(THAI));
+const thai: Catalogue = {};
+
+export const translate = translator(branded(ENGLISH), thai);
+
+/** Call before the page changes to that language; the start doesn't wait for texts that nobody reads. */
+export async function loadTexts(locale: Locale): Promise<void> {
+  if (locale !== "th") return;
+  const { THAI } = await import("../../common/i18n/thai");
+  Object.assign(thai, branded(THAI));
+}
 
 /** The language of the page, which follows the settings. */
 export function currentLocale(): Locale {

@@ -1,6 +1,6 @@
 import { Inbox } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { intlTag } from "../../common/i18n/translate";
+import { intlTag } from "../../common/i18n/translator";
 import { formatNumber } from "../format/numbers";
 import { useLocale, useT } from "../i18n/useT";
 import { useStore } from "../store/store";

@@ -1,4 +1,5 @@
 import type { AppSettings } from "../../common/records/settings";
+import { loadTexts } from "../i18n/t";
 import { rememberSection, type SettingsSection } from "../settings/sections";
 import { applyDocumentTheme } from "../theme/documentTheme";
 import type { GetStore, SetStore } from "./store";
@@ -7,7 +8,8 @@ export interface SettingsActions {
   openSettings(section?: SettingsSection, focus?: string | null): void;
   /** Saves a change and shows it at once. */
   setSettings(patch: Partial<AppSettings>): Promise<void>;
-  applyTheme(): void;
+  /** Lets the page follow these settings. */
+  showSettings(settings: AppSettings): Promise<void>;
 }
 
 export function settingsActions(set: SetStore, get: GetStore): SettingsActions {
@@ -18,17 +20,17 @@ export function settingsActions(set: SetStore, get: GetStore): SettingsActions {
     },
 
     async setSettings(patch) {
-      set({ settings: await mail.settings.set(patch) });
-      get().applyTheme();
+      await get().showSettings(await mail.settings.set(patch));
       if (patch.inbox) get().setInboxTab("primary");
     },
 
-    applyTheme() {
-      const { settings } = get();
+    async showSettings(settings) {
+      await loadTexts(settings.locale);
+      set({ settings });
       applyDocumentTheme(settings);
       const root = document.documentElement;
-      root.dataset.density = settings?.density ?? "comfortable";
-      root.lang = settings?.locale === "th" ? "th" : "en";
+      root.dataset.density = settings.density;
+      root.lang = settings.locale;
     },
   };
 }

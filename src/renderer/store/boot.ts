@@ -11,16 +11,12 @@ export function bootActions(set: SetStore, get: GetStore): BootActions {
   let booting: Promise<void> | null = null;
 
   async function readFirstScreen(): Promise<void> {
-    const settings = mail.settings.get().then((record) => {
-      set({ settings: record });
-      get().applyTheme();
-    });
     const [accounts, syncStatus, features, labels] = await Promise.all([
       mail.accounts.list(),
       mail.sync.status(),
       mail.shell.features().catch(() => ({ plugins: false })),
       mail.labels.list(),
-      settings,
+      mail.settings.get().then(get().showSettings),
     ]);
     set({ accounts, syncStatus, features, labels, showWizard: accounts.length === 0 });
     await get().loadMessages();

@@ -1,4 +1,4 @@
-import { intlTag } from "../../common/i18n/translate";
+import { intlTag } from "../../common/i18n/translator";
 import type { SortingState } from "../../common/records/categories";
 import { formatNumber } from "../format/numbers";
 import { currentLocale, t } from "../i18n/t";

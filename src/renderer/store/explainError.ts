@@ -1,7 +1,7 @@
 import { errorText } from "../../common/errors";
 import type { MessageKey } from "../../common/i18n/english";
 import { securityErrorText } from "../../common/i18n/securityError";
-import { currentLocale, t } from "../i18n/t";
+import { t } from "../i18n/t";
 
 const LABEL_ERRORS: Record<string, MessageKey> = {
   "label-exists": "inbox.labelExists",
@@ -12,7 +12,7 @@ const LABEL_ERRORS: Record<string, MessageKey> = {
 export function explainError(error: unknown): string {
   const message = errorText(error);
   const label = LABEL_ERRORS[message];
-  return label ? t(label) : securityErrorText(currentLocale(), message);
+  return label ? t(label) : securityErrorText(t, message);
 }
 
 /** The core refuses most requests while the app lock is engaged. */

@@ -1,5 +1,4 @@
 import type { MessageKey } from "../../common/i18n/english";
-import { translate as plainText } from "../../common/i18n/translate";
 import { listedTab } from "../../common/inboxTabs";
 import type { Folder } from "../../common/records/accounts";
 import {
@@ -11,6 +10,7 @@ import {
 import type { MessageSummary } from "../../common/records/messages";
 import type { CategoryScope } from "../../common/records/requests";
 import type { AppSettings } from "../../common/records/settings";
+import { translate as inLanguage } from "../i18n/t";
 import type { Translate } from "../i18n/useT";
 import type { InboxTab, MailView, ViewState } from "./state";
 
@@ -88,7 +88,7 @@ export function rowTabTag(
   return tab === "primary" ? null : tab;
 }
 
-const english: Translate = (key: MessageKey, values) => plainText("en", key, values);
+const english: Translate = (key: MessageKey, values) => inLanguage("en", key, values);
 
 /** One sentence about a finished first sorting. */
 export function sortSummary(

@@ -33,7 +33,6 @@ export async function run({ rows = 2000, scrolled = 5000 }: Options = {}) {
     await servers.deliver(user, ...Array.from({ length: ROUNDS }, (_, issue) => newsletter(issue)));
     await program.ask("accounts", "add", accountOn(servers, user, "Reader"));
     await settled(program, scrolled + 500 + ROUNDS);
-    await page.evaluate(watchTasks);
     // What greets a first account: the way to add it and, after a long sorting, the news that its mail is sorted.
     await page.keyboard.press("Escape");
     const sorted = page.getByRole("button", { name: "Done" });
@@ -53,6 +52,8 @@ export async function run({ rows = 2000, scrolled = 5000 }: Options = {}) {
     const scrolling = await page.evaluate(scrollThrough, scrolled);
     await backToTop();
     await page.evaluate(scrollThrough, rows);
+    // From here on the page is never idle.
+    await page.evaluate(watchTasks);
     const changes = await series(() => page.evaluate(changeOneRow, CHANGES_WAIT_MS));
     return {
       figures: {

@@ -1,7 +1,7 @@
 import { constants, createDecipheriv, createPrivateKey, type KeyObject, privateDecrypt } from "node:crypto";
-import { setImmediate as nextTurn } from "node:timers/promises";
 import * as asn1js from "asn1js";
 import * as pkijs from "pkijs";
+import { nextTurn } from "../turns";
 import { readCertificate } from "./certificates";
 
 const ID_ENVELOPED_DATA = "1.2.840.113549.1.7.3";

@@ -1,4 +1,3 @@
-import { setImmediate as turnOfTheLoop } from "node:timers/promises";
 import { normalizeEmail } from "../../common/addresses";
 import type {
   EmailAddress,
@@ -7,6 +6,7 @@ import type {
   MessageSummary,
 } from "../../common/records/messages";
 import type { CategoryBatchContext } from "../categories/categoryStore";
+import { nextTurn } from "../turns";
 import { indexMessage, indexNewMessage, removeFromIndex } from "./fullText";
 import { addIdentifiers, hasIdentifier, moveIdentifiersOn, removeIdentifiers } from "./identifierIndex";
 import { LABEL_IDS, rowToMessage } from "./messageRow";
@@ -265,6 +265,6 @@ export async function clearMail(
       store,
       rows.map((row) => str(row.id)),
     );
-    await turnOfTheLoop();
+    await nextTurn();
   }
 }

@@ -45,6 +45,7 @@ const TESTS: readonly [code: AccountErrorCode, test: Test][] = [
     "timeout",
     ({ code }, text) =>
       ["ETIMEDOUT", "ETIMEOUT", "ECONNRESET"].includes(code) ||
+      code.endsWith("_TIMEOUT") ||
       /ETIMEDOUT|time ?out|timed ?out|ECONNRESET|socket hang up|Connection closed unexpectedly/i.test(text),
   ],
   [

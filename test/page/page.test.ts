@@ -129,3 +129,17 @@ test("another theme and language show at once", async () => {
   await page.getByRole("button", { name: "เขียนอีเมล" }).waitFor();
   await page.locator('html[lang="th"]').waitFor();
 });
+
+test("a double click writes one message, and presses nothing behind a dialog that closed at once", async () => {
+  await openPage();
+  await rows().first().click();
+  await page.keyboard.press("b");
+  await page.evaluate(`document.body.addEventListener("click", () => document.body.append("pressed;"))`);
+  await page.getByText("Tomorrow", { exact: true }).dblclick();
+  await page.getByText(/^Snoozed until/).waitFor();
+  expect(await page.locator("body").innerText()).toMatch(/(?<!pressed;)pressed;$/);
+  await page.getByRole("button", { name: "Compose" }).dblclick();
+  await page.locator(".tiptap").waitFor();
+  await page.waitForTimeout(100);
+  expect(await page.locator(".tiptap").count()).toBe(1);
+});

@@ -38,13 +38,20 @@ export function ReaderToolbar({ active }: { active: MessageSummary }) {
         onClick={() => setActive(null)}
         className={classes("mr-1", !alone && "lg:hidden")}
       />
-      <IconButton icon={Reply} label={t("tool.reply")} onClick={() => composeAnswer(active.id, "reply")} />
       <IconButton
+        data-once
+        icon={Reply}
+        label={t("tool.reply")}
+        onClick={() => composeAnswer(active.id, "reply")}
+      />
+      <IconButton
+        data-once
         icon={ReplyAll}
         label={t("tool.replyAll")}
         onClick={() => composeAnswer(active.id, "replyAll")}
       />
       <IconButton
+        data-once
         icon={Forward}
         label={t("tool.forward")}
         onClick={() => composeAnswer(active.id, "forward")}

@@ -16,23 +16,31 @@ import { SettingRow, SettingSwitch } from "./SettingRow";
 
 export function AccountCard({ account }: { account: Account }) {
   const t = useT();
-  const [removing, setRemoving] = useState(false);
+  const [asking, setAsking] = useState(false);
+  const [isLeaving, setLeaving] = useState(false);
   const autoDelete = useStore((state) => state.autoDelete[account.id]);
   const { refreshAccounts, refreshAutoDelete, showToast } = useStore.getState();
   const update = (patch: AccountPatch) => {
     mail.accounts.update(account.id, patch).then(refreshAccounts).catch(tellFailure);
   };
+  // Its mail is deleted first, which can take seconds.
   const remove = async () => {
-    await mail.accounts.remove(account.id);
-    await refreshAccounts();
-    showToast(t("settings.accountRemoved"));
+    setLeaving(true);
+    try {
+      await mail.accounts.remove(account.id);
+      await refreshAccounts();
+      showToast(t("settings.accountRemoved"));
+    } catch (error) {
+      setLeaving(false);
+      tellFailure(error);
+    }
   };
   const colors = ACCOUNT_COLORS.some((color) => color.toLowerCase() === account.color.toLowerCase())
     ? ACCOUNT_COLORS
     : [account.color, ...ACCOUNT_COLORS];
 
   return (
-    <section className="rounded-lg border">
+    <section className={`rounded-lg border ${isLeaving ? "opacity-50" : ""}`} inert={isLeaving}>
       <header className="flex items-center gap-3 border-b px-4 py-2.5">
         <span className="size-3 shrink-0 rounded-full" style={{ background: account.color }} />
         <h3 className="min-w-0 flex-1 truncate text-sm font-semibold">
@@ -41,7 +49,7 @@ export function AccountCard({ account }: { account: Account }) {
             <span className="ml-2 font-normal text-muted">{account.email}</span>
           )}
         </h3>
-        <IconButton icon={Trash2} label={t("settings.removeAccount")} onClick={() => setRemoving(true)} />
+        <IconButton icon={Trash2} label={t("settings.removeAccount")} onClick={() => setAsking(true)} />
       </header>
       <div className="divide-y px-4">
         <SavedText
@@ -95,12 +103,12 @@ export function AccountCard({ account }: { account: Account }) {
           />
         )}
       </div>
-      {removing && (
+      {asking && (
         <ConfirmDialog
           title={t("settings.confirmRemove", { email: account.email })}
           action={t("settings.removeAccount")}
-          onClose={() => setRemoving(false)}
-          onConfirm={() => void remove().catch(tellFailure)}
+          onClose={() => setAsking(false)}
+          onConfirm={() => void remove()}
         />
       )}
     </section>

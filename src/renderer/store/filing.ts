@@ -18,7 +18,7 @@ export interface FilingActions {
 }
 
 export function filingActions(set: SetStore, get: GetStore): FilingActions {
-  const { changeRows, removeRows, settle } = rowChanges(set, get);
+  const { changeRows, removeAndClose, settle } = rowChanges(set, get);
 
   return {
     async moveTo(folderId, ids) {
@@ -31,7 +31,7 @@ export function filingActions(set: SetStore, get: GetStore): FilingActions {
       const foreign = new Set(messages.filter(isForeign).map((row) => row.id));
       const moving = chosen.filter((id) => !foreign.has(id));
       if (moving.length === 0) return;
-      removeRows(moving, null);
+      removeAndClose(moving);
       if (await settle(mail.messages.move(moving, folderId))) {
         set({ undo: newestUndo(get, t("undo.moved"), SHORT_UNDO_MS) });
       }
@@ -41,12 +41,12 @@ export function filingActions(set: SetStore, get: GetStore): FilingActions {
       const chosen = ids ?? get().currentIds();
       if (chosen.length === 0) return;
       if (wholeSelection(get(), chosen)) return get().runBulk({ kind: "tab", category });
-      const { messages, activeId, kept, view, folders, inboxTab, settings } = get();
+      const { messages, kept, view, folders, inboxTab, settings } = get();
       const moved = new Set(chosen);
       const rows = messages.filter((row) => moved.has(row.id));
       if (kept && moved.has(kept.id)) set({ kept: null });
       if (tabScope(view, folders) && !categoriesForTab(inboxTab, settings).includes(category)) {
-        removeRows(chosen, activeId !== null && moved.has(activeId) ? null : activeId);
+        removeAndClose(chosen);
       }
       if (!(await settle(mail.categories.move(chosen, category)))) return;
       const n = chosen.length;

@@ -1,3 +1,4 @@
+import { UNIFIED_INBOX } from "./state";
 import type { GetStore, SetStore } from "./store";
 
 /** Actions that read a part of the state from the core again. */
@@ -11,10 +12,23 @@ export interface RefreshActions {
 }
 
 export function refreshActions(set: SetStore, get: GetStore): RefreshActions {
+  /** Takes the mail of removed accounts off the list, whichever screen is shown. */
+  function listWithoutLost(isThere: (accountId: string) => boolean): void {
+    const { view, route } = get();
+    get().setView(view.kind === "folder" && !isThere(view.accountId) ? UNIFIED_INBOX : view);
+    set({ route });
+  }
+
   return {
     async refreshAccounts() {
       const accounts = await mail.accounts.list();
-      set({ accounts });
+      const isThere = (accountId: string) => accounts.some(({ id }) => id === accountId);
+      const hasLost = get().accounts.some(({ id }) => !isThere(id));
+      set(({ folders }) => ({
+        accounts,
+        folders: Object.fromEntries(Object.entries(folders).filter(([id]) => isThere(id))),
+      }));
+      if (hasLost) listWithoutLost(isThere);
       for (const { id } of accounts) {
         if (!get().folders[id]) void get().refreshFolders(id);
       }

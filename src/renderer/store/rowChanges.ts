@@ -6,10 +6,11 @@ import type { GetStore, SetStore } from "./store";
 
 /** Changes of the list that show before the core knows of them. */
 
-/** The message that takes the pane when rows leave the list. */
+/** The message in the pane once rows have left the list: another one only when the open one goes. */
 function nextOpen({ messages, activeId }: ReturnType<GetStore>, leaving: ReadonlySet<string>): string | null {
   const stays = (row: MessageSummary) => !leaving.has(row.id);
   const at = messages.findIndex((row) => row.id === activeId);
+  if (at >= 0 && stays(messages[at]!)) return activeId;
   const next = messages.slice(at + 1).find(stays) ?? messages.slice(0, Math.max(0, at)).findLast(stays);
   return next?.id ?? null;
 }
@@ -35,7 +36,11 @@ export function rowChanges(set: SetStore, get: GetStore) {
 
   return {
     changeRows,
-    removeRows,
+    /** Leaves the pane empty when the open message goes. */
+    removeAndClose(ids: readonly string[]): void {
+      const { activeId } = get();
+      removeRows(ids, activeId !== null && ids.includes(activeId) ? null : activeId);
+    },
     removeAndOpenNext: (ids: readonly string[]) => removeRows(ids, nextOpen(get(), new Set(ids))),
 
     setFlags(ids: readonly string[], patch: FlagPatch): void {

@@ -14,7 +14,7 @@ export interface SnoozeActions {
 }
 
 export function snoozeActions(set: SetStore, get: GetStore): SnoozeActions {
-  const { removeRows, removeAndOpenNext, settle } = rowChanges(set, get);
+  const { removeAndClose, removeAndOpenNext, settle } = rowChanges(set, get);
   const showsSnoozed = () => get().view.kind === "snoozed";
 
   return {
@@ -34,7 +34,7 @@ export function snoozeActions(set: SetStore, get: GetStore): SnoozeActions {
 
     async unsnooze(ids = get().currentIds()) {
       if (ids.length === 0) return;
-      if (showsSnoozed()) removeRows(ids, null);
+      if (showsSnoozed()) removeAndClose(ids);
       if (!(await settle(mail.snooze.cancel(ids)))) return;
       const n = ids.length;
       get().showToast(n > 1 ? t("toast.unsnoozedMany", { n }) : t("toast.unsnoozedOne"));

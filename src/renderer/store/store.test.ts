@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import type { Folder } from "../../common/records/accounts";
+import type { Account, Folder } from "../../common/records/accounts";
 import type { MessageQuery, MessageSummary } from "../../common/records/messages";
 import { DEFAULT_SETTINGS } from "../../common/records/settings";
 import { startState } from "./state";
@@ -76,6 +76,27 @@ test("scrolling lists every row once, whatever the dates", async () => {
   expect(store().older).toBe("done");
 });
 
+test("a removed account leaves no mail and no counts behind", async () => {
+  const other = row({ accountId: "b" });
+  core({
+    "accounts:list": () => [{ id: "b" }],
+    "folders:list": () => [],
+    "messages:list": () => [other],
+    ...counts,
+  });
+  useStore.setState({
+    accounts: [{ id: "a" }, { id: "b" }] as Account[],
+    view: { kind: "folder", accountId: "a", folderId: "custom" },
+    messages: rows(3),
+    route: "settings",
+  });
+  await store().refreshAccounts();
+  await vi.waitFor(() => expect(ids()).toEqual([other.id]));
+  expect(store().folders).not.toHaveProperty("a");
+  expect(store().view).toEqual({ kind: "role", role: "inbox" });
+  expect(store().route).toBe("settings");
+});
+
 test("a late page of another view is dropped", async () => {
   const all = rows(200);
   let release = () => {};
@@ -144,6 +165,16 @@ test("archiving opens the next message; a refusal brings the row back and says w
   expect(ids()).toHaveLength(3);
   expect(store().toast).toBe("This account has no archive folder");
   expect(store().undo).toBeNull();
+});
+
+test("the open message stays open while others go", async () => {
+  const [open, other, next] = rows(3) as [MessageSummary, MessageSummary, MessageSummary];
+  core({ "messages:archive": () => {}, "messages:move": () => {} });
+  useStore.setState({ messages: [open, other, next], activeId: open.id });
+  await store().act("archive", [other.id]);
+  await store().moveTo("custom", [next.id]);
+  expect(ids()).toEqual([open.id]);
+  expect(store().activeId).toBe(open.id);
 });
 
 test("deleting splits what already lies in Trash from the rest", async () => {

@@ -20,6 +20,7 @@ it.each([
   ["Failed to establish connection in required time", { code: "CONNECT_TIMEOUT" }, "timeout"],
   ["Sign-in timed out.", {}, "oauth-cancelled"],
   ["self signed certificate in certificate chain", {}, "tls"],
+  ["Client network socket disconnected before secure TLS connection was established", {}, "timeout"],
   ["Mailbox is made of cheese", {}, "unknown"],
 ])("classifies %s %o as %s", (message, fields, code) => {
   expect(classifyAccountError(failure(message, fields))).toBe(code);

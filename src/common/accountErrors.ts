@@ -46,7 +46,8 @@ const TESTS: readonly [code: AccountErrorCode, test: Test][] = [
     ({ code }, text) =>
       ["ETIMEDOUT", "ETIMEOUT", "ECONNRESET"].includes(code) ||
       code.endsWith("_TIMEOUT") ||
-      /ETIMEDOUT|time ?out|timed ?out|ECONNRESET|socket hang up|Connection closed unexpectedly/i.test(text),
+      /ETIMEDOUT|time ?out|timed ?out|ECONNRESET|socket hang up/i.test(text) ||
+      /Connection closed unexpectedly|disconnected before secure TLS/i.test(text),
   ],
   [
     "tls",

@@ -6,6 +6,8 @@ export interface SyncStatus {
   /** A full pass over the account runs. */
   syncing: boolean;
   error: string | null;
+  /** What kind of error it is, where its text is a program's and not for people. */
+  code?: AccountErrorCode;
   /** Changes that still wait to reach the server. */
   pending: number;
   lastSyncAt: string | null;

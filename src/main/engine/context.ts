@@ -146,8 +146,8 @@ export class EngineContext {
   }
 
   refreshStatus(accountId: string): void {
-    const { syncing, error } = this.statuses.get(accountId) ?? { syncing: false, error: null };
-    this.setStatus(accountId, { syncing, error, pending: this.store.countOutbox(accountId) });
+    const before = this.statuses.get(accountId) ?? { syncing: false, error: null };
+    this.setStatus(accountId, { ...before, pending: this.store.countOutbox(accountId) });
   }
 
   setStatus(accountId: string, report: Omit<SyncStatus, "lastSyncAt">): void {

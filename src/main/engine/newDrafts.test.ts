@@ -59,7 +59,8 @@ describe("answers", () => {
 
   it("to one's own mail go to those who got it", async () => {
     const [ann, bob] = [address("ann@example.net"), address("bob@example.net")];
-    receive({ from: address("alias@example.org"), to: [ann], cc: [bob] }, "Hello");
+    const from = address("alias@example.org");
+    receive({ from, replyTo: [from], to: [ann], cc: [bob] }, "Hello");
     const { quoteFor } = program.engine.compose;
     expect(await quoteFor("m", "reply")).toMatchObject({
       identityEmail: "Alias@example.org",

@@ -81,9 +81,10 @@ export async function quoteFor(
     return draft;
   }
 
-  // Whoever answers their own mail goes on writing to the same people.
+  // Whoever answers their own mail goes on writing to the same people; servers give the sender where a mail says nothing.
   const sender = writer ? message.to : message.from ? [message.from] : [];
-  draft.to = message.replyTo.length > 0 ? message.replyTo : sender;
+  const wanted = message.replyTo.filter(({ email }) => !writer || !identityOf(account, email));
+  draft.to = wanted.length > 0 ? wanted : sender;
   if (mode === "replyAll") {
     const answered = new Set(draft.to.map(({ email }) => email));
     draft.cc = [...message.to, ...message.cc].filter(

@@ -30,7 +30,10 @@ it("sees attachments in the structure of a message", () => {
   const picture = { type: "image/png", disposition: "inline", parameters: { name: "logo.png" } };
   const notes = { ...text, disposition: "attachment", dispositionParameters: { filename: "notes.txt" } };
   const mixed = { type: "multipart/mixed", childNodes: [alternative, picture, notes] };
-  expect([alternative, picture, notes, mixed].map(hasAttachmentParts)).toEqual([false, true, true, true]);
+  const signature = { type: "application/pkcs7-signature", disposition: "attachment" };
+  const signed = { type: "multipart/signed", childNodes: [alternative, signature] };
+  const seen = [alternative, picture, notes, mixed, signed].map(hasAttachmentParts);
+  expect(seen).toEqual([false, true, true, true, false]);
   expect(namesOfAttachments(mixed)).toEqual(["logo.png", "notes.txt"]);
   const many = { type: "multipart/mixed", childNodes: Array.from({ length: 80 }, () => picture) };
   expect(namesOfAttachments(many)).toHaveLength(50);

@@ -119,10 +119,13 @@ export function namesOfAttachments(structure: MessageStructureObject | undefined
   return names;
 }
 
-/** Pictures within the text and attached messages count too. */
+const SIGNATURE = /^application\/(x-)?(pkcs7|pgp)-signature$/;
+
+/** Pictures within the text and attached messages count too, but not what only signs the message. */
 export function hasAttachmentParts(structure: MessageStructureObject | undefined): boolean {
   if (!structure) return false;
   const type = structure.type?.toLowerCase() ?? "";
+  if (SIGNATURE.test(type)) return false;
   if (structure.disposition?.toLowerCase() === "attachment") return true;
   if (type && !/^(multipart|text)\//.test(type)) return true;
   return structure.childNodes?.some(hasAttachmentParts) ?? false;

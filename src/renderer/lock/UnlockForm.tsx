@@ -44,13 +44,14 @@ export function UnlockForm({ state, refresh }: { state: LockState; refresh: () =
   }, []);
 
   useEffect(() => {
-    if (busy) return;
+    if (busy || lockedOut) return;
     const timer = setTimeout(() => field.current?.focus(), FOCUS_AFTER_MS);
     return () => clearTimeout(timer);
-  }, [busy]);
+  }, [busy, lockedOut]);
 
   useEffect(() => {
     if (!lockedOut) return;
+    setFailure(null);
     const timer = setInterval(() => void refresh(), 1000);
     return () => clearInterval(timer);
   }, [lockedOut, refresh]);
@@ -65,18 +66,21 @@ export function UnlockForm({ state, refresh }: { state: LockState; refresh: () =
       </h1>
       {helloAvailable && <p className="mt-1 text-sm text-pretty text-muted">{t("lock.subtitle")}</p>}
       <div className="mt-6 flex w-full flex-col gap-3">
-        <TextField
-          ref={field}
-          type="password"
-          inputMode="numeric"
-          autoComplete="off"
-          placeholder={t("lock.pinPlaceholder")}
-          aria-label={t("lock.pinPlaceholder")}
-          value={pin}
-          disabled={busy || lockedOut}
-          error={lockedOut ? t("lock.lockedOut", { n: retryAfter }) : failure && t(failure)}
-          onChange={(event) => setPin(event.target.value)}
-        />
+        {/* Room for a remark, so that the button stays where the hand expects it. */}
+        <div className="-mb-1.5 min-h-14.5">
+          <TextField
+            ref={field}
+            type="password"
+            inputMode="numeric"
+            autoComplete="off"
+            placeholder={t("lock.pinPlaceholder")}
+            aria-label={t("lock.pinPlaceholder")}
+            value={pin}
+            disabled={busy || lockedOut}
+            error={lockedOut ? t("lock.lockedOut", { n: retryAfter }) : failure && t(failure)}
+            onChange={(event) => setPin(event.target.value)}
+          />
+        </div>
         <Button type="submit" look="primary" size="lg" disabled={busy || lockedOut || pin === ""}>
           {t("lock.unlock")}
         </Button>

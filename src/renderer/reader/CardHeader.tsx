@@ -1,4 +1,5 @@
 import { ChevronDown, ChevronRight, ShieldAlert, ShieldCheck } from "lucide-react";
+import { useState } from "react";
 import type { EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
 import { Avatar } from "../avatars/Avatar";
 import { displayAddress, displayName } from "../format/addresses";
@@ -17,6 +18,9 @@ import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
 import { authFailed, authPassed, trustRing } from "./risk";
+
+/** More of them than this would push the message itself out of sight. */
+const RECIPIENTS_SHOWN = 6;
 
 const list = (people: EmailAddress[]) => people.map(displayAddress).join(", ");
 
@@ -114,15 +118,31 @@ function ClosedLine({ message }: { message: MessageSummary }) {
 
 function Addresses({ message, body }: { message: MessageSummary; body: MessageBody | null }) {
   const t = useT();
+  const [all, setAll] = useState(false);
+  const to = all ? message.to : message.to.slice(0, RECIPIENTS_SHOWN);
+  const cc = all ? message.cc : message.cc.slice(0, RECIPIENTS_SHOWN);
+  const more = message.to.length + message.cc.length - to.length - cc.length;
   return (
     <>
       <div className="selectable text-xs break-words text-muted">
         {[
-          message.to.length > 0 && t("reading.to", { list: list(message.to) }),
-          message.cc.length > 0 && t("reading.cc", { list: list(message.cc) }),
+          to.length > 0 && t("reading.to", { list: list(to) }),
+          cc.length > 0 && t("reading.cc", { list: list(cc) }),
         ]
           .filter(Boolean)
-          .join(" · ")}
+          .join(" · ")}{" "}
+        {more > 0 && (
+          <button
+            type="button"
+            className="font-medium text-accent hover:underline"
+            onClick={(event) => {
+              event.stopPropagation();
+              setAll(true);
+            }}
+          >
+            {t("invite.more", { n: more })}
+          </button>
+        )}
       </div>
       <AccountLine message={message} body={body} />
     </>

@@ -2,7 +2,7 @@ import type { Attachment } from "../../common/records/messages";
 import { formatBytes } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import { Spinner } from "../ui/Spinner";
-import { useDataUrl } from "./dataUrls";
+import { usePicture } from "./dataUrls";
 
 export function ImageThumbs({ images, onOpen }: { images: Attachment[]; onOpen: (index: number) => void }) {
   return (
@@ -16,7 +16,7 @@ export function ImageThumbs({ images, onOpen }: { images: Attachment[]; onOpen: 
 
 function PictureThumb({ attachment, onClick }: { attachment: Attachment; onClick: () => void }) {
   const t = useT();
-  const { url, loading } = useDataUrl(attachment.id);
+  const { url, loading, onError } = usePicture(attachment.id);
   return (
     <button
       type="button"
@@ -25,7 +25,13 @@ function PictureThumb({ attachment, onClick }: { attachment: Attachment; onClick
       className="group relative grid h-24 w-32 place-items-center overflow-hidden rounded-lg border bg-sunken text-xs text-muted"
     >
       {url && (
-        <img src={url} alt={attachment.filename} draggable={false} className="size-full object-cover" />
+        <img
+          src={url}
+          alt={attachment.filename}
+          draggable={false}
+          onError={onError}
+          className="size-full object-cover"
+        />
       )}
       {loading && <Spinner />}
       {!url && !loading && t("attach.previewUnavailable")}

@@ -25,7 +25,7 @@ export function InviteCard({ message, attachments }: { message: MessageSummary; 
   const event = invite?.events.find(({ recurrenceIdRaw }) => !recurrenceIdRaw) ?? invite?.events[0];
   if (loading) {
     return (
-      <p className="flex items-center gap-2 text-sm text-muted">
+      <p className="flex animate-appear items-center gap-2 text-sm text-muted [animation-delay:0.2s] [animation-fill-mode:backwards]">
         <Spinner />
         {t("invite.reading")}
       </p>

@@ -7,7 +7,7 @@ import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
 import { Spinner } from "../ui/Spinner";
-import { useDataUrl } from "./dataUrls";
+import { usePicture } from "./dataUrls";
 
 interface LightboxProps {
   images: Attachment[];
@@ -20,7 +20,7 @@ interface LightboxProps {
 export function Lightbox({ images, index, onClose, onIndex }: LightboxProps) {
   const t = useT();
   const image = images[index];
-  const { url, loading } = useDataUrl(image?.id);
+  const { url, loading, onError } = usePicture(image?.id);
   const panel = useRef<HTMLDivElement>(null);
   const latest = useRef<LightboxProps>(undefined);
   latest.current = { images, index, onClose, onIndex };
@@ -58,7 +58,7 @@ export function Lightbox({ images, index, onClose, onIndex }: LightboxProps) {
         event.stopPropagation();
         if (!(event.target as Element).closest("[data-keeps-open]")) onClose();
       }}
-      className="animate-appear fixed inset-0 z-40 flex flex-col bg-black/85 text-white focus-visible:outline-none"
+      className="animate-appear fixed inset-0 z-40 flex flex-col bg-black/90 text-white focus-visible:outline-none"
     >
       <header data-keeps-open className="flex items-center gap-1 bg-black/40 py-2 pr-3 pl-4">
         <span className="truncate text-sm font-medium" data-tip={image.filename}>
@@ -76,7 +76,7 @@ export function Lightbox({ images, index, onClose, onIndex }: LightboxProps) {
         <Tool icon={ExternalLink} label={t("attach.openDefault")} onClick={open} />
         <Tool icon={X} label={t("common.closeEsc")} onClick={onClose} />
       </header>
-      <div className="relative grid min-h-0 flex-1 place-items-center p-6">
+      <div className="relative grid min-h-0 flex-1 grid-cols-1 grid-rows-1 place-items-center px-17 py-6">
         {index > 0 && (
           <Tool
             icon={ChevronLeft}
@@ -92,6 +92,7 @@ export function Lightbox({ images, index, onClose, onIndex }: LightboxProps) {
             src={url}
             alt={image.filename}
             draggable={false}
+            onError={onError}
             className="max-h-full max-w-full object-contain"
           />
         )}
@@ -136,7 +137,7 @@ function Tool({
       data-tip={label}
       onClick={onClick}
       className={classes(
-        "z-10 grid size-9 shrink-0 place-items-center rounded-full text-white hover:bg-white/20",
+        "z-10 grid size-9 shrink-0 place-items-center rounded-full text-white hover:bg-white/20 focus-visible:outline-white",
         className,
       )}
     >

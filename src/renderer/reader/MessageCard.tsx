@@ -1,6 +1,6 @@
 import { Moon, Sun } from "lucide-react";
 import { memo, useState } from "react";
-import type { MessageSummary } from "../../common/records/messages";
+import type { MessageBody, MessageSummary } from "../../common/records/messages";
 import { useT } from "../i18n/useT";
 import { useAccount } from "../people/usePeople";
 import { useStore } from "../store/store";
@@ -68,7 +68,7 @@ export const MessageCard = memo(function MessageCard({
       />
       {isDraft && <DraftStrip message={message} onDiscarded={() => actions.discarded(message.id)} />}
       {expanded && (
-        <div className="border-t bg-mail-page">
+        <div className="min-h-12 border-t bg-mail-page">
           <CardNotices
             message={message}
             content={content}
@@ -97,13 +97,16 @@ function useCleanBody(
   return cleanBody(content.body, showImages ? { ...how, remotePictures: true } : how);
 }
 
+/** A mail without text, or one that can't be decrypted, needs no page to stand on. */
+const hasText = ({ html, text }: MessageBody) => Boolean(html?.trim() || text?.trim());
+
 function CardBody({
-  content: { loading, error, body },
+  content: { loading, error, body, reload },
   clean,
   focused,
   onFocus,
 }: {
-  content: MessageContent;
+  content: MessageContent & { reload: () => void };
   clean: CleanBody | null;
   focused: boolean;
   onFocus: () => void;
@@ -125,8 +128,15 @@ function CardBody({
   }
   return (
     <>
-      {error && <p className="px-5 py-4 text-sm text-danger">{error}</p>}
-      {body && clean && (
+      {error && (
+        <div className="flex flex-wrap items-center gap-3 px-5 py-4 text-sm">
+          <p className="text-danger">{error}</p>
+          <Button size="sm" onClick={reload}>
+            {t("list.retry")}
+          </Button>
+        </div>
+      )}
+      {body && clean && hasText(body) && (
         <>
           {appDark && (
             <div className="relative z-1 -mb-3 flex justify-end px-2 pt-1.5">

@@ -41,6 +41,9 @@ function securitySummary(security: SecurityOutcome, t: Translate): string {
   return parts.join(" · ");
 }
 
+/** Of a message that is only encrypted there is nothing more to tell. */
+const hasDetails = ({ signature, reason }: SecurityOutcome) => signature !== "none" || reason !== null;
+
 interface SecurityProps {
   security: SecurityOutcome;
   messageId: string;
@@ -54,6 +57,7 @@ export function SecurityBanner(props: SecurityProps) {
   const [open, setOpen] = useState(false);
   const { signer } = security;
   const Icon = iconOf(security);
+  const explained = hasDetails(security);
   return (
     <div
       data-signature={security.signature}
@@ -63,14 +67,16 @@ export function SecurityBanner(props: SecurityProps) {
     >
       <button
         type="button"
+        disabled={!explained}
         aria-expanded={open}
         onClick={() => setOpen(!open)}
         className="flex w-full items-center gap-2 rounded-lg px-3 py-2 text-left"
       >
         <Icon aria-hidden className="size-4 shrink-0" />
-        <span className="shrink-0 font-semibold">{security.kind === "smime" ? "S/MIME" : "OpenPGP"}</span>
         <span className="min-w-0 flex-1 truncate">
-          · {securitySummary(security, t)}
+          <span className="font-semibold">{security.kind === "smime" ? "S/MIME" : "OpenPGP"}</span>
+          {" · "}
+          {securitySummary(security, t)}
           {signer?.email && (
             <span className="text-ink/75">
               {" · "}
@@ -78,11 +84,13 @@ export function SecurityBanner(props: SecurityProps) {
             </span>
           )}
         </span>
-        <span className="shrink-0 text-xs underline-offset-2 hover:underline">
-          {t(open ? "security.banner.hide" : "security.banner.details")}
-        </span>
+        {explained && (
+          <span className="shrink-0 text-xs underline-offset-2 hover:underline">
+            {t(open ? "security.banner.hide" : "security.banner.details")}
+          </span>
+        )}
       </button>
-      {open && <Details {...props} />}
+      {open && explained && <Details {...props} />}
     </div>
   );
 }

@@ -35,6 +35,13 @@ export async function inlinePictures(
   return pictures;
 }
 
+/** The same for a picture; what turns out to be none when it is drawn, cannot be had either. */
+export function usePicture(id: string | undefined) {
+  const { url, loading } = useDataUrl(id);
+  const [broken, setBroken] = useState<string>();
+  return { url: broken === id ? null : url, loading, onError: () => setBroken(id) };
+}
+
 export function useDataUrl(id: string | undefined): { url: string | null; loading: boolean } {
   const [answer, setAnswer] = useState<{ id: string; url: string | null }>();
   useEffect(() => {

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { Attachment, MessageBody, MessageSummary } from "../../common/records/messages";
 import type { TrackedMessage } from "../../common/records/tracking";
-import { explainError } from "../store/explainError";
-import { useStore } from "../store/store";
+import { explainServerError } from "../store/explainError";
+import { type Store, useStore } from "../store/store";
 import { inlinePictures } from "./dataUrls";
 import { readAhead, readEarly } from "./readAhead";
 
@@ -62,7 +62,7 @@ export function useMessageContent(
     } else {
       load().then(
         () => add({ loading: false }),
-        (error) => add({ loading: false, error: explainError(error) }),
+        (error) => add({ loading: false, error: explainServerError(error) }),
       );
     }
     mail.tracking.forMessage(id).then(
@@ -74,11 +74,23 @@ export function useMessageContent(
     };
   }, [id, open, tick]);
 
+  const reload = useCallback(() => setTick((count) => count + 1), []);
+  const { accountId } = message;
+  const failed = content.error !== null;
+  useEffect(() => {
+    if (!failed) return;
+    // What could not be had is asked for again as soon as the server answers.
+    const lastSync = ({ syncStatus }: Store) => syncStatus[accountId]?.lastSyncAt;
+    return useStore.subscribe((now, before) => {
+      if (lastSync(now) && lastSync(now) !== lastSync(before)) reload();
+    });
+  }, [failed, accountId, reload]);
+
   // An open card is never empty, not even until its text is asked for.
   return {
     ...content,
     loading: content.loading || isNew,
-    reload: useCallback(() => setTick((count) => count + 1), []),
+    reload,
   };
 }
 

@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { Account } from "../../common/records/accounts";
 import type { SyncStatus } from "../../common/records/sync";
 import { useT } from "../i18n/useT";
+import { explainServerError } from "../store/explainError";
 import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
 import { Spinner } from "../ui/Spinner";
@@ -17,7 +18,7 @@ export function AccountBlock({ account, name, single }: { account: Account; name
   const status = useStore((state) => state.syncStatus[account.id]);
   const open = chosen ?? single;
   const Chevron = open ? ChevronDown : ChevronRight;
-  const error = status?.syncing ? null : status?.error;
+  const error = status?.syncing ? null : troubleText(status);
   const hasFolders = folders !== undefined && folders.length > 0;
 
   return (
@@ -54,6 +55,11 @@ export function AccountBlock({ account, name, single }: { account: Account; name
       )}
     </section>
   );
+}
+
+/** Only an error with a code is a program's; the others are sentences. */
+function troubleText(status: SyncStatus | undefined): string | null {
+  return status?.code ? explainServerError(status.error, status.code) : (status?.error ?? null);
 }
 
 function SyncMark({ status }: { status: SyncStatus | undefined }) {

@@ -1,7 +1,9 @@
+import { classifyAccountError } from "../../common/accountErrors";
 import { errorText } from "../../common/errors";
 import type { MessageKey } from "../../common/i18n/english";
 import { securityErrorText } from "../../common/i18n/securityError";
 import { t } from "../i18n/t";
+import { ERROR_TEXT } from "../setup/errorTexts";
 
 const LABEL_ERRORS: Record<string, MessageKey> = {
   "label-exists": "inbox.labelExists",
@@ -13,6 +15,12 @@ export function explainError(error: unknown): string {
   const message = errorText(error);
   const label = LABEL_ERRORS[message];
   return label ? t(label) : securityErrorText(t, message);
+}
+
+/** The same for what a mail server is asked: a line that is down says nothing that people understand. */
+export function explainServerError(error: unknown, code = classifyAccountError(error)): string {
+  const known = code === "unknown" ? undefined : ERROR_TEXT[code];
+  return known ? t(known.title) : explainError(error);
 }
 
 /** The core refuses most requests while the app lock is engaged. */

@@ -93,7 +93,7 @@ function Counts({ items }: { items: TrackedMessage[] }) {
   return (
     <dl className="mb-5 grid grid-cols-2 gap-3 sm:grid-cols-4">
       {COUNTED.map((status) => (
-        <div key={status} className="flex flex-col-reverse rounded-xl border px-4 py-3">
+        <div key={status} className="flex flex-col-reverse justify-end rounded-xl border px-4 py-3">
           <dt className="flex items-center gap-1.5 text-xs text-muted">
             <Tick status={status} />
             {statusWord(status, t)}

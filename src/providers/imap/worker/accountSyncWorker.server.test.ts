@@ -177,13 +177,16 @@ describe("changes", () => {
     test.move(message, "inbox");
     test.flag(message);
     test.deleteForGood(test.message("inbox", "thrown-away"));
+    await test.worker.syncNow();
     await test.worker.replayOutbox();
     expect(test.db.countOutbox("me")).toBe(4);
+    expect(test.problems.at(-1)).not.toBeNull();
 
     line.mend();
     await test.worker.wake();
     await eventually(() => test.db.countOutbox("me") === 0);
     await test.worker.syncNow();
+    expect(test.problems.at(-1)).toBeNull();
     expect(await onServer("INBOX")).toEqual(["other", "there-and-back"]);
     expect(await onServer("Archive")).toEqual([]);
     const kept = (await readMailbox(servers, user, "INBOX")).find(({ raw }) =>

@@ -16,7 +16,13 @@ import { InboxWatch } from "./inboxWatch";
 import { OutboxReplay } from "./outboxReplay";
 import { RemoteMail } from "./remoteMail";
 import { SentCopies } from "./sentCopies";
-import { messageOf, type SyncWorkerEvents, type SyncWorkerOptions, WorkerContext } from "./workerContext";
+import {
+  messageOf,
+  type SyncWorkerEvents,
+  type SyncWorkerOptions,
+  troubleOf,
+  WorkerContext,
+} from "./workerContext";
 
 const OLDER_BATCH = 100;
 const FOUND_MAX = 50;
@@ -36,7 +42,7 @@ export class AccountSyncWorker {
   private readonly replay: OutboxReplay;
   private readonly remote: RemoteMail;
   private settleFirstSync = () => {};
-  private running: Promise<string | null> | null = null;
+  private running: Promise<boolean> | null = null;
   private isQueued = false;
   private timer: NodeJS.Timeout | undefined;
 
@@ -119,29 +125,29 @@ export class AccountSyncWorker {
     context.isSyncing = true;
     context.report();
     this.running = this.pass();
-    const outcome = await this.running.then(
-      (refusal) => ({ error: refusal, isConnected: true }),
-      (error) => ({ error: messageOf(error), isConnected: false }),
-    );
+    const isConnected = await this.running;
     context.isSyncing = false;
-    context.report(outcome.error);
-    if (outcome.isConnected) this.watch.ensure();
+    context.report();
+    if (isConnected) this.watch.ensure();
     if (this.isQueued) {
       this.isQueued = false;
       void this.syncNow();
     }
   }
 
-  /** Notes with the account how the pass went; answers what kept single folders out of it. */
-  private async pass(): Promise<string | null> {
-    const { db, accountId } = this.context;
+  /** Notes how the pass went, also what kept single folders out of it. False when it did not come to its end. */
+  private async pass(): Promise<boolean> {
+    const { context } = this;
+    const { db, accountId } = context;
     try {
       const refusal = await this.syncAll();
-      if (!this.context.isStopped) db.setAccountSync(accountId, nowIso(), refusal);
-      return refusal;
+      context.trouble = refusal === null ? null : { error: refusal };
+      if (!context.isStopped) db.setAccountSync(accountId, nowIso(), refusal);
+      return true;
     } catch (error) {
-      if (!this.context.isStopped) db.setAccountSync(accountId, null, messageOf(error));
-      throw error;
+      context.trouble = troubleOf(error);
+      if (!context.isStopped) db.setAccountSync(accountId, null, messageOf(error));
+      return false;
     }
   }
 
@@ -190,10 +196,11 @@ export class AccountSyncWorker {
       await context.provider.connect();
       await this.sendChanges();
       await this.updates.sync(folder);
-      context.report();
+      context.trouble = null;
     } catch (error) {
-      context.report(messageOf(error));
+      context.trouble = troubleOf(error);
     }
+    context.report();
   }
 
   private async inboxChanged(): Promise<void> {

@@ -1,3 +1,4 @@
+import { classifyAccountError } from "../../../common/accountErrors";
 import { errorFields, errorText, firstLine } from "../../../common/errors";
 import type { Folder } from "../../../common/records/accounts";
 import type { InboxCategory } from "../../../common/records/categories";
@@ -63,6 +64,8 @@ export class WorkerContext {
   isStopped = false;
   /** A full pass over the account runs. */
   isSyncing = false;
+  /** Why the last look at the server failed; the status tells it until one succeeds. */
+  trouble: Pick<SyncStatus, "error" | "code"> | null = null;
   private readonly startedAt = nowIso();
 
   constructor(
@@ -85,10 +88,11 @@ export class WorkerContext {
   /** Without an error of its own, the status tells what keeps mail from leaving. */
   report(error: string | null = null): void {
     if (this.isStopped) return;
+    const trouble = error || this.isSyncing ? null : this.trouble;
     quietly(() =>
       this.events.onStatus?.(this.accountId, {
         syncing: this.isSyncing,
-        error: error ?? this.outboxProblem(),
+        ...(trouble ?? { error: error ?? this.outboxProblem() }),
         pending: this.db.countOutbox(this.accountId),
       }),
     );
@@ -124,6 +128,11 @@ export class WorkerContext {
     return null;
   }
 }
+
+export const troubleOf = (error: unknown) => ({
+  error: messageOf(error),
+  code: classifyAccountError(error),
+});
 
 /** A refusal in the server's own words, which say more than that a command failed. */
 export const messageOf = (error: unknown): string => errorFields(error).responseText || errorText(error);

@@ -17,7 +17,7 @@ body > p:first-child, body > div:first-child > p:first-child { margin-top: 0; }
 img { max-width: 100%; }
 img:not([data-remote-src]) { height: auto; }
 /* What stands in for a blocked picture is a square dot: stretched to a column's width it would fill the screen. */
-img[data-remote-src] { aspect-ratio: 6; }
+img[data-remote-src] { aspect-ratio: 6; border-radius: 4px; background: rgb(110 130 150 / 0.16); }
 table { max-width: 100%; }
 pre { white-space: pre-wrap; }
 a { color: #1e66a8; }
@@ -26,6 +26,7 @@ body.dark {
   color: #e9eef3; --nuvelo-pill-bg: #2a3440; --nuvelo-pill-fg: #b5c0cb; --nuvelo-pill-ring: #6cb0f0;
 }
 body.dark a { color: #6cb0f0; }
+body.dark blockquote { border-color: #3a4a5c; color: #9dabba; }
 body.dark.ash {
   color: #ecebe8; --nuvelo-pill-bg: #403d44; --nuvelo-pill-fg: #cfcac3; --nuvelo-pill-ring: #9ccbf5;
 }

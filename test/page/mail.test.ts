@@ -38,6 +38,22 @@ test("scrolling lists every message once, however few of them are drawn", async 
   expect(seen.size).toBe(inbox);
 });
 
+test("a folder with nothing here asks the server for older mail, an empty tab doesn't", async () => {
+  await open();
+  const box = "fakeCore.box.messages";
+  await page.evaluate(
+    `${box} = ${box}.filter((row) => row.category !== "social" && !/Archive$/.test(row.folderId))`,
+  );
+  await page.evaluate(() => fakeCore.emit("folders:changed", { accountId: "a1" }));
+  await page.evaluate(() => fakeCore.emit("folders:changed", { accountId: "a2" }));
+  await page.getByRole("tab", { name: /Social/ }).click();
+  await page.getByText("Nothing in Social.").waitFor();
+  expect(await asked("messages:loadOlder")).toEqual([]);
+  await folder("Archive");
+  await expect.poll(() => asked("messages:loadOlder")).toEqual([[{ role: "archive" }]]);
+  await page.getByText("Nothing here.").waitFor();
+});
+
 test("a selection grows by shift, and can take in what is not loaded", async () => {
   await open();
   await rows()

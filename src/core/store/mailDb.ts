@@ -118,6 +118,7 @@ export class MailDb extends Store {
   getTrackedByToken = this.on(tracking.getTrackedByToken);
   listTracked = this.on(tracking.listTracked);
   deleteTrackedByMessageId = this.on(tracking.deleteTrackedByMessageId);
+  deleteTrackedRecipients = this.on(tracking.deleteTrackedRecipients);
   listAllTokens = this.on(tracking.listAllTokens);
   listTokenBatch = this.on(tracking.listTokenBatch);
   hasEvent = this.on(tracking.hasEvent);

@@ -8,7 +8,7 @@ import type {
 } from "../../common/records/tracking";
 import { DAY_MS } from "../../common/time";
 import { rankEvents } from "../tracking/readStatus";
-import { bool, flag, nullableStr, num, type Row, str } from "./rows";
+import { bool, flag, json, nullableStr, num, type Row, str } from "./rows";
 import type { Store } from "./store";
 
 export function createTracked(store: Store, tracked: TrackedMessage): void {
@@ -66,6 +66,17 @@ export function listTracked(store: Store, accountId?: string, limit = 200): Trac
 
 export function deleteTrackedByMessageId(store: Store, messageId: string): void {
   store.stmt("DELETE FROM tracked_messages WHERE message_id = ?").run(messageId);
+}
+
+/** For addresses that the message never reached. */
+export function deleteTrackedRecipients(store: Store, messageId: string, emails: readonly string[]): void {
+  store
+    .stmt(
+      `DELETE FROM tracked_recipients
+       WHERE tracked_id IN (SELECT id FROM tracked_messages WHERE message_id = ?)
+         AND lower(email) IN (SELECT lower(value) FROM json_each(?))`,
+    )
+    .run(messageId, json(emails));
 }
 
 /** Tokens whose news are worth asking for, newest mail first. */

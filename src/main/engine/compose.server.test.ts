@@ -168,6 +168,15 @@ describe("sending", () => {
     await eventually(async () => (await onServer("Drafts")).length === 1);
   });
 
+  it("does not track a recipient whom the server refused", async () => {
+    const you = servers.addUser();
+    const { compose, tracking } = program.engine;
+    await compose.send(write({ to: [...to(you.email), ...to("refused@elsewhere.test")] }));
+    const partial = await eventually(() => program.payloads("send:partial")[0]);
+    expect(partial).toMatchObject({ subject: "Plans", rejected: ["refused@elsewhere.test"] });
+    expect(tracking.list()[0]!.recipients.map(({ email }) => email)).toEqual([you.email]);
+  });
+
   it("sends scheduled mail once, though its composer is still open", async () => {
     const you = servers.addUser();
     const { compose, sending } = program.engine;

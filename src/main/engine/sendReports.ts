@@ -66,6 +66,7 @@ export class SendReports implements EngineService {
       store.getTrackedByMessageId(messageId)?.subject ??
       store.listByMessageId(accountId, messageId)[0]?.subject ??
       "";
+    store.deleteTrackedRecipients(messageId, rejected);
     emit("send:partial", { accountId, subject, rejected });
     const body = this.context.text("send.partial", {
       subject: this.titled(subject),

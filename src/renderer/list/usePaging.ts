@@ -1,8 +1,23 @@
 import { useCallback, useEffect } from "react";
+import type { ViewState } from "../store/state";
 import { useStore } from "../store/store";
+import { useFirstMail } from "./ListEnd";
 
 /** How near the end older mail is fetched. */
 const NEAR_END = 200;
+
+/**
+ * A folder without a single message here may have older ones on the server. An empty tab of the inbox says nothing of
+ * that kind: looking for its mail could fetch the whole mailbox.
+ */
+function isWithoutMail({ view, folders }: ViewState): boolean {
+  const shown = Object.values(folders)
+    .flat()
+    .filter(({ id, role }) =>
+      view.kind === "folder" ? id === view.folderId : view.kind === "role" && role === view.role,
+    );
+  return shown.length > 0 && shown.every(({ totalCount }) => totalCount === 0);
+}
 
 /** Fetches older mail when the end comes near, and until the pane is full. */
 export function usePaging(scroller: React.RefObject<HTMLElement | null>): void {
@@ -10,6 +25,8 @@ export function usePaging(scroller: React.RefObject<HTMLElement | null>): void {
   const loading = useStore((state) => state.listLoading);
   const hasMore = useStore((state) => state.hasMore);
   const older = useStore((state) => state.older);
+  const isEmpty = useStore(isWithoutMail);
+  const arriving = useFirstMail();
 
   const fetchNearEnd = useCallback(() => {
     const element = scroller.current;
@@ -25,6 +42,7 @@ export function usePaging(scroller: React.RefObject<HTMLElement | null>): void {
   }, [scroller, fetchNearEnd]);
 
   useEffect(() => {
-    if (count > 0 && !loading && hasMore && older !== "error") fetchNearEnd();
-  }, [count, loading, hasMore, older, fetchNearEnd]);
+    const mayHaveOlder = count > 0 || (isEmpty && !arriving);
+    if (mayHaveOlder && !loading && hasMore && older !== "error") fetchNearEnd();
+  }, [count, isEmpty, arriving, loading, hasMore, older, fetchNearEnd]);
 }

@@ -35,6 +35,7 @@ export function followSending(get: GetStore): void {
   });
   mail.on("send:partial", ({ subject, rejected }) => {
     say(t("send.partial", { subject: named(subject), who: rejected.join(", ") }));
+    void get().loadTracked();
   });
   mail.on("send:failed", ({ draftId, subject, error }) => {
     const text = t("send.failed", { subject: named(subject), error: explainError(error) });

@@ -287,3 +287,22 @@ test("a message over the limit asks before it is sent", async () => {
   await page.getByText("Removed a.zip (7.2 MB). The email is now 671 KB.").waitFor();
   expect(await asked("compose:send")).toEqual([]);
 });
+
+test("a message is called waiting only while it is", async () => {
+  await open();
+  const tell = async (unsent: boolean, error: string) => {
+    await page.evaluate(
+      ([isUnsent, reason]) => {
+        const status = { syncing: false, error: reason, pending: 1, unsent: isUnsent, lastSyncAt: null };
+        fakeCore.emit("send:left", { draftId: "d", accountId: "a1" });
+        fakeCore.emit("sync:status", { accountId: "a1", status });
+      },
+      [unsent, error] as const,
+    );
+  };
+  await tell(true, "A message is waiting to be sent and will be retried: connect ECONNREFUSED");
+  await page.getByText(/^Not sent yet/).waitFor();
+  await tell(false, "Your message was sent, but saving a copy in Sent failed: Quota exceeded");
+  await page.getByText("Sent", { exact: true }).nth(1).waitFor();
+  expect(await page.getByText(/^Not sent yet/).count()).toBe(0);
+});

@@ -10,6 +10,8 @@ export interface SyncStatus {
   code?: AccountErrorCode;
   /** Changes that still wait to reach the server. */
   pending: number;
+  /** Among them is mail to be sent. */
+  unsent?: boolean;
   lastSyncAt: string | null;
 }
 

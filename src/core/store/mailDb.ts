@@ -111,6 +111,7 @@ export class MailDb extends Store {
   failOutbox = this.on(outbox.failOutbox);
   cancelDraftPushes = this.on(outbox.cancelDraftPushes);
   countOutbox = this.on(outbox.countOutbox);
+  hasUnsentMail = this.on(outbox.hasUnsentMail);
 
   createTracked = this.on(tracking.createTracked);
   getTracked = this.on(tracking.getTracked);

@@ -82,3 +82,8 @@ export function cancelDraftPushes(store: Store, accountId: string, draftId: stri
 export function countOutbox(store: Store, accountId?: string): number {
   return store.outboxIndex.list(accountId).length;
 }
+
+/** Whether a message still has to leave. */
+export function hasUnsentMail(store: Store, accountId: string): boolean {
+  return listOutbox(store, accountId).some(({ payload }) => payload?.kind === "send");
+}

@@ -150,9 +150,9 @@ export class EngineContext {
     this.setStatus(accountId, { ...before, pending: this.store.countOutbox(accountId) });
   }
 
-  setStatus(accountId: string, report: Omit<SyncStatus, "lastSyncAt">): void {
+  setStatus(accountId: string, report: Omit<SyncStatus, "lastSyncAt" | "unsent">): void {
     const lastSyncAt = this.store.getAccount(accountId)?.lastSyncAt ?? null;
-    const status = { ...report, lastSyncAt };
+    const status = { ...report, unsent: this.store.hasUnsentMail(accountId), lastSyncAt };
     this.statuses.set(accountId, status);
     this.emit("sync:status", { accountId, status });
   }

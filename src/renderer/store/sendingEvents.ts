@@ -16,14 +16,15 @@ export function followSending(get: GetStore): void {
   mail.on("send:left", ({ draftId, accountId }) => {
     // A scheduled mail can leave while somebody has opened it once more: no later change would go with it.
     get().closeCompose(draftId);
-    const isCutOff = Boolean(get().syncStatus[accountId]?.error);
+    // Other troubles, such as a full mailbox, keep no mail from leaving.
+    const isCutOff = Boolean(get().syncStatus[accountId]?.code);
     say(t(isCutOff ? "toast.waiting" : "toast.sent"));
     leavingFrom = isCutOff ? null : accountId;
     void get().loadTracked();
   });
   mail.on("sync:status", ({ accountId, status }) => {
-    if (accountId !== leavingFrom || status.syncing || (status.pending > 0 && !status.error)) return;
-    if (status.pending > 0) say(t("toast.waiting"));
+    if (accountId !== leavingFrom || status.syncing || (status.unsent && !status.error)) return;
+    if (status.unsent) say(t("toast.waiting"));
     leavingFrom = null;
   });
   mail.on("send:rejected", ({ draftId, subject, error }) => {

@@ -39,6 +39,17 @@ export async function inTurns<T>(
   }
 }
 
+const COMPARED_AT_LEAST = 1000;
+
+/** As `filter`, for lists that can be as long as a folder. */
+export async function filterInTurns<T>(items: readonly T[], isWanted: (item: T) => boolean): Promise<T[]> {
+  const wanted: T[] = [];
+  await inTurns(items, COMPARED_AT_LEAST, (batch) => {
+    for (const item of batch) if (isWanted(item)) wanted.push(item);
+  });
+  return wanted;
+}
+
 const SLICE_BYTES = 64 * 1024;
 
 /** Much data in slices, each in a turn of its own. */

@@ -25,16 +25,3 @@ export const flagPatch = ({ kind }: BulkOp): FlagPatch | undefined => PATCHES[ki
 /** What the patch undoes, and also what tells the mail that still needs it. */
 export const invertPatch = (patch: FlagPatch): FlagPatch =>
   Object.fromEntries(Object.entries(patch).map(([flag, value]) => [flag, !value]));
-
-/** The UIDs that no message here stands for, newest first; mail that came after the count is left out. */
-export function serverOnlyUids(
-  uids: readonly number[],
-  known: { has(uid: string): boolean },
-  uidNextAtCount: number | null,
-): number[] {
-  const isCounted = (uid: number) => uidNextAtCount === null || uid < uidNextAtCount;
-  const unknown = uids.filter(
-    (uid) => Number.isInteger(uid) && uid > 0 && isCounted(uid) && !known.has(String(uid)),
-  );
-  return [...new Set(unknown)].sort((a, b) => b - a);
-}

@@ -100,6 +100,8 @@ export class EngineContext {
   };
   readonly toaster: Toaster;
   private gathered: Map<string, string> | null = null;
+  /** What local changes have set off last, by account. */
+  private readonly replays = new Map<string, Promise<void>>();
 
   constructor(
     readonly store: MailDb,
@@ -138,9 +140,12 @@ export class EngineContext {
   /** After a local change: lets the server catch up. Without a worker the change waits in the outbox. */
   kick(accountId: string): void {
     const worker = this.workers.get(accountId);
-    if (!worker) return;
+    const replay = worker?.replayOutbox();
+    // Work in many steps sets off the same one many times.
+    if (!replay || this.replays.get(accountId) === replay) return;
+    this.replays.set(accountId, replay);
     inBackground(async () => {
-      await worker.replayOutbox();
+      await replay;
       if (this.workers.get(accountId) === worker) this.refreshStatus(accountId);
     });
   }

@@ -1,8 +1,9 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Folder } from "../../common/records/accounts";
 import type { FlagPatch } from "../../common/records/requests";
-import { invertPatch, serverOnlyUids } from "../../core/bulk/plan";
+import { invertPatch } from "../../core/bulk/plan";
 import type { MailDb } from "../../core/store/mailDb";
+import { filterInTurns } from "../../core/turns";
 import { PendingChanges } from "../../providers/imap/worker/pendingChanges";
 import type { EngineContext } from "./context";
 import type { Inverse } from "./undoStack";
@@ -18,11 +19,25 @@ export interface ServerMail {
   count: number;
 }
 
-/** UIDs that no action on server-only mail may touch: messages here, and those that have just been moved out. */
-async function uidsHeldHere(store: MailDb, folder: Folder): Promise<{ has(uid: string): boolean }> {
+/**
+ * The UIDs that no message here stands for, newest first. Messages that have just been moved out, and mail that came
+ * after the count, are left alone.
+ */
+async function serverOnlyUids(
+  store: MailDb,
+  folder: Folder,
+  uids: readonly number[],
+  uidNextAtCount: number | null,
+): Promise<number[]> {
   const held = await store.listRemoteIds(folder.id);
   const pending = new PendingChanges(store, folder);
-  return { has: (uid) => held.has(uid) || pending.isLeaving(uid) };
+  const isHere = (uid: string) => held.has(uid) || pending.isLeaving(uid);
+  const isCounted = (uid: number) => uidNextAtCount === null || uid < uidNextAtCount;
+  const found = await filterInTurns(
+    uids,
+    (uid) => Number.isInteger(uid) && uid > 0 && isCounted(uid) && !isHere(String(uid)),
+  );
+  return [...new Set(found)].sort((a, b) => b - a);
 }
 
 /** Null when the server can't tell in time: a slow account must not hold up the others. */
@@ -34,7 +49,7 @@ export async function countServerOnly(context: EngineContext, folder: Folder): P
   ]);
   if (!listing) return null;
   const { uidValidity, uidNext } = listing;
-  const count = serverOnlyUids(listing.uids, await uidsHeldHere(context.store, folder), uidNext).length;
+  const { length: count } = await serverOnlyUids(context.store, folder, listing.uids, uidNext);
   return { folderId: folder.id, accountId: folder.accountId, uidValidity, uidNext, count };
 }
 
@@ -51,7 +66,7 @@ export async function uidsToChange(
   if (mail.uidValidity !== null && listing.uidValidity !== mail.uidValidity) {
     throw new Error("The server has renumbered the folder");
   }
-  return serverOnlyUids(listing.uids, await uidsHeldHere(store, folder), mail.uidNext);
+  return serverOnlyUids(store, folder, listing.uids, mail.uidNext);
 }
 
 /** Sets flags, else moves, else deletes for good. Answers how much of it can be taken back, and how. */

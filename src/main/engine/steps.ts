@@ -34,7 +34,8 @@ export class Steps {
   /** Tells of what is left. Counting a large folder anew takes as long as a step, so each has a turn of its own. */
   async end(): Promise<void> {
     this.announcedAt = performance.now();
-    for (const [folderId, accountId] of this.changed) {
+    // Those that change again meanwhile are told of next time.
+    for (const [folderId, accountId] of [...this.changed]) {
       await nextTurn();
       if (this.changed.delete(folderId)) this.context.folderChanged(accountId, folderId);
     }

@@ -5,14 +5,13 @@ import type { MessageEnvelope } from "../../common/records/messages";
 import type { FlagUpdate } from "../../common/records/sync";
 import { DAY_MS } from "../../common/time";
 import { parseHeaderFields } from "../../core/categories/headers";
-import { inTurns, nextTurn } from "../../core/turns";
+import { filterInTurns, nextTurn } from "../../core/turns";
 import type { KnownMessage, SyncFolderResult } from "../mailProvider";
 import { fetchEnvelopes, HINT_FIELDS } from "./envelopes";
 import type { ImapConnection } from "./imapConnection";
 import { toUids, uidSets } from "./uids";
 
 const FIRST_BATCH = 250;
-const COMPARED_AT_LEAST = 1000;
 const DATE_MARGIN_DAYS = 2;
 
 export interface SyncOptions {
@@ -44,7 +43,7 @@ export function syncFolder(
         from === null
           ? await recentUids(client, options.initialWindowDays)
           : uids.filter((uid) => uid >= from);
-      const newUids = await pick(latest, (uid) => !known.has(String(uid)));
+      const newUids = await filterInTurns(latest, (uid) => !known.has(String(uid)));
       // At first the newest mail is wanted soonest. Later the oldest goes first, so that a break
       // leaves no gap below the newest message held.
       if (isFirst) newUids.reverse();
@@ -70,19 +69,10 @@ async function recentUids(client: ImapFlow, days: number): Promise<number[]> {
 
 /** Which of the messages held here the server still has, and which are gone from it. */
 async function compare(uids: readonly number[], known: SyncOptions["known"]) {
-  const held = await pick(uids, (uid) => known.has(String(uid)));
+  const held = await filterInTurns(uids, (uid) => known.has(String(uid)));
   if (held.length === known.size) return { held, gone: [] };
   const present = new Set(held);
-  return { held, gone: await pick([...known.keys()], (id) => !present.has(Number(id))) };
-}
-
-/** As `filter`, for lists that can be as long as a folder. */
-async function pick<T>(items: readonly T[], isWanted: (item: T) => boolean): Promise<T[]> {
-  const picked: T[] = [];
-  await inTurns(items, COMPARED_AT_LEAST, (batch) => {
-    for (const item of batch) if (isWanted(item)) picked.push(item);
-  });
-  return picked;
+  return { held, gone: await filterInTurns([...known.keys()], (id) => !present.has(Number(id))) };
 }
 
 /** Where the next pass goes on: after which change of flags, if the server counts them, and at which UID. */

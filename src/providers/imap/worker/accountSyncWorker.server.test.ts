@@ -63,6 +63,22 @@ describe("arrivals", () => {
     expect(test.announced).toEqual(["first", "second"]);
   });
 
+  it("are looked for once or twice, however often the server tells of changes meanwhile", async () => {
+    const test = start();
+    let tell = () => {};
+    test.provider.watch = async (_, onChange) => {
+      tell = onChange;
+      return () => {};
+    };
+    await test.worker.start();
+    await servers.deliver(user, mail("new"));
+    const reports = test.problems.length;
+    for (let n = 0; n < 20; n++) tell();
+    await eventually(() => test.announced.length === 1);
+    await test.worker.syncNow();
+    expect(test.problems.length - reports).toBeLessThan(6);
+  });
+
   it("are announced though the line broke right after they were stored", async () => {
     await servers.deliver(user, mail("moved-here"));
     const test = start();

@@ -45,6 +45,8 @@ export class AccountSyncWorker {
   private running: Promise<boolean> | null = null;
   private isQueued = false;
   private timer: NodeJS.Timeout | undefined;
+  private isLookingAtInbox = false;
+  private hasInboxNews = false;
 
   constructor(
     db: MailDb,
@@ -203,11 +205,21 @@ export class AccountSyncWorker {
     context.report();
   }
 
+  /** While much changes, the server tells of it every moment. All it says during one look leads to one more. */
   private async inboxChanged(): Promise<void> {
-    if (this.context.isStopped) return;
+    this.hasInboxNews = true;
+    if (this.isLookingAtInbox || this.context.isStopped) return;
     const inbox = this.context.folder("inbox");
     if (!inbox) return;
-    await this.syncFolderById(inbox.id);
+    this.isLookingAtInbox = true;
+    try {
+      while (this.hasInboxNews && !this.context.isStopped) {
+        this.hasInboxNews = false;
+        await this.syncFolderById(inbox.id);
+      }
+    } finally {
+      this.isLookingAtInbox = false;
+    }
     await this.bodies.prefetch(inbox).catch(() => {});
   }
 

@@ -9,6 +9,7 @@ import { storeArrived } from "./storeArrived";
 import type { WorkerContext } from "./workerContext";
 
 const FLAGS_AT_LEAST = 200;
+const LEAVING_AT_LEAST = 1000;
 const FETCHED_AT_ONCE = 500;
 
 interface Run {
@@ -64,8 +65,9 @@ export class FolderUpdates {
   private async syncOnce(folder: Folder): Promise<void> {
     const { db, provider, options } = this.context;
     const known: Map<string, KnownMessage> = await db.listRemoteIds(folder.id);
-    for (const uid of new PendingChanges(db, folder).leavingUids)
-      known.set(uid, { seen: true, flagged: false });
+    await inTurns(new PendingChanges(db, folder).leavingUids, LEAVING_AT_LEAST, (uids) => {
+      for (const uid of uids) known.set(uid, { seen: true, flagged: false });
+    });
     const { initialWindowDays } = options;
     const result = await provider.syncFolder(folder, { known, initialWindowDays });
     if (!db.getFolder(folder.id)) return;

@@ -1,4 +1,5 @@
 import { Images, ShieldAlert } from "lucide-react";
+import { useState } from "react";
 import type { MessageSummary } from "../../common/records/messages";
 import type { TrackedMessage } from "../../common/records/tracking";
 import { useT } from "../i18n/useT";
@@ -66,6 +67,9 @@ function RiskBanner({ message, content: { body }, blocked, onShowImages }: Notic
   const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
   const { level, reasons } = effectiveRisk(message, account, settings);
+  // Trust doesn't cover a mail that may be forged; its reader has had the warning all the same.
+  const [isAccepted, setAccepted] = useState(false);
+  if (isAccepted) return null;
   if (level === "none") {
     if (!body || !authFailed(body.auth)) return null;
     return (
@@ -78,6 +82,7 @@ function RiskBanner({ message, content: { body }, blocked, onShowImages }: Notic
   const markSafe = () =>
     trust(account!.id, email!, () => {
       onShowImages();
+      setAccepted(true);
       useStore.getState().showToast(t("risk.safeDone", { email }));
     });
   return (
@@ -125,6 +130,7 @@ function BlockedPictures({ message, blocked, onShowImages }: NoticesProps) {
           look="quiet"
           size="sm"
           className="min-w-0 shrink!"
+          data-tip={email}
           onClick={() => trust(message.accountId, email, onShowImages)}
         >
           <span className="truncate">{t("reading.alwaysLoadFrom", { email })}</span>

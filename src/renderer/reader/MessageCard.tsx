@@ -160,6 +160,7 @@ function CardBody({
           />
         </>
       )}
+      {body && !hasText(body) && <div className="h-3" />}
       {suspicious && <LinkWarning link={suspicious} onClose={() => setSuspicious(null)} />}
     </>
   );

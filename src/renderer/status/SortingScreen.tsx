@@ -55,7 +55,7 @@ export function SortingScreen() {
         {finished ? (
           <Inbox aria-hidden className="size-9 text-accent" strokeWidth={1.5} />
         ) : (
-          <Spinner className="size-9 text-accent" />
+          <Spinner className="size-9 text-accent!" />
         )}
         <h2 id="sorting-title" className="text-xl font-semibold">
           {t(finished ? "sorting.doneTitle" : "sorting.title")}

@@ -139,7 +139,7 @@ function CardBody({
       {body && clean && hasText(body) && (
         <>
           {appDark && (
-            <div className="relative z-1 -mb-3 flex justify-end px-2 pt-1.5">
+            <div className={classes("flex justify-end px-2 py-1.5", !onLight && "relative z-1 -mb-4.5")}>
               <Button
                 look="quiet"
                 size="sm"

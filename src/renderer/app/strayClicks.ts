@@ -2,7 +2,7 @@ const CLOSES = '[role="dialog"], [role="alertdialog"], [role="menu"]';
 
 /**
  * Some people double-click everything. The second click must not press what lay behind a dialog that closed at the
- * first, and buttons marked `data-once` take no notice of it.
+ * first, and it must not do twice what a main button does once.
  */
 export function ignoreStrayClicks(): void {
   let pressed: Element | null = null;
@@ -10,7 +10,7 @@ export function ignoreStrayClicks(): void {
     "click",
     (event) => {
       const target = event.target instanceof Element ? event.target : null;
-      const isStray = (pressed && !pressed.isConnected) || target?.closest("[data-once]");
+      const isStray = (pressed && !pressed.isConnected) || target?.closest('[type="submit"], [data-once]');
       if (event.detail > 1 && isStray) {
         event.preventDefault();
         event.stopPropagation();

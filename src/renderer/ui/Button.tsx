@@ -31,6 +31,7 @@ export function Button({
   return (
     <button
       type="button"
+      data-once={look === "primary" || look === "danger" || undefined}
       className={classes(
         "inline-flex shrink-0 items-center justify-center rounded-md font-medium whitespace-nowrap transition-colors",
         "disabled:pointer-events-none disabled:opacity-50",

@@ -3,8 +3,8 @@ import type { MailDb } from "../../../core/store/mailDb";
 import { toUids } from "../uids";
 import { isMailChange, type MailChange } from "./mailChanges";
 
-/** A server takes about as long for one message as for hundreds, but its answer grows with them. */
-const MESSAGES_AT_ONCE = 500;
+/** A server takes about as long for one message as for hundreds, but its answer grows with them, and so does a slow one's silence. */
+const MESSAGES_AT_ONCE = 1000;
 
 /**
  * Adds to a row the mail of those right behind it that do the same in the same folder, which are then done with. A

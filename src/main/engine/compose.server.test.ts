@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { TestEngine } from "../../../test/fixtures/engine";
 import { eventually } from "../../../test/fixtures/eventually";
+import { Line } from "../../../test/servers/line";
 import { type MailUser, mailServers } from "../../../test/servers/mailServers";
 import { appendMessage, readMailbox } from "../../../test/servers/readMailbox";
 import type { Account } from "../../common/records/accounts";
@@ -175,6 +176,21 @@ describe("sending", () => {
     const partial = await eventually(() => program.payloads("send:partial")[0]);
     expect(partial).toMatchObject({ subject: "Plans", rejected: ["refused@elsewhere.test"] });
     expect(tracking.list()[0]!.recipients.map(({ email }) => email)).toEqual([you.email]);
+  });
+
+  it("cannot be changed while it waits for the server", async () => {
+    const [imap, you] = [await Line.to(servers.ports.imap), servers.addUser()];
+    account = await program.addAccount(servers, you, { imap: imap.port, smtp: 9 });
+    const { compose } = program.engine;
+    const draft = await compose.saveDraft(write({ to: to(user.email) }), { push: true });
+    const [copy] = await eventually(() => {
+      const rows = program.list(account, "drafts");
+      return rows[0]?.remoteId && rows;
+    });
+    imap.cut();
+    await compose.send(draft);
+    await expect(compose.openDraft(copy!.id)).rejects.toThrow("already on its way");
+    imap.close();
   });
 
   it("sends scheduled mail once, though its composer is still open", async () => {

@@ -9,7 +9,7 @@ import type { Drafts } from "./drafts";
 import { HeldPictures } from "./heldPictures";
 import { localDraftId } from "./localDrafts";
 import { draftFromMessage, newDraft, quoteFor } from "./newDrafts";
-import type { Sending } from "./sending";
+import { ON_ITS_WAY, type Sending } from "./sending";
 
 interface Subjects {
   drafts: Drafts;
@@ -63,6 +63,7 @@ async function openDraft(
   const { store } = context;
   const message = store.getMessage(messageId);
   const ownId = localDraftId(messageId) ?? draftIdFromMessageId(message?.messageId);
+  if (ownId && drafts.isQueued(ownId)) throw new Error(ON_ITS_WAY);
   const own = ownId ? await drafts.get(ownId) : null;
   if (own && !message) return own;
   if (!message) throw new Error("Message not found");

@@ -11,6 +11,7 @@ import { type PreparedSend, prepareSend, recipientsOf } from "./prepareSend";
 import type { SendReports } from "./sendReports";
 import type { Tracking } from "./tracking";
 
+export const ON_ITS_WAY = "This message is already on its way.";
 const WRITTEN_TO_WEIGHT = 3;
 const NOTED_AT_ONCE = 5;
 
@@ -42,7 +43,7 @@ export class Sending implements EngineService {
     if (recipientsOf(input).length === 0) throw new Error("Add at least one recipient.");
     const { store } = this.context;
     const waiting = this.pending.get(input.id);
-    if (!waiting && this.drafts.isLeaving(input.id)) throw new Error("This message is already on its way.");
+    if (!waiting && this.drafts.isLeaving(input.id)) throw new Error(ON_ITS_WAY);
     this.cancel(input.id);
 
     const isScheduled = input.sendAt !== null && input.sendAt > nowIso();

@@ -306,3 +306,17 @@ test("a message is called waiting only while it is", async () => {
   await page.getByText("Sent", { exact: true }).nth(1).waitFor();
   expect(await page.getByText(/^Not sent yet/).count()).toBe(0);
 });
+
+test("a letter for a time that has passed does not leave at once", async () => {
+  await compose();
+  await to().fill("ann@x.example");
+  await page.getByRole("textbox", { name: "Subject" }).fill("Tomorrow");
+  await tool("Schedule send").click();
+  await page.getByLabel("Send at").fill("2020-01-01T08:00");
+  await tool("Schedule").click();
+  await page.getByText("Pick a time in the future.").waitFor();
+  expect(await asked("compose:send")).toEqual([]);
+  await page.getByLabel("Send at").fill("2099-01-01T08:00");
+  await tool("Schedule").click();
+  await expect.poll(() => asked("compose:send")).toHaveLength(1);
+});

@@ -84,7 +84,8 @@ export function useSending(draft: OpenDraft, { look, size, schedule, setError }:
 
   /** Asks the person where something is missing or too much. */
   async function mayLeave(force: boolean): Promise<boolean> {
-    const problem = recipientError(draft.current);
+    const isPast = schedule !== "" && new Date(schedule).getTime() <= Date.now();
+    const problem = recipientError(draft.current) ?? (isPast ? t("snooze.futureOnly") : null);
     setError(problem);
     if (problem) return false;
     const isUnnamed = draft.current.subject.trim() === "";

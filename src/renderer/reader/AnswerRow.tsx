@@ -14,9 +14,9 @@ import { partstatText, useOwnIdentities } from "./attendance";
 type Answer = InviteAnswer["partstat"];
 
 const ANSWERS: { answer: Answer; key: "accept" | "tentative" | "decline"; icon: LucideIcon; on: string }[] = [
-  { answer: "ACCEPTED", key: "accept", icon: Check, on: "bg-success" },
-  { answer: "TENTATIVE", key: "tentative", icon: CircleHelp, on: "bg-caution" },
-  { answer: "DECLINED", key: "decline", icon: X, on: "bg-danger" },
+  { answer: "ACCEPTED", key: "accept", icon: Check, on: "bg-success!" },
+  { answer: "TENTATIVE", key: "tentative", icon: CircleHelp, on: "bg-caution!" },
+  { answer: "DECLINED", key: "decline", icon: X, on: "bg-danger!" },
 ];
 
 export function AnswerRow({

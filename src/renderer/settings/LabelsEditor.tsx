@@ -108,7 +108,7 @@ function NewLabel() {
   };
   return (
     <form onSubmit={create} className="flex items-start gap-2 py-3">
-      <div className="flex-1">
+      <div className="min-w-0 flex-1">
         <TextField
           value={name}
           maxLength={LABEL_NAME_MAX}

@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { chromium } from "playwright-core";
 import { findBrowser } from "../src/desktop/linux/browser";
 import { startDisplay } from "../test/display";
@@ -26,6 +27,9 @@ const FIRST_PAINT = `new Promise((resolve) => {
   };
   look();
 })`;
+
+/** Both have painted by then, undisturbed by the tools that ask when. */
+const ALONE_MS = 2000;
 
 const median = (times: number[]) => Math.round(percentile(times, 0.5));
 
@@ -55,7 +59,7 @@ export async function run({ rounds = 7 } = {}) {
 
 async function programStart(userData: string, display: string): Promise<number> {
   const started = Date.now();
-  const program = await RunningProgram.start({ userData, display });
+  const program = await RunningProgram.start({ userData, display, aloneMs: ALONE_MS });
   const usable = Number(await program.page.evaluate(FIRST_SCREEN));
   await program.stop();
   return usable - started;
@@ -78,6 +82,7 @@ async function browserStart(profile: string, display: string): Promise<number> {
     ],
     { env: { ...process.env, DISPLAY: display }, stdio: "ignore" },
   );
+  await pause(ALONE_MS);
   let painted = 0;
   while (!painted) {
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => null);

@@ -15,6 +15,8 @@ interface ProgramOptions {
   ca?: string;
   env?: Record<string, string>;
   args?: string[];
+  /** Leaves the start to itself for so long: a test's tools in the window slow it down. */
+  aloneMs?: number;
 }
 
 /** The real program, started as a person starts it, and its window in the hands of a test. */
@@ -31,6 +33,7 @@ export class RunningProgram {
       ...options,
       args: [`--remote-debugging-port=${port}`, ...(options.args ?? [])],
     });
+    await sleep(options.aloneMs ?? 0);
     const browser = await connect(port, core);
     const page = await mailPage(browser);
     return new RunningProgram(core, browser, page);
@@ -95,7 +98,7 @@ async function connect(port: number, core: ChildProcess): Promise<Browser> {
 async function mailPage(browser: Browser): Promise<Page> {
   for (let tries = 0; tries < 600; tries++) {
     const pages = browser.contexts().flatMap((context) => context.pages());
-    const page = pages.find((found) => found.url().startsWith("https://nuvelo.localhost/"));
+    const page = pages.find((found) => found.url().startsWith("http://nuvelo.localhost/"));
     if (page) {
       await page.waitForFunction(() => "mail" in globalThis);
       return page;

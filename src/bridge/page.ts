@@ -41,7 +41,14 @@ const listeners = new Map<string, Set<{ call: (payload: never) => void }>>();
 const heldFiles = new Map<number, File>();
 let lastId = 0;
 
+/** The page can be there before the core has put `nuveloSend` into it. An empty text says that a new page begins. */
+const connected = new Promise<void>((resolve) => {
+  if ("nuveloSend" in globalThis) resolve();
+  else addEventListener("nuvelo:connected", () => resolve(), { once: true });
+}).then(() => nuveloSend(""));
+
 const sender = new PieceSender(base64, async (pieces) => {
+  await connected;
   for (const piece of pieces) nuveloSend(piece);
   // A large value leaves the page time to draw between its pieces.
   if (pieces.some((piece) => piece.length > 100_000)) await new Promise((resolve) => setTimeout(resolve));
@@ -114,4 +121,3 @@ globalThis.nuveloReceive = (texts) => {
 globalThis.nuveloHeldFile = (held) => heldFiles.get(held);
 globalThis.mail = { ...Object.fromEntries(groups), on } as MailBridge;
 globalThis.nuveloFiles = { pathFor };
-nuveloSend("");

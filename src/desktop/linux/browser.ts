@@ -23,8 +23,8 @@ export interface BrowserOptions {
   /** The first window's address. */
   address: string;
   size: { width: number; height: number };
-  /** Whether pages reach the network by themselves. */
-  network: boolean;
+  /** The port of the proxy on this machine that the browser reaches everything by; without it, it has the network. */
+  proxy?: number;
   debuggingPort?: number;
   spelling?: BrowserSpelling;
 }
@@ -90,7 +90,8 @@ function switches(options: BrowserOptions): string[] {
     "--disable-renderer-backgrounding",
     "--disable-backgrounding-occluded-windows",
   ];
-  if (!options.network) list.push("--proxy-server=127.0.0.1:9", "--proxy-bypass-list=<-loopback>");
+  if (options.proxy !== undefined)
+    list.push(`--proxy-server=127.0.0.1:${options.proxy}`, "--proxy-bypass-list=<-loopback>");
   if (options.debuggingPort !== undefined) list.push(`--remote-debugging-port=${options.debuggingPort}`);
   // The browser's sandbox refuses to run for root, which only test machines do.
   if (process.getuid?.() === 0) list.push("--no-sandbox", "--test-type");

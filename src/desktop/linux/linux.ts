@@ -3,6 +3,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import type { Desktop, DesktopOptions, DesktopSignals, Notifications } from "../desktop";
 import { PrivateClipboard } from "../privateClipboard";
+import { fetchPicture } from "../remotePictures";
 import { Signals } from "../signals";
 import { forkWorker } from "../worker";
 import type { Browser } from "./browser";
@@ -15,8 +16,9 @@ import { browserProgram, ownWordsFile, startMainBrowser } from "./mainBrowser";
 import { BusNotifications } from "./notifications";
 import { openAddress, openPath, setLoginItem } from "./openOutside";
 import { ownWords } from "./ownWords";
-import { pageAnswerer, readPage } from "./pageFiles";
+import { PAGE_ORIGIN, type PageServer } from "./pageServer";
 import type { PageWindowHost } from "./pageWindow";
+import type { Answerer } from "./requests";
 import { KeptSecrets } from "./secrets";
 import { isOnline, watchSession } from "./session";
 import { openSignIn } from "./signIn";
@@ -29,6 +31,7 @@ import { BrowserWindow } from "./window";
 /** The services of a Linux machine with an X display. Fails with one line when the machine can show no window. */
 export async function openLinuxDesktop(
   options: DesktopOptions,
+  pageServer: PageServer,
   /** Waits for the first window. */
   startedBrowser?: Browser,
 ): Promise<Desktop> {
@@ -44,7 +47,10 @@ export async function openLinuxDesktop(
   watchSession(system, session, signals);
 
   const icon = readIcon(options.icon);
-  const answer = pageAnswerer(readPage(options.page), options.answer);
+  const answer: Answerer = async (request) => {
+    if (request.url.startsWith(`${PAGE_ORIGIN}/`)) return "load";
+    return (await options.answer?.(request)) ?? fetchPicture(request);
+  };
   const words = ownWords(ownWordsFile(options));
   const spelling = new SpellChecker(words);
   const host: PageWindowHost = {
@@ -91,8 +97,8 @@ export async function openLinuxDesktop(
       const window = new BrowserWindow(
         {
           ...host,
-          startBrowser(background) {
-            const browser = waitingBrowser ?? startMainBrowser(options, { ...windowOptions, background });
+          startBrowser() {
+            const browser = waitingBrowser ?? startMainBrowser(options, windowOptions, pageServer);
             waitingBrowser = undefined;
             return browser;
           },
@@ -137,6 +143,7 @@ export async function openLinuxDesktop(
       session.close();
       system.close();
       display.close();
+      pageServer.close();
     },
   };
   return desktop;

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { DesktopOptions, WindowOptions } from "../desktop";
 import { type Browser, findBrowser, startBrowser } from "./browser";
 import { ownWords } from "./ownWords";
+import { PAGE_ORIGIN, type PageServer } from "./pageServer";
 
 /** The browser on this machine that draws our windows. */
 export function browserProgram(options: DesktopOptions): string {
@@ -12,8 +13,12 @@ export function browserProgram(options: DesktopOptions): string {
 
 export const ownWordsFile = (options: DesktopOptions) => join(options.userData, "dictionary.txt");
 
-/** Starts the browser of the main window, with an empty page. */
-export function startMainBrowser(options: DesktopOptions, window: WindowOptions): Browser {
+/** Starts the browser of the main window, on the page that `pageServer` has. */
+export function startMainBrowser(
+  options: DesktopOptions,
+  window: WindowOptions,
+  pageServer: PageServer,
+): Browser {
   const { userData, dictionaries, debuggingPort } = options;
   return startBrowser({
     program: browserProgram(options),
@@ -21,9 +26,9 @@ export function startMainBrowser(options: DesktopOptions, window: WindowOptions)
     // The page keeps its local storage here.
     profile: join(userData, "window"),
     spelling: dictionaries ? { dictionaries, ownWords: ownWords(ownWordsFile(options)).list() } : undefined,
-    address: `data:text/html,<title>${window.title}</title><body bgcolor="${encodeURIComponent(window.background)}">`,
+    address: `${PAGE_ORIGIN}/`,
     size: { width: window.width, height: window.height },
-    network: false,
+    proxy: pageServer.port,
     debuggingPort,
   });
 }

@@ -1,12 +1,14 @@
+import { PAGE_ORIGIN } from "./pageServer";
+
 /** The name under which the page tells its window what happened in it. */
 export const WINDOW_BINDING = "nuveloWindow";
 
 /**
- * Runs in the page before its own scripts. It keeps the browser's keys, menus and new windows away from a page that is
+ * Runs in the page before its own scripts, or in one that loaded sooner than the core could come. It keeps the browser's keys, menus and new windows away from a page that is
  * a program's window, and holds a close back until the core has decided.
  */
 export const PAGE_SCRIPT = /* js */ `(() => {
-  if (window !== top) return;
+  if (window !== top || location.origin !== '${PAGE_ORIGIN}' || 'nuveloReplaceWord' in window) return;
   const tell = (event) => ${WINDOW_BINDING}(JSON.stringify(event));
   const browserKeys = /^(control\\+(shift\\+)?[fghijklmnoprstuw=+\\-_0-9]|control\\+(shift\\+)?(tab|f4|f5|pageup|pagedown)|f[135]|f7|f1[12]|(shift|control)\\+f5|shift\\+(f3|escape)|alt\\+(arrowleft|arrowright|home|[def]))$/;
 
@@ -92,4 +94,5 @@ export const PAGE_SCRIPT = /* js */ `(() => {
     return null;
   };
   addEventListener('beforeunload', (event) => event.preventDefault());
+  dispatchEvent(new Event('nuvelo:connected'));
 })()`;

@@ -1,6 +1,6 @@
 import type { PagePort, Unsubscribe } from "../desktop";
 import type { DevToolsSession } from "./devtools";
-import { PAGE_ORIGIN } from "./pageFiles";
+import { PAGE_ORIGIN } from "./pageServer";
 
 /**
  * Texts between the core and the page's own script context. Frames inside the page have contexts of their own, whose
@@ -46,6 +46,8 @@ export class DevToolsPort implements PagePort {
     const names = [...this.bindings.keys()];
     await Promise.all([
       session.send("Runtime.enable"),
+      // Otherwise the first error that the page makes has all of its scripts read again, for their lines.
+      session.send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }),
       ...names.map((name) => session.send("Runtime.addBinding", { name })),
     ]);
   }

@@ -41,7 +41,6 @@ class SignInWindow {
       profile,
       address: "data:text/html,",
       size: { width: options.width, height: options.height },
-      network: true,
     });
     const limit = setTimeout(() => this.end({ ok: false, error: "timeout" }), options.timeoutMs);
     // The profile is free for the next sign-in only when the browser has left it.

@@ -3,10 +3,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { PageAnswer, SecondaryWindow, Unsubscribe, ViewerOptions } from "../desktop";
 import { type Browser, startBrowser } from "./browser";
-import { answerRequests } from "./pageFiles";
 import { attachPage, type PageWindowHost, refuseNewWindows } from "./pageWindow";
+import { answerRequests } from "./requests";
 import { WindowFrame } from "./windowFrame";
 
+/** Nothing listens there. */
+const NOWHERE = 9;
 const ORIGIN = "https://viewer.localhost";
 
 /** Shows one PDF file with the browser's own viewer, in a browser that knows nothing else and reaches nothing. */
@@ -34,7 +36,7 @@ export class ViewerWindow implements SecondaryWindow {
       profile: this.profile,
       address: "data:text/html,",
       size: { width: options.width, height: options.height },
-      network: false,
+      proxy: NOWHERE,
     });
     void this.browser.ended.then(() => this.closed());
     this.load().catch((error) => {

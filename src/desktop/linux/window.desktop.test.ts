@@ -13,6 +13,7 @@ import { type BridgeServer, serveBridge } from "../../bridge/core";
 import type { Desktop, DesktopOptions, MainWindow, WindowOptions } from "../desktop";
 import { openLinuxDesktop } from "./linux";
 import { startMainBrowser } from "./mainBrowser";
+import { startPageServer } from "./pageServer";
 
 const folder = mkdtempSync(join(tmpdir(), "nuvelo-window-"));
 let screen: TestDisplay;
@@ -67,6 +68,15 @@ const signal = (name: Parameters<MainWindow["on"]>[0]) =>
   });
 
 const x = (...args: string[]) => execFileSync("xdotool", args, { encoding: "utf8" });
+
+function isOnScreen(): boolean {
+  try {
+    return x("search", "--onlyvisible", "--class", "nuvelo-mail") !== "";
+  } catch {
+    // There is none yet, or one went while it was looked at.
+    return false;
+  }
+}
 
 const WINDOW: WindowOptions = {
   title: "Nuvelo Mail",
@@ -139,9 +149,10 @@ beforeAll(async () => {
     },
   };
   // A browser that is quicker than the rest of the program has its window on the screen by then.
-  const browser = startMainBrowser(options, WINDOW);
-  x("search", "--sync", "--onlyvisible", "--class", "nuvelo-mail");
-  desktop = await openLinuxDesktop(options, browser);
+  const pageServer = await startPageServer(options.page);
+  const browser = startMainBrowser(options, WINDOW, pageServer);
+  await eventually(isOnScreen);
+  desktop = await openLinuxDesktop(options, pageServer, browser);
   await openWindow();
 });
 

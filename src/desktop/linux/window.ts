@@ -11,15 +11,16 @@ import type {
 import { Signals } from "../signals";
 import type { Browser } from "./browser";
 import type { DevToolsSession } from "./devtools";
-import { type Answerer, answerRequests, PAGE_ORIGIN } from "./pageFiles";
 import { PAGE_SCRIPT, WINDOW_BINDING } from "./pageScript";
+import { PAGE_ORIGIN } from "./pageServer";
 import { attachPage, type PageWindowHost, refuseNewWindows } from "./pageWindow";
 import { takePicture } from "./picture";
 import { DevToolsPort } from "./port";
+import { type Answerer, answerRequests } from "./requests";
 import { WindowFrame } from "./windowFrame";
 
 interface MainWindowHost extends PageWindowHost {
-  startBrowser: (background: string) => Browser;
+  startBrowser: () => Browser;
   answer: Answerer;
   colourScheme: () => "light" | "dark";
   /** Other spellings for a wrong word; null for a right one. */
@@ -162,7 +163,7 @@ export class BrowserWindow implements MainWindow {
     for (const signal of ["show", "hide", "minimize", "restore", "focus", "blur"] as const) {
       frame.signals.on(signal, () => this.signals.emit(signal));
     }
-    const browser = this.host.startBrowser(this.background);
+    const browser = this.host.startBrowser();
     this.browser = browser;
     if (this.wantsShown) frame.show();
     void browser.ended.then((code) => this.ended(code));
@@ -184,8 +185,11 @@ export class BrowserWindow implements MainWindow {
       if (frame.id === targetId) this.navigatingTo = null;
     });
     session.on("Page.javascriptDialogOpening", ({ type }) => void this.answerDialog(session, type));
-    session.on("Page.loadEventFired", () => this.loaded(session).catch(() => {}));
+    session.on("Page.lifecycleEvent", ({ frameId, name }) => {
+      if (frameId === targetId && name === "load") this.loaded(session).catch(() => {});
+    });
     session.on("Inspector.targetCrashed", () => void session.send("Page.reload").catch(() => {}));
+    // The page may be there already: what follows reaches that one as well as those to come.
     await Promise.all([
       session.send("Page.enable"),
       session.send("Page.addScriptToEvaluateOnNewDocument", { source: PAGE_SCRIPT }),
@@ -193,8 +197,9 @@ export class BrowserWindow implements MainWindow {
       this.pagePort.open(session, targetId),
       this.paintBackground(),
       this.applyColourScheme(),
+      session.send("Runtime.evaluate", { expression: PAGE_SCRIPT }),
+      session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
     ]);
-    await session.send("Page.navigate", { url: `${PAGE_ORIGIN}/` });
   }
 
   private async loaded(session: DevToolsSession): Promise<void> {

@@ -14,7 +14,7 @@ afterEach(() => program.close());
 
 it("stores a draft with the pictures that it only names, and does not send them back", async () => {
   const { compose } = program.engine;
-  const address = "blob:https://nuvelo.localhost/1";
+  const address = "blob:http://nuvelo.localhost/1";
   const named = `<p>${address}</p><img src="${address}">`;
   const draft = { ...(await compose.newDraft("me")), html: named };
   const holding = compose.holdPictures(draft.id, { [address]: "data:image/png;base64,QQ==" });

@@ -1,0 +1,42 @@
+import type { PageAnswer, PageRequest } from "../desktop";
+import type { DevTools, DevToolsSession } from "./devtools";
+
+/** Null refuses the request; "load" leaves it to the browser. */
+export type Answerer = (request: PageRequest) => Promise<PageAnswer | "load" | null>;
+
+/** Answers every request that the session's page and its frames make; what nobody answers is refused. */
+export async function answerRequests(
+  tools: DevTools,
+  session: DevToolsSession,
+  answer: Answerer,
+): Promise<void> {
+  // A frame of another origin lives in a process of its own, which waits until its requests are answered too.
+  session.on("Target.attachedToTarget", async ({ sessionId }) => {
+    const frame = tools.session(sessionId);
+    await answerRequests(tools, frame, answer).catch(() => {});
+    await frame.send("Runtime.runIfWaitingForDebugger").catch(() => {});
+  });
+  session.on("Fetch.requestPaused", async ({ requestId, request, resourceType }) => {
+    // The browser has parts of its own, such as its viewer for PDF.
+    const found = request.url.startsWith("http")
+      ? await answer({ url: request.url, method: request.method, kind: resourceType }).catch(() => null)
+      : "load";
+    const reply =
+      found === "load"
+        ? session.send("Fetch.continueRequest", { requestId })
+        : found
+          ? session.send("Fetch.fulfillRequest", {
+              requestId,
+              responseCode: found.status,
+              responseHeaders: Object.entries(found.headers).map(([name, value]) => ({ name, value })),
+              body: Buffer.from(found.body).toString("base64"),
+            })
+          : session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    // The page may have gone while its request was answered.
+    await reply.catch(() => {});
+  });
+  await Promise.all([
+    session.send("Fetch.enable", { patterns: [{ urlPattern: "*" }] }),
+    session.send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+  ]);
+}

@@ -314,4 +314,19 @@ describe("bodies", () => {
     const names = test.db.listAttachments(id).map((attachment) => test.files.get(attachment.id));
     expect(names).toEqual(["one", "two"]);
   });
+
+  it("come at once over a new line when the old one turns out to be dead", async () => {
+    const line = await Line.to(servers.ports.imap);
+    await servers.deliver(user, mail("late"));
+    const test = start({ imap: line.port });
+    await test.worker.syncNow();
+    const { id } = test.message("inbox", "late");
+    line.freeze();
+    const fetching = test.worker.fetchBody(id);
+    await eventually(() => test.downloads === 1);
+    test.provider.resetConnection();
+    await fetching;
+    expect(test.db.getBody(id)?.text?.trim()).toBe("Hello");
+    line.close();
+  });
 });

@@ -1,3 +1,4 @@
+import { isConnectionError } from "../../../common/errors";
 import type { Folder } from "../../../common/records/accounts";
 import type { MessageBody, MessageSummary } from "../../../common/records/messages";
 import { isBulkMessage } from "../../../core/contacts/bulk";
@@ -47,11 +48,10 @@ export class BodyDownloads {
   }
 
   private async download(id: string): Promise<void> {
-    const { db, provider, events, accountId } = this.context;
+    const { db, events, accountId } = this.context;
     const message = db.getMessage(id);
     const folder = message && db.getFolder(message.folderId);
     if (!message || !folder) return;
-    await provider.connect();
     const downloaded = await this.fromServer(folder, message);
     const { security, ...content } = await this.unwrap(downloaded, message);
     const before = db.getMessage(id)?.category;
@@ -77,8 +77,21 @@ export class BodyDownloads {
     events.onMessagesChanged?.(accountId, folder.id);
   }
 
+  private async fromServer(folder: Folder, message: MessageSummary): Promise<FetchedBody> {
+    const { provider } = this.context;
+    await provider.connect();
+    try {
+      return await this.find(folder, message);
+    } catch (error) {
+      if (this.context.isStopped || !isConnectionError(error)) throw error;
+    }
+    // After a change of network the old connection turns out to be dead only now.
+    await provider.connect();
+    return this.find(folder, message);
+  }
+
   /** By UID, or by Message-ID where the UID is not known or means other mail by now. */
-  private async fromServer(folder: Folder, { remoteId, messageId }: MessageSummary): Promise<FetchedBody> {
+  private async find(folder: Folder, { remoteId, messageId }: MessageSummary): Promise<FetchedBody> {
     const { provider } = this.context;
     let missing: unknown = new Error("The server has not moved this message yet");
     if (isUid(remoteId)) {

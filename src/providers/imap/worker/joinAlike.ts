@@ -3,7 +3,7 @@ import type { MailDb } from "../../../core/store/mailDb";
 import { toUids } from "../uids";
 import { isMailChange, type MailChange } from "./mailChanges";
 
-/** A server takes about as long for one message as for hundreds, but its answer grows with them, and so does a slow one's silence. */
+/** A server takes about as long for one message as for hundreds, but its answer and a slow one's silence grow. */
 const MESSAGES_AT_ONCE = 1000;
 
 /**

@@ -1,7 +1,7 @@
 import type { Desktop, DesktopOptions, WindowOptions } from "./desktop";
 import { claimInstance as claimOnLinux } from "./linux/instance";
 import { startMainBrowser } from "./linux/mainBrowser";
-import { startPageServer } from "./linux/pageServer";
+import { PageServer } from "./linux/pageServer";
 
 /** False when the program already runs on these data; the running one is then told, and this one should end. */
 export async function claimInstance(userData: string, onSecondStart: () => void): Promise<boolean> {
@@ -16,7 +16,8 @@ export async function claimInstance(userData: string, onSecondStart: () => void)
  * since its browser takes the longest of all; `createWindow` then gives it.
  */
 export async function openDesktop(options: DesktopOptions, firstWindow?: WindowOptions): Promise<Desktop> {
-  const pageServer = await startPageServer(options.page);
+  const pageServer = new PageServer(options.page);
+  await pageServer.start();
   const browser = firstWindow && startMainBrowser(options, firstWindow, pageServer);
   const { openLinuxDesktop } = await import("./linux/linux");
   return openLinuxDesktop(options, pageServer, browser);

@@ -48,7 +48,8 @@ export async function openLinuxDesktop(
 
   const icon = readIcon(options.icon);
   const answer: Answerer = async (request) => {
-    if (request.url.startsWith(`${PAGE_ORIGIN}/`)) return "load";
+    if (request.url.startsWith(`${PAGE_ORIGIN}/`))
+      return pageServer.isBypassed ? pageServer.find(request.url) : "load";
     return (await options.answer?.(request)) ?? fetchPicture(request);
   };
   const words = ownWords(ownWordsFile(options));
@@ -103,6 +104,7 @@ export async function openLinuxDesktop(
             return browser;
           },
           answer,
+          pageServer,
           colourScheme: () => theme.scheme,
           suggest: (word) => spelling.suggest(word),
         },

@@ -3,7 +3,7 @@ import { request } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type PageServer, startPageServer } from "./pageServer";
+import { PageServer } from "./pageServer";
 
 const folder = mkdtempSync(join(tmpdir(), "nuvelo-page-"));
 let server: PageServer;
@@ -12,7 +12,8 @@ beforeAll(async () => {
   mkdirSync(join(folder, "page"));
   writeFileSync(join(folder, "page", "index.html"), "the page");
   writeFileSync(join(folder, "secret"), "not the page");
-  server = await startPageServer(join(folder, "page"));
+  server = new PageServer(join(folder, "page"));
+  await server.start();
 });
 
 afterAll(() => {

@@ -1,24 +1,10 @@
 import { readdir, readFile } from "node:fs/promises";
-import { createServer, type ServerResponse } from "node:http";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { extname, join } from "node:path";
+import type { PageAnswer } from "../desktop";
 
 export const PAGE_ORIGIN = "http://nuvelo.localhost";
-
-/**
- * All that the main window's browser can reach by itself: a proxy on this machine that has the page's own files and
- * refuses everything else. So the browser loads the page while the core still reads the rest of the program, and keeps
- * the scripts compiled for the next start.
- */
-export interface PageServer {
-  port: number;
-  close(): void;
-}
-
-interface PageFile {
-  headers: Record<string, string>;
-  body: Buffer;
-}
 
 const TYPES: Record<string, string> = {
   ".html": "text/html; charset=utf-8",
@@ -34,29 +20,58 @@ const TYPES: Record<string, string> = {
 /** The page may run scripts and keep local storage; it can open no window and lead no frame's owner elsewhere. */
 const SANDBOX = "sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads";
 
-export async function startPageServer(folder: string): Promise<PageServer> {
-  const files = readPage(folder);
-  const server = createServer(async ({ method, url }, response) => {
-    const wanted = method === "GET" && url?.startsWith(`${PAGE_ORIGIN}/`) ? new URL(url) : null;
-    if (!wanted) return refuse(response, 403);
-    const path = wanted.pathname === "/" ? "/index.html" : wanted.pathname;
-    const file = await files.then((files) => files.get(path)).catch(() => null);
-    if (file) response.writeHead(200, file.headers).end(file.body);
-    else refuse(response, 404);
-  });
-  await new Promise<void>((resolve, reject) => {
-    server.once("error", reject).listen(0, "127.0.0.1", resolve).unref();
-  });
-  return { port: (server.address() as AddressInfo).port, close: () => server.close() };
+/**
+ * All that the main window's browser can reach by itself: a proxy on this machine that has the page's own files and
+ * refuses everything else. So the browser loads the page while the core still reads the rest of the program, and keeps
+ * the scripts compiled for the next start.
+ */
+export class PageServer {
+  port = 0;
+  /** Whether a browser has come for the page. */
+  isReached = false;
+  /** On some machines the rules of their owner send every browser to another proxy: then the core hands it the page. */
+  isBypassed = false;
+  private readonly files: Promise<Map<string, PageAnswer>>;
+  private readonly server = createServer((request, response) => this.serve(request, response));
+
+  constructor(folder: string) {
+    this.files = readPage(folder);
+    this.files.catch((error) => console.error("[desktop] the page can't be read:", error));
+  }
+
+  async start(): Promise<void> {
+    const { server } = this;
+    await new Promise<void>((resolve, reject) => {
+      server.once("error", reject).listen(0, "127.0.0.1", resolve).unref();
+    });
+    this.port = (server.address() as AddressInfo).port;
+  }
+
+  close(): void {
+    this.server.close();
+  }
+
+  async find(url: string): Promise<PageAnswer> {
+    const { pathname } = new URL(url);
+    return (await this.files).get(pathname === "/" ? "/index.html" : pathname) ?? NOT_FOUND;
+  }
+
+  private async serve({ method, url }: IncomingMessage, response: ServerResponse): Promise<void> {
+    const isOurs = method === "GET" && url?.startsWith(`${PAGE_ORIGIN}/`);
+    this.isReached ||= Boolean(isOurs);
+    const { status, headers, body } = isOurs ? await this.find(url!).catch(() => NOT_FOUND) : REFUSED;
+    response.writeHead(status, headers).end(body);
+  }
 }
 
-const refuse = (response: ServerResponse, status: number) => response.writeHead(status).end();
+const NOT_FOUND: PageAnswer = { status: 404, headers: {}, body: Buffer.alloc(0) };
+const REFUSED: PageAnswer = { ...NOT_FOUND, status: 403 };
 
 /** The built page, read once: the window loads it from memory, whatever happens to the files meanwhile. */
-async function readPage(folder: string): Promise<Map<string, PageFile>> {
+async function readPage(folder: string): Promise<Map<string, PageAnswer>> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   const paths = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
-  const files = paths.map(async (path): Promise<[string, PageFile]> => {
+  const files = paths.map(async (path): Promise<[string, PageAnswer]> => {
     const isDocument = extname(path) === ".html";
     const headers = {
       "content-type": TYPES[extname(path)] ?? "application/octet-stream",
@@ -65,7 +80,7 @@ async function readPage(folder: string): Promise<Map<string, PageFile>> {
       "x-content-type-options": "nosniff",
       ...(isDocument && { "content-security-policy": SANDBOX }),
     };
-    return [path.slice(folder.length), { headers, body: await readFile(path) }];
+    return [path.slice(folder.length), { status: 200, headers, body: await readFile(path) }];
   });
   return new Map(await Promise.all(files));
 }

@@ -16,6 +16,8 @@ export class DevToolsPort implements PagePort {
     ["nuveloSend", (text) => this.hear(text)],
   ]);
 
+  constructor(private readonly isPageOurs: () => boolean) {}
+
   /** Whether our page is in the window now. */
   get connected(): boolean {
     return this.context !== null;
@@ -32,7 +34,8 @@ export class DevToolsPort implements PagePort {
     this.context = null;
     session.on("Runtime.executionContextCreated", ({ context }) => {
       const { frameId, isDefault } = context.auxData as { frameId: string; isDefault: boolean };
-      if (isDefault && frameId === mainFrame && context.origin === PAGE_ORIGIN) this.context = context.id;
+      const isPage = isDefault && frameId === mainFrame && context.origin === PAGE_ORIGIN;
+      if (isPage && this.isPageOurs()) this.context = context.id;
     });
     session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {
       if (executionContextId === this.context) this.context = null;

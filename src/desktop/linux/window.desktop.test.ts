@@ -1,5 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
@@ -8,12 +9,13 @@ import { build } from "vite";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { startBus, startDisplay, type TestBus, type TestDisplay } from "../../../test/display";
 import { eventually } from "../../../test/fixtures/eventually";
+import { listen } from "../../../test/fixtures/loopback";
 import type { Handlers } from "../../bridge/contract";
 import { type BridgeServer, serveBridge } from "../../bridge/core";
 import type { Desktop, DesktopOptions, MainWindow, WindowOptions } from "../desktop";
 import { openLinuxDesktop } from "./linux";
 import { startMainBrowser } from "./mainBrowser";
-import { startPageServer } from "./pageServer";
+import { PageServer } from "./pageServer";
 
 const folder = mkdtempSync(join(tmpdir(), "nuvelo-window-"));
 let screen: TestDisplay;
@@ -21,6 +23,7 @@ let bus: TestBus;
 let desktop: Desktop;
 let window: MainWindow;
 let bridge: BridgeServer;
+let pageServer: PageServer;
 let asked: unknown[] = [];
 
 /** A page with the real bridge, which runs what the test sends it and tells the result. */
@@ -149,7 +152,8 @@ beforeAll(async () => {
     },
   };
   // A browser that is quicker than the rest of the program has its window on the screen by then.
-  const pageServer = await startPageServer(options.page);
+  pageServer = new PageServer(options.page);
+  await pageServer.start();
   const browser = startMainBrowser(options, WINDOW, pageServer);
   await eventually(isOnScreen);
   desktop = await openLinuxDesktop(options, pageServer, browser);
@@ -381,4 +385,19 @@ test("a window that may close is gone, and a new one can be opened", async () =>
   await allClosed;
   await openWindow();
   expect(await inPage("1 + 1")).toBe(2);
+});
+
+test("a browser that is sent to another proxy shows our page, not what is there", async () => {
+  const answered: string[] = [];
+  const other = createServer(({ url }, response) => {
+    answered.push(url!);
+    response.setHeader("content-type", "text/html").end("<script>nuveloSend('')</script>");
+  });
+  window.close();
+  await signal("closed");
+  Object.assign(pageServer, { port: await listen(other), isReached: false });
+  await openWindow();
+  expect(await inPage("state > 0")).toBe(true);
+  expect(answered).toContain("http://nuvelo.localhost/");
+  other.close();
 });

@@ -12,7 +12,7 @@ import { Signals } from "../signals";
 import type { Browser } from "./browser";
 import type { DevToolsSession } from "./devtools";
 import { PAGE_SCRIPT, WINDOW_BINDING } from "./pageScript";
-import { PAGE_ORIGIN } from "./pageServer";
+import { PAGE_ORIGIN, type PageServer } from "./pageServer";
 import { attachPage, type PageWindowHost, refuseNewWindows } from "./pageWindow";
 import { takePicture } from "./picture";
 import { DevToolsPort } from "./port";
@@ -22,6 +22,7 @@ import { WindowFrame } from "./windowFrame";
 interface MainWindowHost extends PageWindowHost {
   startBrowser: () => Browser;
   answer: Answerer;
+  pageServer: PageServer;
   colourScheme: () => "light" | "dark";
   /** Other spellings for a wrong word; null for a right one. */
   suggest: (word: string) => Promise<string[] | null>;
@@ -48,7 +49,7 @@ export class BrowserWindow implements MainWindow {
   private readonly signals = new Signals<
     WindowSignals & { editableClick: (click: EditingMenuInfo) => void }
   >();
-  private readonly pagePort = new DevToolsPort();
+  private readonly pagePort: DevToolsPort;
   private browser: Browser | null = null;
   private frame: WindowFrame | null = null;
   private session: DevToolsSession | null = null;
@@ -66,6 +67,9 @@ export class BrowserWindow implements MainWindow {
     private readonly options: WindowOptions,
   ) {
     this.background = options.background;
+    const { pageServer } = host;
+    // Another server that answers in our name is no page of ours.
+    this.pagePort = new DevToolsPort(() => pageServer.isReached || pageServer.isBypassed);
     this.pagePort.addBinding(WINDOW_BINDING, (text) => void this.hear(JSON.parse(text)));
     this.start();
   }
@@ -203,7 +207,7 @@ export class BrowserWindow implements MainWindow {
   }
 
   private async loaded(session: DevToolsSession): Promise<void> {
-    if (!this.pagePort.connected) return;
+    if (!this.pagePort.connected) return this.bringPage(session);
     // A page that nobody has touched yet may not hold its window open.
     await session.send("Runtime.evaluate", { expression: "0", userGesture: true });
     await session.send("Runtime.evaluate", {
@@ -211,6 +215,15 @@ export class BrowserWindow implements MainWindow {
       awaitPromise: true,
     });
     this.signals.emit("ready");
+  }
+
+  private async bringPage(session: DevToolsSession): Promise<void> {
+    const { frameTree } = await session.send("Page.getFrameTree");
+    const { pageServer } = this.host;
+    // The window's first, empty page is on its way to ours.
+    if (frameTree.frame.url === "about:blank" || pageServer.isBypassed) return;
+    pageServer.isBypassed = true;
+    await session.send("Page.navigate", { url: `${PAGE_ORIGIN}/` });
   }
 
   /** The page asks before it is left, whether for another address or because its window closes. */

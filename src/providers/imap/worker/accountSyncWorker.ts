@@ -5,6 +5,7 @@ import type { HeaderMap } from "../../../common/records/categories";
 import type { MessageSummary } from "../../../common/records/messages";
 import type { CapabilityFlags, UidFilter, UidListing } from "../../../common/records/sync";
 import { nowIso } from "../../../core/ids";
+import { Rounds } from "../../../core/rounds";
 import type { MailDb } from "../../../core/store/mailDb";
 import type { MailProvider } from "../../mailProvider";
 import { BodyDownloads } from "./bodyDownloads";
@@ -45,8 +46,8 @@ export class AccountSyncWorker {
   private running: Promise<boolean> | null = null;
   private isQueued = false;
   private timer: NodeJS.Timeout | undefined;
-  private isLookingAtInbox = false;
-  private hasInboxNews = false;
+  /** While much changes, the server tells of it every moment. */
+  private readonly inboxLooks = new Rounds(() => this.lookAtInbox());
 
   constructor(
     db: MailDb,
@@ -60,7 +61,7 @@ export class AccountSyncWorker {
     });
     this.context = new WorkerContext(db, account.id, provider, events, options);
     this.watch = new InboxWatch(this.context, {
-      onNews: () => this.inboxChanged(),
+      onNews: () => this.inboxLooks.ask(),
       onAlive: () => void this.replay.lineIsBack(),
     });
     this.updates = new FolderUpdates(this.context);
@@ -205,22 +206,13 @@ export class AccountSyncWorker {
     context.report();
   }
 
-  /** While much changes, the server tells of it every moment. All it says during one look leads to one more. */
-  private async inboxChanged(): Promise<void> {
-    this.hasInboxNews = true;
-    if (this.isLookingAtInbox || this.context.isStopped) return;
+  private async lookAtInbox(): Promise<void> {
+    if (this.context.isStopped) return;
     const inbox = this.context.folder("inbox");
     if (!inbox) return;
-    this.isLookingAtInbox = true;
-    try {
-      while (this.hasInboxNews && !this.context.isStopped) {
-        this.hasInboxNews = false;
-        await this.syncFolderById(inbox.id);
-      }
-    } finally {
-      this.isLookingAtInbox = false;
-    }
-    await this.bodies.prefetch(inbox).catch(() => {});
+    await this.syncFolderById(inbox.id);
+    // Old mail must not keep the next look waiting.
+    void this.bodies.prefetch(inbox).catch(() => {});
   }
 
   loadOlder(folderId: string, limit = OLDER_BATCH): Promise<{ pulled: number; exhausted: boolean }> {

@@ -1,6 +1,7 @@
 import type { Folder } from "../../../common/records/accounts";
 import type { MessageEnvelope, MessageFlags } from "../../../common/records/messages";
 import type { FlagUpdate } from "../../../common/records/sync";
+import { Rounds } from "../../../core/rounds";
 import { inTurns, isTurnOver, nextTurn } from "../../../core/turns";
 import type { KnownMessage, SyncFolderResult } from "../../mailProvider";
 import { isUid } from "../uids";
@@ -12,35 +13,21 @@ const FLAGS_AT_LEAST = 200;
 const LEAVING_AT_LEAST = 1000;
 const FETCHED_AT_ONCE = 500;
 
-interface Run {
-  again: boolean;
-  done: Promise<void>;
-}
-
 /** Brings what is on the server into the store, folder by folder. */
 export class FolderUpdates {
   /** By folder: mail that is no news when it shows up. */
   private readonly quietUids = new Map<string, Set<string>>();
   /** Hears of mail that is new in Sent before anybody else does. */
   onSentArrivals = async (_sent: Folder, _arrivals: MessageEnvelope[]): Promise<void> => {};
-  private readonly runs = new Map<string, Run>();
+  private readonly rounds = new Map<string, Rounds>();
 
   constructor(private readonly context: WorkerContext) {}
 
-  /**
-   * One run a folder at a time: two would both take a new message for news. Who asks during a run
-   * waits for it and for one more.
-   */
-  sync(folder: Folder): Promise<void> {
-    const running = this.runs.get(folder.id);
-    if (running) {
-      running.again = true;
-      return running.done;
-    }
-    const run: Run = { again: false, done: Promise.resolve() };
-    run.done = this.syncWhileAsked(folder, run).finally(() => this.runs.delete(folder.id));
-    this.runs.set(folder.id, run);
-    return run.done;
+  /** One at a time for each folder: two would both take a new message for news. */
+  sync({ id }: Folder): Promise<void> {
+    const rounds = this.rounds.get(id) ?? new Rounds(() => this.syncOnce(id));
+    this.rounds.set(id, rounds);
+    return rounds.ask();
   }
 
   /** The person has moved this mail into the folder, so nobody needs to hear that it arrived. */
@@ -49,21 +36,13 @@ export class FolderUpdates {
   }
 
   async settled(): Promise<void> {
-    await Promise.allSettled([...this.runs.values()].map(({ done }) => done));
+    await Promise.all([...this.rounds.values()].map((rounds) => rounds.settled()));
   }
 
-  private async syncWhileAsked(folder: Folder, run: Run): Promise<void> {
-    const { db } = this.context;
-    let current: Folder | null = folder;
-    do {
-      run.again = false;
-      await this.syncOnce(current);
-      current = db.getFolder(folder.id);
-    } while (run.again && current && !this.context.isStopped);
-  }
-
-  private async syncOnce(folder: Folder): Promise<void> {
+  private async syncOnce(folderId: string): Promise<void> {
     const { db, provider, options } = this.context;
+    const folder = db.getFolder(folderId);
+    if (!folder || this.context.isStopped) return;
     const known: Map<string, KnownMessage> = await db.listRemoteIds(folder.id);
     await inTurns(new PendingChanges(db, folder).leavingUids, LEAVING_AT_LEAST, (uids) => {
       for (const uid of uids) known.set(uid, { seen: true, flagged: false });

@@ -1,39 +1,37 @@
-import { firstLine, isConnectionError } from "../../../common/errors";
-import type { DeletePayload, OutboxItem, OutboxPayload } from "../../../common/records/outbox";
+import { isConnectionError } from "../../../common/errors";
+import type { OutboxItem, OutboxPayload } from "../../../common/records/outbox";
 import { nowIso } from "../../../core/ids";
+import { Rounds } from "../../../core/rounds";
 import { classifySendError } from "../sendErrors";
+import { DeleteRefusals } from "./deleteRefusals";
 import type { Delivery } from "./delivery";
 import type { DraftCopies } from "./draftCopies";
+import { HeldBack } from "./heldBack";
 import { joinAlike } from "./joinAlike";
 import * as mailChanges from "./mailChanges";
 import { messageOf, type WorkerContext } from "./workerContext";
 
 const APPLIED_AT_ONCE = 50;
 const TURN_OF_OTHERS_MS = 50;
-const DELETE_GIVE_UP_ATTEMPTS = 5;
 
 /** Carries the changes made here to the server, in the order in which they were made. */
 export class OutboxReplay {
-  private running: Promise<void> | null = null;
-  private isQueued = false;
+  private readonly passes = new Rounds(() => this.pass());
   private isLineBack = false;
   private retryTimer: NodeJS.Timeout | undefined;
-  /** Refusals of permanent deletes, by row. */
-  private readonly refusals = new Map<string, number>();
+  private readonly deleteRefusals: DeleteRefusals;
 
   constructor(
     private readonly context: WorkerContext,
     private readonly delivery: Delivery,
     private readonly drafts: DraftCopies,
-  ) {}
+  ) {
+    this.deleteRefusals = new DeleteRefusals(context);
+  }
 
   /** Resolves when everything that is due has been tried, also what was queued meanwhile. */
   run(): Promise<void> {
-    this.isQueued = true;
-    this.running ??= this.runWhileAsked().finally(() => {
-      this.running = null;
-    });
-    return this.running;
+    return this.passes.ask();
   }
 
   /** What failed for want of a connection need not wait any longer. */
@@ -44,15 +42,12 @@ export class OutboxReplay {
 
   async stop(): Promise<void> {
     clearTimeout(this.retryTimer);
-    await this.running;
+    await this.passes.settled();
   }
 
-  private async runWhileAsked(): Promise<void> {
-    let isUnfinished = false;
-    while (this.isQueued && !this.context.isStopped) {
-      this.isQueued = false;
-      isUnfinished = await this.pass();
-    }
+  private async pass(): Promise<void> {
+    if (this.context.isStopped) return;
+    const isUnfinished = await this.carryOutDue();
     if (!this.context.isStopped) this.comeBack(isUnfinished);
   }
 
@@ -75,31 +70,27 @@ export class OutboxReplay {
   }
 
   /** True when there was more to do than one pass may. */
-  private async pass(): Promise<boolean> {
+  private async carryOutDue(): Promise<boolean> {
     const { db, accountId } = this.context;
     const now = nowIso();
     const isLineBack = this.isLineBack;
     this.isLineBack = false;
-    const blocked = new Set<string>();
-    const mustWait = (payload: OutboxPayload | null) => keysOf(payload).some((key) => blocked.has(key));
-    const block = (payload: OutboxPayload | null) => {
-      for (const key of keysOf(payload)) blocked.add(key);
-    };
+    const heldBack = new HeldBack();
     let applied = 0;
-    for (const { id, payload: listed, notBefore, lastError } of db.listOutbox(accountId)) {
+    for (const { id, payload, notBefore, lastError } of db.listOutbox(accountId)) {
       if (this.context.isStopped || applied === APPLIED_AT_ONCE) break;
       const isDue = notBefore <= now || (isLineBack && isConnectionError(lastError));
-      if (!isDue || mustWait(listed)) {
-        block(listed);
+      if (!isDue || heldBack.concerns(payload)) {
+        heldBack.add(payload);
         continue;
       }
-      if (listed?.kind === "fileSent" && !this.delivery.hasLeft(listed)) continue;
+      if (payload?.kind === "fileSent" && !this.delivery.hasLeft(payload)) continue;
       // Read only now: an earlier row may have changed or removed this one.
       const current = db.getOutbox(id);
       if (!current) continue;
-      const item = joinAlike(db, current, mustWait);
+      const item = joinAlike(db, current, (change) => heldBack.concerns(change));
       applied++;
-      if (!(await this.carryOut(item))) block(item.payload);
+      if (!(await this.carryOut(item))) heldBack.add(item.payload);
     }
     if (applied > 0) this.context.report();
     return applied === APPLIED_AT_ONCE;
@@ -111,7 +102,7 @@ export class OutboxReplay {
     try {
       if (payload) await this.apply(item, payload);
       this.context.db.removeOutbox(id);
-      this.refusals.delete(id);
+      this.deleteRefusals.forget(id);
       return true;
     } catch (error) {
       // Closing the connection is no failure of the row.
@@ -156,45 +147,7 @@ export class OutboxReplay {
       }
     }
     db.failOutbox(id, messageOf(error));
-    if (payload?.kind === "delete") this.deleteFailed(id, payload, error);
+    if (payload?.kind === "delete") this.deleteRefusals.note(id, payload, error);
     return false;
   }
-
-  /** Mail that is to be gone for good, but is not, must not stay hidden in silence. */
-  private deleteFailed(rowId: string, { folderId, ids }: DeletePayload, error: unknown): void {
-    const { db, events, accountId } = this.context;
-    const count = ids.length;
-    const detail = firstLine(messageOf(error));
-    const before = this.refusals.get(rowId);
-    const tell = (gaveUp: boolean) => events.onDeleteFailed?.(accountId, { folderId, count, gaveUp, detail });
-
-    if (isConnectionError(error)) {
-      if (before !== undefined) return;
-      this.refusals.set(rowId, 0);
-      tell(false);
-      return;
-    }
-    const refusals = (before ?? 0) + 1;
-    const gaveUp = refusals >= DELETE_GIVE_UP_ATTEMPTS;
-    this.refusals.set(rowId, refusals);
-    if (gaveUp) {
-      this.refusals.delete(rowId);
-      db.removeOutbox(rowId);
-      db.setFlags(ids, { deleted: false });
-      this.context.folderChanged({ id: folderId });
-    }
-    if (refusals === 1 || gaveUp) tell(gaveUp);
-    const what = count === 1 ? "a message" : `${count} messages`;
-    this.context.report(`Couldn't delete ${what} forever: ${detail}`);
-  }
-}
-
-/** Rows that share a key never overtake each other. */
-function keysOf(payload: OutboxPayload | null): string[] {
-  if (!payload) return [];
-  if (mailChanges.isMailChange(payload)) return payload.ids.map((id) => `m:${id}`);
-  if (payload.kind === "saveDraft" || payload.kind === "send" || payload.kind === "deleteDraft") {
-    return payload.draftId ? [`d:${payload.draftId}`] : [];
-  }
-  return [];
 }

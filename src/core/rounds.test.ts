@@ -1,0 +1,38 @@
+import { expect, it } from "vitest";
+import { Rounds } from "./rounds";
+
+it("never overlooks who asks, not even at the moment when a round ends", async () => {
+  for (let ticks = 0; ticks < 6; ticks++) {
+    let begun = 0;
+    const rounds = new Rounds(async () => {
+      begun++;
+      await null;
+    });
+    void rounds.ask();
+    for (let tick = 0; tick < ticks; tick++) await null;
+    const before = begun;
+    await rounds.ask();
+    expect(begun, `asked after ${ticks} ticks`).toBe(before + 1);
+  }
+});
+
+it("runs once at a time, and once more for all who ask meanwhile", async () => {
+  let running = 0;
+  let begun = 0;
+  const rounds = new Rounds(async () => {
+    expect(++running).toBe(1);
+    begun++;
+    await new Promise((resolve) => setTimeout(resolve));
+    running--;
+  });
+  await Promise.all([rounds.ask(), rounds.ask(), rounds.ask()]);
+  expect(begun).toBe(2);
+});
+
+it("goes on after a failure", async () => {
+  const outcomes = [Promise.reject(new Error("no line")), Promise.resolve()];
+  const rounds = new Rounds(() => outcomes.shift()!);
+  await expect(rounds.ask()).rejects.toThrow("no line");
+  await rounds.ask();
+  expect(outcomes).toEqual([]);
+});

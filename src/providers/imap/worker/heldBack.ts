@@ -1,0 +1,24 @@
+import type { OutboxPayload } from "../../../common/records/outbox";
+import { isMailChange } from "./mailChanges";
+
+/** Mail and drafts with a change that has to wait: a later change of the same must not overtake it. */
+export class HeldBack {
+  private readonly keys = new Set<string>();
+
+  add(payload: OutboxPayload | null): void {
+    for (const key of keysOf(payload)) this.keys.add(key);
+  }
+
+  concerns(payload: OutboxPayload | null): boolean {
+    return keysOf(payload).some((key) => this.keys.has(key));
+  }
+}
+
+function keysOf(payload: OutboxPayload | null): string[] {
+  if (!payload) return [];
+  if (isMailChange(payload)) return payload.ids.map((id) => `m:${id}`);
+  if (payload.kind === "saveDraft" || payload.kind === "send" || payload.kind === "deleteDraft") {
+    return payload.draftId ? [`d:${payload.draftId}`] : [];
+  }
+  return [];
+}

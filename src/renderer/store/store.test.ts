@@ -116,6 +116,23 @@ test("a late page of another view is dropped", async () => {
   expect(ids()).toHaveLength(100);
 });
 
+test("a late answer for another view does not say that this one is there", async () => {
+  const answers = new Map<unknown, (rows: MessageSummary[]) => void>();
+  core({
+    "messages:list": ({ role }: MessageQuery) => new Promise((done) => answers.set(role, done)),
+    ...counts,
+  });
+  const inbox = store().loadMessages();
+  store().setView({ kind: "role", role: "sent" });
+  answers.get("inbox")!(rows(3));
+  await inbox;
+  // Scrolling now would go on from a row of the inbox.
+  expect(store().listLoading).toBe(true);
+  answers.get("sent")!(rows(3));
+  await vi.waitFor(() => expect(store().listLoading).toBe(false));
+  expect(ids()).toHaveLength(3);
+});
+
 test("the open message stays at its place when it moves away, and says so when it is left", async () => {
   const [first, open, last] = rows(3) as [MessageSummary, MessageSummary, MessageSummary];
   let listed = [first, open, last];

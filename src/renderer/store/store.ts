@@ -14,11 +14,13 @@ import { type ScreenActions, screenActions } from "./screens";
 import { type SelectionActions, selectionActions } from "./selection";
 import { type SnoozeActions, snoozeActions } from "./snoozing";
 import { startState, type ViewState } from "./state";
+import { type ViewingActions, viewingActions } from "./viewing";
 
 export interface Store
   extends ViewState,
     BootActions,
     RefreshActions,
+    ViewingActions,
     LoadingActions,
     OpenMessageActions,
     SelectionActions,
@@ -43,6 +45,7 @@ export const useStore = create<Store>()((set, get) => ({
   ...startState(),
   ...bootActions(set, get),
   ...refreshActions(set, get),
+  ...viewingActions(set, get),
   ...loadingActions(set, get),
   ...openMessageActions(set, get),
   ...selectionActions(set, get),

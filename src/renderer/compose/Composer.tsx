@@ -1,10 +1,8 @@
 import "./compose.css";
-import { CircleAlert, Minus, Trash2, X } from "lucide-react";
+import { CircleAlert, Trash2 } from "lucide-react";
 import { type KeyboardEvent, useState } from "react";
 import type { Draft } from "../../common/records/drafts";
-import { toInputValue } from "../format/dates";
 import { useT } from "../i18n/useT";
-import { useStore } from "../store/store";
 import { Banner } from "../ui/Banner";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
@@ -23,10 +21,13 @@ import { OpenDraft } from "./OpenDraft";
 import { usePluginOperations } from "./pluginOps";
 import { draftNoteText } from "./size/sizeState";
 import { useSize } from "./size/useSize";
+import { TitleBar } from "./TitleBar";
 import { FormatToolbar } from "./toolbar/FormatToolbar";
 import { TableBar } from "./toolbar/TableBar";
+import { useFormattingSwitch } from "./toolbar/useFormattingSwitch";
 import { ScheduleSend } from "./tools/ScheduleSend";
 import { ToolRow } from "./tools/ToolRow";
+import { useSchedule } from "./tools/useSchedule";
 import { useSending } from "./useSending";
 
 /** One compose window: a card for one open draft. */
@@ -35,12 +36,7 @@ export function Composer({ draft }: { draft: Draft }) {
   const [openDraft] = useState(() => new OpenDraft(draft));
   const [minimized, setMinimized] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const [schedule, setSchedule] = useState(() => (draft.sendAt ? toInputValue(new Date(draft.sendAt)) : ""));
-  const reschedule = (value: string) => {
-    setSchedule(value);
-    // Another time counts with the next press on Schedule; none counts at once, or the draft would leave unfinished.
-    if (!value && openDraft.current.sendAt) openDraft.patch({ sendAt: null });
-  };
+  const { schedule, reschedule } = useSchedule(openDraft);
   const { showFormatting, toggleFormatting } = useFormattingSwitch();
   const look = useComposeLook();
   const size = useSize(openDraft, draft);
@@ -138,51 +134,5 @@ export function Composer({ draft }: { draft: Draft }) {
         )}
       </div>
     </section>
-  );
-}
-
-function useFormattingSwitch() {
-  const settings = useStore((state) => state.settings);
-  const [showFormatting, setShow] = useState(settings?.compose.showFormatting !== false);
-  const toggleFormatting = () => {
-    setShow(!showFormatting);
-    if (!settings) return;
-    const compose = { ...settings.compose, showFormatting: !showFormatting };
-    useStore
-      .getState()
-      .setSettings({ compose })
-      .catch(() => {});
-  };
-  return { showFormatting, toggleFormatting };
-}
-
-interface TitleBarProps {
-  title: string;
-  minimized: boolean;
-  onMinimize: () => void;
-  onRestore: () => void;
-  onClose: () => void;
-}
-
-function TitleBar({ title, minimized, onMinimize, onRestore, onClose }: TitleBarProps) {
-  const t = useT();
-  return (
-    <header className="flex h-10 shrink-0 items-center gap-0.5 bg-sunken pr-1.5 pl-4">
-      {minimized ? (
-        <button
-          type="button"
-          onClick={onRestore}
-          className="h-full min-w-0 flex-1 truncate text-left text-sm font-semibold"
-        >
-          {title}
-        </button>
-      ) : (
-        <>
-          <h2 className="min-w-0 flex-1 truncate text-sm font-semibold">{title}</h2>
-          <IconButton icon={Minus} label={t("compose.minimize")} onClick={onMinimize} />
-        </>
-      )}
-      <IconButton icon={X} label={t("compose.close")} onClick={onClose} />
-    </header>
   );
 }

@@ -1,0 +1,34 @@
+import { Minus, X } from "lucide-react";
+import { useT } from "../i18n/useT";
+import { IconButton } from "../ui/IconButton";
+
+interface TitleBarProps {
+  title: string;
+  minimized: boolean;
+  onMinimize: () => void;
+  onRestore: () => void;
+  onClose: () => void;
+}
+
+export function TitleBar({ title, minimized, onMinimize, onRestore, onClose }: TitleBarProps) {
+  const t = useT();
+  return (
+    <header className="flex h-10 shrink-0 items-center gap-0.5 bg-sunken pr-1.5 pl-4">
+      {minimized ? (
+        <button
+          type="button"
+          onClick={onRestore}
+          className="h-full min-w-0 flex-1 truncate text-left text-sm font-semibold"
+        >
+          {title}
+        </button>
+      ) : (
+        <>
+          <h2 className="min-w-0 flex-1 truncate text-sm font-semibold">{title}</h2>
+          <IconButton icon={Minus} label={t("compose.minimize")} onClick={onMinimize} />
+        </>
+      )}
+      <IconButton icon={X} label={t("compose.close")} onClick={onClose} />
+    </header>
+  );
+}

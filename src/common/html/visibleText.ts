@@ -44,6 +44,20 @@ export function hasVisible(doc: HtmlDoc, a: number, b: number): boolean {
   return (doc.visCount[tokAt(doc, b)] ?? 0) > (doc.visCount[tokAt(doc, a)] ?? 0);
 }
 
+const emptyLine = (): HtmlLine => ({ text: "", start: -1, end: -1, tok: -1 });
+
+/** Adds the text of a token up to `b`. Blanks have no say in where the line begins and ends. */
+function addText(line: HtmlLine, doc: HtmlDoc, index: number, b: number): number {
+  const { start, end, visible } = doc.toks[index]!;
+  const text = decodeQuoteEntities(doc.src.slice(start, Math.min(end, b))).replace(/[\r\n]+/g, " ");
+  line.text += text;
+  if (visible) {
+    if (line.start < 0) Object.assign(line, { start, tok: index });
+    line.end = end;
+  }
+  return text.length;
+}
+
 /** The visible text of [a, b), one line for each stretch between block elements. */
 export function htmlLines(
   doc: HtmlDoc,
@@ -52,34 +66,23 @@ export function htmlLines(
   maxChars = Number.POSITIVE_INFINITY,
 ): HtmlLine[] {
   const lines: HtmlLine[] = [];
-  let line: HtmlLine = { text: "", start: -1, end: -1, tok: -1 };
+  let line = emptyLine();
   const endLine = () => {
     line.text = line.text.replace(/[ \t\u00a0]{2,}|[\t\u00a0]/g, " ").trim();
     if (line.text) lines.push(line);
-    line = { text: "", start: -1, end: -1, tok: -1 };
+    line = emptyLine();
   };
 
   let chars = 0;
-  for (let i = tokAt(doc, a); i < doc.toks.length; i++) {
-    const tok = doc.toks[i];
-    if (!tok || tok.start >= b) break;
-    const el = doc.els[tok.el];
-    if (tok.t !== T.Text) {
+  const end = tokAt(doc, b);
+  for (let i = tokAt(doc, a); i < end && chars <= maxChars; i++) {
+    const { t, el: index } = doc.toks[i]!;
+    const el = doc.els[index];
+    if (t !== T.Text) {
       if (el && BLOCK.has(el.name)) endLine();
-      continue;
+    } else if (!el?.hidden) {
+      chars += addText(line, doc, i, b);
     }
-    if (el?.hidden) continue;
-    const text = decodeQuoteEntities(doc.src.slice(tok.start, Math.min(tok.end, b))).replace(/[\r\n]+/g, " ");
-    line.text += text;
-    if (tok.visible) {
-      if (line.start < 0) {
-        line.start = tok.start;
-        line.tok = i;
-      }
-      line.end = tok.end;
-    }
-    chars += text.length;
-    if (chars > maxChars) break;
   }
   endLine();
   return lines;

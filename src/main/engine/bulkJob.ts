@@ -154,34 +154,34 @@ export class BulkJob {
 
   /** Mail that was never downloaded is changed where it lies, by its UIDs. */
   private async onServer(mail: ServerMail): Promise<void> {
-    const { op, context } = this;
     const { folderId, accountId, count } = mail;
-    const patch = flagPatch(op);
     const destination = this.destination(accountId);
     const end = this.done + count;
     try {
-      if (!patch && !destination && op.kind !== "deleteForever") throw new Error("There is no such folder");
-      if (destination?.id !== folderId) {
-        const uids = await uidsToChange(context, mail, patch);
-        this.done = Math.max(this.done, end - uids.length);
-        for (const part of chunk(uids)) await this.partOnServer(mail, part, patch, destination);
-      }
+      const uids = await this.uidsOnServer(mail, destination);
+      this.done = Math.max(this.done, end - uids.length);
+      for (const part of chunk(uids)) await this.partOnServer(mail, part, destination);
     } catch (error) {
       console.warn("[main] bulk", error);
       this.failed += Math.max(0, end - this.done);
     }
     this.advance(Math.max(0, end - this.done));
-    context.emit("messages:changed", { accountId, folderId });
-    if (destination) context.emit("messages:changed", { accountId, folderId: destination.id });
+    this.context.emit("messages:changed", { accountId, folderId });
+    if (destination) this.context.emit("messages:changed", { accountId, folderId: destination.id });
   }
 
-  private async partOnServer(
-    mail: ServerMail,
-    uids: number[],
-    patch: FlagPatch | undefined,
-    destination: Folder | null,
-  ): Promise<void> {
+  /** Those that still need the change. */
+  private async uidsOnServer(mail: ServerMail, destination: Folder | null): Promise<number[]> {
+    const patch = flagPatch(this.op);
+    if (!patch && !destination && this.op.kind !== "deleteForever") {
+      throw new Error("There is no such folder");
+    }
+    return destination?.id === mail.folderId ? [] : uidsToChange(this.context, mail, patch);
+  }
+
+  private async partOnServer(mail: ServerMail, uids: number[], destination: Folder | null): Promise<void> {
     try {
+      const patch = flagPatch(this.op);
       const { size, inverse } = await changeOnServer(this.context, mail, uids, patch, destination);
       this.canUndo(size, inverse);
     } catch (error) {

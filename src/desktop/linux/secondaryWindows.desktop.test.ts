@@ -93,6 +93,15 @@ test("a PDF is shown under its own title; its links open outside", async () => {
   await eventually(() => titles().length === 0);
   viewer.focus();
   await eventually(() => titles().length === 1);
+  // The last wish holds, however quickly it follows the one before.
+  for (const delay of [0, 3, 10]) {
+    for (const wish of ["hide", "focus", "hide", "focus"] as const) {
+      viewer[wish]();
+      await new Promise((resolve) => setTimeout(resolve, delay));
+    }
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    await eventually(() => titles().length === 1);
+  }
   const closed = new Promise<void>((resolve) => viewer.onClosed(resolve));
   viewer.close();
   await closed;

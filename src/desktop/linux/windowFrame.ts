@@ -15,8 +15,10 @@ export class WindowFrame {
   state: FrameState = "hidden";
   focused = false;
   private id: number | null = null;
-  /** What was asked before the window existed. */
-  private wanted: (() => void) | null = null;
+  /** What the window manager has yet to follow: it loses a wish that crosses the one before. */
+  private pending: "show" | "hide" | null = null;
+  /** The last wish from the time before the window was there and ready. */
+  private wanted: ((id: number) => void) | null = null;
   private lastStates: number[] = [];
   private stopListening: () => void;
 
@@ -41,15 +43,18 @@ export class WindowFrame {
         this.display.setState(id, this.lastStates);
         if (this.options.automated) this.display.banish(id);
         this.display.map(id);
+        this.pending = "show";
       }
       if (!this.options.automated) this.display.activate(id);
     });
   }
 
   hide(): void {
-    this.whenReady(async (id) => {
-      this.lastStates = await this.display.numbers(id, "_NET_WM_STATE");
-      this.display.withdraw(id);
+    this.whenReady((id) => {
+      if (this.state === "hidden") return;
+      // The display answers in order: these are the states from before.
+      void this.display.numbers(id, "_NET_WM_STATE").then((states) => (this.lastStates = states));
+      this.withdraw(id);
     });
   }
 
@@ -66,8 +71,13 @@ export class WindowFrame {
   }
 
   private whenReady(act: (id: number) => void): void {
-    if (this.id === null) this.wanted = () => act(this.id!);
-    else act(this.id);
+    if (this.id !== null && !this.pending) act(this.id);
+    else this.wanted = act;
+  }
+
+  private withdraw(id: number): void {
+    this.display.withdraw(id);
+    this.pending = "hide";
   }
 
   private async follow(event: XEvent): Promise<void> {
@@ -98,11 +108,10 @@ export class WindowFrame {
     const [pid] = await this.display.numbers(id, "_NET_WM_PID");
     if (pid === undefined || pid !== this.options.pid() || this.id !== null) return;
     this.id = id;
-    this.display.withdraw(id);
-    await this.display.setMinimumSize(id, this.options.minimum.width, this.options.minimum.height);
-    await Promise.all([this.keepIcon(), this.keepTitle()]);
-    this.wanted?.();
-    this.wanted = null;
+    const { width, height } = this.options.minimum;
+    const prepared = [this.display.setMinimumSize(id, width, height), this.keepIcon(), this.keepTitle()];
+    this.withdraw(id);
+    await Promise.all(prepared);
   }
 
   private async keepIcon(): Promise<void> {
@@ -122,6 +131,12 @@ export class WindowFrame {
     const minimized = managed === 3;
     const shown = !minimized && (await this.display.isMapped(this.id!));
     this.change(minimized ? "minimized" : shown ? "shown" : "hidden");
+    const isFollowed = this.pending === "show" ? this.state !== "hidden" : !managed && !shown;
+    if (!this.pending || !isFollowed) return;
+    const { wanted } = this;
+    this.pending = null;
+    this.wanted = null;
+    wanted?.(this.id!);
   }
 
   private change(state: FrameState): void {

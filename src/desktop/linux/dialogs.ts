@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
@@ -17,6 +17,8 @@ type Options = [string, [string, unknown]][];
 
 /** The session's own file dialogs; where it offers none, and for messages, those of `zenity`. */
 export class SystemDialogs implements Dialogs {
+  private readonly open = new Set<ChildProcess>();
+
   constructor(
     private readonly bus: Bus,
     private readonly parentWindow: () => number | null,
@@ -53,6 +55,11 @@ export class SystemDialogs implements Dialogs {
   async message({ title, message, detail }: Parameters<Dialogs["message"]>[0]): Promise<void> {
     const text = detail ? `${message}\n\n${detail}` : message;
     await this.zenity(["--info", "--no-markup", `--title=${title}`, `--text=${text}`]);
+  }
+
+  /** Cancels what is still open; a portal does that by itself when we leave the bus. */
+  close(): void {
+    for (const dialog of this.open) dialog.kill();
   }
 
   /** Null when the session has no such dialog. */
@@ -94,12 +101,16 @@ export class SystemDialogs implements Dialogs {
     if (parent) args.push(`--attach=${parent}`, "--modal");
     return new Promise((resolve, reject) => {
       const dialog = spawn("zenity", args, { stdio: ["ignore", "pipe", "ignore"] });
+      this.open.add(dialog);
       let output = "";
       dialog.stdout.setEncoding("utf8").on("data", (text: string) => {
         output += text;
       });
       dialog.on("error", () => reject(new Error("No dialog can be shown: zenity is not installed")));
-      dialog.on("close", (code) => resolve(code === 0 ? output : null));
+      dialog.on("close", (code) => {
+        this.open.delete(dialog);
+        resolve(code === 0 ? output : null);
+      });
     });
   }
 }

@@ -64,6 +64,7 @@ export async function openLinuxDesktop(
       if (/^https?:/i.test(address)) desktop.openAddress(address);
     },
   };
+  const dialogs = new SystemDialogs(session, () => mainWindow?.windowId ?? null);
   const partition = (partition: string) => join(userData, "partitions", partition.replace(/[^\w.-]/g, "_"));
 
   let mainWindow: BrowserWindow | null = null;
@@ -84,7 +85,7 @@ export async function openLinuxDesktop(
   const desktop: Desktop = {
     secrets: new KeptSecrets({ name, keyFile: join(dataHome(), id, "protection.key") }),
     clipboard: automated ? new PrivateClipboard() : new XClipboard(display),
-    dialogs: new SystemDialogs(session, () => mainWindow?.windowId ?? null),
+    dialogs,
     notifications: automated
       ? NO_NOTIFICATIONS
       : new BusNotifications(session, { name, id, icon: options.icon }),
@@ -137,6 +138,7 @@ export async function openLinuxDesktop(
     queryRegistry: async () => "",
 
     async close() {
+      dialogs.close();
       const closed = new Promise<void>((resolve) => signals.on("allWindowsClosed", resolve));
       for (const window of windows) window.close();
       if (windows.size > 0) await closed;

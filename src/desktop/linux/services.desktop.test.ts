@@ -225,6 +225,7 @@ test("dialogs answer what was chosen, and nothing when cancelled", { retry: 1 },
   }
   await answerFileDialogs("zenity");
   await press(dialogs.error("Nuvelo Mail", "It doesn't open <now>"), "zenity", "Return");
+  expect(await repeatUntil(dialogs.openFiles(), () => dialogs.close())).toEqual([]);
 
   const env = { ...process.env, XDG_CURRENT_DESKTOP: "GNOME" };
   const services = ["xdg-permission-store", "xdg-desktop-portal-gtk", "xdg-desktop-portal"].map((name) =>

@@ -1,6 +1,6 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import type { PageAnswer, SecondaryWindow, Unsubscribe, ViewerOptions } from "../desktop";
 import { type Browser, startBrowser } from "./browser";
 import { attachPage, type PageWindowHost, refuseNewWindows } from "./pageWindow";
@@ -18,12 +18,15 @@ export class ViewerWindow implements SecondaryWindow {
   private readonly listeners = new Set<() => void>();
   private readonly browser: Browser;
   private readonly frame: WindowFrame;
+  /** Its last part stands in the viewer's own bar. */
+  private readonly address: string;
   private wantsShown = true;
 
   constructor(
     private readonly host: PageWindowHost,
     private readonly options: ViewerOptions,
   ) {
+    this.address = `${ORIGIN}/file/${encodeURIComponent(basename(options.path))}`;
     this.frame = new WindowFrame(host.display, {
       pid: () => this.browser.process.pid,
       minimum: { width: 480, height: 360 },
@@ -70,7 +73,7 @@ export class ViewerWindow implements SecondaryWindow {
     await session.send("Page.enable");
     await answerRequests(this.browser.tools, session, async ({ url, kind }) => {
       if (url === `${ORIGIN}/`) return this.shell();
-      if (url === `${ORIGIN}/file.pdf`) return answer("application/pdf", readFileSync(this.options.path));
+      if (url === this.address) return answer("application/pdf", readFileSync(this.options.path));
       if (kind === "Document") this.host.openAddress(url);
       return null;
     });
@@ -79,7 +82,7 @@ export class ViewerWindow implements SecondaryWindow {
 
   private shell(): PageAnswer {
     const style = `margin:0;background:${this.options.background}`;
-    const frame = '<iframe src="/file.pdf" style="display:block;border:0;width:100vw;height:100vh"></iframe>';
+    const frame = `<iframe src="${this.address}" style="display:block;border:0;width:100vw;height:100vh"></iframe>`;
     return answer("text/html", Buffer.from(`<!doctype html><body style="${style}">${frame}`));
   }
 

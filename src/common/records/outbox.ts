@@ -30,6 +30,8 @@ export interface MovePayload extends MailMarks {
   fromFolderId: string;
   toFolderId: string;
   remoteIds: string[];
+  /** The destination's next UID before the first try, where moving means copying: our copies have no lower one. */
+  copiesFrom?: number;
 }
 
 export interface DeletePayload extends MailMarks {

@@ -216,6 +216,41 @@ describe("changes", () => {
     expect(test.announced).toEqual([]);
   });
 
+  it.each([
+    ["after the copy", 1],
+    ["before the copy", 0],
+  ])("move mail once and lose none when the program is killed %s", async (_, copies) => {
+    await servers.deliver(user, mail("moves"));
+    // The same mail, as it came by a mailing list.
+    await appendMessage(servers, user, "Archive", mail("moves", "List-Id: <a.example.net>\r\n"));
+    const test = start();
+    await test.worker.syncNow();
+    const { provider } = test;
+    const flags = provider.capabilityFlags()!;
+    provider.capabilityFlags = () => ({ ...flags, move: false });
+    const move = provider.move;
+    provider.move = async (folder, [uid], to) => {
+      if (copies > 0) {
+        await withClient(servers, user, async (client) => {
+          await client.mailboxOpen(folder.remoteId);
+          await client.messageCopy(uid!, to.remoteId, { uid: true });
+        });
+      }
+      throw new Error("Connection closed unexpectedly");
+    };
+    test.move(test.message("inbox", "moves"), "archive");
+    await test.worker.replayOutbox();
+    provider.move = move;
+    // Who is killed counts no failure.
+    test.db.stmt("UPDATE outbox SET attempts = 0").run();
+    test.dueNow();
+
+    await test.worker.replayOutbox();
+    expect(await onServer("INBOX")).toEqual([]);
+    const archived = await readMailbox(servers, user, "Archive");
+    expect(archived.map(({ raw }) => raw.includes("List-Id"))).toEqual([true, false]);
+  });
+
   it("never hit other mail after the server has numbered a folder anew", async () => {
     await withClient(servers, user, (client) => client.mailboxCreate("Work"));
     await appendMessage(servers, user, "Work", mail("doomed"));

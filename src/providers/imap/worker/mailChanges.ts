@@ -63,7 +63,7 @@ export async function move(context: WorkerContext, rowId: string, payload: MoveP
   followMove(context, rowId, destination, newUids);
 }
 
-/** Some servers can move mail only by copying and then deleting it; a broken line can come between. */
+/** Some servers can move mail only by copying and then deleting it; a broken line or a crash can come between. */
 async function copiesOfEarlierTry(
   context: WorkerContext,
   rowId: string,
@@ -72,11 +72,16 @@ async function copiesOfEarlierTry(
 ): Promise<Map<string, string>> {
   const { db, provider } = context;
   const copies = new Map<string, string>();
-  if (!db.getOutbox(rowId)?.attempts) return copies;
   await provider.connect();
   if (provider.capabilityFlags?.()?.move !== false) return copies;
-  // A sync may have met a copy and taken it for new mail.
-  await findUnnamed(context, destination, payload, copies, () => true);
+  const { copiesFrom } = payload;
+  if (copiesFrom) {
+    // A sync may have met a copy and taken it for new mail.
+    await findUnnamed(context, destination, payload, copies, (uid) => Number(uid) >= copiesFrom);
+    return copies;
+  }
+  const peek = await provider.peekFolder?.(destination);
+  if (peek?.uidNext) db.updateOutboxPayload(rowId, { ...payload, copiesFrom: peek.uidNext });
   return copies;
 }
 

@@ -1,4 +1,5 @@
 import DOMPurify, { type Config } from "dompurify";
+import { limitNesting } from "./nesting";
 
 const words = (text: string) => text.trim().split(/\s+/);
 
@@ -28,7 +29,7 @@ const STYLE_ELEMENT = /(<style\b[^<>]*>)([\s\S]*?)(<\/style|$)/gi;
  */
 export function sanitize(html: string): HTMLElement {
   // Old mail programs wrap their styles in comment marks; the cleaner would drop the whole element for them.
-  const bare = html.replace(
+  const bare = limitNesting(html).replace(
     STYLE_ELEMENT,
     (_, open: string, css: string, close: string) => open + css.replace(/<!--|-->/g, "") + close,
   );

@@ -1,0 +1,18 @@
+import { expect, it } from "vitest";
+import { limitNesting } from "./nesting";
+
+const times = (n: number, text: string) => text.repeat(n);
+
+it("keeps the text of what is nested too deep, and the tags around it", () => {
+  const deep = (levels: number) =>
+    `<p>a</p>${times(levels, '<div title="</div>">')}b${times(levels, "</div>")}<i>c</i>`;
+  expect(limitNesting(deep(30_000))).toBe(deep(500));
+  for (const trick of ["<div/>", "<div></b>", "<div><!--</div>-->"]) {
+    expect(limitNesting(times(30_000, trick)).split("<div").length).toBe(501);
+  }
+});
+
+it("leaves long mail as it is, also where end tags are left out", () => {
+  const rows = `<table>${times(2000, "<tr><td>a<br><td><p>b<p>c <b>d</b>")}</table>`;
+  expect(limitNesting(rows)).toBe(rows);
+});

@@ -1,15 +1,8 @@
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useRef } from "react";
 import type { TrackedMessage } from "../../common/records/tracking";
 import type { Names } from "./summaries";
 import { TrackingPopover } from "./TrackingPopover";
-
-const HOVER_OPEN_MS = 450;
-const HOVER_CLOSE_MS = 220;
-
-type Mode = "closed" | "peek" | "pinned";
-
-/** Closes the one popover that is open in the window. */
-let closeCurrent: (() => void) | null = null;
+import { useDetails } from "./useDetails";
 
 /** A button that shows a message's read-tracking details: for a look while the pointer rests on it, to stay after a click. */
 export function TrackingDetailsTrigger({
@@ -30,39 +23,11 @@ export function TrackingDetailsTrigger({
   tabIndex?: number;
   children: ReactNode;
 }) {
-  const [mode, setMode] = useState<Mode>("closed");
+  const { mode, close, pin, onPointerEnter, onPointerLeave } = useDetails(hover);
   const button = useRef<HTMLButtonElement>(null);
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  const closeMine = useRef(() => {
-    clearTimeout(timer.current);
-    setMode("closed");
-  });
-
-  useEffect(() => {
-    const close = closeMine.current;
-    return () => {
-      clearTimeout(timer.current);
-      if (closeCurrent === close) closeCurrent = null;
-    };
-  }, []);
-
-  const schedule = (ms: number, run: () => void) => {
-    clearTimeout(timer.current);
-    timer.current = setTimeout(run, ms);
-  };
-  const open = (next: "peek" | "pinned") => {
-    clearTimeout(timer.current);
-    if (closeCurrent !== closeMine.current) closeCurrent?.();
-    closeCurrent = closeMine.current;
-    setMode(next);
-  };
-  const close = (refocus = false) => {
-    closeMine.current();
+  const closeDetails = (refocus = false) => {
+    close();
     if (refocus) button.current?.focus();
-  };
-  const pointerOut = () => {
-    clearTimeout(timer.current);
-    if (mode === "peek") schedule(HOVER_CLOSE_MS, close);
   };
 
   // The button often stands in a row that opens, selects or drags a message by the same events.
@@ -77,17 +42,13 @@ export function TrackingDetailsTrigger({
         aria-expanded={mode !== "closed"}
         draggable={false}
         className="inline-flex shrink-0 cursor-pointer items-center rounded-sm"
-        onPointerEnter={() =>
-          hover && mode === "closed"
-            ? schedule(HOVER_OPEN_MS, () => open("peek"))
-            : clearTimeout(timer.current)
-        }
-        onPointerLeave={pointerOut}
+        onPointerEnter={onPointerEnter}
+        onPointerLeave={onPointerLeave}
         onClick={(event) => {
           event.preventDefault();
           event.stopPropagation();
           if (mode === "pinned") close();
-          else open("pinned");
+          else pin();
         }}
         onDoubleClick={(event) => event.stopPropagation()}
         onMouseDown={(event) => event.stopPropagation()}
@@ -108,10 +69,10 @@ export function TrackingDetailsTrigger({
           names={names}
           focusToken={focusToken}
           pinned={mode === "pinned"}
-          close={close}
-          onPointerIn={() => clearTimeout(timer.current)}
-          onPointerOut={pointerOut}
-          pin={() => open("pinned")}
+          close={closeDetails}
+          onPointerIn={onPointerEnter}
+          onPointerOut={onPointerLeave}
+          pin={pin}
         />
       )}
     </>

@@ -1,19 +1,24 @@
-import { type SyntheticEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import type { TrackedMessage } from "../../common/records/tracking";
 import { useT } from "../i18n/useT";
 import { HelpLink } from "../ui/HelpLink";
+import { KEEP_INSIDE } from "../ui/keepInside";
 import { type Placement, placePanel } from "./placement";
 import type { Names } from "./summaries";
 import { TrackingTimelineView } from "./TrackingTimelineView";
 
-const stop = (event: SyntheticEvent) => event.stopPropagation();
-const KEEP_INSIDE = {
-  onClick: stop,
-  onDoubleClick: stop,
-  onContextMenu: stop,
-  onKeyDown: stop,
-};
+interface TrackingPopoverProps {
+  anchor: HTMLElement;
+  tracked: TrackedMessage;
+  names?: Names;
+  focusToken?: string;
+  pinned: boolean;
+  close: (refocus?: boolean) => void;
+  onPointerIn: () => void;
+  onPointerOut: () => void;
+  pin: () => void;
+}
 
 export function TrackingPopover({
   anchor,
@@ -25,22 +30,11 @@ export function TrackingPopover({
   onPointerIn,
   onPointerOut,
   pin,
-}: {
-  anchor: HTMLElement;
-  tracked: TrackedMessage;
-  names?: Names;
-  focusToken?: string;
-  pinned: boolean;
-  close: (refocus?: boolean) => void;
-  onPointerIn: () => void;
-  onPointerOut: () => void;
-  pin: () => void;
-}) {
+}: TrackingPopoverProps) {
   const t = useT();
   const panel = useRef<HTMLDivElement>(null);
   const [place, setPlace] = useState<Placement>();
-  const latest = useRef({ close, pinned });
-  latest.current = { close, pinned };
+  useDismissal(panel, { anchor, pinned, close });
 
   useLayoutEffect(() => {
     const put = () => {
@@ -52,36 +46,6 @@ export function TrackingPopover({
     put();
     window.addEventListener("resize", put);
     return () => window.removeEventListener("resize", put);
-  }, [anchor]);
-
-  useEffect(() => {
-    const ended = new AbortController();
-    const { signal } = ended;
-    const inPanel = (target: EventTarget | null) =>
-      target instanceof Node && !!panel.current?.contains(target);
-    const outside = (target: EventTarget | null) =>
-      !inPanel(target) && !(target instanceof Node && anchor.contains(target));
-
-    const onKey = (event: KeyboardEvent) => {
-      if (event.key !== "Escape") return;
-      event.preventDefault();
-      event.stopPropagation();
-      latest.current.close(latest.current.pinned || inPanel(document.activeElement));
-    };
-    const onPress = (event: MouseEvent) => {
-      if (outside(event.target)) latest.current.close();
-    };
-    const onScroll = (event: Event) => {
-      if (!inPanel(event.target)) latest.current.close();
-    };
-    const onFocus = (event: FocusEvent) => {
-      if (latest.current.pinned && outside(event.target)) latest.current.close();
-    };
-    window.addEventListener("keydown", onKey, { capture: true, signal });
-    window.addEventListener("mousedown", onPress, { capture: true, signal });
-    window.addEventListener("scroll", onScroll, { capture: true, signal });
-    document.addEventListener("focusin", onFocus, { signal });
-    return () => ended.abort();
   }, [anchor]);
 
   useEffect(() => {
@@ -113,4 +77,43 @@ export function TrackingPopover({
     </div>,
     document.body,
   );
+}
+
+/** Escape, a press or scrolling elsewhere close the panel, and so does the focus when it leaves a pinned one. */
+function useDismissal(
+  panel: RefObject<HTMLElement | null>,
+  { anchor, pinned, close }: Pick<TrackingPopoverProps, "anchor" | "pinned" | "close">,
+): void {
+  const latest = useRef({ close, pinned });
+  latest.current = { close, pinned };
+
+  useEffect(() => {
+    const ended = new AbortController();
+    const { signal } = ended;
+    const inPanel = (target: EventTarget | null) =>
+      target instanceof Node && !!panel.current?.contains(target);
+    const outside = (target: EventTarget | null) =>
+      !inPanel(target) && !(target instanceof Node && anchor.contains(target));
+
+    const onKey = (event: KeyboardEvent) => {
+      if (event.key !== "Escape") return;
+      event.preventDefault();
+      event.stopPropagation();
+      latest.current.close(latest.current.pinned || inPanel(document.activeElement));
+    };
+    const onPress = (event: MouseEvent) => {
+      if (outside(event.target)) latest.current.close();
+    };
+    const onScroll = (event: Event) => {
+      if (!inPanel(event.target)) latest.current.close();
+    };
+    const onFocus = (event: FocusEvent) => {
+      if (latest.current.pinned && outside(event.target)) latest.current.close();
+    };
+    window.addEventListener("keydown", onKey, { capture: true, signal });
+    window.addEventListener("mousedown", onPress, { capture: true, signal });
+    window.addEventListener("scroll", onScroll, { capture: true, signal });
+    document.addEventListener("focusin", onFocus, { signal });
+    return () => ended.abort();
+  }, [panel, anchor]);
 }

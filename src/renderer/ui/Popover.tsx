@@ -1,7 +1,8 @@
-import { type ReactNode, type SyntheticEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { classes } from "./classes";
 import { type Anchor, type Placement, place } from "./floating";
+import { KEEP_INSIDE } from "./keepInside";
 
 export interface PopoverProps extends Placement {
   anchor: Anchor;
@@ -11,17 +12,6 @@ export interface PopoverProps extends Placement {
   className?: string;
   children: ReactNode;
 }
-
-/** A portal's events also reach the component around it: a click in the panel is none on the row behind. */
-const keepInside = (event: SyntheticEvent) => event.stopPropagation();
-const OWN_EVENTS = {
-  onClick: keepInside,
-  onDoubleClick: keepInside,
-  onContextMenu: keepInside,
-  onPointerDown: keepInside,
-  onMouseDown: keepInside,
-  onKeyDown: keepInside,
-};
 
 /**
  * A panel that floats beside a control until Escape, a press elsewhere or scrolling elsewhere. The focus goes back to
@@ -94,7 +84,7 @@ export function Popover({
     <div
       ref={panel}
       data-floating=""
-      {...OWN_EVENTS}
+      {...KEEP_INSIDE}
       {...{ role, "aria-label": label }}
       style={position ?? { left: 0, top: 0, visibility: "hidden" }}
       className={classes(

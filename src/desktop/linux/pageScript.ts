@@ -4,8 +4,9 @@ import { PAGE_ORIGIN } from "./pageServer";
 export const WINDOW_BINDING = "nuveloWindow";
 
 /**
- * Runs in the page before its own scripts, or in one that loaded sooner than the core could come. It keeps the browser's keys, menus and new windows away from a page that is
- * a program's window, and holds a close back until the core has decided.
+ * Runs in the page before its own scripts, or in one that loaded sooner than the core could come. It keeps the browser's
+ * keys, menus and new windows away from a page that is a program's window, and holds a close back until the core has
+ * decided.
  */
 export const PAGE_SCRIPT = /* js */ `(() => {
   if (window !== top || location.origin !== '${PAGE_ORIGIN}' || 'nuveloReplaceWord' in window) return;

@@ -23,7 +23,7 @@ const SANDBOX = "sandbox allow-scripts allow-same-origin allow-forms allow-modal
 /**
  * All that the main window's browser can reach by itself: a proxy on this machine that has the page's own files and
  * refuses everything else. So the browser loads the page while the core still reads the rest of the program, and keeps
- * the scripts compiled for the next start.
+ * the page's files for the next start.
  */
 export class PageServer {
   port = 0;

@@ -157,6 +157,10 @@ describe("folders", () => {
     expect(test.db.findByMessageId("lost@example.net")).toBeNull();
     expect(test.db.listFolders("me").map(({ name }) => name)).not.toContain("B gone");
     expect(test.problems.at(-1)).toMatch(/permission denied/i);
+    await test.worker.syncFolderById(test.db.listFolders("me").find(({ name }) => name === "A closed")!.id);
+    expect(test.problems.at(-1)).toMatch(/permission denied/i);
+    // The account itself is in reach.
+    expect(test.problemCode).toBeUndefined();
   });
 });
 

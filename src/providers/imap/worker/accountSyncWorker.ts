@@ -198,8 +198,8 @@ export class AccountSyncWorker {
     try {
       await context.provider.connect();
       await this.sendChanges();
-      await this.updates.sync(folder);
-      context.trouble = null;
+      const refusal = await this.syncEach([folder]);
+      context.trouble = refusal === null ? null : { error: refusal };
     } catch (error) {
       context.trouble = troubleOf(error);
     }

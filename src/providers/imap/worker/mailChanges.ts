@@ -80,6 +80,7 @@ async function copiesOfEarlierTry(
     await findUnnamed(context, destination, payload, copies, (uid) => Number(uid) >= copiesFrom);
     return copies;
   }
+  // This is the first try: the next one will know by this which copies are ours.
   const peek = await provider.peekFolder?.(destination);
   if (peek?.uidNext) db.updateOutboxPayload(rowId, { ...payload, copiesFrom: peek.uidNext });
   return copies;

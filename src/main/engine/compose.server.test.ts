@@ -178,7 +178,7 @@ describe("sending", () => {
     expect(tracking.list()[0]!.recipients.map(({ email }) => email)).toEqual([you.email]);
   });
 
-  it("cannot be changed while it waits for the server", async () => {
+  it("cannot be changed while it waits for second thoughts or for the server", async () => {
     const [imap, you] = [await Line.to(servers.ports.imap), servers.addUser()];
     account = await program.addAccount(servers, you, { imap: imap.port, smtp: 9 });
     const { compose } = program.engine;
@@ -187,6 +187,13 @@ describe("sending", () => {
       const rows = program.list(account, "drafts");
       return rows[0]?.remoteId && rows;
     });
+    program.engine.settings.set({ undoSendSeconds: 30 });
+    await compose.send(draft);
+    await expect(compose.openDraft(copy!.id)).rejects.toThrow("already on its way");
+    compose.cancelSend(draft.id);
+    expect(await compose.openDraft(copy!.id)).toMatchObject({ id: draft.id });
+
+    program.engine.settings.set({ undoSendSeconds: 0 });
     imap.cut();
     await compose.send(draft);
     await expect(compose.openDraft(copy!.id)).rejects.toThrow("already on its way");

@@ -63,7 +63,7 @@ async function openDraft(
   const { store } = context;
   const message = store.getMessage(messageId);
   const ownId = localDraftId(messageId) ?? draftIdFromMessageId(message?.messageId);
-  if (ownId && drafts.isQueued(ownId)) throw new Error(ON_ITS_WAY);
+  if (ownId && drafts.isLeaving(ownId)) throw new Error(ON_ITS_WAY);
   const own = ownId ? await drafts.get(ownId) : null;
   if (own && !message) return own;
   if (!message) throw new Error("Message not found");

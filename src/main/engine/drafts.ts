@@ -140,13 +140,10 @@ export class Drafts {
 
   /** Whether the draft waits to be sent, is being built or lies in the outbox. */
   isLeaving(id: string): boolean {
-    return this.leaving.has(id) || this.isQueued(id);
-  }
-
-  /** Whether it lies in the outbox, where no change reaches it. */
-  isQueued(id: string): boolean {
     const queue = this.context.store.listOutbox();
-    return queue.some(({ payload }) => payload?.kind === "send" && payload.draftId === id);
+    return (
+      this.leaving.has(id) || queue.some(({ payload }) => payload?.kind === "send" && payload.draftId === id)
+    );
   }
 
   leave(id: string): void {

@@ -8,7 +8,8 @@ import type { Delivery } from "./delivery";
 import type { DraftCopies } from "./draftCopies";
 import { HeldBack } from "./heldBack";
 import { joinAlike } from "./joinAlike";
-import * as mailChanges from "./mailChanges";
+import { deleteForGood, setFlags } from "./mailChanges";
+import { moveMail } from "./moveMail";
 import { messageOf, type WorkerContext } from "./workerContext";
 
 const APPLIED_AT_ONCE = 50;
@@ -114,11 +115,11 @@ export class OutboxReplay {
     const { context } = this;
     switch (payload.kind) {
       case "setFlags":
-        return mailChanges.setFlags(context, payload);
+        return setFlags(context, payload);
       case "move":
-        return mailChanges.move(context, item.id, payload);
+        return moveMail(context, item.id, payload);
       case "delete":
-        return mailChanges.deleteForGood(context, payload);
+        return deleteForGood(context, payload);
       case "send":
         return this.delivery.send(item, payload);
       case "fileSent":

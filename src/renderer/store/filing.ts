@@ -27,9 +27,10 @@ export function filingActions(set: SetStore, get: GetStore): FilingActions {
       if (wholeSelection(get(), chosen)) return get().runBulk({ kind: "move", folderId });
       const { messages, folders } = get();
       const owner = findFolder(folders, folderId)?.accountId;
-      const isForeign = (row: MessageSummary) => owner !== undefined && row.accountId !== owner;
-      const foreign = new Set(messages.filter(isForeign).map((row) => row.id));
-      const moving = chosen.filter((id) => !foreign.has(id));
+      const stays = (row: MessageSummary) =>
+        row.folderId === folderId || (owner !== undefined && row.accountId !== owner);
+      const staying = new Set(messages.filter(stays).map((row) => row.id));
+      const moving = chosen.filter((id) => !staying.has(id));
       if (moving.length === 0) return;
       removeAndClose(moving);
       if (await settle(mail.messages.move(moving, folderId))) {

@@ -236,14 +236,14 @@ test("emptying Trash deletes what was on screen when it was asked, not what is t
   expect(ids()).toHaveLength(2);
 });
 
-test("moving takes only the mail of the folder's own account", async () => {
-  const [own, foreign] = [row(), row({ accountId: "b" })];
+test("moving takes only mail of the folder's own account that isn't there yet", async () => {
+  const [own, foreign, there] = [row(), row({ accountId: "b" }), row({ folderId: "custom" })];
   let moved: string[] = [];
   core({ "messages:move": (list: string[]) => void (moved = list) });
-  useStore.setState({ messages: [own, foreign] });
-  await store().moveTo("custom", [own.id, foreign.id]);
+  useStore.setState({ messages: [own, foreign, there] });
+  await store().moveTo("custom", [own.id, foreign.id, there.id]);
   expect(moved).toEqual([own.id]);
-  expect(ids()).toEqual([foreign.id]);
+  expect(ids()).toEqual([foreign.id, there.id]);
 });
 
 test("a job that ended before its answer came does not show as running", async () => {

@@ -1,5 +1,5 @@
 import { draftIdFromMessageId } from "../../common/draftCopies";
-import { isBin } from "../../common/records/accounts";
+import { type FolderRole, isBin } from "../../common/records/accounts";
 import type { FlagPatch } from "../../common/records/requests";
 import { formatNumber } from "../format/numbers";
 import { t } from "../i18n/t";
@@ -29,6 +29,14 @@ export interface MailActions {
 }
 
 const REMOVES: readonly MailAction[] = ["archive", "trash", "spam", "deleteForever", "inbox", "notSpam"];
+
+/** Where mail goes by an action; what lies there already stays as it is. */
+const PLACES: Partial<Record<MailAction, FolderRole>> = {
+  archive: "archive",
+  spam: "spam",
+  inbox: "inbox",
+  notSpam: "inbox",
+};
 
 const FLAGS: Partial<Record<MailAction, FlagPatch>> = {
   read: { seen: true },
@@ -63,12 +71,15 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
     set({ foreverFor: { mode: "selectAll", count: scopeAll?.total ?? ids.length }, menu: null });
   }
 
-  /** Those of the messages that lie in Trash or Spam. */
-  function binnedAmong(ids: string[]): ReadonlySet<string> {
+  /** Those of the messages that lie in a folder of such a role. */
+  function idsIn(ids: string[], isSuch: (role: FolderRole) => boolean): ReadonlySet<string> {
     const chosen = new Set(ids);
     const { messages, folders } = get();
-    const binned = messages.filter((row) => chosen.has(row.id) && isBin(messageRole(row, folders)));
-    return new Set(binned.map((row) => row.id));
+    const found = messages.filter((row) => {
+      const role = chosen.has(row.id) && messageRole(row, folders);
+      return role && isSuch(role);
+    });
+    return new Set(found.map((row) => row.id));
   }
 
   function closeDeletedDrafts(ids: string[]): void {
@@ -89,14 +100,17 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
 
   /** Deleting what lies in Trash or Spam already deletes it for good. */
   async function trash(ids: string[]): Promise<void> {
-    const binned = binnedAmong(ids);
+    const binned = idsIn(ids, isBin);
     const others = ids.filter((id) => !binned.has(id));
     closeDeletedDrafts(others);
     if (others.length > 0) await change("trash", others);
     if (binned.size > 0) await deleteForever([...binned]);
   }
 
-  async function change(action: MailAction, ids: string[]): Promise<void> {
+  async function change(action: MailAction, chosen: string[]): Promise<void> {
+    const there = idsIn(chosen, (role) => role === PLACES[action]);
+    const ids = chosen.filter((id) => !there.has(id));
+    if (ids.length === 0) return;
     if (REMOVES.includes(action)) removeAndOpenNext(ids);
     if (FLAGS[action]) showFlags(ids, FLAGS[action]);
     if (!(await settle(REQUESTS[action](ids)))) return;

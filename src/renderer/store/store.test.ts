@@ -246,6 +246,18 @@ test("moving takes only mail of the folder's own account that isn't there yet", 
   expect(ids()).toEqual([foreign.id, there.id]);
 });
 
+test("mail that lies where an action would put it stays in the list", async () => {
+  const [there, other] = [row({ folderId: "archive" }), row()];
+  let archived: string[] = [];
+  core({ "messages:archive": (list: string[]) => void (archived = list) });
+  useStore.setState({ messages: [there, other], activeId: there.id });
+  await store().act("archive");
+  expect(store().undo).toBeNull();
+  await store().act("archive", [there.id, other.id]);
+  expect(archived).toEqual([other.id]);
+  expect(ids()).toEqual([there.id]);
+});
+
 test("a job that ended before its answer came does not show as running", async () => {
   core({
     "bulk:run": (_: string, op: never) => {

@@ -6,6 +6,7 @@ import { ensureDebianPackages, ensurePackages, giveUp, readJson, root } from "./
 
 if (!process.env.DISPLAY)
   giveUp("The demo opens a window: start it from a desktop session (DISPLAY is not set).");
+if (process.getuid?.() !== 0) giveUp("The demo runs mail servers of its own: start it as root.");
 ensureDebianPackages(["chromium", ...readJson("test", "servers", "packages.json")], "The demo");
 await ensurePackages();
 const { buildWhenOld, bundleScript } = await import("./lib/build.mjs");

@@ -1,6 +1,6 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { accessSync, constants, existsSync, readFileSync } from "node:fs";
-import { delimiter, join } from "node:path";
+import { delimiter, dirname, join } from "node:path";
 import { inTurn } from "./turns.mjs";
 
 export const root = join(import.meta.dirname, "..", "..");
@@ -37,7 +37,14 @@ function packagesAreThere() {
 
 function installPackages() {
   const options = ["--no-audit", "--no-fund", "--loglevel=error"];
-  return spawnSync("npm", ["ci", ...options], { cwd: root, stdio: "inherit" }).status === 0;
+  const env = { ...ownHeaders(), ...process.env };
+  return spawnSync("npm", ["ci", ...options], { cwd: root, env, stdio: "inherit" }).status === 0;
+}
+
+/** Node usually brings its own headers: with them, compiling the database needs no download. */
+function ownHeaders() {
+  const folder = join(dirname(process.execPath), "..");
+  return existsSync(join(folder, "include", "node", "node.h")) ? { npm_config_nodedir: folder } : {};
 }
 
 export function findProgram(...names) {

@@ -91,7 +91,12 @@ function switches(options: BrowserOptions): string[] {
     "--disable-backgrounding-occluded-windows",
   ];
   if (options.proxy !== undefined)
-    list.push(`--proxy-server=127.0.0.1:${options.proxy}`, "--proxy-bypass-list=<-loopback>");
+    list.push(
+      `--proxy-server=127.0.0.1:${options.proxy}`,
+      "--proxy-bypass-list=<-loopback>",
+      // Calls between browsers would go past the proxy.
+      "--webrtc-ip-handling-policy=disable_non_proxied_udp",
+    );
   if (options.debuggingPort !== undefined) list.push(`--remote-debugging-port=${options.debuggingPort}`);
   // The browser's sandbox refuses to run for root, which only test machines do.
   if (process.getuid?.() === 0) list.push("--no-sandbox", "--test-type");

@@ -1,4 +1,6 @@
 import { execFileSync } from "node:child_process";
+import { createSocket } from "node:dgram";
+import { once } from "node:events";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import { tmpdir } from "node:os";
@@ -217,6 +219,20 @@ test("a frame inside the page has no way to the core", async () => {
   })()`);
   expect(answers).toHaveLength(2);
   expect(asked).toEqual([]);
+});
+
+test("a call to another browser doesn't leave the machine past the proxy", async () => {
+  const packets: Buffer[] = [];
+  const socket = createSocket("udp4", (packet) => packets.push(packet)).bind(0, "127.0.0.1");
+  await once(socket, "listening");
+  await inPage(`new Promise(async (resolve) => {
+    const call = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${socket.address().port}' }] });
+    call.createDataChannel('mail');
+    await call.setLocalDescription();
+    setTimeout(resolve, 500);
+  })`);
+  socket.close();
+  expect(packets).toEqual([]);
 });
 
 test("the core answers frames of other origins too, and what they load", async () => {

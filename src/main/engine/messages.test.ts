@@ -81,6 +81,21 @@ describe("moves", () => {
 });
 
 describe("undo", () => {
+  it("finds mail that has moved meanwhile", async () => {
+    const { store, engine } = program;
+    engine.messages.setFlags(["me1"], { flagged: true });
+    engine.messages.archive(["me1"]);
+    await engine.messages.undo();
+    await engine.messages.undo();
+    const { folderId, remoteId } = store.getMessage("me1")!;
+    expect(remoteId).not.toBe("1");
+    expect(store.listOutbox().at(-1)!.payload).toMatchObject({
+      kind: "setFlags",
+      folderId,
+      remoteIds: [remoteId],
+    });
+  });
+
   it("remembers twenty actions and every flag of each message", async () => {
     const { messages } = program.engine;
     program.store.setFlags(["me2"], { answered: true, flagged: true });

@@ -5,7 +5,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import type { Conversation, OlderResult, OlderScope } from "../../common/records/requests";
 import { inTurns } from "../../core/turns";
 import { visibleThread } from "../../core/visibleThread";
-import { messagesOf } from "./affectedMail";
+import { idsOf, messagesOf } from "./affectedMail";
 import { applyFlags, deleteForever, moveByRole, moveTo } from "./changeMail";
 import { changeChosen } from "./chosenMail";
 import { messageContent } from "./content";
@@ -42,7 +42,10 @@ export function messagesGroup(context: EngineContext, drafts: Drafts, localDraft
         applyFlags(context, messages, patch);
         canUndo(() => {
           const alike = groupBy(messages, ({ flags }) => JSON.stringify(flags));
-          for (const group of alike.values()) applyFlags(context, group, group[0]!.flags);
+          // Read anew: they may lie elsewhere by now.
+          for (const group of alike.values()) {
+            applyFlags(context, messagesOf(context, idsOf(group)), group[0]!.flags);
+          }
         });
       });
     },

@@ -120,9 +120,11 @@ test("a sign-in ends at its redirect, keeps its cookies and tells when it was cl
   };
   const profile = join(folder, "demo");
   const first = openSignIn(host, profile, options);
-  await eventually(() => titles().length > 0);
+  const title = `Demo — sign in (${new URL(at("/")).host})`;
+  await eventually(() => titles().includes(title));
   await new Promise((resolve) => setTimeout(resolve, 300));
-  expect(titles()).toEqual([`Demo — sign in (${new URL(at("/")).host})`]);
+  // The browser's own window can be seen for a moment before it is taken over, and is gone for the next.
+  expect(titles().filter((each) => each !== title)).toEqual([]);
   expect(await first).toEqual({ ok: true, url: "http://127.0.0.1:9/callback?code=1#x" });
 
   const again = openSignIn(host, profile, { ...options, address: at("/known"), showWhenNeeded: true });

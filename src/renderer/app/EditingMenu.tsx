@@ -50,7 +50,7 @@ export function EditingMenu() {
       anchor={menu.anchor}
       gap={0}
       onClose={() => setMenu(null)}
-      className="z-60 w-56"
+      className="z-60 min-w-56"
     >
       {word && (
         <>

@@ -13,6 +13,9 @@ it("keeps the text of what is nested too deep, and the tags around it", () => {
 });
 
 it("leaves long mail as it is, also where end tags are left out", () => {
-  const rows = `<table>${times(2000, "<tr><td>a<br><td><p>b<p>c <b>d</b>")}</table>`;
+  const rows = `<table>${times(2000, "<tr><td><font color=red>a<br><td><p>b<p>c <b>d</b><span>")}</table><div>e</div>`;
   expect(limitNesting(rows)).toBe(rows);
+  for (const trick of ["<table><td><svg><td>", "<td><div>", "<table><td><template><td>"]) {
+    expect(limitNesting(times(30_000, trick)).length).toBeLessThan(times(30_000, trick).length);
+  }
 });

@@ -212,7 +212,7 @@ interface Requests {
     move(ids: string[], category: InboxCategory): void;
     always(sender: string, category: InboxCategory): number;
     overrides(): SenderOverride[];
-    removeOverride(sender: string): void;
+    removeOverride(sender: string): number;
     normalizeSender(sender: string): string | null;
     pending(): number;
   };

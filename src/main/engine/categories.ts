@@ -45,8 +45,9 @@ export function categoriesGroup(context: EngineContext) {
     },
     overrides: () => store.cats.listOverrides(),
     async removeOverride(sender) {
-      await store.cats.removeOverride(sender);
+      const changed = await store.cats.removeOverride(sender);
       redrawInboxes(context);
+      return changed;
     },
     normalizeSender: senderKey,
     pending: () => store.cats.pendingCount(),

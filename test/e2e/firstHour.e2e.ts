@@ -68,8 +68,12 @@ test("an account is added, and its mailbox fills in", async () => {
   await said("Welcome to Nuvelo Mail");
   await picture("welcome");
   await addAccount(program.page, typed, anna, "Anna Berger");
-  await row("Re: Harbour office: moving plan").waitFor();
-  await said(/^Sorted [\d,]+ emails: /);
+  // The news of the sorting goes after a while, so both are looked for at once.
+  const sorted = program.page.getByText(/^Sorted [\d,]+ emails: /).first();
+  await Promise.all([
+    row("Re: Harbour office: moving plan").waitFor({ timeout: 90_000 }),
+    sorted.waitFor({ timeout: 90_000 }),
+  ]);
   // Where the sorting took long, it did so on a screen of its own.
   if (await button("Done").isVisible()) await button("Done").click();
   const [account] = await program.ask("accounts", "list");

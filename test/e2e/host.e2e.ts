@@ -115,3 +115,9 @@ test("its window closed, the program goes on and can be called back", async () =
   await once(spawnCore({ userData, display: display.display }), "exit");
   await vi.waitFor(() => expect(visible()).not.toBe(""), 5000);
 });
+
+test("when the person signs out, the program ends", async () => {
+  const ended = once(program.core, "exit");
+  await display.stop();
+  expect(await ended).toEqual([0, null]);
+});

@@ -54,6 +54,12 @@ export class Display {
     return () => this.x.off("event", listener);
   }
 
+  /** The display goes when the person signs out. */
+  onEnd(listener: () => void): () => void {
+    this.x.stream.on("close", listener);
+    return () => this.x.stream.off("close", listener);
+  }
+
   /** Those that are there already, whether a window manager has taken them into its hands or not. */
   async windows(): Promise<number[]> {
     const [free, managed] = await Promise.all([

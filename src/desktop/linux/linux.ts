@@ -45,6 +45,7 @@ export async function openLinuxDesktop(
   const system = Bus.system();
   const signals = new Signals<DesktopSignals>();
   watchSession(system, session, signals);
+  const stopWatchingDisplay = display.onEnd(() => signals.emit("sessionEnd"));
 
   const icon = readIcon(options.icon);
   const answer: Answerer = async (request) => {
@@ -146,6 +147,7 @@ export async function openLinuxDesktop(
       spelling.close();
       session.close();
       system.close();
+      stopWatchingDisplay();
       display.close();
       pageServer.close();
     },

@@ -28,6 +28,7 @@ declare module "x11" {
   type Reply<T> = (error: Error | null, value: T) => void;
 
   export interface XClient extends EventEmitter {
+    stream: EventEmitter;
     eventMask: Record<string, number>;
     InternAtom(onlyIfExists: boolean, name: string, reply: Reply<number>): void;
     GetProperty(

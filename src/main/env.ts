@@ -7,8 +7,8 @@ type Variables = Record<string, string | undefined>;
 export type Environment = ReturnType<typeof readEnvironment>;
 
 /**
- * Every variable and switch that the program heeds. Test hooks and the marks of automated runs work in development
- * builds only; addresses of services and OAuth clients work in every build.
+ * The variables and switches that the program heeds; `serviceAddresses.ts` and `oauthProviders.ts` name those of the
+ * services. Test hooks and the marks of automated runs work in development builds only.
  */
 export function readEnvironment(variables: Variables, args: readonly string[], development: boolean) {
   const text = (name: string) => variables[name] || null;

@@ -88,13 +88,11 @@ function writeWithOpenssl(): string {
   return headers("By S/MIME") + sealed.toString().replace(/^MIME-Version.*\n/, "");
 }
 
-const writeWithGpg = () => sealWithGpg("By OpenPGP", annsMail);
-
-function sealWithGpg(subject: string, { email }: MailUser): string {
+function writeWithGpg(): string {
   ben.write("letter", letter("Come by the back door"));
-  const sealed = ben.gpg("--armor", "-u", "ben", "-r", email, "-o", "-", "-se", "letter").toString();
+  const sealed = ben.gpg("--armor", "-u", "ben", "-r", annsMail.email, "-o", "-", "-se", "letter").toString();
   return [
-    `${headers(subject)}Content-Type: multipart/encrypted; protocol="application/pgp-encrypted"; boundary=pgp`,
+    `${headers("By OpenPGP")}Content-Type: multipart/encrypted; protocol="application/pgp-encrypted"; boundary=pgp`,
     "",
     "--pgp",
     "Content-Type: application/pgp-encrypted",
@@ -119,15 +117,6 @@ test.each([
   await page.getByRole("button", { name: /Encrypted · Signed and verified · .*Details/ }).waitFor();
   await page.frameLocator("article iframe").getByText(text).waitFor();
   await page.getByText("plan.txt").waitFor();
-});
-
-test("a letter encrypted for somebody else says so, and shows no files", async () => {
-  const { page } = program;
-  await servers.deliver(annsMail, sealWithGpg("For other eyes", bensMail));
-  await page.getByRole("row", { name: "For other eyes" }).click();
-  await page.getByText("Encrypted — cannot be decrypted on this device").waitFor();
-  const [message] = await program.ask("messages", "search", "eyes");
-  expect((await program.ask("messages", "body", message!.id)).attachments).toEqual([]);
 });
 
 test("an answer to an encrypted letter is encrypted too, unless its writer takes that back", async () => {

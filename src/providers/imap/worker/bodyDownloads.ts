@@ -117,8 +117,6 @@ export class BodyDownloads {
       .catch((error) => console.warn("[sync] secure mail could not be read:", messageOf(error)));
     if (!unwrapped) return { ...downloaded, security: null };
     const { security } = unwrapped;
-    // The parts of a message that stays locked are its wrapping, not files for a person.
-    if (security.encrypted && !security.decrypted) return { ...downloaded, attachments: [], security };
     try {
       const inner = await this.context.readMail(unwrapped.raw, id);
       return {

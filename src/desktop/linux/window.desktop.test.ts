@@ -199,7 +199,7 @@ test("25 MB cross both ways intact while the page goes on drawing", async () => 
     return { same: back.length === bytes.length && back.every((byte, i) => byte === bytes[i]), worst };
   })()`);
   expect(same).toBe(true);
-  // Far below what one piece would cost; the bench of the start has the figure.
+  // A busy machine stalls by itself now and then; one piece would cost far more.
   expect(worst).toBeLessThan(1000);
 });
 

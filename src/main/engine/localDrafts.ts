@@ -1,4 +1,4 @@
-import { draftMessageId, draftMessageIds } from "../../common/draftCopies";
+import { draftIdFromMessageId, draftMessageId, draftMessageIds } from "../../common/draftCopies";
 import type { Draft } from "../../common/records/drafts";
 import type { MessageQuery, MessageSummary } from "../../common/records/messages";
 import type { Conversation, MessageContent } from "../../common/records/requests";
@@ -35,6 +35,7 @@ export class LocalDrafts {
     const narrowed =
       query.unreadOnly || query.flaggedOnly || query.snoozedOnly || query.label || query.labelId;
     if (!inDrafts || narrowed) return page;
+    const rows = page.map((row) => this.asWritten(row));
     const before = (query.beforeId && this.get(query.beforeId)?.date) || query.before;
     const isLast = page.length < (query.limit ?? 100);
     const oldest = isLast ? "" : (page.at(-1)?.date ?? "");
@@ -46,15 +47,27 @@ export class LocalDrafts {
         (!before || date < before),
     );
     return between.length === 0
-      ? page
-      : [...page, ...between].sort((one, other) => (one.date < other.date ? 1 : -1));
+      ? rows
+      : [...rows, ...between].sort((one, other) => (one.date < other.date ? 1 : -1));
   }
 
   get(messageId: string): MessageSummary | null {
     const id = localDraftId(messageId);
-    if (!id) return this.context.store.getMessage(messageId);
+    if (!id) {
+      const message = this.context.store.getMessage(messageId);
+      return message && this.asWritten(message);
+    }
     const place = this.context.store.getDraftPlace(id);
     return place && this.rowOf(place);
+  }
+
+  /** The server's copy of a draft can be some time behind what was written here. */
+  private asWritten(row: MessageSummary): MessageSummary {
+    const place = this.context.store.getDraftPlace(draftIdFromMessageId(row.messageId) ?? "");
+    const written = place && this.rowOf(place);
+    if (!written) return row;
+    const { subject, to, cc, bcc, snippet } = written;
+    return { ...row, subject, to, cc, bcc, snippet };
   }
 
   /** Deletes those that stand among the ids, and answers them whole. */

@@ -152,6 +152,16 @@ describe("drafts in the list", () => {
     expect(engine.messages.list({ role: "drafts", flaggedOnly: true })).toEqual([]);
   });
 
+  it("show what was written last, though their copy on the server is older", async () => {
+    const { store, engine } = program;
+    const draft = await write("me", "Roses");
+    const messageId = `draft-${draft.id}@nuvelomail`;
+    const copy = anEnvelope(aFolder("me", "drafts"), 9, { id: "copy", messageId, subject: "Ros" });
+    store.upsertMessages([copy]);
+    expect(subjects(engine.messages.list({ role: "drafts" }))).toEqual(["Roses"]);
+    expect(engine.messages.get("copy")!.subject).toBe("Roses");
+  });
+
   it("go for good when their copy on the server goes to Trash", async () => {
     const { store, engine } = program;
     const draft = await write("me", "Plan");

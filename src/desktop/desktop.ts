@@ -67,7 +67,6 @@ export interface Clipboard {
 }
 
 export interface WindowOptions {
-  title: string;
   width: number;
   height: number;
   minWidth: number;

@@ -1,10 +1,8 @@
-import { BRAND } from "../common/brand";
 import type { Desktop, MainWindow, WindowOptions } from "../desktop/desktop";
 import { SOLID_WINDOW_BG } from "./appearance";
 
 /** Its background follows as soon as the settings are known; until then nobody sees the window. */
 export const MAIN_WINDOW: WindowOptions = {
-  title: BRAND,
   width: 1320,
   height: 840,
   minWidth: 920,

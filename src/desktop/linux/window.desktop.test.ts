@@ -84,7 +84,6 @@ function isOnScreen(): boolean {
 }
 
 const WINDOW: WindowOptions = {
-  title: "Nuvelo Mail",
   width: 1320,
   height: 840,
   minWidth: 920,

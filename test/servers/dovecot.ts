@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { ServerCertificate } from "./authority";
@@ -31,36 +31,27 @@ export function startDovecot(
   mkdirSync(run);
   const config = join(folder, "dovecot.conf");
   const listener = (name: string, port: number, more = "") =>
-    `inet_listener ${name} {\n address = 127.0.0.1\n port = ${port}\n ${more}\n }`;
+    `inet_listener ${name} {\n port = ${port}\n ${more}\n }`;
   const separator = options.separator ?? "/";
+  const version = execFileSync("dovecot", ["--version"], { encoding: "utf8" });
   writeFileSync(
     config,
-    `
+    `${version.startsWith("2.3") ? settingsOf23(folder, tls) : settingsOf24(folder, tls)}
 base_dir = ${run}
 state_dir = ${run}
 log_path = ${join(folder, "dovecot.log")}
+listen = 127.0.0.1
 protocols = imap lmtp sieve
 ssl = yes
-ssl_cert = <${tls.certificate}
-ssl_key = <${tls.key}
 auth_mechanisms = plain login
 auth_failure_delay = 0
 auth_cache_size = 0
-mail_location = maildir:~/Maildir
 mail_max_userip_connections = 200
 first_valid_uid = 1
-mail_plugins = acl
 mailbox_list_index = yes
 ${options.capabilities ? `imap_capability = ${options.capabilities}` : ""}
+postmaster_address = postmaster@localhost
 
-passdb {
- driver = static
- args = password=${passwordOf("%n")}
-}
-userdb {
- driver = static
- args = uid=mail gid=mail home=${folder}/mail/%u
-}
 namespace inbox {
  inbox = yes
  separator = ${separator}
@@ -86,19 +77,7 @@ namespace inbox {
   special_use = \\Archive
  }
 }
-protocol imap {
- mail_plugins = $mail_plugins imap_acl
-}
-protocol lmtp {
- postmaster_address = postmaster@localhost
- mail_plugins = $mail_plugins sieve
-}
-plugin {
- acl = vfile:cache_secs=0
- sieve = file:~/sieve;active=~/.dovecot.sieve
-}
 service imap-login {
- service_count = 0
  ${listener("imap", ports.imap)}
  ${listener("imaps", ports.imaps, "ssl = yes")}
 }
@@ -106,7 +85,6 @@ service lmtp {
  ${listener("lmtp", ports.lmtp)}
 }
 service managesieve-login {
- service_count = 0
  ${listener("sieve", ports.sieve)}
 }
 service anvil {
@@ -123,3 +101,75 @@ service auth {
   );
   return spawn("dovecot", ["-F", "-c", config], { stdio: "ignore" });
 }
+
+/** What is written differently since Dovecot 2.4. */
+const settingsOf23 = (folder: string, tls: ServerCertificate) => `
+ssl_cert = <${tls.certificate}
+ssl_key = <${tls.key}
+mail_location = maildir:~/Maildir
+mail_plugins = acl
+passdb {
+ driver = static
+ args = password=${passwordOf("%n")}
+}
+userdb {
+ driver = static
+ args = uid=mail gid=mail home=${folder}/mail/%u
+}
+protocol imap {
+ mail_plugins = acl imap_acl
+}
+protocol lmtp {
+ mail_plugins = acl sieve
+}
+plugin {
+ acl = vfile:cache_secs=0
+ sieve = file:~/sieve;active=~/.dovecot.sieve
+}
+service imap-login {
+ service_count = 0
+}
+service managesieve-login {
+ service_count = 0
+}
+`;
+
+const settingsOf24 = (folder: string, tls: ServerCertificate) => `
+dovecot_config_version = 2.4.0
+dovecot_storage_version = 2.4.0
+ssl_server_cert_file = ${tls.certificate}
+ssl_server_key_file = ${tls.key}
+mail_driver = maildir
+mail_path = ~/Maildir
+mailbox_list_layout = maildir++
+mail_plugins = acl
+passdb static {
+ password = ${passwordOf("%{user | username}")}
+}
+userdb static {
+ fields {
+  uid = mail
+  gid = mail
+  home = ${folder}/mail/%{user}
+ }
+}
+protocol imap {
+ mail_plugins = acl imap_acl
+}
+protocol lmtp {
+ mail_plugins = acl sieve
+}
+acl_driver = vfile
+acl_cache_ttl = 0
+sieve_script personal {
+ driver = file
+ path = ~/sieve
+ active_path = ~/.dovecot.sieve
+}
+service imap-login {
+ restart_request_count = unlimited
+}
+service managesieve-login {
+ restart_request_count = unlimited
+}
+`;

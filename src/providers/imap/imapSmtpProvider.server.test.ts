@@ -37,7 +37,11 @@ it("connects over TLS and by STARTTLS, and to a trusted name only", async () => 
   ] as const) {
     await connectTo({ host: ELSEWHERE, port, secure }).provider.connect();
   }
-  const wrongName = connectTo({ host: "127.0.1", port: ports.imaps, secure: true }).provider.connect();
+  const wrongName = connectTo({
+    host: "::ffff:127.0.0.1",
+    port: ports.imaps,
+    secure: true,
+  }).provider.connect();
   expect(await wrongName.catch(classifyAccountError)).toBe("tls");
 });
 

@@ -1,5 +1,6 @@
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
+import { userInfo } from "node:os";
 import { join } from "node:path";
 import type { ServerCertificate } from "./authority";
 
@@ -16,10 +17,22 @@ export interface DovecotPorts {
   sieve: number;
 }
 
+const PROGRAM = "/usr/sbin/dovecot";
 /** The socket at which Postfix asks for sign-ins. */
 export const authSocket = (folder: string) => join(folder, "dovecot/auth-smtp");
 /** Anyone exists, with this password: a file of users would be read again only once a second. */
 export const passwordOf = (name: string) => `secret-of-${name}`;
+
+/** Root's servers have users of their own; without root, everything is done and owned by whoever starts them. */
+const isRoot = userInfo().uid === 0;
+const owner = isRoot
+  ? { user: "mail", group: "mail" }
+  : { user: userInfo().username, group: execFileSync("id", ["-gn"], { encoding: "utf8" }).trim() };
+const settingsWithoutRoot = `
+default_internal_user = ${owner.user}
+default_internal_group = ${owner.group}
+default_login_user = ${owner.user}
+`;
 
 export function startDovecot(
   folder: string,
@@ -33,7 +46,7 @@ export function startDovecot(
   const listener = (name: string, port: number, more = "") =>
     `inet_listener ${name} {\n port = ${port}\n ${more}\n }`;
   const separator = options.separator ?? "/";
-  const version = execFileSync("dovecot", ["--version"], { encoding: "utf8" });
+  const version = execFileSync(PROGRAM, ["--version"], { encoding: "utf8" });
   writeFileSync(
     config,
     `${version.startsWith("2.3") ? settingsOf23(folder, tls) : settingsOf24(folder, tls)}
@@ -41,6 +54,7 @@ base_dir = ${run}
 state_dir = ${run}
 log_path = ${join(folder, "dovecot.log")}
 listen = 127.0.0.1
+${isRoot ? "" : settingsWithoutRoot}
 protocols = imap lmtp sieve
 ssl = yes
 auth_mechanisms = plain login
@@ -78,6 +92,7 @@ namespace inbox {
  }
 }
 service imap-login {
+ chroot =
  ${listener("imap", ports.imap)}
  ${listener("imaps", ports.imaps, "ssl = yes")}
 }
@@ -85,9 +100,11 @@ service lmtp {
  ${listener("lmtp", ports.lmtp)}
 }
 service managesieve-login {
+ chroot =
  ${listener("sieve", ports.sieve)}
 }
 service anvil {
+ chroot =
  unix_listener anvil-auth-penalty {
   mode = 0
  }
@@ -99,7 +116,12 @@ service auth {
 }
 `,
   );
-  return spawn("dovecot", ["-F", "-c", config], { stdio: "ignore" });
+  return spawn(PROGRAM, ["-F", "-c", config], { stdio: "ignore" });
+}
+
+/** Mail that was laid into a mailbox past the server becomes its own. */
+export function handToDovecot(folder: string): void {
+  if (isRoot) execFileSync("chown", ["-R", `${owner.user}:${owner.group}`, folder]);
 }
 
 /** What is written differently since Dovecot 2.4. */
@@ -114,7 +136,7 @@ passdb {
 }
 userdb {
  driver = static
- args = uid=mail gid=mail home=${folder}/mail/%u
+ args = uid=${owner.user} gid=${owner.group} home=${folder}/mail/%u
 }
 protocol imap {
  mail_plugins = acl imap_acl
@@ -148,8 +170,8 @@ passdb static {
 }
 userdb static {
  fields {
-  uid = mail
-  gid = mail
+  uid = ${owner.user}
+  gid = ${owner.group}
   home = ${folder}/mail/%{user}
  }
 }

@@ -1,6 +1,6 @@
-import { execFileSync } from "node:child_process";
 import { mkdirSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { handToDovecot } from "./dovecot";
 
 /** Lays plain mail into a mailbox that no server has opened yet, newest last: the quick way to a large one. */
 export function fillMaildir(
@@ -21,7 +21,7 @@ export function fillMaildir(
     writeFileSync(path, raw);
     utimesSync(path, time, time);
   }
-  execFileSync("chown", ["-R", "mail:mail", join(maildir, "..")]);
+  handToDovecot(join(maildir, ".."));
 }
 
 /** One in three is a newsletter, three in four answer another one. */

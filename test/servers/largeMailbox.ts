@@ -1,6 +1,6 @@
-import { execFileSync } from "node:child_process";
 import { mkdirSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { handToDovecot } from "./dovecot";
 import type { MailServers, MailUser } from "./mailServers";
 import { sampleMail } from "./sampleMail";
 import { ME } from "./samples/sample";
@@ -32,7 +32,7 @@ export async function fillLargeMailbox(servers: MailServers, user: MailUser, cou
     const seen = copy > 0 || flags.includes("\\Seen") ? "S" : "";
     put(folder === "INBOX" ? maildir : join(maildir, `.${folder}`), own, time, number, flagged + seen);
   }
-  execFileSync("chown", ["-R", "mail:mail", join(maildir, "..")]);
+  handToDovecot(join(maildir, ".."));
 }
 
 function put(folder: string, text: string, time: Date, number: number, flags: string): void {

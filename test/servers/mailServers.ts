@@ -24,7 +24,6 @@ interface MailServersInfo {
   ca: string;
   /** Holds configuration, logs and `mail/ADDRESS/Maildir`. */
   folder: string;
-  pids: { dovecot: number; postfix: number };
 }
 
 export class MailServers {
@@ -88,6 +87,12 @@ export class MailServers {
     writeFileSync(path, `owner ${rights}\nuser=${user.email} ${rights}\n`);
   }
 
+  /** Ends the servers without waiting for it. */
+  end(): void {
+    this.processes[0]?.kill("SIGTERM");
+    endPostfix(this.info.folder);
+  }
+
   async stop(): Promise<void> {
     const ended = this.processes.map(
       (child) =>
@@ -96,14 +101,13 @@ export class MailServers {
           else child.once("exit", () => resolve());
         }),
     );
-    endPostfix(this.info.folder);
-    for (const child of this.processes) child.kill("SIGTERM");
+    this.end();
     await Promise.all(ended);
     rmSync(this.info.folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }
 
-/** Dovecot and Postfix with a certificate authority of their own, on loopback; needs root. */
+/** Dovecot and Postfix with a certificate authority of their own, on loopback. */
 export async function startMailServers(options: DovecotOptions = {}): Promise<MailServers> {
   const folder = mkdtempSync(join(tmpdir(), "mail-servers-"));
   chmodSync(folder, 0o755);
@@ -121,9 +125,10 @@ export async function startMailServers(options: DovecotOptions = {}): Promise<Ma
   );
   const domain = "example.test";
 
-  const dovecot = startDovecot(folder, ports, tls, options);
-  const postfix = startPostfix(folder, ports, ports.lmtp, domain, tls);
-  const processes = [dovecot, postfix];
+  const processes = [
+    startDovecot(folder, ports, tls, options),
+    startPostfix(folder, ports, ports.lmtp, domain, tls),
+  ];
   const info: MailServersInfo = {
     host: "127.0.0.1",
     ports,
@@ -131,13 +136,9 @@ export async function startMailServers(options: DovecotOptions = {}): Promise<Ma
     users: [],
     ca: tls.ca,
     folder,
-    pids: { dovecot: dovecot.pid ?? 0, postfix: postfix.pid ?? 0 },
   };
   const servers = new MailServers(info, processes);
-  process.once("exit", () => {
-    endPostfix(folder);
-    for (const child of processes) child.kill("SIGTERM");
-  });
+  process.once("exit", () => servers.end());
   await Promise.all(Object.values(ports).map((port) => answers(port, folder)));
   info.users.push(servers.addUser("anna"), servers.addUser("ben"));
   return servers;

@@ -1,4 +1,4 @@
-import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { ServerCertificate } from "./authority";
@@ -37,7 +37,6 @@ export function startPostfix(
   const config = join(folder, "postfix");
   mkdirSync(config);
   for (const name of ["queue", "data"]) mkdirSync(join(folder, `postfix-${name}`));
-  execFileSync("chown", ["postfix", join(folder, "postfix-data")]);
 
   writeFileSync(
     join(config, "recipients"),
@@ -47,6 +46,7 @@ export function startPostfix(
     join(config, "main.cf"),
     `
 compatibility_level = 3.6
+import_environment = MAIL_CONFIG MAIL_LOGTAG TZ LD_PRELOAD LD_LIBRARY_PATH FAKEROOTKEY
 queue_directory = ${folder}/postfix-queue
 data_directory = ${folder}/postfix-data
 maillog_file = ${folder}/postfix.log
@@ -105,5 +105,14 @@ anvil unix - - n - 1 anvil
 scache unix - - n - 1 scache
 `,
   );
-  return spawn("postfix", ["-c", config, "start-fg"], { stdio: "ignore" });
+  return startAsRoot(
+    `chown postfix "${folder}/postfix-data" && exec /usr/sbin/postfix -c "${config}" start-fg`,
+  );
+}
+
+/** Postfix starts as root only: whoever isn't root lets it believe that it has its rights. */
+function startAsRoot(script: string): ChildProcess {
+  const shell = ["sh", "-c", script];
+  const [command, ...args] = process.getuid?.() === 0 ? shell : ["fakeroot", "--", ...shell];
+  return spawn(command!, args, { stdio: "ignore" });
 }

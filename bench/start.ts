@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { chromium } from "playwright-core";
-import { findBrowser } from "../src/desktop/linux/browser";
+import { findBrowser } from "../src/desktop/linux/findBrowser.mjs";
 import { startDisplay } from "../test/display";
 import { freePorts } from "../test/fixtures/loopback";
 import { RunningProgram } from "../test/runProgram";

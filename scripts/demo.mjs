@@ -2,12 +2,19 @@
 import { spawn } from "node:child_process";
 import { rmSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { ensureDebianPackages, ensurePackages, giveUp, readJson, root } from "./lib/install.mjs";
+import {
+  ensureBrowser,
+  ensureDebianPackages,
+  ensurePackages,
+  giveUp,
+  readJson,
+  root,
+} from "./lib/install.mjs";
 
 if (!process.env.DISPLAY)
   giveUp("The demo opens a window: start it from a desktop session (DISPLAY is not set).");
-if (process.getuid?.() !== 0) giveUp("The demo runs mail servers of its own: start it as root.");
-ensureDebianPackages(["chromium", ...readJson("test", "servers", "packages.json")], "The demo");
+ensureDebianPackages(readJson("test", "servers", "packages.json"), "The demo needs");
+ensureBrowser("The demo needs");
 await ensurePackages();
 const { buildWhenOld, bundleScript } = await import("./lib/build.mjs");
 await buildWhenOld();

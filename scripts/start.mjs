@@ -1,16 +1,11 @@
 import { spawn } from "node:child_process";
 import { join } from "node:path";
-import { ensureDebianPackages, ensurePackages, findProgram, giveUp, readJson, root } from "./lib/install.mjs";
-
-/** What draws the window, the first one found. */
-const browsers = readJson("src", "desktop", "linux", "browsers.json");
+import { ensureBrowser, ensurePackages, giveUp, root } from "./lib/install.mjs";
 
 if (!process.env.DISPLAY)
   giveUp("Nuvelo Mail opens a window: start it from a desktop session (DISPLAY is not set).");
+ensureBrowser("The window of Nuvelo Mail needs");
 await ensurePackages();
-if (!process.env.NUVELOMAIL_BROWSER && !findProgram(...browsers)) {
-  ensureDebianPackages(["chromium", "fonts-noto-color-emoji"], "The window of Nuvelo Mail");
-}
 const { buildWhenOld } = await import("./lib/build.mjs");
 await buildWhenOld();
 

@@ -3,7 +3,7 @@
 import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { ensureDebianPackages, ensurePackages, readJson, root } from "./lib/install.mjs";
+import { ensureBrowser, ensureDebianPackages, ensurePackages, readJson, root } from "./lib/install.mjs";
 
 const LISTS = [
   ["test", "packages.json"],
@@ -14,8 +14,9 @@ const LISTS = [
 
 ensureDebianPackages(
   [...new Set(LISTS.filter((path) => existsSync(join(root, ...path))).flatMap((path) => readJson(...path)))],
-  "The tests",
+  "The tests need",
 );
+ensureBrowser("The tests need");
 await ensurePackages();
 const { buildWhenOld } = await import("./lib/build.mjs");
 

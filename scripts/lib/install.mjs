@@ -1,6 +1,7 @@
 import { execFileSync, spawnSync } from "node:child_process";
-import { accessSync, constants, existsSync, readFileSync } from "node:fs";
-import { delimiter, dirname, join } from "node:path";
+import { existsSync, readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { findBrowser, findPrograms } from "../../src/desktop/linux/findBrowser.mjs";
 import { inTurn } from "./turns.mjs";
 
 export const root = join(import.meta.dirname, "..", "..");
@@ -16,13 +17,14 @@ export async function ensurePackages() {
   await inTurn("installing", () => {
     if (packagesAreThere()) return;
     console.log("Installing packages (a few minutes the first time)…");
-    if (installPackages()) return;
-    if (!findProgram("make") || !findProgram("g++") || !findProgram("python3")) {
-      // Without a ready-made build for this machine, the database is compiled here.
-      ensureDebianPackages(["make", "g++", "python3"], "Compiling the database");
-      if (installPackages()) return;
+    // Without a ready-made build for this machine, the database is compiled here.
+    const compilers = ["make", "g++", "python3"];
+    let errors = installPackages();
+    if (errors && compilers.some((name) => findPrograms([name]).length === 0)) {
+      ensureDebianPackages(compilers, "Compiling the database needs");
+      errors = installPackages();
     }
-    giveUp("The packages could not be installed; the lines above say why.");
+    if (errors) giveUp(`${errors}\nThe packages could not be installed; the lines above say why.`);
   });
 }
 
@@ -35,10 +37,12 @@ function packagesAreThere() {
   return wanted.every(([path, { version }]) => installed[path]?.version === version);
 }
 
+/** What went wrong, or null. */
 function installPackages() {
   const options = ["--no-audit", "--no-fund", "--loglevel=error"];
   const env = { ...ownHeaders(), ...process.env };
-  return spawnSync("npm", ["ci", ...options], { cwd: root, env, stdio: "inherit" }).status === 0;
+  const npm = spawnSync("npm", ["ci", ...options], { cwd: root, env, encoding: "utf8" });
+  return npm.status === 0 ? null : npm.stderr || `npm ended with ${npm.error ?? npm.signal ?? npm.status}`;
 }
 
 /** Node usually brings its own headers: with them, compiling the database needs no download. */
@@ -47,32 +51,19 @@ function ownHeaders() {
   return existsSync(join(folder, "include", "node", "node.h")) ? { npm_config_nodedir: folder } : {};
 }
 
-export function findProgram(...names) {
-  for (const name of names) {
-    for (const folder of (process.env.PATH ?? "").split(delimiter)) {
-      const path = join(folder, name);
-      try {
-        accessSync(path, constants.X_OK);
-        return path;
-      } catch {}
-    }
-  }
-  return null;
-}
-
 /** Installs missing Debian packages as root; otherwise ends with the line that installs them. */
-export function ensureDebianPackages(packages, purpose) {
+export function ensureDebianPackages(packages, whoNeeds) {
   // biome-ignore lint/suspicious/noTemplateCurlyInString: the placeholders are dpkg-query's own
   const known = spawnSync("dpkg-query", ["-W", "-f", "${Package} ${db:Status-Abbrev}\n", ...packages], {
     encoding: "utf8",
   });
-  if (known.error) giveUp(`${purpose} needs these programs: ${packages.join(" ")}`);
+  if (known.error) giveUp(`${whoNeeds} these programs: ${packages.join(" ")}`);
   const there = new Set(
     known.stdout.split("\n").flatMap((line) => (line.includes(" ii") ? line.split(" ")[0] : [])),
   );
   const missing = packages.filter((name) => !there.has(name));
   if (missing.length === 0) return;
-  if (process.getuid?.() !== 0) giveUp(`${purpose} needs: sudo apt-get install ${missing.join(" ")}`);
+  if (process.getuid?.() !== 0) giveUp(`${whoNeeds}: sudo apt-get install ${missing.join(" ")}`);
   console.log(`Installing ${missing.join(", ")}…`);
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
   const apt = (...args) =>
@@ -81,8 +72,20 @@ export function ensureDebianPackages(packages, purpose) {
     apt("update");
     apt("install", "-y", "--no-install-recommends", ...missing);
   } catch {
-    giveUp(`${purpose} needs these packages, which could not be installed: ${missing.join(" ")}`);
+    giveUp(`${whoNeeds} these packages, which could not be installed: ${missing.join(" ")}`);
   }
+}
+
+const SYSTEM = "/etc/os-release";
+
+/** Sees to a browser that draws the windows, unless a setting names one. */
+export function ensureBrowser(whoNeeds) {
+  if (process.env.NUVELOMAIL_BROWSER || findBrowser()) return;
+  if (existsSync(SYSTEM) && /^ID=ubuntu$/m.test(readFileSync(SYSTEM, "utf8")))
+    giveUp(
+      `${whoNeeds} Google Chrome (google.com/chrome): Ubuntu's own Chromium, a snap, can't reach the program's folder.`,
+    );
+  ensureDebianPackages(["chromium", "fonts-noto-color-emoji"], whoNeeds);
 }
 
 export function readJson(...path) {

@@ -1,35 +1,33 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { createHash } from "node:crypto";
+import { once } from "node:events";
+import { createServer } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
-
-const FOLDER = join(import.meta.dirname, "..", "..", ".cache");
 
 /** Lets only one command at a time do this piece of work; the others wait, and then find it done. */
 export async function inTurn(name, work) {
-  const lock = join(FOLDER, name);
-  mkdirSync(FOLDER, { recursive: true });
-  while (!take(lock)) await sleep(100);
+  const mark = createHash("sha256")
+    .update(`${import.meta.dirname} ${name}`)
+    .digest("hex");
+  let turn = await take(mark);
+  while (!turn) {
+    await sleep(100);
+    turn = await take(mark);
+  }
   try {
     return await work();
   } finally {
-    rmSync(lock, { force: true });
+    turn.close();
   }
 }
 
-function take(lock) {
+/** Only one process can listen under a name, and the system frees it when that one ends, however it ends. */
+async function take(mark) {
+  const server = createServer();
   try {
-    writeFileSync(lock, String(process.pid), { flag: "wx" });
-    return true;
-  } catch {
-    if (!isRunning(lock)) rmSync(lock, { force: true });
-    return false;
-  }
-}
-
-function isRunning(lock) {
-  try {
-    return process.kill(Number(readFileSync(lock, "utf8")), 0);
+    await once(server.listen(`\0${mark}`), "listening");
+    return server;
   } catch (error) {
-    return error.code === "EPERM";
+    if (error.code !== "EADDRINUSE") throw error;
+    return null;
   }
 }

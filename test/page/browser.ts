@@ -1,8 +1,9 @@
 import { type Browser, chromium } from "playwright-core";
+import { findBrowser } from "../../src/desktop/linux/findBrowser.mjs";
 
 export function openBrowser(): Promise<Browser> {
   return chromium.launch({
-    executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
+    executablePath: process.env.NUVELOMAIL_BROWSER ?? findBrowser() ?? "",
     args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
   });
 }

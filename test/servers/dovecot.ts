@@ -63,6 +63,7 @@ auth_cache_size = 0
 mail_max_userip_connections = 200
 first_valid_uid = 1
 mailbox_list_index = yes
+mail_attachment_detection_options =
 ${options.capabilities ? `imap_capability = ${options.capabilities}` : ""}
 postmaster_address = postmaster@localhost
 

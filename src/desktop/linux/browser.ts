@@ -1,19 +1,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import { cpSync, existsSync, mkdirSync, writeFileSync } from "node:fs";
-import { delimiter, join } from "node:path";
+import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
-import BROWSERS from "./browsers.json";
 import { DevTools } from "./devtools";
-
-export function findBrowser(): string | null {
-  const folders = (process.env.PATH ?? "").split(delimiter);
-  for (const name of BROWSERS) {
-    const folder = folders.find((folder) => folder && existsSync(join(folder, name)));
-    if (folder) return join(folder, name);
-  }
-  return null;
-}
 
 export interface BrowserOptions {
   program: string;

@@ -1,13 +1,17 @@
 import { join } from "node:path";
 import type { DesktopOptions, WindowOptions } from "../desktop";
-import { type Browser, findBrowser, startBrowser } from "./browser";
+import { type Browser, startBrowser } from "./browser";
+import { findBrowser } from "./findBrowser.mjs";
 import { ownWords } from "./ownWords";
 import { PAGE_ORIGIN, type PageServer } from "./pageServer";
 
 /** The browser on this machine that draws our windows. */
 export function browserProgram(options: DesktopOptions): string {
   const program = options.browser ?? findBrowser();
-  if (!program) throw new Error("No browser was found to draw the window: install the package chromium");
+  if (!program)
+    throw new Error(
+      "No browser was found to draw the window: install Chromium or Google Chrome, not as a snap",
+    );
   return program;
 }
 

@@ -1,14 +1,15 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { APP_FOLDER } from "../core/files/formerPaths";
+import { OAUTH_PROVIDERS, type OAuthClients } from "../providers/imap/oauthProviders";
 
 type Variables = Record<string, string | undefined>;
 
 export type Environment = ReturnType<typeof readEnvironment>;
 
 /**
- * The variables and switches that the program heeds; `serviceAddresses.ts` and `oauthProviders.ts` name those of the
- * services. Test hooks and the marks of automated runs work in development builds only.
+ * Everything the program heeds; the desktop's own variables, such as DISPLAY, are the business of `desktop`.
+ * Test hooks and the marks of automated runs work in development builds only.
  */
 export function readEnvironment(variables: Variables, args: readonly string[], development: boolean) {
   const text = (name: string) => variables[name] || null;
@@ -32,6 +33,13 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     debuggingPort: development && debuggingPort !== null ? Number(debuggingPort) : null,
     browser: text("NUVELOMAIL_BROWSER"),
     localAppData: text("LOCALAPPDATA"),
+    /** Null where Windows can't tell its user. */
+    windowsFolder:
+      process.platform === "win32" && variables.NUVELOMAIL_DISABLE_HELLO !== "1"
+        ? (text("SystemRoot") ?? "C:\\Windows")
+        : null,
+    services: { tracking: text("NUVELOMAIL_TRACKING_URL"), aiGateway: text("NUVELOMAIL_AI_URL") },
+    oauthClients: oauthClients(text),
 
     logSeed: hook("NUVELOMAIL_TEST_LOG_SEED"),
     legacyRoot: hook("NUVELOMAIL_TEST_LEGACY_ROOT"),
@@ -55,6 +63,16 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     savePath: hook("NUVELOMAIL_E2E_SAVE_PATH"),
     noMaterial: variables.NUVELOMAIL_NO_MATERIAL === "1",
   };
+}
+
+function oauthClients(text: (name: string) => string | null): OAuthClients {
+  const clients: OAuthClients = {};
+  for (const provider of ["gmail", "microsoft"] as const) {
+    const { clientIdVariable, clientSecretVariable } = OAUTH_PROVIDERS[provider];
+    const id = text(clientIdVariable);
+    if (id) clients[provider] = { id, secret: clientSecretVariable ? text(clientSecretVariable) : null };
+  }
+  return clients;
 }
 
 /** `--name=value` or `--name value`. */

@@ -41,7 +41,7 @@ export function openStore(env: Environment, { secrets: protector, locale }: Desk
       );
     }
     const remapPath = adoptFormerFolders(env, db);
-    applyAddressOverrides(db, secrets, process.env);
+    applyAddressOverrides(db, secrets, env.services);
     return { store: db, secrets, key, remapPath, startedOver: recovered !== null };
   } catch (error) {
     throw explained(error, path, locale);

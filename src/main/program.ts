@@ -84,6 +84,7 @@ export class Program {
         desktop,
         appVersion: APP_VERSION,
         remapPath,
+        oauthClients: env.oauthClients,
         tuning: env.tuning,
       },
     );
@@ -91,7 +92,7 @@ export class Program {
       secrets,
       () => store.getSettings().appLock,
       (locked) => emit("lock:changed", { locked }),
-      new WindowsHello(join(appFolder, "resources", "hello.ps1")),
+      new WindowsHello(join(appFolder, "resources", "hello.ps1"), env.windowsFolder),
     );
     const preview = new Preview(desktop, this.engine.attachments, env.hiddenWindow);
     this.appearance = new Appearance(desktop, { noMaterial: env.noMaterial });

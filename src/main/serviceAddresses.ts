@@ -1,20 +1,24 @@
 import type { SecretStore } from "../core/secrets/secretStore";
 import type { MailDb } from "../core/store/mailDb";
 
+interface ServiceAddresses {
+  tracking: string | null;
+  aiGateway: string | null;
+}
+
 /** Service addresses from the environment replace the stored ones; the old address's key goes with it. */
 export function applyAddressOverrides(
   db: Pick<MailDb, "getSettings" | "setSettings">,
   secrets: Pick<SecretStore, "delete">,
-  variables: Record<string, string | undefined>,
+  { tracking, aiGateway }: ServiceAddresses,
 ): void {
   const { trackingServiceUrl, ai } = db.getSettings();
-  const { NUVELOMAIL_TRACKING_URL: tracking, NUVELOMAIL_AI_URL: gatewayUrl } = variables;
   if (tracking && tracking !== trackingServiceUrl) {
     db.setSettings({ trackingServiceUrl: tracking });
     secrets.delete("tracking.apiKey");
   }
-  if (gatewayUrl && gatewayUrl !== ai.gatewayUrl) {
-    db.setSettings({ ai: { ...ai, gatewayUrl } });
+  if (aiGateway && aiGateway !== ai.gatewayUrl) {
+    db.setSettings({ ai: { ...ai, gatewayUrl: aiGateway } });
     secrets.delete("ai.gateway.token");
   }
 }

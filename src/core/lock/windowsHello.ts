@@ -13,13 +13,15 @@ export interface HelloVerifier {
 export class WindowsHello implements HelloVerifier {
   private availability: Promise<boolean> | null = null;
 
-  constructor(private readonly scriptPath: string) {}
+  /** Without the folder of Windows it is never available. */
+  constructor(
+    private readonly scriptPath: string,
+    private readonly windowsFolder: string | null,
+  ) {}
 
   /** Asked once a run, since every probe starts PowerShell. */
   available(): Promise<boolean> {
-    if (process.platform !== "win32" || process.env.NUVELOMAIL_DISABLE_HELLO === "1") {
-      return Promise.resolve(false);
-    }
+    if (!this.windowsFolder) return Promise.resolve(false);
     this.availability ??= this.run("-Check").then((answer) => answer === "Available");
     return this.availability;
   }
@@ -29,12 +31,9 @@ export class WindowsHello implements HelloVerifier {
   }
 
   private async run(...args: string[]): Promise<string> {
-    if (process.platform !== "win32") return "DeviceNotPresent";
+    if (!this.windowsFolder) return "DeviceNotPresent";
     if (!existsSync(this.scriptPath)) return "Error";
-    const powershell = join(
-      process.env.SystemRoot ?? "C:\\Windows",
-      "System32\\WindowsPowerShell\\v1.0\\powershell.exe",
-    );
+    const powershell = join(this.windowsFolder, "System32\\WindowsPowerShell\\v1.0\\powershell.exe");
     const scriptArgs = ["-ExecutionPolicy", "Bypass", "-File", this.scriptPath, ...args];
     return new Promise((resolve) => {
       execFile(

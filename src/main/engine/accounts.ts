@@ -7,7 +7,7 @@ import type { AccountInput, AccountPatch } from "../../common/records/requests";
 import type { OAuthProvider } from "../../common/records/sync";
 import { newId, nowIso } from "../../core/ids";
 import { discover } from "../../providers/imap/discover";
-import { isConfigured, type OAuthTokens, runOAuth } from "../../providers/imap/oauth";
+import { type OAuthTokens, runOAuth } from "../../providers/imap/oauth";
 import { type EngineContext, inBackground } from "./context";
 import { testAccount } from "./testAccount";
 import { startWorker } from "./workers";
@@ -16,11 +16,12 @@ const contactsSecretRef = (accountId: string) => `account:${accountId}.contacts`
 
 export function accountsGroup(context: EngineContext) {
   const { store, deps } = context;
+  const hasClient = (provider: OAuthProvider) => deps.oauthClients?.[provider] !== undefined;
   return {
     list: () => store.listAccounts(),
     discover: (email) => discover(email),
     test: (input) => testAccount(input, deps.desktop.isOnline),
-    oauthAvailable: () => ({ gmail: isConfigured("gmail"), microsoft: isConfigured("microsoft") }),
+    oauthAvailable: () => ({ gmail: hasClient("gmail"), microsoft: hasClient("microsoft") }),
     add: (input) => addAccount(context, input),
     oauth: (provider) => signIn(context, provider),
     update: (id, patch) => updateAccount(context, id, patch),
@@ -50,14 +51,16 @@ function addAccount(context: EngineContext, input: AccountInput): Account {
 
 /** Adds the account with which the person signs in at the provider's own page. */
 async function signIn(context: EngineContext, provider: OAuthProvider): Promise<Account> {
-  if (!isConfigured(provider)) {
+  const { desktop, oauthClients } = context.deps;
+  const client = oauthClients?.[provider];
+  if (!client) {
     const name = provider === "gmail" ? "Google" : "Microsoft";
     throw new Error(
       `${errorTag("oauth-unavailable")} ${name} sign-in needs an OAuth client id on this build. ` +
         "Add the account with IMAP + an app password for now.",
     );
   }
-  const { email, ...oauth } = await runOAuth(provider, context.deps.desktop.openAddress);
+  const { email, ...oauth } = await runOAuth(provider, client, desktop.openAddress);
   return addAccount(context, { email, displayName: email, provider, oauth });
 }
 

@@ -13,6 +13,7 @@ import type { SecurityService } from "../../core/secure/securityService";
 import type { MailDb } from "../../core/store/mailDb";
 import type { AttachmentVault } from "../../core/vault/attachmentVault";
 import type { Desktop } from "../../desktop/desktop";
+import type { OAuthClients } from "../../providers/imap/oauthProviders";
 import type { AccountSyncWorker } from "../../providers/imap/worker/accountSyncWorker";
 import type { CategoryChange } from "../../providers/imap/worker/workerContext";
 import type { SortTuning } from "./sorting";
@@ -34,6 +35,7 @@ export interface EngineDeps {
   telemetry?: { track(feature: string): void };
   /** Maps a stored path under the former product's folders to where the file lies now. */
   remapPath?: (path: string) => string;
+  oauthClients?: OAuthClients;
   tuning?: EngineTuning;
 }
 

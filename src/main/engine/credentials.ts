@@ -21,7 +21,7 @@ export function providerFor(context: EngineContext, account: Account): ImapSmtpP
 }
 
 /** What signs the account in now; an access token about to end is renewed and stored first. */
-async function credentialsFor({ secrets }: EngineContext, account: Account): Promise<Credentials> {
+async function credentialsFor({ secrets, deps }: EngineContext, account: Account): Promise<Credentials> {
   const user = account.email;
   if (account.authKind === "password") {
     const password = secrets.get(account.secretRef);
@@ -31,7 +31,8 @@ async function credentialsFor({ secrets }: EngineContext, account: Account): Pro
   let tokens = secrets.getJson<OAuthTokens>(account.secretRef);
   if (!tokens || account.provider === "imap") throw new Error("Sign-in expired — re-add the account.");
   if (tokens.expiresAt < Date.now() + REFRESH_AHEAD_MS) {
-    const renewed = await refreshAccessToken(account.provider, tokens.refreshToken, "mail");
+    const client = deps.oauthClients?.[account.provider];
+    const renewed = await refreshAccessToken(account.provider, client, tokens.refreshToken, "mail");
     tokens = { ...tokens, ...renewed };
     secrets.setJson(account.secretRef, tokens);
   }

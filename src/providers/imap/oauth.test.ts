@@ -1,17 +1,17 @@
 import { createHash } from "node:crypto";
 import { createServer, type Server } from "node:http";
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it } from "vitest";
 import { listen } from "../../../test/fixtures/loopback";
 import { refreshAccessToken, runOAuth } from "./oauth";
 import { OAUTH_PROVIDERS, type OAuthConfig } from "./oauthProviders";
 
+const CLIENT = { id: "client-1", secret: null };
 let server: Server;
 let config: OAuthConfig;
 let asked: URLSearchParams[];
 let answer: object;
 
 beforeEach(async () => {
-  vi.stubEnv("MS_CLIENT_ID", "client-1");
   asked = [];
   const claims = Buffer.from(JSON.stringify({ preferred_username: "ann@example.net" })).toString("base64url");
   answer = { access_token: "access", refresh_token: "refresh", id_token: `x.${claims}.x` };
@@ -25,7 +25,6 @@ beforeEach(async () => {
   config = { ...OAUTH_PROVIDERS.microsoft, tokenUrl: `http://127.0.0.1:${port}/token` };
 });
 afterEach(() => {
-  vi.unstubAllEnvs();
   server.close();
 });
 
@@ -41,6 +40,7 @@ it("trades the code for tokens, proving that it asked for it", async () => {
   let address = "";
   const signIn = runOAuth(
     "microsoft",
+    CLIENT,
     (opened) => {
       address = opened;
       const state = new URL(opened).searchParams.get("state") ?? "";
@@ -66,6 +66,7 @@ it.each([
   let page: Promise<string> | undefined;
   const signIn = runOAuth(
     "microsoft",
+    CLIENT,
     (opened) => {
       page = comeBack(opened, parameters as Record<string, string>);
     },
@@ -78,7 +79,7 @@ it.each([
 
 it("renews a token for one purpose and keeps the old refresh token when none comes", async () => {
   answer = { access_token: "fresh" };
-  const renewed = await refreshAccessToken("microsoft", "old", "contacts", config);
+  const renewed = await refreshAccessToken("microsoft", CLIENT, "old", "contacts", config);
   expect(renewed).toMatchObject({ accessToken: "fresh", refreshToken: "old" });
   expect(renewed.expiresAt).toBeGreaterThan(Date.now() + 3_590_000);
   expect(asked[0]?.get("scope")).toBe(

@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from "node:crypto";
 import type { OAuthProvider } from "../../common/records/sync";
 import { listenForCode } from "./oauthListener";
-import { OAUTH_PROVIDERS, type OAuthConfig } from "./oauthProviders";
+import { OAUTH_PROVIDERS, type OAuthClient, type OAuthConfig } from "./oauthProviders";
 
 export interface OAuthTokens {
   accessToken: string;
@@ -22,20 +22,14 @@ const DEFAULT_LIFE_S = 3600;
 /** Everything else of the account waits for its token. */
 const ANSWER_MS = 30_000;
 
-const clientId = ({ clientIdVariable }: OAuthConfig) => process.env[clientIdVariable] ?? "";
-
-/** Whether this copy of the program may offer the provider's sign-in. */
-export function isConfigured(provider: OAuthProvider): boolean {
-  return clientId(OAUTH_PROVIDERS[provider]) !== "";
-}
-
 /** Lets the person sign in with the provider in a browser, which `openAddress` opens. */
 export async function runOAuth(
   provider: OAuthProvider,
+  client: OAuthClient | undefined,
   openAddress: (address: string) => void,
   config = OAUTH_PROVIDERS[provider],
 ): Promise<OAuthTokens> {
-  if (!clientId(config)) {
+  if (!client) {
     throw new Error(
       `${provider} sign-in is not configured on this build (missing ${config.clientIdVariable}). ` +
         "Use IMAP with an app password for now.",
@@ -48,7 +42,7 @@ export async function runOAuth(
     const redirectUri = `http://127.0.0.1:${listener.port}/callback`;
     const address = new URL(config.authUrl);
     address.search = new URLSearchParams({
-      client_id: clientId(config),
+      client_id: client.id,
       redirect_uri: redirectUri,
       response_type: "code",
       scope: config.scopes.join(" "),
@@ -59,7 +53,7 @@ export async function runOAuth(
     }).toString();
     openAddress(address.href);
 
-    const answer = await exchange(config, {
+    const answer = await exchange(config, client, {
       grant_type: "authorization_code",
       code: await listener.code,
       redirect_uri: redirectUri,
@@ -80,13 +74,14 @@ export async function runOAuth(
 
 export async function refreshAccessToken(
   provider: OAuthProvider,
+  client: OAuthClient | undefined,
   refreshToken: string,
   purpose: "mail" | "contacts" = "mail",
   config = OAUTH_PROVIDERS[provider],
 ): Promise<Omit<OAuthTokens, "email">> {
-  if (!clientId(config)) throw new Error(`${provider} OAuth not configured`);
+  if (!client) throw new Error(`${provider} OAuth not configured`);
   const scope = config.renewalScopes?.[purpose].join(" ");
-  const answer = await exchange(config, {
+  const answer = await exchange(config, client, {
     grant_type: "refresh_token",
     refresh_token: refreshToken,
     ...(scope && { scope }),
@@ -100,14 +95,17 @@ export async function refreshAccessToken(
 
 const expiryOf = ({ expires_in = DEFAULT_LIFE_S }: TokenAnswer) => Date.now() + expires_in * 1000;
 
-async function exchange(config: OAuthConfig, parameters: Record<string, string>): Promise<TokenAnswer> {
-  const secret = config.clientSecretVariable && process.env[config.clientSecretVariable];
-  const response = await fetch(config.tokenUrl, {
+async function exchange(
+  { tokenUrl }: OAuthConfig,
+  { id, secret }: OAuthClient,
+  parameters: Record<string, string>,
+): Promise<TokenAnswer> {
+  const response = await fetch(tokenUrl, {
     method: "POST",
     signal: AbortSignal.timeout(ANSWER_MS),
     headers: { "content-type": "application/x-www-form-urlencoded" },
     body: new URLSearchParams({
-      client_id: clientId(config),
+      client_id: id,
       ...parameters,
       ...(secret && { client_secret: secret }),
     }),

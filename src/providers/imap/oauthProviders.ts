@@ -1,5 +1,12 @@
 import type { OAuthProvider } from "../../common/records/sync";
 
+/** What a copy of the program shows the provider to be let in; without it, its sign-in is not offered. */
+export interface OAuthClient {
+  id: string;
+  secret: string | null;
+}
+export type OAuthClients = Partial<Record<OAuthProvider, OAuthClient>>;
+
 export interface OAuthConfig {
   authUrl: string;
   tokenUrl: string;

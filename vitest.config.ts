@@ -27,6 +27,7 @@ export default defineConfig({
         test: {
           name: "desktop",
           include: ["src/**/*.desktop.test.ts"],
+          globalSetup: ["test/buildProgram.mjs"],
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },
@@ -35,7 +36,7 @@ export default defineConfig({
         test: {
           name: "window",
           include: ["test/e2e/**/*.e2e.ts"],
-          globalSetup: ["test/servers/globalSetup.ts"],
+          globalSetup: ["test/buildProgram.mjs", "test/servers/globalSetup.ts"],
           testTimeout: 120_000,
           hookTimeout: 120_000,
         },

@@ -18,7 +18,6 @@ ensureDebianPackages(
 );
 ensureBrowser("The tests need");
 await ensurePackages();
-const { buildWhenOld } = await import("./lib/build.mjs");
 
 function run(name, command, args) {
   const started = Date.now();
@@ -52,7 +51,7 @@ const results = [
     run("style", tool("biome"), ["check", "--error-on-warnings"]),
     suite("unit"),
   ])),
-  ...(await Promise.all([suite("servers"), buildWhenOld().then(() => suite("desktop"))])),
+  ...(await Promise.all([suite("servers"), suite("desktop")])),
   ...(await Promise.all([torture("store", 20), torture("sync", 40)])),
   await suite("window"),
 ];

@@ -5,6 +5,7 @@ import type { EditorView } from "@tiptap/pm/view";
 import { useEditor } from "@tiptap/react";
 import { useRef } from "react";
 import { t } from "../../i18n/t";
+import { limitNesting } from "../../reader/html/nesting";
 import { cleanPastedHtml } from "../files/pasteClean";
 import { handOverPictures } from "../heldPictures";
 import type { OpenDraft } from "../OpenDraft";
@@ -64,7 +65,7 @@ export function useComposeEditor(draft: OpenDraft, hooks: EditorHooks): Editor {
         onSend: () => latest.current.onSend(),
       }),
     ],
-    content: draft.current.html,
+    content: limitNesting(draft.current.html),
     autofocus: draft.current.to.length > 0 && "start",
     shouldRerenderOnTransaction: false,
     onBeforeCreate: ({ editor }) => setDraftOf(editor, draft.current.id),

@@ -29,12 +29,6 @@ export function usePreviews(rows: MessageSummary[]): void {
   }, [ids]);
 }
 
-/** At once: lists are read again only when a run of changes pauses, and search results never. */
-function showRow(row: MessageSummary): void {
-  const { messages } = useStore.getState();
-  useStore.setState({ messages: messages.map((shown) => (shown.id === row.id ? row : shown)) });
-}
-
 async function fetchWanted(): Promise<void> {
   if (fetching) return;
   fetching = true;
@@ -45,8 +39,8 @@ async function fetchWanted(): Promise<void> {
     try {
       await mail.messages.body(id);
       failed = [];
-      const read = await mail.messages.get(id);
-      if (read) showRow(read);
+      // Lists are read again only when a run of changes pauses, and search results never.
+      await useStore.getState().loadRow(id);
     } catch {
       failed.push(id);
       if (failed.length < 2) continue;

@@ -10,6 +10,8 @@ import { viewKey } from "./views";
 export interface LoadingActions {
   /** Reads the list of the current view and tab again. */
   loadMessages(): Promise<void>;
+  /** Reads one row again. */
+  loadRow(id: string): Promise<void>;
   /** Appends the next older page, if need be from the server. */
   loadMore(): Promise<void>;
 }
@@ -67,6 +69,13 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
         // Before the new view is there, scrolling would go on from a row of the last one.
         if (isCurrent()) set({ listLoading: false });
       }
+    },
+
+    async loadRow(id) {
+      const startedAt = Date.now();
+      const answer = await mail.messages.get(id);
+      const [fresh] = withChangesSince(startedAt, answer ? [answer] : []);
+      if (fresh) set({ messages: get().messages.map((row) => (row.id === id ? fresh : row)) });
     },
 
     async loadMore() {

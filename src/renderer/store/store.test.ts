@@ -151,6 +151,21 @@ test("the open message stays at its place when it moves away, and says so when i
   expect(store().undo?.label).toBe("jane@example.com moved to Archive");
 });
 
+test("a row read again keeps what was done to it meanwhile", async () => {
+  const mine = row({ flags: { seen: false } as MessageSummary["flags"] });
+  let answer = (_: MessageSummary) => {};
+  core({
+    "messages:get": () => new Promise((done) => (answer = done)),
+    "messages:setFlags": () => {},
+  });
+  useStore.setState({ messages: [mine] });
+  const reading = store().loadRow(mine.id);
+  await store().markRead([mine.id]);
+  answer({ ...mine, snippet: "Dear Ann" });
+  await reading;
+  expect(store().messages[0]).toMatchObject({ snippet: "Dear Ann", flags: { seen: true } });
+});
+
 test("unchanged rows stay the same objects after a reload", async () => {
   const [one, two] = rows(2) as [MessageSummary, MessageSummary];
   let seen = true;

@@ -1,11 +1,11 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
+import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
 import type { RequestArgs, RequestGroup, RequestMethod, RequestResult } from "../src/bridge/contract";
 import type { AccountInput } from "../src/common/records/requests";
-import { freePorts } from "./fixtures/loopback";
 import type { MailServers, MailUser } from "./servers/mailServers";
 
 interface ProgramOptions {
@@ -28,13 +28,12 @@ export class RunningProgram {
   ) {}
 
   static async start(options: ProgramOptions): Promise<RunningProgram> {
-    const { port } = await freePorts("port");
-    const core = spawnCore({
-      ...options,
-      args: [`--remote-debugging-port=${port}`, ...(options.args ?? [])],
-    });
+    // The browser chooses a port that is free, and writes it here.
+    const portFile = join(options.userData, "window", "DevToolsActivePort");
+    rmSync(portFile, { force: true });
+    const core = spawnCore({ ...options, args: ["--remote-debugging-port=0", ...(options.args ?? [])] });
     await sleep(options.aloneMs ?? 0);
-    const browser = await connect(port, core);
+    const browser = await connect(portFile, core);
     const page = await mailPage(browser);
     return new RunningProgram(core, browser, page);
   }
@@ -82,11 +81,12 @@ export function spawnCore({ userData, display, ca, env, args = [] }: ProgramOpti
   );
 }
 
-async function connect(port: number, core: ChildProcess): Promise<Browser> {
+async function connect(portFile: string, core: ChildProcess): Promise<Browser> {
   for (let tries = 0; tries < 200; tries++) {
     if (core.exitCode !== null)
       throw new Error(`The program ended with ${core.exitCode} before its window opened`);
     try {
+      const [port] = readFileSync(portFile, "utf8").split("\n");
       return await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
     } catch {
       await sleep(100);

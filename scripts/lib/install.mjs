@@ -1,7 +1,7 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { findBrowser, findPrograms } from "../../src/desktop/linux/findBrowser.mjs";
+import { findBrowser, findProgram } from "../../src/desktop/linux/findBrowser.mjs";
 import { inTurn } from "./turns.mjs";
 
 export const root = join(import.meta.dirname, "..", "..");
@@ -20,7 +20,7 @@ export async function ensurePackages() {
     // Without a ready-made build for this machine, the database is compiled here.
     const compilers = ["make", "g++", "python3"];
     let errors = installPackages();
-    if (errors && compilers.some((name) => findPrograms([name]).length === 0)) {
+    if (errors && compilers.some((name) => !findProgram([name]))) {
       ensureDebianPackages(compilers, "Compiling the database needs");
       errors = installPackages();
     }
@@ -41,7 +41,7 @@ function packagesAreThere() {
 function installPackages() {
   const options = ["--no-audit", "--no-fund", "--loglevel=error"];
   const env = { ...ownHeaders(), ...process.env };
-  const npm = spawnSync("npm", ["ci", ...options], { cwd: root, env, encoding: "utf8" });
+  const npm = spawnSync("npm", ["ci", ...options], { cwd: root, env, encoding: "utf8", maxBuffer: Infinity });
   return npm.status === 0 ? null : npm.stderr || `npm ended with ${npm.error ?? npm.signal ?? npm.status}`;
 }
 

@@ -1,33 +1,21 @@
 import { createHash } from "node:crypto";
-import { once } from "node:events";
-import { createServer } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
+import { takeName } from "../../src/desktop/linux/systemName.mjs";
 
 /** Lets only one command at a time do this piece of work; the others wait, and then find it done. */
 export async function inTurn(name, work) {
   const mark = createHash("sha256")
-    .update(`${import.meta.dirname} ${name}`)
+    .update(import.meta.dirname)
+    .update(name)
     .digest("hex");
-  let turn = await take(mark);
+  let turn = await takeName(mark);
   while (!turn) {
     await sleep(100);
-    turn = await take(mark);
+    turn = await takeName(mark);
   }
   try {
     return await work();
   } finally {
     turn.close();
-  }
-}
-
-/** Only one process can listen under a name, and the system frees it when that one ends, however it ends. */
-async function take(mark) {
-  const server = createServer();
-  try {
-    await once(server.listen(`\0${mark}`), "listening");
-    return server;
-  } catch (error) {
-    if (error.code !== "EADDRINUSE") throw error;
-    return null;
   }
 }

@@ -23,17 +23,6 @@ export const authSocket = (folder: string) => join(folder, "dovecot/auth-smtp");
 /** Anyone exists, with this password: a file of users would be read again only once a second. */
 export const passwordOf = (name: string) => `secret-of-${name}`;
 
-/** Root's servers have users of their own; without root, everything is done and owned by whoever starts them. */
-const isRoot = userInfo().uid === 0;
-const owner = isRoot
-  ? { user: "mail", group: "mail" }
-  : { user: userInfo().username, group: execFileSync("id", ["-gn"], { encoding: "utf8" }).trim() };
-const settingsWithoutRoot = `
-default_internal_user = ${owner.user}
-default_internal_group = ${owner.group}
-default_login_user = ${owner.user}
-`;
-
 export function startDovecot(
   folder: string,
   ports: DovecotPorts,
@@ -54,7 +43,7 @@ base_dir = ${run}
 state_dir = ${run}
 log_path = ${join(folder, "dovecot.log")}
 listen = 127.0.0.1
-${isRoot ? "" : settingsWithoutRoot}
+${isRoot() ? "" : settingsWithoutRoot()}
 protocols = imap lmtp sieve
 ssl = yes
 auth_mechanisms = plain login
@@ -62,6 +51,7 @@ auth_failure_delay = 0
 auth_cache_size = 0
 mail_max_userip_connections = 200
 first_valid_uid = 1
+mail_plugins = acl
 mailbox_list_index = yes
 mail_attachment_detection_options =
 ${options.capabilities ? `imap_capability = ${options.capabilities}` : ""}
@@ -91,6 +81,12 @@ namespace inbox {
   auto = subscribe
   special_use = \\Archive
  }
+}
+protocol imap {
+ mail_plugins = acl imap_acl
+}
+protocol lmtp {
+ mail_plugins = acl sieve
 }
 service imap-login {
  chroot =
@@ -122,28 +118,36 @@ service auth {
 
 /** Mail that was laid into a mailbox past the server becomes its own. */
 export function handToDovecot(folder: string): void {
-  if (isRoot) execFileSync("chown", ["-R", `${owner.user}:${owner.group}`, folder]);
+  if (isRoot()) execFileSync("chown", ["-R", "mail:mail", folder]);
 }
+
+const isRoot = () => process.getuid?.() === 0;
+
+/** Without root, everything is done by whoever starts the server. */
+function settingsWithoutRoot(): string {
+  const group = execFileSync("id", ["-gn"], { encoding: "utf8" }).trim();
+  return `
+default_internal_user = ${userInfo().username}
+default_internal_group = ${group}
+default_login_user = ${userInfo().username}
+`;
+}
+
+/** Whose the mail is. */
+const owner = () => (isRoot() ? { uid: "mail", gid: "mail" } : userInfo());
 
 /** What is written differently since Dovecot 2.4. */
 const settingsOf23 = (folder: string, tls: ServerCertificate) => `
 ssl_cert = <${tls.certificate}
 ssl_key = <${tls.key}
 mail_location = maildir:~/Maildir
-mail_plugins = acl
 passdb {
  driver = static
  args = password=${passwordOf("%n")}
 }
 userdb {
  driver = static
- args = uid=${owner.user} gid=${owner.group} home=${folder}/mail/%u
-}
-protocol imap {
- mail_plugins = acl imap_acl
-}
-protocol lmtp {
- mail_plugins = acl sieve
+ args = uid=${owner().uid} gid=${owner().gid} home=${folder}/mail/%u
 }
 plugin {
  acl = vfile:cache_secs=0
@@ -165,22 +169,15 @@ ssl_server_key_file = ${tls.key}
 mail_driver = maildir
 mail_path = ~/Maildir
 mailbox_list_layout = maildir++
-mail_plugins = acl
 passdb static {
  password = ${passwordOf("%{user | username}")}
 }
 userdb static {
  fields {
-  uid = ${owner.user}
-  gid = ${owner.group}
+  uid = ${owner().uid}
+  gid = ${owner().gid}
   home = ${folder}/mail/%{user}
  }
-}
-protocol imap {
- mail_plugins = acl imap_acl
-}
-protocol lmtp {
- mail_plugins = acl sieve
 }
 acl_driver = vfile
 acl_cache_ttl = 0

@@ -29,7 +29,7 @@ interface MailServersInfo {
 export class MailServers {
   constructor(
     readonly info: MailServersInfo,
-    private readonly processes: ChildProcess[] = [],
+    private readonly processes?: { dovecot: ChildProcess; postfix: ChildProcess },
   ) {}
 
   get host() {
@@ -89,12 +89,12 @@ export class MailServers {
 
   /** Ends the servers without waiting for it. */
   end(): void {
-    this.processes[0]?.kill("SIGTERM");
-    endPostfix(this.info.folder);
+    this.processes?.dovecot.kill("SIGTERM");
+    if (this.processes) endPostfix(this.info.folder, this.processes.postfix);
   }
 
   async stop(): Promise<void> {
-    const ended = this.processes.map(
+    const ended = Object.values(this.processes ?? {}).map(
       (child) =>
         new Promise<void>((resolve) => {
           if (child.exitCode !== null || child.signalCode !== null) resolve();
@@ -125,10 +125,10 @@ export async function startMailServers(options: DovecotOptions = {}): Promise<Ma
   );
   const domain = "example.test";
 
-  const processes = [
-    startDovecot(folder, ports, tls, options),
-    startPostfix(folder, ports, ports.lmtp, domain, tls),
-  ];
+  const processes = {
+    dovecot: startDovecot(folder, ports, tls, options),
+    postfix: startPostfix(folder, ports, ports.lmtp, domain, tls),
+  };
   const info: MailServersInfo = {
     host: "127.0.0.1",
     ports,

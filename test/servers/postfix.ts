@@ -14,12 +14,13 @@ export interface PostfixPorts {
 }
 
 /** Ends the server itself; the script that started it would leave it running. */
-export function endPostfix(folder: string): void {
+export function endPostfix(folder: string, script: ChildProcess): void {
   try {
     const pid = Number(readFileSync(join(folder, "postfix-queue", "pid", "master.pid"), "utf8"));
     process.kill(pid, "SIGTERM");
   } catch {
-    // It has ended already, or never came up.
+    // It has ended already, or has not come up yet.
+    script.kill("SIGTERM");
   }
 }
 

@@ -12,21 +12,19 @@ const NAMES = [
   "brave-browser",
 ];
 
-/**
- * The browser that draws the windows: the first one on the PATH.
- * @returns {string | null}
- */
+/** The browser that draws the windows: the first one on the PATH. */
 export function findBrowser(path = process.env.PATH) {
-  return findPrograms(NAMES, path).find((place) => !isSnap(place)) ?? null;
+  return findProgram(NAMES, path, (place) => !isSnap(place));
 }
 
 /**
- * Where programs of these names lie, the first name's places first.
+ * Where the first of these programs lies that is there and fits.
  * @param {string[]} names
  */
-export function findPrograms(names, path = process.env.PATH) {
+export function findProgram(names, path = process.env.PATH, fits = (/** @type {string} */ _place) => true) {
   const folders = (path ?? "").split(delimiter).filter(Boolean);
-  return names.flatMap((name) => folders.map((folder) => join(folder, name))).filter(isProgram);
+  const places = names.flatMap((name) => folders.map((folder) => join(folder, name)));
+  return places.find((place) => isProgram(place) && fits(place)) ?? null;
 }
 
 /** @param {string} path */

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
-import { connect, createServer } from "node:net";
+import { connect } from "node:net";
 import { resolve } from "node:path";
+import { takeName } from "./systemName.mjs";
 
 /**
  * One running program for a data folder. The first one listens under a name made of the folder's path; the system
@@ -11,20 +12,19 @@ export async function claimInstance(folder: string, onSecondStart: () => void): 
   const name = createHash("sha256")
     .update(`${user}:${resolve(folder)}`)
     .digest("hex");
-  const address = `\0nuvelo-mail-${name}`;
-  const server = createServer((socket) => {
+  const address = `nuvelo-mail-${name}`;
+  const server = await takeName(address, (socket) => {
     socket.on("error", () => {});
     socket.end();
     onSecondStart();
   });
-  return new Promise((done, reject) => {
-    server.once("error", (error: NodeJS.ErrnoException) => {
-      if (error.code !== "EADDRINUSE") return reject(error);
-      const socket = connect(address);
-      socket.on("error", () => {});
-      socket.on("close", () => done(false));
-      socket.resume();
-    });
-    server.unref().listen(address, () => done(true));
-  });
+  if (server) {
+    server.unref();
+    return true;
+  }
+  const socket = connect(`\0${address}`);
+  socket.on("error", () => {});
+  socket.resume();
+  await new Promise((done) => socket.on("close", done));
+  return false;
 }

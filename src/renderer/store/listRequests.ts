@@ -1,6 +1,7 @@
 import type { InboxCategory } from "../../common/records/categories";
 import type { MessageQuery, MessageSummary, PriorityLabel } from "../../common/records/messages";
 import type { OlderScope } from "../../common/records/requests";
+import { withChangesSince } from "./recentChanges";
 import type { MailView } from "./state";
 
 /** How the rows of a view are asked for. */
@@ -37,6 +38,13 @@ async function listByPriority(label: PriorityLabel | undefined): Promise<Message
   const rows = await mail.messages.list({ role: "inbox", limit: PRIORITY_MAX, ...(label && { label }) });
   const rank = ({ aiLabel }: MessageSummary) => PRIORITY_RANK[aiLabel ?? ""] ?? UNLABELLED;
   return rows.toSorted((a, b) => rank(a) - rank(b));
+}
+
+/** One message as it is now, with what was done to it while it was read. */
+export async function readRow(id: string): Promise<MessageSummary | undefined> {
+  const startedAt = Date.now();
+  const answer = await mail.messages.get(id);
+  return withChangesSince(startedAt, answer ? [answer] : [])[0];
 }
 
 /** The first rows of a view, up to a depth that may be more than one request gives. */

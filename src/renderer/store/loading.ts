@@ -1,4 +1,4 @@
-import { listDeep, listOlder, listQuery, olderScope, PAGE } from "./listRequests";
+import { listDeep, listOlder, listQuery, olderScope, PAGE, readRow } from "./listRequests";
 import { refreshOnScreen } from "./onScreen";
 import { holdOpenMessage } from "./openMessage";
 import { withChangesSince } from "./recentChanges";
@@ -72,9 +72,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     },
 
     async loadRow(id) {
-      const startedAt = Date.now();
-      const answer = await mail.messages.get(id);
-      const [fresh] = withChangesSince(startedAt, answer ? [answer] : []);
+      const fresh = await readRow(id);
       if (fresh) set({ messages: get().messages.map((row) => (row.id === id ? fresh : row)) });
     },
 

@@ -1,6 +1,6 @@
 import type { MessageSummary } from "../../common/records/messages";
+import { readRow } from "./listRequests";
 import { noteKeptMove } from "./movedMail";
-import { withChangesSince } from "./recentChanges";
 import type { KeptMove, ViewState } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { shownCategories, tabOf } from "./tabs";
@@ -36,9 +36,7 @@ export async function holdOpenMessage(
 ): Promise<(Pick<ViewState, "messages" | "kept"> & { activeId?: null }) | null> {
   const { activeId } = get();
   if (activeId === null || rows.some((row) => row.id === activeId)) return { messages: rows, kept: null };
-  const startedAt = Date.now();
-  const answer = await mail.messages.get(activeId).catch(() => null);
-  const [fresh] = withChangesSince(startedAt, answer ? [answer] : []);
+  const fresh = await readRow(activeId).catch(() => undefined);
   const state = get();
   if (state.activeId !== activeId) return null;
   if (!fresh || fresh.flags.deleted) return { messages: rows, kept: null, activeId: null };

@@ -92,6 +92,8 @@ export interface MainWindow {
   readonly visible: boolean;
   readonly focused: boolean;
   readonly minimized: boolean;
+  /** Why it ended without being asked to, in the words of what draws it; "" while nothing is known. */
+  readonly failure: string;
   on<K extends keyof WindowSignals>(signal: K, listener: WindowSignals[K]): Unsubscribe;
   /** Called when the person asks to close the window; true keeps it open. The last one set decides. */
   onCloseRequest(hold: () => boolean): void;

@@ -40,7 +40,8 @@ async function start(): Promise<void> {
     program = new Program({ env, desktop, log, window, appFolder: PROGRAM_FOLDER });
     program.start();
     if (await drawn) program.windowIsDrawn();
-    else if (!program.quitting) throw new Error("The browser that draws the window ended at once.");
+    else if (!program.quitting)
+      throw new Error(`The browser that draws the window ended at once. ${window.failure}`.trim());
   } catch (error) {
     await explainFailure(desktop ?? (await openDesktop(machine)), error);
     process.exit(1);

@@ -31,24 +31,33 @@ export interface Browser {
   tools: DevTools;
   /** Resolves to its exit code; to null when it was killed or could not be started. */
   ended: Promise<number | null>;
+  /** The end of what it has written about itself. */
+  lastWords(): string;
 }
+
+const LAST_WORDS_LENGTH = 4000;
 
 export function startBrowser(options: BrowserOptions): Browser {
   writePreferences(options.profile);
   if (options.spelling) writeDictionaries(options.profile, options.spelling);
   const child = spawn(options.program, switches(options), {
     env: withUtf8(process.env),
-    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
   });
   const tools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  let words = "";
+  child.stderr!.setEncoding("utf8").on("data", (text: string) => {
+    words = (words + text).slice(-LAST_WORDS_LENGTH);
+  });
   const ended = new Promise<number | null>((resolve) => {
-    child.once("exit", resolve);
+    // A turn later, what it said last has been read.
+    child.once("exit", (code) => setImmediate(resolve, code));
     child.once("error", (error) => {
       console.error("[desktop] the browser does not start:", error.message);
       resolve(null);
     });
   });
-  return { process: child, tools, ended };
+  return { process: child, tools, ended, lastWords: () => words };
 }
 
 /** In a plain "C" locale the browser can't name files with letters beyond ASCII. */

@@ -22,6 +22,7 @@ import { PageServer } from "./pageServer";
 const folder = mkdtempSync(join(tmpdir(), "nuvelo-window-"));
 let screen: TestDisplay;
 let bus: TestBus;
+let options: DesktopOptions;
 let desktop: Desktop;
 let window: MainWindow;
 let bridge: BridgeServer;
@@ -128,7 +129,7 @@ beforeAll(async () => {
   process.env.PATH = `${tools}:${process.env.PATH}`;
   mkdirSync(join(folder, "data"));
   writeFileSync(join(folder, "data/dictionary.txt"), "Nuvelo\n");
-  const options: DesktopOptions = {
+  options = {
     name: "Nuvelo Mail",
     id: "nuvelo-mail",
     userData: join(folder, "data"),
@@ -415,4 +416,19 @@ test("a browser that is sent to another proxy shows our page, not what is there"
   expect(await inPage("state > 0")).toBe(true);
   expect(answered).toContain("http://nuvelo.localhost/");
   other.close();
+});
+
+test("a browser that can't run is tried twice and tells why", async () => {
+  window.close();
+  await signal("closed");
+  const program = join(folder, "no-browser");
+  const words = "[1:2:1225/1:ERROR:sandbox.cc:1] No usable sandbox!\n[1:2:1225/1:WARNING:gpu.cc:1] No card";
+  writeFileSync(program, `#!/bin/sh\necho tried >> ${folder}/tries\necho '${words}' >&2\nexit 1\n`, {
+    mode: 0o755,
+  });
+  options.browser = program;
+  window = desktop.createWindow(WINDOW);
+  await signal("closed");
+  expect(window.failure).toBe("No usable sandbox!");
+  expect(readFileSync(`${folder}/tries`, "utf8")).toBe("tried\ntried\n");
 });

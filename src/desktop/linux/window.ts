@@ -46,6 +46,7 @@ const TO_FRONT_MS = 400;
 /** The program's window: a browser of its own that shows the page and nothing else. */
 export class BrowserWindow implements MainWindow {
   destroyed = false;
+  failure = "";
   private readonly signals = new Signals<
     WindowSignals & { editableClick: (click: EditingMenuInfo) => void }
   >();
@@ -170,7 +171,7 @@ export class BrowserWindow implements MainWindow {
     const browser = this.host.startBrowser();
     this.browser = browser;
     if (this.wantsShown) frame.show();
-    void browser.ended.then((code) => this.ended(code));
+    void browser.ended.then((code) => this.ended(browser, code));
     this.loadPage(browser).catch((error) => {
       if (!this.destroyed) console.error("[desktop] the page does not load:", error);
     });
@@ -268,14 +269,15 @@ export class BrowserWindow implements MainWindow {
   }
 
   /** The browser is gone: closed as asked, or it crashed and the page comes back in a new one. */
-  private ended(code: number | null): void {
+  private ended({ lastWords }: Browser, code: number | null): void {
     this.frame?.release();
     this.browser = this.session = null;
+    if (!this.closing && code !== 0) this.failure = lastError(lastWords());
     if (this.closing || code === 0 || Date.now() - this.broughtBackAt < CRASH_LOOP_MS) {
       this.finish();
       return;
     }
-    console.error("[desktop] the window ended unexpectedly and is opened again");
+    console.error("[desktop] the window ended unexpectedly and is opened again:", this.failure);
     this.broughtBackAt = Date.now();
     this.start();
   }
@@ -286,4 +288,9 @@ export class BrowserWindow implements MainWindow {
     this.frame = null;
     this.signals.emit("closed");
   }
+}
+
+/** The browser writes "[process:thread:time:ERROR:file:line] what went wrong", among much that nobody needs. */
+function lastError(words: string): string {
+  return [...words.matchAll(/^\[[^\]]*:(?:ERROR|FATAL):[^\]]*\] (.*)$/gm)].at(-1)?.[1] ?? "";
 }

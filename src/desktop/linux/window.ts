@@ -272,12 +272,13 @@ export class BrowserWindow implements MainWindow {
   private ended({ lastWords }: Browser, code: number | null): void {
     this.frame?.release();
     this.browser = this.session = null;
-    if (!this.closing && code !== 0) this.failure = lastError(lastWords());
-    if (this.closing || code === 0 || Date.now() - this.broughtBackAt < CRASH_LOOP_MS) {
+    const wasAsked = this.closing || code === 0;
+    if (!wasAsked) this.failure = lastError(lastWords());
+    if (wasAsked || Date.now() - this.broughtBackAt < CRASH_LOOP_MS) {
       this.finish();
       return;
     }
-    console.error("[desktop] the window ended unexpectedly and is opened again:", this.failure);
+    console.error(`[desktop] the window ended unexpectedly and is opened again. ${this.failure}`.trim());
     this.broughtBackAt = Date.now();
     this.start();
   }

@@ -140,10 +140,9 @@ export class Drafts {
 
   /** Whether the draft waits to be sent, is being built or lies in the outbox. */
   isLeaving(id: string): boolean {
+    if (this.leaving.has(id)) return true;
     const queue = this.context.store.listOutbox();
-    return (
-      this.leaving.has(id) || queue.some(({ payload }) => payload?.kind === "send" && payload.draftId === id)
-    );
+    return queue.some(({ payload }) => payload?.kind === "send" && payload.draftId === id);
   }
 
   leave(id: string): void {

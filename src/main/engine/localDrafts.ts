@@ -63,7 +63,8 @@ export class LocalDrafts {
 
   /** The server's copy of a draft can be some time behind what was written here. */
   private asWritten(row: MessageSummary): MessageSummary {
-    const place = this.context.store.getDraftPlace(draftIdFromMessageId(row.messageId) ?? "");
+    const id = draftIdFromMessageId(row.messageId);
+    const place = id && this.context.store.getDraftPlace(id);
     const written = place && this.rowOf(place);
     if (!written) return row;
     const { subject, to, cc, bcc, snippet } = written;

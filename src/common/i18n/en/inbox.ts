@@ -33,7 +33,8 @@ export const inbox = {
   "inbox.labelCountOne": "1 message",
   "inbox.sorting": "Sorting {n} older messages into tabs…",
   "blocked.title": "Blocked senders",
-  "blocked.hint": "Mail from these senders goes straight to Trash.",
+  "blocked.hint":
+    "Mail from these senders goes straight to Trash. A block on the mail server also works while Nuvelo Mail is closed, and on your phone.",
   "blocked.search": "Search blocked senders",
   "blocked.empty": "No one is blocked. To block someone, right-click their message and choose Block.",
   "blocked.noMatch": "No blocked sender matches.",

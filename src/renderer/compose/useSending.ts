@@ -8,7 +8,7 @@ import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
 import { askConfirm } from "../ui/ask";
 import type { OpenDraft } from "./OpenDraft";
-import { outgoing } from "./outgoing";
+import { outgoing, stored } from "./outgoing";
 import { askSizeChoice } from "./size/askSizeChoice";
 import { pluginOffers } from "./size/pluginOffers";
 import { shrinkCandidates } from "./size/shrinkPictures";
@@ -72,7 +72,7 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
       const message = explainError(error);
       if (draft.entry()) return setError(message);
       // The window was closed meanwhile, with all that it held.
-      await mail.compose.saveDraft(draft.current);
+      await mail.compose.saveDraft(stored(draft.current));
       useStore.getState().showToast(message);
     }
   }

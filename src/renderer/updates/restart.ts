@@ -15,7 +15,10 @@ function hasContent({ to, cc, bcc, subject, text, attachments }: Draft): boolean
  */
 export async function requestRestart(): Promise<"restarting" | "not-ready" | "cancelled" | undefined> {
   try {
-    for (const draft of useStore.getState().composers.filter(hasContent)) await mail.compose.saveDraft(draft);
+    const { stored } = await import("../compose/outgoing");
+    for (const draft of useStore.getState().composers.filter(hasContent)) {
+      await mail.compose.saveDraft(stored(draft));
+    }
     return await install({ sendNow: false });
   } catch (error) {
     tellFailure(error);

@@ -11,6 +11,7 @@ import type {
 } from "../../common/records/security";
 import type { MailDb } from "../mailDb";
 import type { SecretStore } from "../secrets/secretStore";
+import { certificateNames } from "./certificateNames";
 import { asBuffer } from "./entity";
 import { type InboundContext, type UnwrappedMessage, unwrapInbound } from "./inbound";
 import { lookupKey } from "./keyLookup";
@@ -70,7 +71,7 @@ export class SecurityService {
   async importPkcs12(path: string, password: string, identityEmail: string): Promise<Certificate> {
     const { info, keyPem, chainPems } = await this.crypto.openPkcs12(readFileSync(path), password);
     const email = identityEmail.toLowerCase();
-    if (info.emails.length > 0 && !info.emails.includes(email)) {
+    if (info.emails.length > 0 && !certificateNames(info, email)) {
       throw new Refusal("cert-email-mismatch", info.emails.join(","));
     }
     this.secrets.set(this.keyring.smimeRef(info.fingerprint), keyPem);

@@ -1,7 +1,7 @@
 import { FileUp, FolderOpen, TriangleAlert } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { KillSwitchStatus } from "../../../common/records/plugins";
-import { numericDate } from "../../format/dates";
+import { fullDate } from "../../format/dates";
 import { useT } from "../../i18n/useT";
 import { editSettingsPart } from "../../store/edits";
 import { useStore } from "../../store/store";
@@ -73,7 +73,7 @@ function KillSwitchLine() {
     if (latest) setStatus(latest);
     setChecking(false);
   };
-  const when = status?.checkedAt ? numericDate(status.checkedAt) : t("plugins.killSwitchNever");
+  const when = status?.checkedAt ? fullDate(status.checkedAt) : t("plugins.killSwitchNever");
   return (
     <p className="flex flex-wrap items-center gap-x-1.5">
       <span className="break-all">{t("plugins.registry", { url: status?.registryUrl ?? "…" })}</span>

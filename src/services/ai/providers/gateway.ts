@@ -95,11 +95,6 @@ export class NuveloGateway {
       await sleep(Math.min(error.retryAfterMs ?? 1000, LONGEST_WAIT_MS), undefined, { ref: false });
     }
   }
-
-  async healthz(): Promise<boolean> {
-    const { reachable, configured } = await gatewayHealth(this.baseUrl);
-    return reachable && configured;
-  }
 }
 
 const Health = z.object({

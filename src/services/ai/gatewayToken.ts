@@ -46,6 +46,11 @@ export class GatewayToken {
     this.context.secrets.delete(TOKEN_REF);
   }
 
+  /** The gateway doesn't know this token any more: the next question asks for a new one. */
+  refused(token: string): void {
+    if (this.get() === token) this.forget();
+  }
+
   private async register(url: string): Promise<void> {
     const { store, secrets } = this.context;
     clearTimeout(this.retry);

@@ -13,6 +13,7 @@ let gateway: JsonServiceStub;
 let ownService: JsonServiceStub;
 let ownAnswer: ServiceAnswer;
 let answering: Promise<unknown>;
+let refusedToken: string | undefined;
 
 const text = { accountId: "me", text: "Hello", mode: "formal" } as const;
 const rewrite = () => program.engine.ai.rewrite(text);
@@ -28,9 +29,12 @@ const prefer = (patch: Partial<AiPreferences>) =>
 
 beforeEach(async () => {
   answering = Promise.resolve();
-  gateway = await new JsonServiceStub(async ({ path }) => {
+  refusedToken = undefined;
+  gateway = await new JsonServiceStub(async ({ path, headers }) => {
     await answering;
-    return { body: path === "/v1/installs" ? { token: "t" } : { text: "From the cloud", model: "g" } };
+    if (refusedToken && headers.authorization === refusedToken) return { status: 401, body: {} };
+    const token = refusedToken ? "new" : "t";
+    return { body: path === "/v1/installs" ? { token } : { text: "From the cloud", model: "g" } };
   }).start();
   ownService = await new JsonServiceStub(() => ownAnswer).start();
   ownAnswer = { body: { choices: [{ message: { content: "From my own" } }] } };
@@ -57,6 +61,15 @@ describe("the maker's gateway", () => {
     await rewrite();
     expect(paths()).toEqual(["/v1/installs", "/v1/complete", "/v1/complete"]);
     expect(gateway.calls[1]!.headers.authorization).toBe("Bearer t");
+  });
+
+  test("a token that it has forgotten is replaced with the next question", async () => {
+    prefer({ gatewayUrl: gateway.url });
+    await rewrite();
+    refusedToken = "Bearer t";
+    await expect(rewrite()).rejects.toThrow("401");
+    expect(await rewrite()).toMatchObject({ text: "From the cloud" });
+    expect(gateway.calls.at(-1)!.headers.authorization).toBe("Bearer new");
   });
 
   test("its token goes to no other address", async () => {

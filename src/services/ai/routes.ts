@@ -63,7 +63,7 @@ export class Routes {
       this.router = new AiRouter({
         local: local?.provider(),
         ownKey: ownKey ?? undefined,
-        gateway: token ? new NuveloGateway(gatewayUrl, token) : undefined,
+        gateway: token ? new NuveloGateway(gatewayUrl, token, () => this.token.refused(token)) : undefined,
         fallbackToNuvelo,
         onUsage: this.onUsage,
       });

@@ -57,6 +57,7 @@ export class NuveloGateway {
   constructor(
     readonly baseUrl: string,
     private readonly installToken: string,
+    private readonly onTokenRefused: () => void = () => {},
   ) {}
 
   async completeFeature({ feature, input, tier }: AiCall): Promise<AiCompletion> {
@@ -87,6 +88,7 @@ export class NuveloGateway {
       const { status } = response;
       const text = await response.text().catch(() => "");
       const refusal = readRefusal(text);
+      if (status === 401 && refusal.code !== "upstream_auth") this.onTokenRefused();
       const error = gatewayError(status, refusal);
       const isPassing = refusal.code
         ? RETRY_CODES.includes(refusal.code)

@@ -3,6 +3,8 @@ import { claimInstance as claimOnLinux } from "./linux/instance";
 import { startMainBrowser } from "./linux/mainBrowser";
 import { PageServer } from "./linux/pageServer";
 
+export { isInstalled } from "./linux/installedProgram.mjs";
+
 /**
  * False when the program already runs on these data; the running one is notified, and this one should end. If the
  * running one is ending itself, its `onSecondStart` returns false, and the new one waits for that.

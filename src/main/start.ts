@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { BRAND } from "../common/brand";
 import { errorText } from "../common/errors";
 import type { Desktop, DesktopOptions } from "../desktop/desktop";
-import { claimInstance, openDesktop } from "../desktop/open";
+import { claimInstance, isInstalled, openDesktop } from "../desktop/open";
 import { applyLegacyEnv, type Environment, readEnvironment } from "./env";
 import { moveFormerData } from "./formerData";
 import { RotatingLog } from "./log/rotatingLog";
@@ -14,10 +14,11 @@ import { createMainWindow, isDrawn, MAIN_WINDOW } from "./window";
 
 /** The folder of the program itself, with `dist` and `resources` in it. */
 const PROGRAM_FOLDER = join(import.meta.dirname, "..", "..");
+const ID = "nuvelo-mail";
 
 async function start(): Promise<void> {
   applyLegacyEnv(process.env);
-  const development = existsSync(join(PROGRAM_FOLDER, "src"));
+  const development = existsSync(join(PROGRAM_FOLDER, "src")) && !isInstalled(ID, PROGRAM_FOLDER);
   const env = readEnvironment(process.env, process.argv.slice(2), development);
   const log = openLog(env);
 
@@ -53,7 +54,7 @@ async function start(): Promise<void> {
 function machineFor(env: Environment, answer: DesktopOptions["answer"]): DesktopOptions {
   return {
     name: BRAND,
-    id: "nuvelo-mail",
+    id: ID,
     userData: env.userData,
     page: join(PROGRAM_FOLDER, "dist", "page"),
     icon: join(PROGRAM_FOLDER, "resources", "icon.png"),

@@ -1,5 +1,5 @@
 // Plain JavaScript, since the scripts hand over to an update before anything is built.
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 
@@ -9,6 +9,16 @@ import { join } from "node:path";
  */
 export const installedProgram = (id) =>
   join(process.env.XDG_DATA_HOME || join(homedir(), ".local", "share"), id, "program");
+
+/**
+ * Whether the program in `folder` is the installed update, and not somebody's own copy of the source.
+ * @param {string} id
+ * @param {string} folder
+ */
+export function isInstalled(id, folder) {
+  const installed = installedProgram(id);
+  return existsSync(installed) && realpathSync(installed) === realpathSync(folder);
+}
 
 /**
  * The folder of the installed update, if it is newer than the program in `folder`.

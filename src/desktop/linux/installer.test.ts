@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { newerProgram } from "./installedProgram.mjs";
+import { isInstalled, newerProgram } from "./installedProgram.mjs";
 import { SourceInstaller } from "./installer";
 
 let folder: string;
@@ -42,7 +42,9 @@ it("builds an update beside the program, and starts it from then on", async () =
     await installer.prepare(aPackage(version), version, signal);
     expect(installer.install(version)).toBe(true);
   }
-  expect(newerProgram("mail", here)).toBe(join(folder, "mail", "program"));
+  const installed = join(folder, "mail", "program");
+  expect(newerProgram("mail", here)).toBe(installed);
+  expect([installed, here].map((place) => isInstalled("mail", place))).toEqual([true, false]);
   writeFileSync(join(here, "package.json"), '{"version":"0.11.0"}');
   expect(newerProgram("mail", here)).toBeNull();
   installer.start(["--a", "b"]);

@@ -10,7 +10,6 @@ import type {
 } from "../common/records/sync";
 import type { BodyTexts } from "../core/mime/bodyTexts";
 import type { FolderState } from "./imap/cursor";
-import type { SyncOptions } from "./imap/folderSync";
 import type { ListedMail, MailTraits } from "./mailTraits";
 
 export type Credentials =
@@ -35,6 +34,17 @@ export interface RemoteFolder {
 export interface KnownMessage {
   seen: boolean;
   flagged: boolean;
+}
+
+export interface SyncOptions {
+  /** All that is held of the folder: asked for only when the whole of it has to be compared. */
+  known(): Promise<ReadonlyMap<string, KnownMessage>>;
+  isKnown(uid: string): boolean;
+  initialWindowDays: number;
+  /** How the folder was a moment before. */
+  state?: FolderState | undefined;
+  /** Compares all of it, whatever the numbers say. */
+  thoroughly?: boolean;
 }
 
 export interface SyncFolderResult {
@@ -124,13 +134,12 @@ export interface MailProvider {
   searchServer(query: string, folder: Folder | null, limit: number): Promise<MessageEnvelope[]>;
   /** Returns the function that ends the watch. */
   watch(folder: Folder, onChange: () => void, options?: WatchOptions): Promise<() => void>;
-
-  resetConnection?(options?: { onlyIfQuiet?: boolean }): void;
-  capabilityFlags?(): CapabilityFlags | null;
-  createFolder?(name: string): Promise<void>;
-  fetchHeaders?(folder: Folder, remoteIds: string[]): Promise<Map<string, HeaderMap>>;
+  resetConnection(options?: { onlyIfQuiet?: boolean }): void;
+  capabilityFlags(): CapabilityFlags | null;
+  createFolder(name: string): Promise<void>;
+  fetchHeaders(folder: Folder, remoteIds: string[]): Promise<Map<string, HeaderMap>>;
   /** Throws when the server refuses the search, so that an empty result always means "not found". */
-  searchHeader?(folder: Folder, name: string, value: string): Promise<string[]>;
+  searchHeader(folder: Folder, name: string, value: string): Promise<string[]>;
   /**
    * Finds a message that is known without its UID. Where it is wanted `exactly`, no other with the same Message-ID
    * stands in for it.
@@ -138,5 +147,5 @@ export interface MailProvider {
   findMail(folder: Folder, mail: MailTraits, options?: { exactly?: boolean }): Promise<ListedMail[]>;
   /** All that the folder holds, in short. */
   listMail(folder: Folder): Promise<ListedMail[]>;
-  listUids?(folder: Folder, filter?: UidFilter): Promise<UidListing>;
+  listUids(folder: Folder, filter?: UidFilter): Promise<UidListing>;
 }

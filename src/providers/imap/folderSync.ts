@@ -6,25 +6,14 @@ import type { FlagUpdate } from "../../common/records/sync";
 import { DAY_MS } from "../../common/time";
 import { parseHeaderFields } from "../../core/categories/headers";
 import { filterInTurns, nextTurn } from "../../core/turns";
-import type { KnownMessage, SyncFolderResult } from "../mailProvider";
-import { cursorOf, type FolderState, isNews, readCursor } from "./cursor";
+import type { KnownMessage, SyncFolderResult, SyncOptions } from "../mailProvider";
+import { cursorOf, isNews, readCursor } from "./cursor";
 import { fetchEnvelopes, HINT_FIELDS, readFlags } from "./envelopes";
 import { assertDone, type ImapConnection } from "./imapConnection";
 import { toUids, uidSets } from "./uids";
 
 const FIRST_BATCH = 250;
 const DATE_MARGIN_DAYS = 2;
-
-export interface SyncOptions {
-  /** All that is held of the folder: asked for only when the whole of it has to be compared. */
-  known(): Promise<ReadonlyMap<string, KnownMessage>>;
-  isKnown(uid: string): boolean;
-  initialWindowDays: number;
-  /** How the folder was a moment before. */
-  state?: FolderState | undefined;
-  /** Compares all of it, whatever the numbers say. */
-  thoroughly?: boolean;
-}
 
 /** What changed in a folder since its last sync. */
 export function syncFolder(

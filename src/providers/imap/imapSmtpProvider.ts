@@ -10,6 +10,7 @@ import type {
   FolderPeek,
   MailProvider,
   RemoteFolder,
+  SyncOptions,
   WatchOptions,
 } from "../mailProvider";
 import type { MailTraits } from "../mailTraits";
@@ -84,7 +85,7 @@ export class ImapSmtpProvider implements MailProvider {
     return { uidValidity: Number(uidValidity) || null, uidNext, messages };
   }
 
-  syncFolder(folder: Folder, options: folderSync.SyncOptions) {
+  syncFolder(folder: Folder, options: SyncOptions) {
     return folderSync.syncFolder(this.connection, folder, options);
   }
 

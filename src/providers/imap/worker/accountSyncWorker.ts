@@ -111,7 +111,7 @@ export class AccountSyncWorker {
   /** The computer woke or is online again: connections that look alive may be dead. */
   async wake(): Promise<void> {
     if (this.context.isStopped) return;
-    this.context.provider.resetConnection?.({ onlyIfQuiet: true });
+    this.context.provider.resetConnection({ onlyIfQuiet: true });
     await this.watch.restart();
     void this.replay.lineIsBack();
     void this.syncNow();
@@ -224,7 +224,7 @@ export class AccountSyncWorker {
   }
 
   capabilityFlags(): CapabilityFlags | null {
-    return this.context.provider.capabilityFlags?.() ?? null;
+    return this.context.provider.capabilityFlags();
   }
 
   /** Downloads and keeps one message's body. `isQuiet` is for bulk downloads: the lists are not refreshed. */

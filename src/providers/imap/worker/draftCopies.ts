@@ -102,7 +102,7 @@ export class DraftCopies {
   private async copiesOf(folder: Folder, draftId: string): Promise<string[]> {
     const { db, provider, accountId } = this.context;
     const ids = draftMessageIds(draftId);
-    const search = (id: string) => provider.searchHeader?.(folder, "Message-ID", `<${id}>`) ?? [];
+    const search = (id: string) => provider.searchHeader(folder, "Message-ID", `<${id}>`);
     try {
       return [...new Set((await Promise.all(ids.map(search))).flat())];
     } catch (error) {

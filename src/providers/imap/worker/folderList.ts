@@ -117,7 +117,7 @@ async function holdsSameMail({ db, provider }: WorkerContext, before: Folder, no
   const sample = db
     .listMessages({ folderId: before.id, limit: SAMPLED })
     .find(({ remoteId }) => isUid(remoteId));
-  if (!sample || !provider.listUids) return false;
+  if (!sample) return false;
   const { uidValidity } = await provider.listUids(now);
   if (uidValidity === null || uidValidity !== before.uidValidity) return false;
   const found = await provider.findMail(now, sample, { exactly: true });
@@ -128,7 +128,7 @@ async function withNeededFolders(
   { provider }: WorkerContext,
   listed: RemoteFolder[],
 ): Promise<RemoteFolder[]> {
-  if (!provider.createFolder || listed.length === 0) return listed;
+  if (listed.length === 0) return listed;
   let isChanged = false;
   for (const [role, name] of NEEDED) {
     if (listed.some((folder) => folder.role === role)) continue;

@@ -69,7 +69,7 @@ export class InboxWatch {
           if (alive && !this.isPushAlive) this.listeners.onAlive();
           this.isPushAlive = alive;
         },
-        onDead: () => provider.resetConnection?.({ onlyIfQuiet: true }),
+        onDead: () => provider.resetConnection({ onlyIfQuiet: true }),
         ...(pushHeartbeatMs && { heartbeatMs: pushHeartbeatMs }),
         ...(pushAnswerMs && { answerMs: pushAnswerMs }),
       });

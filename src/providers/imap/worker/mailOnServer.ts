@@ -60,7 +60,7 @@ async function findUids(
     const messageId = messageIds?.[at];
     const found = held
       ? (await provider.findMail(folder, held, search)).map(({ remoteId }) => remoteId)
-      : (messageId && (await provider.searchHeader?.(folder, "Message-ID", messageId))) || [];
+      : (messageId && (await provider.searchHeader(folder, "Message-ID", messageId))) || [];
     uids[at] = found.filter((uid) => !uids.includes(uid)).at(-1);
   }
   return uids;

@@ -47,7 +47,7 @@ async function copiesOfEarlierTry(
   const { db, provider } = context;
   const copies = new Map<string, string>();
   await provider.connect();
-  if (provider.capabilityFlags?.()?.move !== false) return copies;
+  if (provider.capabilityFlags()?.move !== false) return copies;
   const { copiesFrom, copiesUnder } = payload;
   const { uidNext, uidValidity } = await provider.peekFolder(destination);
   if (!copiesFrom) {

@@ -56,7 +56,7 @@ export class RemoteMail {
   async fetchHeaders(folderId: string, remoteIds: string[]): Promise<Map<string, HeaderMap>> {
     const { db, provider } = this.context;
     const folder = db.getFolder(folderId);
-    if (!folder || !provider.fetchHeaders || remoteIds.length === 0) return new Map();
+    if (!folder || remoteIds.length === 0) return new Map();
     await provider.connect();
     return provider.fetchHeaders(folder, remoteIds);
   }
@@ -64,7 +64,7 @@ export class RemoteMail {
   async list(folderId: string, filter?: UidFilter): Promise<UidListing | null> {
     const { db, provider } = this.context;
     const folder = db.getFolder(folderId);
-    if (!folder || !provider.listUids) return null;
+    if (!folder) return null;
     await provider.connect();
     return provider.listUids(folder, filter);
   }

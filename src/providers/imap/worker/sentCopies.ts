@@ -67,7 +67,6 @@ export class SentCopies {
   /** UIDs of all copies of a send, ours and those that the server filed. */
   async marked(sent: Folder, sendId: string): Promise<string[]> {
     const { provider } = this.context;
-    if (!provider.searchHeader) return [];
     const current = await provider.searchHeader(sent, SEND_ID_HEADER, sendId);
     return [...current, ...(await provider.searchHeader(sent, LEGACY_SEND_ID_HEADER, sendId))];
   }
@@ -91,7 +90,7 @@ export class SentCopies {
 
   private async dropDoubles(sent: Folder, messageId: string, sendId: string, keptUid: string): Promise<void> {
     const { db, provider } = this.context;
-    if (!isUid(keptUid) || !provider.searchHeader) return;
+    if (!isUid(keptUid)) return;
     const marked = new Set(await this.marked(sent, sendId));
     const held = this.held(sent, messageId);
     if (!marked.has(keptUid) || !held.some(({ remoteId }) => remoteId === keptUid)) return;

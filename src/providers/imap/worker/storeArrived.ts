@@ -40,7 +40,7 @@ async function fillMissingHeaders(
   envelopes: MessageEnvelope[],
 ): Promise<void> {
   const without = envelopes.filter(({ categoryHints }) => !categoryHints?.headers);
-  if (without.length === 0 || !provider.fetchHeaders) return;
+  if (without.length === 0) return;
   const ids = without.map(({ remoteId }) => remoteId);
   const fetched = await provider.fetchHeaders(folder, ids).catch(() => null);
   for (const envelope of without) {

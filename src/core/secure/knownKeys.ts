@@ -146,11 +146,12 @@ export class KnownKeys {
 
   /** Nobody else's mail may add a reader to what the user sends: it is encrypted to their own address, too. */
   private isOwnAddress(email: string): boolean {
-    return ownAddresses(this.db).includes(email);
+    return identityAddresses(this.db).includes(email);
   }
 }
 
-export function ownAddresses(db: MailDb): string[] {
+/** The addresses that can have a key of the user's own, in lower case. */
+export function identityAddresses(db: MailDb): string[] {
   return db.listAccounts().flatMap(({ identities }) => identities.map(({ email }) => email.toLowerCase()));
 }
 

@@ -17,7 +17,7 @@ import { type InboundContext, type UnwrappedMessage, unwrapInbound } from "./inb
 import { lookupKey } from "./keyLookup";
 import { toAuthority, toCertificate } from "./keyRecords";
 import { DesktopKeyring } from "./keyRing";
-import { KnownKeys, namedAddresses, ownAddresses } from "./knownKeys";
+import { identityAddresses, KnownKeys, namedAddresses } from "./knownKeys";
 import type { MailCrypto } from "./mailCrypto";
 import { protectOutbound, recipientCapabilities } from "./outbound";
 import type { ReadKey } from "./pgpKeys";
@@ -225,7 +225,7 @@ export class SecurityService {
     if (hasPrivate && !(await this.crypto.opensPgpKey(privateArmored, passphrase))) {
       throw new Refusal("bad-passphrase");
     }
-    const own = hasPrivate ? ownAddresses(this.db) : [];
+    const own = hasPrivate ? identityAddresses(this.db) : [];
     const undecided = this.known.undecidedAddresses(info).filter((email) => !own.includes(email));
     const emails = namedAddresses(info.userIds).filter((email) => !undecided.includes(email));
     const trust = hasPrivate ? "own" : "trusted";

@@ -1,4 +1,6 @@
+import { normalizeSender } from "../../common/addresses";
 import { buildRequest } from "../../common/calendar/writeICalendar";
+import { ownAddresses } from "../../common/identities";
 import type { Account } from "../../common/records/accounts";
 import type { ActionItems, InviteRequest } from "../../common/records/ai";
 import type { Draft } from "../../common/records/drafts";
@@ -9,7 +11,7 @@ import { newDraft } from "../../engine/letters/newDrafts";
 import { type AiContext, today } from "./aiContext";
 import { AiError } from "./aiError";
 import { requireAllowed } from "./allowed";
-import { addressText, fetchBodies, newText, ownEmails } from "./mailText";
+import { addressText, fetchBodies, newText } from "./mailText";
 import { parseActions } from "./prompts/answers";
 import { oneLine } from "./prompts/mailData";
 
@@ -86,8 +88,10 @@ function timeOf(text: string): Date | null {
 }
 
 function peopleIn({ from, to, cc }: MessageSummary, account: Account): EmailAddress[] {
-  const own = ownEmails(account);
-  const people = [...(from ? [from] : []), ...to, ...cc].filter(({ email }) => !own.has(email.toLowerCase()));
+  const own = ownAddresses([account]);
+  const people = [...(from ? [from] : []), ...to, ...cc].filter(
+    ({ email }) => !own.has(normalizeSender(email)),
+  );
   return [...new Map(people.map((person) => [person.email.toLowerCase(), person])).values()];
 }
 

@@ -1,3 +1,5 @@
+import { normalizeSender } from "../../common/addresses";
+import { ownAddresses } from "../../common/identities";
 import type { FollowUp, FollowUpReason } from "../../common/records/ai";
 import { READ_STATUSES, type ReadStatus, type TrackedMessage } from "../../common/records/tracking";
 import { DAY_MS } from "../../common/time";
@@ -5,7 +7,6 @@ import { nowIso } from "../../core/ids";
 import { isTurnOver, nextTurn } from "../../core/turns";
 import type { AiContext } from "./aiContext";
 import { allowedAccounts } from "./allowed";
-import { ownEmails } from "./mailText";
 
 const LOOKED_AT = 400;
 const SHOWN = 50;
@@ -33,7 +34,7 @@ export async function followUps(ai: AiContext): Promise<FollowUp[]> {
     const account = accounts.get(tracked.accountId);
     if (!account || hidden.has(tracked.id)) continue;
     if (isTurnOver()) await nextTurn();
-    inputs.push(inputOf(ai, tracked, ownEmails(account)));
+    inputs.push(inputOf(ai, tracked, ownAddresses([account])));
   }
   return computeFollowUps(inputs, new Date()).slice(0, SHOWN);
 }
@@ -44,7 +45,8 @@ function inputOf({ store }: AiContext, tracked: TrackedMessage, own: ReadonlySet
   const replies = (thread?.messageIds ?? [])
     .flatMap((id) => store.getMessage(id) ?? [])
     .filter(
-      ({ accountId, from }) => accountId === tracked.accountId && from && !own.has(from.email.toLowerCase()),
+      ({ accountId, from }) =>
+        accountId === tracked.accountId && from && !own.has(normalizeSender(from.email)),
     );
   return {
     trackedId: tracked.id,

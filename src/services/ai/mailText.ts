@@ -23,10 +23,6 @@ export function writerOf({ identities, email }: Account): string {
   return addressText(identity ?? { name: "", email });
 }
 
-/** The addresses under which the user writes from an account, in lower case. */
-export const ownEmails = ({ email, identities }: Account): ReadonlySet<string> =>
-  new Set([email, ...identities.map((identity) => identity.email)].map((one) => one.toLowerCase()));
-
 /** Downloads the bodies that aren't here, as far as they can be had. */
 export async function fetchBodies(
   context: EngineContext,

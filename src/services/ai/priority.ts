@@ -1,3 +1,5 @@
+import { normalizeSender } from "../../common/addresses";
+import { ownAddresses } from "../../common/identities";
 import type { Account } from "../../common/records/accounts";
 import type { AiLabel, SortStatus } from "../../common/records/ai";
 import type { MessageSummary } from "../../common/records/messages";
@@ -5,7 +7,7 @@ import { inBackground } from "../../engine/context";
 import type { AiContext } from "./aiContext";
 import { AiError } from "./aiError";
 import { allowedAccounts, requireAllowed } from "./allowed";
-import { addressText, isConfidential, ownEmails } from "./mailText";
+import { addressText, isConfidential } from "./mailText";
 import { parseClassify } from "./prompts/answers";
 import type { MessageToLabel } from "./prompts/features";
 
@@ -197,14 +199,14 @@ export class PriorityInbox {
 }
 
 function asRow(account: Account, message: MessageSummary, isConfidential: boolean): MessageToLabel {
-  const own = ownEmails(account);
+  const own = ownAddresses([account]);
   return {
     id: message.id,
     from: addressText(message.from),
     subject: message.subject,
     snippet: isConfidential ? "" : message.snippet,
     isList: BULK_SENDER.test(message.from?.email ?? ""),
-    toMe: message.to.some((address) => own.has(address.email.toLowerCase())),
+    toMe: message.to.some((address) => own.has(normalizeSender(address.email))),
   };
 }
 

@@ -43,7 +43,7 @@ export function carddavCandidates(email: string, imapHost?: string, serverUrl?: 
   const parent = parentDomain(host);
   return [
     ...new Set([
-      ...ownAddresses(serverUrl),
+      ...givenAddresses(serverUrl),
       ...presets.map(({ address }) => address),
       ...(domain ? [`https://${domain}${WELL_KNOWN}`] : []),
       ...(parent && parent !== domain ? [`https://${parent}${WELL_KNOWN}`] : []),
@@ -51,7 +51,7 @@ export function carddavCandidates(email: string, imapHost?: string, serverUrl?: 
   ];
 }
 
-function ownAddresses(serverUrl: string | null | undefined): string[] {
+function givenAddresses(serverUrl: string | null | undefined): string[] {
   if (!serverUrl || !URL.canParse(serverUrl)) return [];
   const { href, origin, pathname } = new URL(serverUrl);
   return pathname === "/" ? [origin + WELL_KNOWN, href] : [href];

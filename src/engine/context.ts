@@ -1,4 +1,5 @@
 import type { Emit } from "../bridge/contract";
+import { CodedError } from "../common/codedError";
 import type { TextValues } from "../common/i18n/catalogue";
 import type { MessageKey } from "../common/i18n/english";
 import { translate } from "../common/i18n/translate";
@@ -176,6 +177,20 @@ export class EngineContext {
       const listener = service[notice] as ((...args: unknown[]) => unknown) | undefined;
       if (listener) inBackground(async () => listener.apply(service, args));
     }
+  }
+
+  /** Throws when it has been removed. */
+  account(id: string): Account {
+    const account = this.store.getAccount(id);
+    if (!account) throw new CodedError("account-gone", "Account not found");
+    return account;
+  }
+
+  /** Throws when it is gone. */
+  message(id: string): MessageSummary {
+    const message = this.store.getMessage(id);
+    if (!message) throw new CodedError("message-gone", "Message not found");
+    return message;
   }
 
   /** The running worker of an account; throws when there is none. */

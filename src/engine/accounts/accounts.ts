@@ -1,6 +1,5 @@
 import { accountError } from "../../common/accountErrors";
 import { cleanShortName, nextAccountColor } from "../../common/accountLook";
-import { CodedError } from "../../common/codedError";
 import { identityOf } from "../../common/identities";
 import type { Account, Identity } from "../../common/records/accounts";
 import type { AccountInput, AccountPatch } from "../../common/records/requests";
@@ -71,12 +70,10 @@ async function signIn(context: EngineContext, provider: OAuthProvider): Promise<
   return addAccount(context, { email, displayName: email, provider, oauth });
 }
 
-function updateAccount({ store, emit }: EngineContext, id: string, patch: AccountPatch): Account {
-  const stored = store.getAccount(id);
-  if (!stored) throw new CodedError("account-gone", "Account not found");
-  const account = updatedAccount(stored, patch);
-  store.upsertAccount(account);
-  emit("accounts:changed", {});
+function updateAccount(context: EngineContext, id: string, patch: AccountPatch): Account {
+  const account = updatedAccount(context.account(id), patch);
+  context.store.upsertAccount(account);
+  context.emit("accounts:changed", {});
   return account;
 }
 

@@ -1,7 +1,6 @@
 import type { Handlers } from "../../bridge/contract";
 import { parseICalendar } from "../../common/calendar/parseICalendar";
 import { buildReply, replyBodyText, replySubject } from "../../common/calendar/writeICalendar";
-import { CodedError } from "../../common/codedError";
 import { escapeHtml } from "../../common/escapeHtml";
 import { identityOf } from "../../common/identities";
 import type { CalendarEvent, InviteAnswer } from "../../common/records/calendar";
@@ -24,9 +23,7 @@ export function calendarRequests(context: EngineContext, sending: Sending) {
 
 /** Sends the organizer of a meeting the user's answer by ordinary mail, and remembers it. */
 async function respond(context: EngineContext, sending: Sending, answer: InviteAnswer) {
-  const { store } = context;
-  const message = store.getMessage(answer.messageId);
-  if (!message) throw new CodedError("message-gone", "Message not found");
+  const message = context.message(answer.messageId);
   const event = await eventOf(context, answer);
   const { undoUntil } = await sending.send(replyTo(context, message, event, answer.partstat));
   const response = {
@@ -36,7 +33,7 @@ async function respond(context: EngineContext, sending: Sending, answer: InviteA
     sequence: event.sequence,
     respondedAt: nowIso(),
   };
-  store.setInviteResponse(response);
+  context.store.setInviteResponse(response);
   if (!message.flags.answered) applyFlags(context, [message], { answered: true });
   return { undoUntil, response };
 }
@@ -57,8 +54,7 @@ function replyTo(
   partstat: InviteAnswer["partstat"],
 ): Draft {
   if (!event.organizer?.email) throw new Error("This invite has no organizer to reply to.");
-  const account = context.store.getAccount(accountId);
-  if (!account) throw new CodedError("account-gone", "Account not found");
+  const account = context.account(accountId);
   const invited = event.attendees.find(({ email }) => identityOf(account, email));
   const identity = sendingIdentity(account, invited?.email);
   const attendee = {

@@ -1,4 +1,4 @@
-import { CodedError, Refusal } from "../../common/codedError";
+import { Refusal } from "../../common/codedError";
 import { keepNewest } from "../../common/keepNewest";
 import { type DraftPictures, withPictures } from "../../common/namedPictures";
 import type { Draft } from "../../common/records/drafts";
@@ -82,8 +82,7 @@ export class Drafts {
 
   changeFrom(draft: Draft, accountId: string, identityEmail: string): Draft {
     const { store } = this.context;
-    const account = store.getAccount(accountId);
-    if (!account) throw new CodedError("account-gone", "Account not found");
+    const account = this.context.account(accountId);
     const address = sendingIdentity(account, identityEmail)?.email ?? account.email;
     const { secure } = draft;
     const encryptedBy = secure?.encrypt && secure.mode !== "none" ? secure.mode : null;

@@ -1,4 +1,3 @@
-import { CodedError } from "../../common/codedError";
 import { escapeHtml } from "../../common/escapeHtml";
 import { disarmPictures } from "../../common/html/disarmPictures";
 import { htmlToText } from "../../common/html/htmlToText";
@@ -24,13 +23,12 @@ const QUOTE_STYLE = "border-left:2px solid #ccc;margin:0;padding-left:12px;color
 type QuoteMode = "reply" | "replyAll" | "forward";
 
 export function newDraft(
-  { store }: EngineContext,
+  context: EngineContext,
   accountId: string,
   identityEmail?: string,
   purpose: "new" | "reply" = "new",
 ): Draft {
-  const account = store.getAccount(accountId);
-  if (!account) throw new CodedError("account-gone", "Account not found");
+  const account = context.account(accountId);
   const identity = sendingIdentity(account, identityEmail);
   const signature = wrapSignatureHtml(signatureFor(identity, purpose === "reply"));
   const email = identity?.email ?? account.email;
@@ -63,8 +61,7 @@ export async function quoteFor(
   mode: QuoteMode,
 ): Promise<Draft> {
   const { message, body, attachments } = await readMessage(context, messageId);
-  const account = context.store.getAccount(message.accountId);
-  if (!account) throw new CodedError("account-gone", "Account not found");
+  const account = context.account(message.accountId);
   const writer = identityOf(account, message.from?.email);
   const answering = writer ?? addressedIdentity(account, message, body?.headers);
   const draft = newDraft(context, account.id, answering?.email, "reply");
@@ -132,11 +129,8 @@ export async function draftFromMessage(
 }
 
 async function readMessage(context: EngineContext, id: string) {
-  if (!context.store.getMessage(id)) throw new CodedError("message-gone", "Message not found");
   const content = await messageContent(context, id);
-  const message = context.store.getMessage(id);
-  if (!message) throw new CodedError("message-gone", "Message not found");
-  return { message, ...content };
+  return { message: context.message(id), ...content };
 }
 
 /**

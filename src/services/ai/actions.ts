@@ -20,8 +20,7 @@ import { oneLine } from "./prompts/mailData";
 const MEETING_MS = 60 * 60 * 1000;
 
 export async function extractActions(ai: AiContext, messageId: string): Promise<ActionItems> {
-  const message = ai.store.getMessage(messageId);
-  if (!message) throw new Error("Message not found");
+  const message = ai.engine.message(messageId);
   requireAllowed(ai.store, "actions", message.accountId);
   await fetchBodies(ai.engine, [message]);
   const { date, subject } = message;
@@ -40,10 +39,8 @@ export async function extractActions(ai: AiContext, messageId: string): Promise<
 
 /** A draft that the user looks at and sends. Who is invited is taken from the letter, never from a model's answer. */
 export function createInvite(ai: AiContext, request: InviteRequest): Draft {
-  const message = ai.store.getMessage(request.messageId);
-  if (!message) throw new Error("Message not found");
-  const account = ai.store.getAccount(message.accountId);
-  if (!account) throw new Error("Account not found");
+  const message = ai.engine.message(request.messageId);
+  const account = ai.engine.account(message.accountId);
   const start = timeOf(request.start);
   if (!start) throw new AiError("invalid", "The meeting has no usable start time.");
   const wantedEnd = request.end ? timeOf(request.end) : null;

@@ -53,8 +53,7 @@ export async function summarize(
 
 export async function draft(ai: AiContext, { accountId, messageId, instruction }: DraftRequest) {
   requireAllowed(ai.store, "draft", accountId);
-  const account = ai.store.getAccount(accountId);
-  if (!account) throw new Error("Account not found");
+  const account = ai.engine.account(accountId);
   const answered = messageId ? ai.store.getMessage(messageId) : null;
   // The answer can leave from another account than the one that got the mail.
   if (answered) requireAllowed(ai.store, "draft", answered.accountId);
@@ -94,8 +93,7 @@ export async function translate(
   requireAllowed(ai.store, "translate", accountId);
   let original = text;
   if (messageId) {
-    const message = ai.store.getMessage(messageId);
-    if (!message) throw new Error("Message not found");
+    const message = ai.engine.message(messageId);
     requireAllowed(ai.store, "translate", message.accountId);
     original = await textOf(ai.engine, message);
   }

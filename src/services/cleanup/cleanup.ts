@@ -39,8 +39,7 @@ export class AutoDeleteService implements EngineService {
 
   choose(accountId: string, on: boolean): CleanupMode {
     const { store, emit } = this.context;
-    const account = store.getAccount(accountId);
-    if (!account) throw new Error("Account not found");
+    const account = this.context.account(accountId);
     if (this.mode(account) !== "server") {
       store.setKv(choiceKey(accountId), on);
       this.log(`auto-delete ${accountId}: turned ${on ? "on" : "off"}`);

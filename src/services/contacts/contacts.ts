@@ -1,5 +1,4 @@
 import { writeFile } from "node:fs/promises";
-import type { Account } from "../../common/records/accounts";
 import type { ContactExportResult, ContactRemoveScope } from "../../common/records/contacts";
 import { contactsToken } from "../../engine/accounts/credentials";
 import type { EngineContext } from "../../engine/context";
@@ -24,11 +23,6 @@ export function contactsSubject(context: EngineContext) {
     onChanged: () => emit("contacts:changed", {}),
     onStatus: (status) => emit("contacts:status", status),
   });
-  const accountOf = (id: string): Account => {
-    const account = store.getAccount(id);
-    if (!account) throw new Error("Account not found");
-    return account;
-  };
 
   return {
     services: [
@@ -43,14 +37,14 @@ export function contactsSubject(context: EngineContext) {
       contacts: {
         status: () => store.listAccounts().map((account) => sync.status(account)),
         setSync(id, enabled) {
-          const account = accountOf(id);
+          const account = context.account(id);
           const status = sync.setEnabled(account, enabled);
           // The answer goes first: it would hide that a run is under way.
           if (enabled) setImmediate(() => void sync.sync(account));
           return status;
         },
         setServerUrl(id, url) {
-          const account = accountOf(id);
+          const account = context.account(id);
           try {
             return sync.setServerUrl(account, url);
           } catch {

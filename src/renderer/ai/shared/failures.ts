@@ -1,5 +1,6 @@
 import { type AiErrorCode, parseAiCode } from "../../../common/aiErrors";
 import type { MessageKey } from "../../../common/i18n/english";
+import { failureText } from "../../../common/i18n/failureText";
 import type { Translate } from "../../i18n/useT";
 
 /** One failed request, as a screen shows it. */
@@ -43,7 +44,7 @@ export function aiErrorInfo(error: unknown, t: Translate): AiFailureInfo {
   if (code) return { message: t(CODED[code]), setup: code !== "nuvelo-too-large" };
   const key = WORDED.find(([words]) => words.test(text))?.[1];
   return {
-    message: key ? t(key) : text || t("ai.err.unknown"),
+    message: key ? t(key) : failureText(t, error) || text || t("ai.err.unknown"),
     setup: key === "ai.err.auth" || key === "ai.err.network" || /no-provider|API key is missing/i.test(text),
   };
 }

@@ -14,7 +14,7 @@ import type { MessageRef, MessageSummary } from "../../common/records/messages";
 import { blockPattern, senderDomain } from "../../core/blocking/address";
 import { nowIso } from "../../core/ids";
 import type { EngineContext, EngineService } from "../context";
-import { idsOf, messagesOf } from "../mail/affectedMail";
+import { idsOf } from "../mail/affectedMail";
 import { moveTo } from "../mail/changeMail";
 import { Steps } from "../mail/steps";
 import type { Subject } from "../subject";
@@ -40,7 +40,7 @@ export class Blocking implements EngineService {
     const blocked = new Set(arrivals.filter(({ from }) => store.blocks.isBlocked(from)));
     if (!trash || blocked.size === 0) return arrivals;
     try {
-      moveTo(this.context, messagesOf(this.context, idsOf([...blocked])), trash);
+      moveTo(this.context, store.getMessages(idsOf([...blocked])), trash);
     } catch (error) {
       console.warn("[main] blocked senders", error);
       return arrivals;
@@ -144,7 +144,7 @@ export class Blocking implements EngineService {
       const trash = context.store.findFolderByRole(accountId, "trash");
       if (!trash) continue;
       await steps.each(group, (part) =>
-        inverses.push(moveTo(context, messagesOf(context, idsOf(part)), trash)),
+        inverses.push(moveTo(context, context.store.getMessages(idsOf(part)), trash)),
       );
     }
     await steps.end();

@@ -5,7 +5,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import { findSignInCode, looksLikeCodeMail } from "../../common/signInCode";
 import { notifiableMail } from "../../core/notifiableMail";
 import { type EngineContext, type EngineService, inBackground } from "../context";
-import { idsOf, messagesOf } from "../mail/affectedMail";
+import { idsOf } from "../mail/affectedMail";
 import type { Subject } from "../subject";
 
 const CODE_CLEAR_MS = 60_000;
@@ -20,7 +20,7 @@ export class NewMailNotifications implements EngineService {
     emit("newmail", { accountId, messages });
     const settings = store.getSettings();
     const inboxes = store.listFolders(accountId).filter(({ role }) => role === "inbox");
-    const mail = notifiableMail(messagesOf(this.context, idsOf(messages)), settings, {
+    const mail = notifiableMail(store.getMessages(idsOf(messages)), settings, {
       accountId,
       inboxFolderIds: idsOf(inboxes),
       isBlocked: (from) => store.blocks.isBlocked(from),

@@ -7,7 +7,7 @@ import { newId, nowIso } from "../../core/ids";
 import { planRules, type RulePlan, workingRules } from "../../core/rules/plan";
 import { inTurns } from "../../core/turns";
 import type { EngineContext, EngineService } from "../context";
-import { idsOf, messagesOf, movedItem } from "../mail/affectedMail";
+import { idsOf, movedItem } from "../mail/affectedMail";
 import { putInTab } from "../mail/categories";
 import { applyFlags, moveMail, moveTo } from "../mail/changeMail";
 import { changeLabels } from "../mail/labels";
@@ -94,7 +94,7 @@ export class Rules implements EngineService {
 
     const flagged = entries.filter(([, { flags }]) => Object.keys(flags).length > 0);
     for (const group of groupBy(flagged, ([, { flags }]) => `${flags.seen} ${flags.flagged}`).values()) {
-      await change(group, (ids) => applyFlags(context, messagesOf(context, ids), group[0]![1].flags));
+      await change(group, (ids) => applyFlags(context, store.getMessages(ids), group[0]![1].flags));
     }
     for (const labelId of new Set(entries.flatMap(([, { labels }]) => [...labels]))) {
       const labelled = entries.filter(([, { labels }]) => labels.has(labelId));
@@ -107,7 +107,7 @@ export class Rules implements EngineService {
     const target = (move?: MailMove) => (move?.kind === "move" ? move.folderId : move?.kind);
     for (const group of groupBy(entries, ([, { move }]) => target(move)).values()) {
       const { move } = group[0]![1];
-      if (move) await change(group, (ids) => moveMail(context, messagesOf(context, ids), move, () => {}));
+      if (move) await change(group, (ids) => moveMail(context, store.getMessages(ids), move, () => {}));
     }
   }
 
@@ -147,7 +147,7 @@ export class Rules implements EngineService {
     const { store } = context;
     for (const [folderId, group] of groupBy(origins, (origin) => origin.folderId)) {
       const folder = store.getFolder(folderId);
-      if (folder) moveTo(context, messagesOf(context, idsOf(group)), folder);
+      if (folder) moveTo(context, store.getMessages(idsOf(group)), folder);
       for (const { id, category } of group) store.cats.move([id], category, "user");
       context.folderChanged(group[0]!.accountId, folderId);
     }

@@ -6,7 +6,6 @@ import type { SizeLimit } from "../../common/records/sync";
 import { nowIso } from "../../core/ids";
 import { isUid } from "../../providers/imap/uids";
 import type { EngineContext } from "../context";
-import { messagesOf } from "../mail/affectedMail";
 import { deleteForever, moveMail } from "../mail/changeMail";
 import { changeChosen } from "../mail/chosenMail";
 import type { ComposeFiles } from "./composeFiles";
@@ -86,7 +85,7 @@ async function discardMessage(context: EngineContext, drafts: Drafts, messageId:
   }
   // It was written elsewhere: nothing here could bring it back once its server has deleted it.
   await changeChosen(context, "Discard", [messageId], (ids, canUndo) =>
-    moveMail(context, messagesOf(context, ids), { kind: "trash" }, canUndo),
+    moveMail(context, store.getMessages(ids), { kind: "trash" }, canUndo),
   );
   return true;
 }

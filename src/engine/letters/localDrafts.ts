@@ -5,7 +5,6 @@ import type { Conversation, MessageContent } from "../../common/records/requests
 import type { DraftPlace } from "../../core/mail/drafts";
 import { senderName } from "../accounts/identities";
 import type { EngineContext } from "../context";
-import { messagesOf } from "../mail/affectedMail";
 import type { Inverse } from "../undoStack";
 import type { Drafts } from "./drafts";
 import type { LetterStates } from "./letterStates";
@@ -105,7 +104,7 @@ export class LocalDrafts {
       return isAllowed;
     };
     for (const id of ids.map(localDraftId)) if (id) take(id, () => this.drafts.discard(id));
-    const messages = messagesOf(this.context, ids).filter((message) => {
+    const messages = this.context.store.getMessages(ids).filter((message) => {
       const id = this.letterBehind(message)?.id;
       return !id || take(id, () => this.drafts.takeOut(id));
     });

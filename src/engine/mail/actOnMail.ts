@@ -5,7 +5,7 @@ import { flagPatch } from "../../core/bulk/plan";
 import type { EngineContext } from "../context";
 import type { LocalDrafts } from "../letters/localDrafts";
 import type { CanUndo } from "../undoStack";
-import { idsOf, messagesOf } from "./affectedMail";
+import { idsOf } from "./affectedMail";
 import { putInTab } from "./categories";
 import { applyFlags, deleteForever, moveMail } from "./changeMail";
 import { relabel } from "./labels";
@@ -31,7 +31,7 @@ export function actOnMail(
   outcome: Outcome,
 ): void {
   const { canUndo } = outcome;
-  const messages = () => messagesOf(context, ids).filter(isHere);
+  const messages = () => context.store.getMessages(ids).filter(isHere);
   /** Deletes the letters behind the ids, and returns the messages that are left to delete. */
   const withoutLetters = (canPutBack: CanUndo) => {
     const letters = localDrafts.deleteAmong(ids);

@@ -4,11 +4,6 @@ import type { EngineContext } from "../context";
 
 /** The mail that an action is about, and the events about it for the window. */
 
-/** The messages that exist, in the order of their ids. */
-export function messagesOf(context: EngineContext, ids: readonly string[]): MessageSummary[] {
-  return context.store.getMessages(ids);
-}
-
 export const byFolder = (messages: readonly MessageSummary[]) =>
   groupBy(messages, (message) => message.folderId);
 export const idsOf = (items: readonly { id: string }[]): string[] => items.map(({ id }) => id);

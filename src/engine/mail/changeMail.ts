@@ -5,7 +5,7 @@ import type { BulkOp, MailMove } from "../../common/records/bulk";
 import type { MessageFlags, MessageSummary } from "../../common/records/messages";
 import type { EngineContext } from "../context";
 import type { CanUndo, Inverse } from "../undoStack";
-import { byFolder, idsOf, messagesOf } from "./affectedMail";
+import { byFolder, idsOf } from "./affectedMail";
 
 /**
  * Flags, moves and deletes for the whole engine: in the store at once, in the outbox for the server, and as an event
@@ -39,7 +39,7 @@ export function applyFlags(
   }
   return () => {
     // Loaded again, since they may be in another folder by now.
-    for (const { flags, ids } of alike) applyFlags(context, messagesOf(context, ids), JSON.parse(flags));
+    for (const { flags, ids } of alike) applyFlags(context, store.getMessages(ids), JSON.parse(flags));
   };
 }
 
@@ -79,7 +79,7 @@ export function moveTo(
   return () => {
     for (const [folderId, moved] of origins) {
       const origin = store.getFolder(folderId);
-      if (origin) moveTo(context, messagesOf(context, moved), origin);
+      if (origin) moveTo(context, store.getMessages(moved), origin);
     }
   };
 }

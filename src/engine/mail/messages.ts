@@ -11,7 +11,6 @@ import type { Letters } from "../letters/letters";
 import { localDraftId } from "../letters/localDrafts";
 import type { Subject } from "../subject";
 import { actOnMail } from "./actOnMail";
-import { messagesOf } from "./affectedMail";
 import { applyFlags } from "./changeMail";
 import { changeChosen } from "./chosenMail";
 import { messageContent } from "./content";
@@ -50,11 +49,11 @@ export function messagesSubject(context: EngineContext, { localDrafts }: Letters
 
         setFlags(ids, patch, { undoable = true } = {}) {
           if (!undoable) {
-            applyFlags(context, messagesOf(context, ids), patch);
+            applyFlags(context, store.getMessages(ids), patch);
             return;
           }
           return changeChosen(context, "Flag change", ids, (part, canUndo) =>
-            canUndo(applyFlags(context, messagesOf(context, part), patch, { restoresAll: true })),
+            canUndo(applyFlags(context, store.getMessages(part), patch, { restoresAll: true })),
           );
         },
         archive: (ids) => act("Archive", { kind: "archive" }, ids),
@@ -87,7 +86,7 @@ async function conversation(
   const members: MessageSummary[] = [];
   await inTurns(thread.messageIds, READ_AT_ONCE, (ids) => {
     members.push(
-      ...messagesOf(context, ids).filter((message) => !accountId || message.accountId === accountId),
+      ...store.getMessages(ids).filter((message) => !accountId || message.accountId === accountId),
     );
   });
   const roles = new Map<string, FolderRole | undefined>();

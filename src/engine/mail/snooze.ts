@@ -3,7 +3,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import { nowIso } from "../../core/ids";
 import type { EngineContext, EngineService } from "../context";
 import type { Subject } from "../subject";
-import { messagesOf, touchFolders } from "./affectedMail";
+import { touchFolders } from "./affectedMail";
 import { applyFlags } from "./changeMail";
 import { changeChosen } from "./chosenMail";
 
@@ -21,8 +21,8 @@ export class SnoozeAlarm implements EngineService {
     const due = store.dueSnoozes(now).map(({ messageId }) => messageId);
     if (due.length === 0) return;
     store.wakeSnoozes(due, now);
-    applyFlags(this.context, messagesOf(this.context, due), { seen: false });
-    const woken = groupBy(messagesOf(this.context, due), ({ accountId }) => accountId);
+    applyFlags(this.context, store.getMessages(due), { seen: false });
+    const woken = groupBy(store.getMessages(due), ({ accountId }) => accountId);
     for (const [accountId, messages] of woken) {
       emit("snooze:woke", { accountId, messages });
       this.announce(accountId, messages);
@@ -50,7 +50,7 @@ export function snoozeSubject(context: EngineContext) {
           const time = new Date(until);
           if (Number.isNaN(time.getTime())) throw new Error("Invalid snooze time");
           return changeChosen(context, "Snooze", ids, (part, canUndo) => {
-            const messages = messagesOf(context, part);
+            const messages = store.getMessages(part);
             if (messages.length === 0) return;
             const before = messages.map(({ id }) => store.getSnooze(id));
             store.snoozeMessages(messages, time.toISOString());

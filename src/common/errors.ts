@@ -29,6 +29,12 @@ export function errorText(error: unknown): string {
   return text.replace(BRIDGE_PREFIX, "").trim();
 }
 
+/** Why `fetch` failed: its own message only says that it did. */
+export function fetchFailure(error: unknown): string {
+  const { cause } = error as Error;
+  return errorText(cause instanceof Error && cause.message ? cause : error);
+}
+
 /** Everything that the error says, for a search by words. */
 export function allErrorText(error: unknown): string {
   const { response, responseText } = errorFields(error);

@@ -1,5 +1,5 @@
 import { appendFileSync } from "node:fs";
-import { firstLine } from "../../common/errors";
+import { fetchFailure, firstLine } from "../../common/errors";
 import { importantNote } from "../../common/importantNote";
 import type { AppSettings, UpdateSettings } from "../../common/records/settings";
 import type { UpdateInstallResult, UpdateStatus } from "../../common/records/updates";
@@ -188,7 +188,7 @@ export class Updater implements EngineService {
       this.takeOffer(await this.options.feed!.newest(this.status.channel));
     } catch (error) {
       if (isReady) this.change({ checkedAt: nowIso() });
-      else this.change({ state: "error", auto: false, error: failureText(error), checkedAt: nowIso() });
+      else this.change({ state: "error", auto: false, error: reasonOf(error), checkedAt: nowIso() });
     }
   }
 
@@ -215,7 +215,7 @@ export class Updater implements EngineService {
   private startDownload(auto: boolean): Promise<void> {
     this.change({ state: "downloading", progress: 0, error: null, auto });
     return this.fetchOffer(this.offer!).catch((error) => {
-      if (!this.ending.signal.aborted) this.change({ state: "error", error: failureText(error) });
+      if (!this.ending.signal.aborted) this.change({ state: "error", error: reasonOf(error) });
     });
   }
 
@@ -263,8 +263,6 @@ export class Updater implements EngineService {
 const channelOf = ({ earlyUpdates }: UpdateSettings) => (earlyUpdates === true ? "beta" : "stable");
 
 /** Addresses in it lose what follows their question mark. */
-function failureText(error: unknown): string {
-  const { message, cause } = error as Error;
-  const text = cause instanceof Error && cause.message ? cause.message : message;
-  return firstLine(text).replace(/https?:\/\/\S+/g, (address) => address.split("?", 1)[0]!);
+function reasonOf(error: unknown): string {
+  return firstLine(fetchFailure(error)).replace(/https?:\/\/\S+/g, (address) => address.split("?", 1)[0]!);
 }

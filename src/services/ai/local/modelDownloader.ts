@@ -2,8 +2,8 @@ import { createHash } from "node:crypto";
 import { existsSync, statSync } from "node:fs";
 import { mkdir, open, rename, rm, statfs } from "node:fs/promises";
 import { join } from "node:path";
+import { fetchFailure } from "../../../common/errors";
 import type { ModelDownloadState } from "../../../common/records/localAi";
-import { reasonOf } from "../providers/transport";
 import { fetchModel, modelUrl } from "./fetchModel";
 import type { LocalModelSpec } from "./modelCatalog";
 
@@ -153,7 +153,7 @@ export class ModelDownloader {
     // Paused: then there is no failure to tell.
     if (stop.signal.aborted && !(error instanceof Refusal)) return;
     const text =
-      error instanceof Refusal ? error.message : `network: ${reasonOf(error)}`.slice(0, ERROR_LENGTH);
+      error instanceof Refusal ? error.message : `network: ${fetchFailure(error)}`.slice(0, ERROR_LENGTH);
     this.failures.set(model.id, { ...state, status: "error", bytesPerSec: 0, error: text });
   }
 }

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { z } from "zod";
+import { fetchFailure } from "../../../common/errors";
 import { withoutTrailingSlashes } from "../../../common/hosts";
 import { AiError, type AiErrorKind } from "../aiError";
 
@@ -52,13 +53,7 @@ function networkError(error: unknown): AiError {
   if (/timeout/i.test((error as Error).message)) {
     return new AiError("network", "The AI provider did not answer in time.");
   }
-  return new AiError("network", `Network error: ${reasonOf(error)}`);
-}
-
-/** What `fetch` itself says is only that it failed. */
-export function reasonOf(error: unknown): string {
-  const { message, cause } = error as Error;
-  return cause instanceof Error && cause.message ? cause.message : message;
+  return new AiError("network", `Network error: ${fetchFailure(error)}`);
 }
 
 export function kindForStatus(status: number): AiErrorKind {

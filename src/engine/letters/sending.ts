@@ -202,11 +202,11 @@ export class Sending implements EngineService {
       this.drafts.put({ ...unmapped, sendAt: null });
     });
     this.states.enter(draft.id, { state: "queued" });
-    await this.hasLeft(draft, tracked).catch((error) => console.error("[main]", error));
+    await this.afterQueuing(draft, tracked).catch((error) => console.error("[main]", error));
   }
 
   /** The letter counts as sent: an error here must not bring it back. */
-  private async hasLeft(
+  private async afterQueuing(
     { id, accountId, to, cc, bcc }: Draft,
     tracked: TrackedMessage | null,
   ): Promise<void> {

@@ -15,7 +15,7 @@ import { BackgroundFrames } from "./host/backgroundFrames";
 import { PluginFailures } from "./host/failures";
 import { Hooks } from "./host/hooks";
 import { InstalledPlugins, mayReceive } from "./host/installed";
-import { Letters } from "./host/letters";
+import { OutgoingLetters } from "./host/outgoingLetters";
 import { PluginPages } from "./host/pages";
 import { runCommand } from "./host/runCommand";
 import { Schedules } from "./host/schedules";
@@ -44,7 +44,7 @@ export function pluginHostWith({ trustFile, ...settings }: PluginSettings & { tr
 /** Runs what others wrote for Nuvelo Mail, as far as the user lets them. Joins the parts beside it. */
 export class PluginHost implements EngineService {
   /** Has a word in every letter that leaves. */
-  readonly letters: Letters;
+  readonly letters: OutgoingLetters;
   private readonly statistics: PluginStatistics;
   private readonly installed: InstalledPlugins;
   private readonly failures: PluginFailures;
@@ -90,7 +90,7 @@ export class PluginHost implements EngineService {
     this.hooks = new Hooks(emit, isLocked);
     this.schedules = new Schedules(store, this.installed, this.hooks, this.failures, isLocked);
     const checkMs = settings.hookTimeoutMs ?? BEFORE_SEND_MS;
-    this.letters = new Letters(this.installed, this.hooks, this.failures, this.frames, checkMs);
+    this.letters = new OutgoingLetters(this.installed, this.hooks, this.failures, this.frames, checkMs);
     neighbours.letters.sending.hook = this.letters;
     this.pages = new PluginPages(this.installed.get, sdk);
     this.documents = new RegistryDocuments(registryUrl, trust.registryPublicKeyPem);

@@ -34,7 +34,7 @@ interface Envelope {
  * What plug-ins have to say about mail that leaves. One that only looks at it can't stop it by failing; one that signs
  * or encrypts must succeed, or the letter stays.
  */
-export class Letters {
+export class OutgoingLetters {
   constructor(
     private readonly installed: InstalledPlugins,
     private readonly hooks: Hooks,

@@ -91,10 +91,6 @@ export class AiStore {
       : null;
   }
 
-  clearLabel(messageId: string): void {
-    this.store.stmt("DELETE FROM ai_labels WHERE message_id = ?").run(messageId);
-  }
-
   /** Inbox mail that has no label, newest first. */
   async unlabelledInbox(accountId: string): Promise<string[]> {
     const inboxes = this.store

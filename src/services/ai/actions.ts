@@ -7,6 +7,7 @@ import type { Draft } from "../../common/records/drafts";
 import type { EmailAddress, MessageSummary } from "../../common/records/messages";
 import { textToHtml } from "../../common/textToHtml";
 import { newId } from "../../core/ids";
+import { sendingIdentity } from "../../engine/accounts/identities";
 import { newDraft } from "../../engine/letters/newDrafts";
 import { type AiContext, today } from "./aiContext";
 import { AiError } from "./aiError";
@@ -92,7 +93,7 @@ function peopleIn({ from, to, cc }: MessageSummary, account: Account): EmailAddr
   return [...new Map(people.map((person) => [person.email.toLowerCase(), person])).values()];
 }
 
-function organizerOf({ identities, displayName, email }: Account): EmailAddress {
-  const identity = identities.find(({ isDefault }) => isDefault) ?? identities[0];
-  return { name: identity?.name || displayName, email: identity?.email ?? email };
+function organizerOf(account: Account): EmailAddress {
+  const identity = sendingIdentity(account);
+  return { name: identity?.name || account.displayName, email: identity?.email ?? account.email };
 }

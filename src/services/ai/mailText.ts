@@ -3,6 +3,7 @@ import { bodyText } from "../../common/html/htmlToText";
 import type { Account } from "../../common/records/accounts";
 import type { EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
 import { nextTurn } from "../../core/turns";
+import { sendingIdentity } from "../../engine/accounts/identities";
 import type { EngineContext } from "../../engine/context";
 import { messageContent } from "../../engine/mail/content";
 import type { PromptThread } from "./prompts/features";
@@ -18,10 +19,8 @@ export function addressText(address: EmailAddress | null | undefined): string {
   return address.name ? `${address.name} <${address.email}>` : address.email;
 }
 
-export function writerOf({ identities, email }: Account): string {
-  const identity = identities.find(({ isDefault }) => isDefault) ?? identities[0];
-  return addressText(identity ?? { name: "", email });
-}
+export const writerOf = (account: Account): string =>
+  addressText(sendingIdentity(account) ?? { name: "", email: account.email });
 
 /** Downloads the bodies that aren't here, as far as they can be had. */
 export async function fetchBodies(

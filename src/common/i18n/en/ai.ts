@@ -93,10 +93,8 @@ export const ai = {
   "ai.autoSummaries": "Summarize long threads automatically",
   "ai.autoSummariesHint":
     "Threads with 3 or more messages get a summary when you open them; otherwise click Summarize. Every other AI feature runs only when you click it.",
-  "ai.priorityInbox": "Priority view",
   "ai.translateDefault": "Translate to",
   "ai.translateDefaultHint": "Default target language; empty = the app language.",
-  "ai.writingStyle": "Write the way I write",
   "ai.styleBuild": "Learn my style",
   "ai.styleRebuild": "Update",
   "ai.styleBuilt": "Writing style learned",

@@ -93,10 +93,8 @@ export const ai: TextsOf<typeof english> = {
   "ai.autoSummaries": "สรุปการสนทนายาว ๆ อัตโนมัติ",
   "ai.autoSummariesHint":
     "การสนทนาที่มี 3 ข้อความขึ้นไปจะมีสรุปเมื่อคุณเปิด นอกนั้นให้คลิกสรุปเอง ฟีเจอร์ AI อื่นทำงานเมื่อคุณคลิกเท่านั้น",
-  "ai.priorityInbox": "มุมมองตามความสำคัญ",
   "ai.translateDefault": "แปลเป็น",
   "ai.translateDefaultHint": "ภาษาปลายทางเริ่มต้น เว้นว่างไว้เพื่อใช้ภาษาของแอป",
-  "ai.writingStyle": "เขียนในสไตล์ของฉัน",
   "ai.styleBuild": "เรียนรู้สไตล์ของฉัน",
   "ai.styleRebuild": "อัปเดต",
   "ai.styleBuilt": "เรียนรู้สไตล์การเขียนแล้ว",

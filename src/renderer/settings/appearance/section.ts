@@ -8,7 +8,12 @@ export const appearance: Section = {
   Page: AppearancePage,
   settings: [
     { id: "theme", label: "settings.theme" },
-    { id: "glass", label: "glass.title", hint: "glass.hint", also: ["glass.transparency"] },
+    {
+      id: "glass",
+      label: "glass.title",
+      hint: "glass.hint",
+      also: ["glass.transparency", "themes.reduceTransparency"],
+    },
     { id: "density", label: "settings.density" },
     { id: "avatarStyle", label: "settings.avatarStyle", hint: "settings.avatarStyleHint" },
     { id: "readingPane", label: "settings.readingPane" },

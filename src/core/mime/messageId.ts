@@ -5,6 +5,12 @@ export function withoutBrackets(id: string | null | undefined): string | null {
   return id?.trim().replace(/^</, "").replace(/>$/, "") || null;
 }
 
+/** The identifiers in a header field. Some programs write them without space between them, or words beside them. */
+export function identifiersIn(field = ""): string[] {
+  const bracketed = field.match(/<[^<>\s]+>/g)?.map((id) => id.slice(1, -1));
+  return bracketed ?? field.split(/\s+/).filter((id) => id);
+}
+
 /** The Message-ID in a raw message's header, with its angle brackets. */
 export function messageIdOf(message: Buffer): string | null {
   const head = message.toString("latin1", 0, HEAD_BYTES).split(/\r?\n\r?\n/, 1)[0] ?? "";

@@ -8,7 +8,7 @@ import { newId } from "../ids";
 import { inSlices } from "../turns";
 import { parseAuthResults } from "./authResults";
 import { type BodyTexts, bodyTexts } from "./bodyTexts";
-import { withoutBrackets } from "./messageId";
+import { identifiersIn, withoutBrackets } from "./messageId";
 
 interface ParsedAttachment extends Attachment {
   content: Uint8Array;
@@ -102,12 +102,6 @@ function withPlainLetters(html: string): string {
     const point = Number.parseInt(code, 16);
     return point > 0x9f && point <= 0x10ffff ? String.fromCodePoint(point) : whole;
   });
-}
-
-/** Some programs write identifiers without space between them, or words beside them. */
-function identifiersIn(field = ""): string[] {
-  const bracketed = field.match(/<[^<>\s]+>/g)?.map((id) => id.slice(1, -1));
-  return bracketed ?? field.split(/\s+/).filter((id) => id);
 }
 
 /** The raw bytes of a line arrive as one character each. */

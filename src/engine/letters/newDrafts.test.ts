@@ -33,7 +33,7 @@ function receive(
     html,
     text: null,
     security,
-    headers: { references: "<a@x>\n <b@x>" },
+    headers: { references: "<a@x>\n <b@x><b2@x>" },
     auth: { spf: "unknown", dkim: "unknown", dmarc: "unknown" },
   });
 }
@@ -58,7 +58,7 @@ describe("answers", () => {
       to: [{ email: "ann@example.net" }],
       cc: [{ email: "Bob@example.net" }],
       inReplyTo: "c@x",
-      references: ["a@x", "b@x", "c@x"],
+      references: ["a@x", "b@x", "b2@x", "c@x"],
       threadId: "t",
     });
     expect(draft.html).toContain("A&lt;n&gt;n &lt;ann@example.net&gt; wrote:");

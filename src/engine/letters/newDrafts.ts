@@ -9,6 +9,7 @@ import { neutraliseSignatureMarkers, signatureFor, wrapSignatureHtml } from "../
 import { textToHtml } from "../../common/textToHtml";
 import { stripTracking } from "../../common/tracking/marks";
 import { newId, nowIso } from "../../core/ids";
+import { identifiersIn } from "../../core/mime/messageId";
 import { isUid } from "../../providers/imap/uids";
 import { defaultSecure, encryptionOf, sendingIdentity, trackingDefaults } from "../accounts/identities";
 import type { EngineContext } from "../context";
@@ -93,7 +94,10 @@ export async function quoteFor(
     );
   }
   draft.inReplyTo = message.messageId;
-  draft.references = [...referencesIn(body), ...(message.messageId ? [message.messageId] : [])];
+  draft.references = [
+    ...identifiersIn(body?.headers.references),
+    ...(message.messageId ? [message.messageId] : []),
+  ];
   draft.threadId = message.threadId;
   return draft;
 }
@@ -107,7 +111,7 @@ export async function draftFromMessage(
   const { message, body, attachments } = await readMessage(context, messageId);
   const html = originalHtml(context, body);
   const { embedded, rest } = sortAttachments(html, attachments);
-  const inReplyTo = stripBrackets(body?.headers["in-reply-to"] ?? "") || null;
+  const inReplyTo = identifiersIn(body?.headers["in-reply-to"])[0] ?? null;
   const inDrafts = context.store.getFolder(message.folderId)?.role === "drafts";
   const draft = newDraft(context, message.accountId, message.from?.email);
   const account = context.store.getAccount(message.accountId);
@@ -122,7 +126,7 @@ export async function draftFromMessage(
     text: body?.text ?? htmlToText(html),
     attachments: await copyAttachments(context, files, rest),
     inReplyTo,
-    references: referencesIn(body),
+    references: identifiersIn(body?.headers.references),
     threadId: inReplyTo ? message.threadId : null,
     remoteDraftId: inDrafts && isUid(message.remoteId) ? message.remoteId : null,
   };
@@ -148,11 +152,6 @@ const PARAGRAPH_SPACE = /<\/p>\s*(?=<p(?:\s(?![^<>]*\b(?:class|margin))[^<>]*)?>
 
 /** Paragraphs are written without space between them here: what the original shows as space becomes an empty line. */
 const keepSpaces = (html: string) => html.replace(PARAGRAPH_SPACE, "</p><p></p>");
-
-const stripBrackets = (text: string) => text.replace(/[<>]/g, "").trim();
-
-const referencesIn = (body: MessageBody | null) =>
-  (body?.headers.references ?? "").split(/\s+/).map(stripBrackets).filter(Boolean);
 
 function attribution(message: MessageSummary, forward: boolean, locale: string): string {
   const when = new Date(message.date).toLocaleString(locale);

@@ -114,10 +114,10 @@ export async function draftFromMessage(
   const inReplyTo = identifiersIn(body?.headers["in-reply-to"])[0] ?? null;
   const inDrafts = context.store.getFolder(message.folderId)?.role === "drafts";
   const draft = newDraft(context, message.accountId, message.from?.email);
-  const account = context.store.getAccount(message.accountId);
+  const account = context.account(message.accountId);
   return {
     ...draft,
-    secure: account && defaultSecure(account, draft.identityEmail, encryptionOf(body?.security)),
+    secure: defaultSecure(account, draft.identityEmail, encryptionOf(body?.security)),
     to: message.to,
     cc: message.cc,
     bcc: message.bcc,

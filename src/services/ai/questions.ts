@@ -1,4 +1,3 @@
-import { parseAiCode } from "../../common/aiErrors";
 import type { AskAnswer, AskMatch } from "../../common/records/ai";
 import type { AiContext } from "./aiContext";
 import { AiError, codedError } from "./aiError";
@@ -44,49 +43,49 @@ export async function askInbox(
   const found = near.length > 0 ? near : byKeywords(ai, index, question, accountId);
   if (!index.isBuilding && index.isBehind(accounts)) index.schedule(CATCH_UP_MS);
 
-  const messages = found.map(({ message }) => message);
-  await fetchBodies(ai.engine, messages);
-  const texts = messages.map((message) => newText(ai.engine, message));
-  const matches = found.map(({ message, score }, i): AskMatch => {
-    const snippet = oneLine(texts[i]!.slice(0, 10 * SNIPPET_LENGTH)).slice(0, SNIPPET_LENGTH);
-    return { message, score: Math.round(score * 1000) / 1000, snippet };
-  });
+  await fetchBodies(
+    ai.engine,
+    found.map(({ message }) => message),
+  );
+  const read = found.map((mail) => ({ ...mail, text: newText(ai.engine, mail.message) }));
   const mailOnly: AskAnswer = {
     answer: "",
-    sources: messages,
+    sources: read.map(({ message }) => message),
     provider: "local",
     usedEmbeddings: near.length > 0,
     searchOnly: true,
-    matches,
+    matches: read.map(toMatch),
   };
-  const canAnswer = index.canAnswer();
-  if (!canAnswer || found.length === 0) return { ...mailOnly, searchOnly: !canAnswer };
+  if (!index.canAnswer()) return mailOnly;
+  if (read.length === 0) return { ...mailOnly, searchOnly: false };
+  try {
+    return { ...mailOnly, ...(await answerFrom(ai, question, read.slice(0, PASSAGES))), searchOnly: false };
+  } catch (error) {
+    if (error instanceof AiError && error.code === "local-no-model") return mailOnly;
+    throw error;
+  }
+}
 
-  const passages = found.slice(0, PASSAGES).map(({ message }, i) => ({
+type ReadMail = FoundMail & { text: string };
+
+function toMatch({ message, score, text }: ReadMail): AskMatch {
+  const snippet = oneLine(text.slice(0, 10 * SNIPPET_LENGTH)).slice(0, SNIPPET_LENGTH);
+  return { message, score: Math.round(score * 1000) / 1000, snippet };
+}
+
+async function answerFrom(ai: AiContext, question: string, mail: readonly ReadMail[]) {
+  const passages = mail.map(({ message, text }) => ({
     id: message.id,
     from: addressText(message.from),
     date: message.date,
     subject: message.subject,
-    excerpt: isConfidential(ai, ai.store.getBody(message.id)) ? "" : texts[i]!.slice(0, PASSAGE_LENGTH),
+    excerpt: isConfidential(ai, ai.store.getBody(message.id)) ? "" : text.slice(0, PASSAGE_LENGTH),
   }));
-  try {
-    const input = { question, passages, language: ai.language };
-    const { text, provider } = await ai.ask({ feature: "askInbox", input });
-    const { answer, sources } = parseAsk(
-      text,
-      passages.map(({ id }) => id),
-    );
-    return {
-      ...mailOnly,
-      answer,
-      sources: sources.flatMap((id) => ai.store.getMessage(id) ?? []),
-      provider,
-      searchOnly: false,
-    };
-  } catch (error) {
-    if (parseAiCode((error as Error).message).code === "local-no-model") return mailOnly;
-    throw error;
-  }
+  const input = { question, passages, language: ai.language };
+  const { text, provider } = await ai.ask({ feature: "askInbox", input });
+  const ids = passages.map(({ id }) => id);
+  const { answer, sources } = parseAsk(text, ids);
+  return { answer, sources: sources.flatMap((id) => ai.store.getMessage(id) ?? []), provider };
 }
 
 function byKeywords(ai: AiContext, index: InboxIndex, question: string, accountId?: string): FoundMail[] {

@@ -237,7 +237,7 @@ export class Sending implements EngineService {
         return null;
       }
       const { emit } = this.context;
-      const text = `${draft.subject || "(no subject)"} — ${(error as Error).message}`;
+      const text = `${draft.subject || this.context.text("common.noSubject")} — ${(error as Error).message}`;
       this.becomeDraft(draft);
       emit("plugins:notice", { pluginId: "", kind: "sendBlocked", text });
       emit("draft:open", { draftId: draft.id });

@@ -30,13 +30,13 @@ export class SnoozeAlarm implements EngineService {
   }
 
   private announce(accountId: string, messages: MessageSummary[]): void {
-    const { store, toaster } = this.context;
-    const { enabled, accounts } = store.getSettings().notifications;
+    const { context } = this;
+    const { enabled, accounts } = context.store.getSettings().notifications;
     if (!enabled || accounts[accountId] === false) return;
-    const subjects = messages.slice(0, 3).map(({ subject }) => subject || "(no subject)");
-    const title =
-      messages.length === 1 ? "Snoozed message is back" : `${messages.length} snoozed messages are back`;
-    toaster.show(title, subjects.join(" · "));
+    const n = messages.length;
+    const title = n === 1 ? context.text("notify.snoozeBack") : context.text("toast.snoozedBack", { n });
+    const subjects = messages.slice(0, 3).map(({ subject }) => subject || context.text("common.noSubject"));
+    context.toaster.show(title, subjects.join(" · "));
   }
 }
 

@@ -71,9 +71,13 @@ export class Tracking implements EngineService {
     emit("tracking:changed", { tracked, recipient });
     const { enabled, trackingToasts } = store.getSettings().notifications;
     if (!enabled || !trackingToasts) return;
-    if (recipient.status === "read" || recipient.status === "opened") {
-      toaster.show(`${recipient.email} ${recipient.status} your email`, tracked.subject || "(no subject)");
-    }
+    const { email, status } = recipient;
+    if (status !== "read" && status !== "opened") return;
+    const { context } = this;
+    toaster.show(
+      context.text(`notify.${status}`, { email }),
+      tracked.subject || context.text("common.noSubject"),
+    );
   }
 
   private async connect(): Promise<void> {

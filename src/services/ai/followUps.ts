@@ -42,8 +42,8 @@ export async function followUps(ai: AiContext): Promise<FollowUp[]> {
 function inputOf({ store }: AiContext, tracked: TrackedMessage, own: ReadonlySet<string>): FollowUpInput {
   const sent = store.findByMessageId(tracked.messageId);
   const thread = sent && store.getThread(sent.threadId);
-  const replies = (thread?.messageIds ?? [])
-    .flatMap((id) => store.getMessage(id) ?? [])
+  const replies = store
+    .getMessages(thread?.messageIds ?? [])
     .filter(
       ({ accountId, from }) =>
         accountId === tracked.accountId && from && !own.has(normalizeSender(from.email)),

@@ -86,10 +86,10 @@ export async function threadFor(
 ): Promise<{ thread: PromptThread; messages: MessageSummary[] }> {
   const { store } = context;
   const info = store.getThread(threadId);
-  const messages = (info?.messageIds ?? [])
-    .map((id) => store.getMessage(id))
-    .filter((message) => message?.accountId === accountId)
-    .slice(-limit) as MessageSummary[];
+  const messages = store
+    .getMessages(info?.messageIds ?? [])
+    .filter((message) => message.accountId === accountId)
+    .slice(-limit);
   await fetchBodies(context, messages);
   const thread: PromptThread = { subject: info?.subject ?? "", messages: [] };
   for (const message of messages) {

@@ -53,7 +53,7 @@ export class PriorityInbox {
     for (const [accountId, ids] of arrived) {
       const [account] = this.isOn ? allowedAccounts(this.ai.store, accountId) : [];
       if (!account) continue;
-      const messages = [...ids].flatMap((id) => this.ai.store.getMessage(id) ?? []);
+      const messages = this.ai.store.getMessages([...ids]);
       const inInbox = messages.filter((message) => this.isInInbox(message));
       for (const chunk of inChunks(inInbox)) {
         // What stays without a label waits for the next run over all mail.
@@ -145,7 +145,7 @@ export class PriorityInbox {
       for (const { account, ids } of waiting) {
         for (const chunk of inChunks(ids)) {
           if (this.isStopped) break;
-          const messages = chunk.flatMap((id) => this.ai.store.getMessage(id) ?? []);
+          const messages = this.ai.store.getMessages(chunk);
           const labelled = await this.label(account, messages);
           this.run.labelled += labelled;
           this.pending -= labelled;

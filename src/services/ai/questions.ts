@@ -85,7 +85,7 @@ async function answerFrom(ai: AiContext, question: string, mail: readonly ReadMa
   const { text, provider } = await ai.ask({ feature: "askInbox", input });
   const ids = passages.map(({ id }) => id);
   const { answer, sources } = parseAsk(text, ids);
-  return { answer, sources: sources.flatMap((id) => ai.store.getMessage(id) ?? []), provider };
+  return { answer, sources: ai.store.getMessages(sources), provider };
 }
 
 function byKeywords(ai: AiContext, index: InboxIndex, question: string, accountId?: string): FoundMail[] {

@@ -67,13 +67,13 @@ export class Tracking implements EngineService {
   }
 
   readStatusChanged(tracked: TrackedMessage, recipient: TrackedRecipient): void {
-    const { store, emit, toaster } = this.context;
+    const { context } = this;
+    const { store, emit, toaster } = context;
     emit("tracking:changed", { tracked, recipient });
     const { enabled, trackingToasts } = store.getSettings().notifications;
     if (!enabled || !trackingToasts) return;
     const { email, status } = recipient;
     if (status !== "read" && status !== "opened") return;
-    const { context } = this;
     toaster.show(
       context.text(`notify.${status}`, { email }),
       tracked.subject || context.text("common.noSubject"),

@@ -50,7 +50,7 @@ export class RemoteMail {
         return { ...envelope, id, flags: pending.over(id, envelope.flags) };
       });
     await storeArrived(this.context, folder, envelopes);
-    return envelopes.map(({ id }) => db.getMessage(id)).filter((message) => message !== null);
+    return db.getMessages(envelopes.map(({ id }) => id));
   }
 
   async fetchHeaders(folderId: string, remoteIds: string[]): Promise<Map<string, HeaderMap>> {

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import type { MessageSummary } from "../../../common/records/messages";
 import type { MailDb } from "../../../core/mailDb";
+import { idsOf } from "../../../engine/mail/affectedMail";
 import type { Neighbours } from "../options";
 import { checked, type HostMethods, invalid, method, notAvailable } from "./method";
 import { anything, parameters, text } from "./parameters";
@@ -14,11 +15,10 @@ const flag = z.boolean().optional().catch(undefined);
 /** Changes to mail, done and undone like the person's own. */
 export function labelsMethods(store: MailDb, { messages }: Pick<Neighbours, "messages">): HostMethods {
   function known(ids: readonly string[]): MessageSummary[] {
-    const found = ids.map((id) => store.getMessage(id)).filter((message) => message !== null);
+    const found = store.getMessages(ids);
     if (found.length === 0) throw invalid("no such messages");
     return found;
   }
-  const idsOf = (found: readonly MessageSummary[]) => found.map(({ id }) => id);
 
   async function moveByRole(found: readonly MessageSummary[], role: string): Promise<void> {
     if (role === "archive" || role === "trash" || role === "spam") {

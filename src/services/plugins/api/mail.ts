@@ -117,10 +117,8 @@ function listMessages(store: MailDb, query: MessageListQuery): PluginMessageMeta
 /** Oldest first. */
 function conversation(store: MailDb, threadId: string, accountId?: string): MessageSummary[] {
   const ids = store.getThread(threadId.slice(0, 128))?.messageIds ?? [];
-  return ids
-    .slice(-THREAD_MAX)
-    .map((id) => store.getMessage(id))
-    .filter((message) => message !== null)
+  return store
+    .getMessages(ids.slice(-THREAD_MAX))
     .filter((message) => accountId === undefined || message.accountId === accountId);
 }
 

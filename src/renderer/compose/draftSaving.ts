@@ -17,7 +17,7 @@ function isWorthKeeping({ to, subject, attachments }: Draft, { state }: Editor):
   return to.length > 0 || subject !== "" || attachments.length > 0 || isWritten(state.doc);
 }
 
-/** Saves while the person writes, and what is left when the compose window or the program goes. */
+/** Saves while the user writes, and what is left when the compose window or the program goes. */
 export function useSaving(openDraft: OpenDraft): void {
   useEffect(() => {
     const save = () => void openDraft.saveChanges();

@@ -21,7 +21,7 @@ function subscribe(onResize: () => void) {
   return () => window.removeEventListener("resize", onResize);
 }
 
-/** Which compose windows are small: those the person made so, and the older ones when there is no room for all. */
+/** Which compose windows are small: those the user made so, and the older ones when there is no room for all. */
 export function useCardSizes(ids: readonly string[]) {
   const width = useSyncExternalStore(subscribe, () => window.innerWidth);
   /** The one used last stands last. */

@@ -77,7 +77,7 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
     }
   }
 
-  /** Asks the person where something is missing or too much. */
+  /** Asks the user where something is missing or too much. */
   async function mayLeave(force: boolean): Promise<boolean> {
     const problem = recipientError(draft.current) ?? (canLeaveAt(schedule) ? null : t("snooze.futureOnly"));
     setError(problem);

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef } from "react";
 import type { MessageSummary } from "../../common/records/messages";
 import { useStore } from "../store/store";
 
-/** Keeps in view what the person looks at: new mail does not push the rows away, and the open message stays visible. */
+/** Keeps in view what the user looks at: new mail does not push the rows away, and the open message stays visible. */
 export function useScrollPosition(scroller: React.RefObject<HTMLElement | null>, rowHeight: number): void {
   const messages = useStore((state) => state.messages);
   const activeId = useStore((state) => state.activeId);
@@ -27,7 +27,7 @@ export function useScrollPosition(scroller: React.RefObject<HTMLElement | null>,
   }, [scroller, rowHeight, messages, activeId, view, inboxTab, layout]);
 }
 
-/** The row at the top stays there, unless the person is at the start of the list, where new mail should show. */
+/** The row at the top stays there, unless the user is at the start of the list, where new mail should show. */
 function keepTopRow(
   element: HTMLElement,
   rowHeight: number,

@@ -17,7 +17,7 @@ const TEXTS: Record<string, [key: MessageKey, place?: string]> = {
   "account-blocked": ["plugins.err.accountBlocked"],
 };
 
-/** Why a plug-in could not be installed or switched on, for the person. */
+/** Why a plug-in could not be installed or switched on, for the user. */
 export function describePluginError(error: unknown): string {
   const { code = "", detail = "" } = codeOf(error) ?? {};
   if (code === "untrusted-package" && detail.startsWith("not-signed")) return t("plugins.err.unsigned");

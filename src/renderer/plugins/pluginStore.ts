@@ -11,7 +11,7 @@ import { type AccountActions, accountActions } from "./account/accountActions";
 import { noteClosed } from "./bridge/politeness";
 import { type InstallActions, installActions } from "./install/installActions";
 
-/** What waits for the person to sign in. */
+/** What waits for the user to sign in. */
 export type AfterSignIn = { kind: "none" | "file" } | { kind: "install" | "enable"; id: string };
 
 export interface PluginDialogSpec {
@@ -33,7 +33,7 @@ interface PluginState {
   sidebarPluginId: string | null;
   sidebarOpen: boolean;
   dialog: PluginDialogSpec | null;
-  /** Waits for the person's consent. */
+  /** Waits for the user's consent. */
   installPreview: InstallPreview | null;
   installing: boolean;
   installError: string | null;
@@ -53,7 +53,7 @@ interface PluginState {
 interface PluginActions {
   load(): Promise<void>;
   openSidebar(id?: string): void;
-  /** By the person; opens or folds the panel beside the mail. */
+  /** By the user; opens or folds the panel beside the mail. */
   setSidebarOpen(open: boolean): void;
   /** In place of the one that is open. */
   openDialog(dialog: PluginDialogSpec): void;

@@ -57,7 +57,7 @@ export function Conversation({ active }: { active: MessageSummary }) {
   );
 }
 
-/** A card's text comes later and makes room to move up, unless the person has scrolled meanwhile. */
+/** A card's text comes later and makes room to move up, unless the user has scrolled meanwhile. */
 function keepAtTop(card: HTMLElement, pane: HTMLElement): () => void {
   card.scrollIntoView();
   let placedAt = pane.scrollTop;

@@ -111,7 +111,7 @@ useStore.subscribe((now, before) => {
   if (now.activeId !== before.activeId) read.clear();
 });
 
-/** First the person sees the text; what follows from that can wait. */
+/** First the user sees the text; what follows from that can wait. */
 function followOpening(id: string, unread: boolean): void {
   requestIdleCallback(
     () => {

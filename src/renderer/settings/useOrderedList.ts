@@ -17,7 +17,7 @@ export interface OrderedList<Item> {
   move(index: number, step: 1 | -1): void;
 }
 
-/** A list that the core keeps in the person's own order. */
+/** A list that the core keeps in the user's own order. */
 export function useOrderedList<Item extends { id: string }>(requests: ListRequests<Item>): OrderedList<Item> {
   const [items, setItems] = useState<Item[]>([]);
   const reload = useCallback(() => requests.list().then(setItems, tellFailure), [requests]);

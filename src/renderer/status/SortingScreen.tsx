@@ -14,7 +14,7 @@ import { isSortingFinished, sortingPercent } from "./sortingPercent";
 /** A sorting that is over sooner interrupts nobody. */
 const QUICK_MS = 1500;
 
-/** The one-time sorting of an account's mail while the person watches it. */
+/** The one-time sorting of an account's mail while the user watches it. */
 export function SortingScreen() {
   const t = useT();
   const tag = intlTag(useLocale());

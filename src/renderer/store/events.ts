@@ -84,7 +84,7 @@ function followSorting(state: SortingState, set: SetStore, get: GetStore): void 
   void mail.sorting.ack();
 }
 
-/** What happened without the person, told in a line. */
+/** What happened without the user, told in a line. */
 function followNews(set: SetStore, get: GetStore): void {
   const say = (text: string) => get().showToast(text);
   const named = (subject: string) => subject || t("common.noSubject");

@@ -9,7 +9,7 @@ const LONG_NOTICE_MS = 8000;
 export const SHORT_UNDO_MS = 8000;
 export const LONG_UNDO_MS = 10_000;
 
-/** What the person is told at the lower edge of the window, and the way back from the last change. */
+/** What the user is told at the lower edge of the window, and the way back from the last change. */
 export interface NoticeActions {
   showToast(text: string, action?: NoticeAction | null, report?: ReportContext | null): void;
   /** Says why something did not work. The lock screen speaks for itself. */

@@ -14,7 +14,7 @@ const INSTALL_KEY = "tracking.installId";
 const POLL_MS = 5000;
 const RETRY_MS = 5 * 60 * 1000;
 
-/** Learns from the tracking service who has opened what was sent, and tells the person. */
+/** Learns from the tracking service who has opened what was sent, and tells the user. */
 export class Tracking implements EngineService {
   private registrar: TokenRegistrar | null = null;
   private poller: TrackingPoller | null = null;

@@ -46,7 +46,7 @@ export async function takeFiles(
   }
 }
 
-/** Lets the person choose a picture for the text. */
+/** Lets the user choose a picture for the text. */
 export async function pickPicture(editor: Editor): Promise<void> {
   const picked = await mail.compose.pickImage().catch(() => ({ error: "failed" }));
   if (!picked) return;

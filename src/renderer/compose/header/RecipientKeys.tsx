@@ -11,7 +11,7 @@ interface RecipientKeysProps {
   onClose: () => void;
 }
 
-/** Keys found on the network; the person compares the fingerprint before one is used. */
+/** Keys found on the network; the user compares the fingerprint before one is used. */
 export function RecipientKeys({ email, onImported, onClose }: RecipientKeysProps) {
   const t = useT();
   const [candidates, setCandidates] = useState<PgpLookupCandidate[] | null>(null);

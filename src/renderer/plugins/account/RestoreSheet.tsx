@@ -9,7 +9,7 @@ import { Switch } from "../../ui/Switch";
 import { PermissionList } from "../PermissionList";
 import { usePluginStore } from "../pluginStore";
 
-/** The plug-ins of the account that this computer lacks, and what the person agrees to with each. */
+/** The plug-ins of the account that this computer lacks, and what the user agrees to with each. */
 export function RestoreSheet({ offers }: { offers: readonly RestoreOffer[] }) {
   const t = useT();
   const { restoring, restoreAccount, closeRestore } = usePluginStore();

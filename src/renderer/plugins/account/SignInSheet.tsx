@@ -5,7 +5,7 @@ import { Dialog } from "../../ui/Dialog";
 import { Spinner } from "../../ui/Spinner";
 import { usePluginStore } from "../pluginStore";
 
-/** Comes up when something needs the account, and goes on with that once the person has signed in. */
+/** Comes up when something needs the account, and goes on with that once the user has signed in. */
 export function SignInSheet() {
   const t = useT();
   const { account, accountError, signIn, closeSignIn } = usePluginStore();

@@ -12,7 +12,7 @@ type Operation<Kind extends RendererOp["kind"]> = Extract<RendererOp, { kind: Ki
 /** With more letters than that, the rest of the window would be out of reach. */
 const MOST_OPEN = 10;
 
-/** Opens a new letter, which the person reads and sends. */
+/** Opens a new letter, which the user reads and sends. */
 export async function openComposer(operation: Operation<"compose.open">): Promise<unknown> {
   const { accounts, openCompose } = useStore.getState();
   const wanted = accounts.find(({ id }) => id === operation.accountId)?.id;

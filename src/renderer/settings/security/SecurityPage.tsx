@@ -6,7 +6,7 @@ import { CertificatesSection } from "./CertificatesSection";
 import { KeysSection } from "./KeysSection";
 import { PrivacySection } from "./PrivacySection";
 
-/** Keys of the person and of others, and the lock. */
+/** Keys of the user and of others, and the lock. */
 export function SecurityPage() {
   const [snapshot, setSnapshot] = useState<SecuritySnapshot | null>(null);
   const refresh = useCallback(() => mail.security.snapshot().then(setSnapshot, tellFailure), []);

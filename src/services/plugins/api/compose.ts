@@ -41,7 +41,7 @@ function addresses(field: string) {
   return z.preprocess(list, z.array(address).max(MOST_RECIPIENTS, message));
 }
 
-/** What a plug-in may do to mail being written. Sending it stays with the person. */
+/** What a plug-in may do to mail being written. Sending it stays with the user. */
 export const composeMethods: HostMethods = {
   "compose.insertText": method(
     "compose.modify",

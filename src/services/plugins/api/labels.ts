@@ -12,7 +12,7 @@ const messageIds = z
   .max(500, "messageIds must be a non-empty array of ids (max 500)");
 const flag = z.boolean().optional().catch(undefined);
 
-/** Changes to mail, done and undone like the person's own. */
+/** Changes to mail, done and undone like the user's own. */
 export function labelsMethods(store: MailDb, { messages }: Pick<Neighbours, "messages">): HostMethods {
   function known(ids: readonly string[]): MessageSummary[] {
     const found = store.getMessages(ids);

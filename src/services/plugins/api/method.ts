@@ -3,7 +3,7 @@ import { type PluginSurface, type RendererOp, RPC_ERRORS } from "../../../common
 import type { PluginPermission } from "../../../common/plugins/permissions";
 import type { PluginRecord } from "../../../common/records/plugins";
 
-/** Who asks, and what the person was looking at. */
+/** Who asks, and what the user was looking at. */
 export interface Caller {
   plugin: PluginRecord;
   surface: PluginSurface;

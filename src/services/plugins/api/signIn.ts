@@ -14,7 +14,7 @@ const signInParameters = (name: string) =>
     timeoutMs: within(MINUTE / 2, 15 * MINUTE, 5 * MINUTE),
   });
 
-/** Where the maker's identity service asks the person, and the window that is signed in there already. */
+/** Where the maker's identity service asks the user, and the window that is signed in there already. */
 export interface IdentityService {
   isAuthorizePage(address: string): boolean;
   authorize(plugin: PluginRecord, request: SignInRequest): Promise<SignInResult>;

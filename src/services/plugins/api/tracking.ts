@@ -7,7 +7,7 @@ import { anyParameters, parameters, text, within } from "./parameters";
 const CLICKS = 20;
 const LONGEST_LIST = 500;
 
-/** Who has read what the person sent. */
+/** Who has read what the user sent. */
 export function trackingMethods({ tracking }: Pick<Neighbours, "tracking">): HostMethods {
   return {
     "tracking.getStatus": method(

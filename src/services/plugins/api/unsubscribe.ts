@@ -52,7 +52,7 @@ function mailOf({ pathname, searchParams }: URL): UnsubscribeWays["mailto"][numb
   };
 }
 
-/** The address comes from a mail: it must not lead into the person's own network. */
+/** The address comes from a mail: it must not lead into the user's own network. */
 export async function unsubscribeByPost(address: string, allowLoopback: boolean) {
   const { hostname: host } = new URL(address);
   const failed = { method: "one-click", ok: false, status: 0, host };

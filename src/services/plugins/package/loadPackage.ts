@@ -9,7 +9,7 @@ export interface LoadedPackage {
   /** Id of the trusted key whose signature holds. */
   signedBy: string | null;
   source: PluginSource;
-  /** For the person who decides whether to install it. */
+  /** For the user who decides whether to install it. */
   warnings: string[];
 }
 type PackageResult =

@@ -24,7 +24,7 @@ export function tellRefusal(error: unknown): void {
   useStore.getState().showToast(t(`sigb.err.${why}`));
 }
 
-/** Lets the person choose a picture; null when they chose none. */
+/** Lets the user choose a picture; null when they chose none. */
 export async function pickPicture(): Promise<{ dataUrl: string; filename: string } | null> {
   const picked = await mail.compose.pickImage();
   if (!picked || "dataUrl" in picked) return picked;

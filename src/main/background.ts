@@ -2,25 +2,9 @@ import { BRAND } from "../common/brand";
 import { errorText } from "../common/errors";
 import type { AppSettings } from "../common/records/settings";
 import type { Desktop, MainWindow, Tray } from "../desktop/desktop";
+import type { EngineContext } from "../engine/context";
 
 const FORMER_LOGIN_ITEM_NAME = "RU47 Dure";
-
-const TEXTS = {
-  en: {
-    open: "Open Nuvelo Mail",
-    quit: "Quit Nuvelo Mail",
-    unread: (n: number) => (n === 1 ? "1 unread" : `${n} unread`),
-    hintTitle: "Nuvelo Mail is still running",
-    hintBody: "You will get new-mail notifications. Quit from the Nuvelo Mail icon next to the clock.",
-  },
-  th: {
-    open: "เปิด Nuvelo Mail",
-    quit: "ออกจาก Nuvelo Mail",
-    unread: (n: number) => `ยังไม่อ่าน ${n}`,
-    hintTitle: "Nuvelo Mail ยังทำงานอยู่",
-    hintBody: "คุณจะได้รับการแจ้งเตือนอีเมลใหม่ ออกจากแอปได้ที่ไอคอน Nuvelo Mail ข้างนาฬิกา",
-  },
-};
 
 interface BackgroundOptions {
   desktop: Desktop;
@@ -28,6 +12,8 @@ interface BackgroundOptions {
   quit: () => void;
   settings: () => AppSettings;
   saveSettings: (patch: Partial<AppSettings>) => void;
+  /** A text in the user's language. */
+  text: EngineContext["text"];
   unreadCount: () => number;
   /** The command that starts the program; null where it can't start at a login. */
   command: readonly string[] | null;
@@ -70,18 +56,15 @@ export class Background {
 
   refresh(): void {
     if (!this.tray) return;
-    const unread = this.options.unreadCount();
-    this.tray.setTooltip(unread === 0 ? BRAND : `${BRAND} · ${this.texts.unread(unread)}`);
+    const { unreadCount, text } = this.options;
+    const n = unreadCount();
+    this.tray.setTooltip(n === 0 ? BRAND : `${BRAND} · ${text("tray.unread", { n })}`);
   }
 
   /** From now on a window that is closed stays closed. */
   stop(): void {
     this.isStopped = true;
     this.destroyTray();
-  }
-
-  private get texts() {
-    return TEXTS[this.options.settings().locale === "th" ? "th" : "en"];
   }
 
   private applyLoginItem(): void {
@@ -97,12 +80,12 @@ export class Background {
   }
 
   private ensureTray(): void {
-    const { desktop, showMainWindow, quit } = this.options;
+    const { desktop, showMainWindow, quit, text } = this.options;
     this.tray ??= desktop.createTray({ tooltip: BRAND, onClick: showMainWindow });
     this.tray.setMenu([
-      { label: this.texts.open, click: showMainWindow },
+      { label: text("tray.open"), click: showMainWindow },
       "separator",
-      { label: this.texts.quit, click: quit },
+      { label: text("tray.quit"), click: quit },
     ]);
     this.refresh();
   }
@@ -113,11 +96,11 @@ export class Background {
   }
 
   private hintOnce(): void {
-    const { settings, saveSettings, desktop, automated } = this.options;
+    const { settings, saveSettings, desktop, automated, text } = this.options;
     const { notifications } = settings();
     if (notifications.trayHintShown) return;
     saveSettings({ notifications: { ...notifications, trayHintShown: true } });
     if (automated || !desktop.notifications.available()) return;
-    desktop.notifications.show({ title: this.texts.hintTitle, body: this.texts.hintBody, silent: true });
+    desktop.notifications.show({ title: text("tray.hintTitle"), body: text("tray.hintBody"), silent: true });
   }
 }

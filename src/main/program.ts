@@ -128,6 +128,7 @@ export class Program {
       quit: () => void this.quit(),
       settings: () => store.getSettings(),
       saveSettings: (patch) => store.setSettings(patch),
+      text: (...text) => this.context.text(...text),
       unreadCount: () => this.unreadInboxMail(),
       command: canStartAtLogin ? [process.execPath, ...process.argv.slice(1, 2)] : null,
       automated: env.hiddenWindow,

@@ -80,7 +80,7 @@ describe("who may ask", () => {
 
 describe("a conversation", () => {
   test("is summed up once, and again when there is new mail", async () => {
-    addMail("Can we meet?\n\nOn Monday, Bob wrote:\n> old news");
+    addMail("Can we meet?\n\nVon: Bob\nGesendet: Montag\nAn: Ann\n\nold news");
     model.say = (_, user) => ({ summary: user.includes("old news") ? "Old" : "Meeting", asks: ["Answer"] });
     const first = await requests.summarize("thread", "me");
     expect(first).toMatchObject({ summary: "Meeting", asks: ["Answer"], dates: [], model: "m" });

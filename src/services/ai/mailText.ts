@@ -1,5 +1,6 @@
 import { isConnectionError } from "../../common/errors";
 import { bodyText } from "../../common/html/htmlToText";
+import { historyInText } from "../../common/quotes/historyInText";
 import type { Account } from "../../common/records/accounts";
 import type { EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
 import { nextTurn } from "../../core/turns";
@@ -59,19 +60,8 @@ export function readableText(body: { text: string | null; html: string | null } 
   return text || bodyText({ text: null, html: body?.html?.slice(0, 3 * READ_LENGTH) ?? null });
 }
 
-const HISTORY = [
-  /^\s*>/,
-  /^On .{6,120} wrote:\s*$/,
-  /^-{3,}\s*(?:Original|Forwarded) message/i,
-  /^เมื่อ .{6,120} เขียนว่า:?\s*$/,
-];
-
-/** What was written anew: the lines above the first that quotes. Empty when there are none. */
-export function withoutHistory(text: string): string {
-  const lines = text.split(/\r?\n/);
-  const end = lines.findIndex((line) => HISTORY.some((mark) => mark.test(line)));
-  return (end < 0 ? lines : lines.slice(0, end)).join("\n").trim();
-}
+/** What was written anew: the text above the earlier mail that it quotes. Empty when there is none. */
+export const withoutHistory = (text: string): string => text.slice(0, historyInText(text)?.cutStart).trim();
 
 /** What the message itself says, of what is here. */
 export const newText = (context: EngineContext, message: MessageSummary): string =>

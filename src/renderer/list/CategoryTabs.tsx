@@ -51,7 +51,7 @@ export function CategoryTabs({ wide = false }: { wide?: boolean }) {
     <div
       ref={strip}
       role="tablist"
-      aria-label={t("inbox.tabs")}
+      aria-label={t("tabs.group")}
       tabIndex={-1}
       onKeyDown={onKeyDown}
       className="flex h-9 shrink-0 overflow-hidden border-b px-1"

@@ -1,12 +1,14 @@
 import "./compose.css";
 import { CircleAlert, Trash2 } from "lucide-react";
-import { type KeyboardEvent, useState } from "react";
+import { type KeyboardEvent, useCallback, useState } from "react";
 import type { Draft } from "../../common/records/drafts";
 import { useT } from "../i18n/useT";
 import { Banner } from "../ui/Banner";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
+import { passOnFocus } from "../ui/passOnFocus";
+import { useReturnFocus } from "../ui/returnFocus";
 import { AttachmentArea } from "./AttachmentArea";
 import { useComposeLook } from "./composeLook";
 import { useClosing, useSaving } from "./draftSaving";
@@ -71,9 +73,19 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
     }
   };
 
+  const [, returnFocus] = useReturnFocus({ toKeyboard: true });
+  const card = useCallback(
+    (element: HTMLElement | null) => {
+      returnFocus(element);
+      return passOnFocus(element);
+    },
+    [returnFocus],
+  );
+
   const title = draft.subject || t("compose.newMessage");
   return (
     <section
+      ref={card}
       aria-label={title}
       className={classes(
         "animate-rise pointer-events-auto relative flex flex-col overflow-hidden rounded-t-xl border border-line-strong bg-raised shadow-float",

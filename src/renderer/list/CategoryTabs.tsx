@@ -26,6 +26,7 @@ const KEY_TARGET: Record<string, (at: number, count: number) => number> = {
 
 /** The inbox's tabs. `wide` where the list has more than the narrow column beside the reading pane. */
 export function CategoryTabs({ wide = false }: { wide?: boolean }) {
+  const t = useT();
   const settings = useStore((state) => state.settings);
   const shown = useStore((state) => state.inboxTab);
   const counts = useStore((state) => state.tabCounts);
@@ -50,6 +51,7 @@ export function CategoryTabs({ wide = false }: { wide?: boolean }) {
     <div
       ref={strip}
       role="tablist"
+      aria-label={t("tabs.group")}
       tabIndex={-1}
       onKeyDown={onKeyDown}
       className="flex h-9 shrink-0 overflow-hidden border-b px-1"

@@ -77,7 +77,7 @@ export function UnlockForm({ state, refresh }: { state: LockState; refresh: () =
             aria-label={t("lock.pinPlaceholder")}
             value={pin}
             disabled={busy || lockedOut}
-            error={lockedOut ? t("lock.lockedOut", { n: retryAfter }) : failure && t(failure)}
+            error={lockedOut ? <LockedOut seconds={retryAfter} /> : failure && t(failure)}
             onChange={(event) => setPin(event.target.value)}
           />
         </div>
@@ -91,5 +91,17 @@ export function UnlockForm({ state, refresh }: { state: LockState; refresh: () =
         )}
       </div>
     </form>
+  );
+}
+
+/** Counts for the eyes; read aloud, it would begin anew every second. */
+function LockedOut({ seconds }: { seconds: number }) {
+  const t = useT();
+  const [first] = useState(seconds);
+  return (
+    <>
+      <span className="sr-only">{t("lock.lockedOut", { n: first })}</span>
+      <span aria-hidden>{t("lock.lockedOut", { n: seconds })}</span>
+    </>
   );
 }

@@ -7,6 +7,7 @@ import { useT } from "../i18n/useT";
 import { Banner } from "../ui/Banner";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
+import { passOnFocus } from "../ui/passOnFocus";
 import { Spinner } from "../ui/Spinner";
 import { AnswerRow } from "./AnswerRow";
 import { PARTSTAT_CLASS, partstatText, useOwnIdentities } from "./attendance";
@@ -63,7 +64,7 @@ function EventCard({ message, attachment, invite, event }: EventProps) {
   const canAnswer = !cancelled && !isReply && event.organizer !== null && invite.method !== "PUBLISH";
   const zone = zoneText(event.start);
   return (
-    <section className="space-y-2 rounded-xl border p-4 text-sm">
+    <section ref={passOnFocus} className="space-y-2 rounded-xl border p-4 text-sm">
       {cancelled && <Banner tone="danger">{t("invite.cancelled")}</Banner>}
       {replier && <ReplierLine replier={replier} />}
       <h2

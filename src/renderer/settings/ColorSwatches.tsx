@@ -1,4 +1,5 @@
 import { Check } from "lucide-react";
+import { RadioGroup } from "../ui/RadioGroup";
 
 interface ColorSwatchesProps {
   colors: readonly string[];
@@ -6,12 +7,14 @@ interface ColorSwatchesProps {
   label: string;
   /** The name read for the nth colour, counted from 1. */
   nameOf: (n: number) => string;
+  /** As for `RadioGroup`. */
+  final?: boolean;
   onChange: (color: string) => void;
 }
 
-export function ColorSwatches({ colors, value, label, nameOf, onChange }: ColorSwatchesProps) {
+export function ColorSwatches({ colors, value, label, nameOf, final, onChange }: ColorSwatchesProps) {
   return (
-    <div role="radiogroup" aria-label={label} className="flex flex-wrap gap-2 p-1">
+    <RadioGroup label={label} final={final} className="flex flex-wrap gap-2 p-1">
       {colors.map((color, index) => {
         const chosen = color.toLowerCase() === value.toLowerCase();
         return (
@@ -31,6 +34,6 @@ export function ColorSwatches({ colors, value, label, nameOf, onChange }: ColorS
           </button>
         );
       })}
-    </div>
+    </RadioGroup>
   );
 }

@@ -1,5 +1,5 @@
 import { ArrowDown, ArrowUp, Pencil, Trash2 } from "lucide-react";
-import { Fragment, type ReactNode } from "react";
+import type { ReactNode } from "react";
 import { useT } from "../i18n/useT";
 import { useAccount } from "../people/usePeople";
 import { askConfirm } from "../ui/ask";
@@ -30,17 +30,17 @@ export function OrderedRows<Item extends { id: string }>({
     return <p className="rounded-lg border border-dashed p-5 text-center text-sm text-muted">{empty}</p>;
   }
   return (
-    <div className="divide-y rounded-lg border px-4">
+    <ol className="divide-y rounded-lg border px-4">
       {list.items.map((item, index) => (
-        <Fragment key={item.id}>{item.id === editing?.id ? form : children(item, index)}</Fragment>
+        <li key={item.id}>{item.id === editing?.id ? form : children(item, index)}</li>
       ))}
-      {editing?.id === "" && form}
-    </div>
+      {editing?.id === "" && <li>{form}</li>}
+    </ol>
   );
 }
 
 interface OrderedRowProps {
-  list: OrderedList<{ id: string }>;
+  list: OrderedList<{ id: string; name: string }>;
   index: number;
   /** What deleting it asks. */
   deleteQuestion: string;
@@ -54,26 +54,28 @@ export function OrderedRow({ list, index, deleteQuestion, onEdit, children }: Or
   const remove = async () => {
     if (await askConfirm(deleteQuestion, t("common.delete"))) list.remove(list.items[index]!.id);
   };
+  const last = list.items.length - 1;
   return (
-    <div className="flex items-center gap-3 py-2.5">
+    <fieldset aria-label={list.items[index]?.name} className="flex min-w-0 items-center gap-3 py-2.5">
       {children}
       <div className="flex shrink-0">
         <IconButton
           icon={ArrowUp}
           label={t("common.moveUp")}
-          disabled={index === 0}
-          onClick={() => list.move(index, -1)}
+          // Switched off for good, it would lose the focus of whoever moves a row all the way.
+          aria-disabled={index === 0}
+          onClick={() => index > 0 && list.move(index, -1)}
         />
         <IconButton
           icon={ArrowDown}
           label={t("common.moveDown")}
-          disabled={index === list.items.length - 1}
-          onClick={() => list.move(index, 1)}
+          aria-disabled={index === last}
+          onClick={() => index < last && list.move(index, 1)}
         />
         <IconButton icon={Pencil} label={t("common.edit")} onClick={onEdit} />
         <IconButton icon={Trash2} label={t("common.delete")} onClick={() => void remove()} />
       </div>
-    </div>
+    </fieldset>
   );
 }
 

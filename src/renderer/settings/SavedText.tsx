@@ -38,9 +38,10 @@ interface SavedTextProps
 
 export function SavedText({ anchor, label, hint, wide, ...input }: SavedTextProps) {
   const id = useId();
+  const hintId = hint ? `${id}-hint` : undefined;
   return (
-    <SettingRow anchor={anchor} label={label} hint={hint} labelFor={id}>
-      <SavedInput id={id} className={wide ? "w-full" : "w-60"} {...input} />
+    <SettingRow anchor={anchor} label={label} hint={hint} hintId={hintId} labelFor={id}>
+      <SavedInput id={id} aria-describedby={hintId} className={wide ? "w-full" : "w-60"} {...input} />
     </SettingRow>
   );
 }

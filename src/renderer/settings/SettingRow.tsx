@@ -14,17 +14,22 @@ export function SettingRow({
   anchor,
   label,
   hint,
+  hintId,
   labelFor,
   dimmed,
   children,
-}: RowText & { labelFor?: string; dimmed?: boolean; children: ReactNode }) {
+}: RowText & { hintId?: string; labelFor?: string; dimmed?: boolean; children: ReactNode }) {
   return (
     <div data-setting={anchor} className="flex flex-wrap items-center gap-x-6 gap-y-2 py-3">
       <div className={classes("min-w-56 flex-1", dimmed && "opacity-55")}>
         <label htmlFor={labelFor} className="text-sm font-medium">
           {label}
         </label>
-        {hint && <p className="text-xs text-pretty text-muted">{hint}</p>}
+        {hint && (
+          <p id={hintId} className="text-xs text-pretty text-muted">
+            {hint}
+          </p>
+        )}
       </div>
       {children}
     </div>
@@ -38,9 +43,10 @@ export function SettingSwitch({
   ...text
 }: RowText & { checked: boolean; onChange: (checked: boolean) => void; disabled?: boolean }) {
   const id = useId();
+  const hintId = text.hint ? `${id}-hint` : undefined;
   return (
-    <SettingRow labelFor={id} dimmed={disabled} {...text}>
-      <Switch id={id} checked={checked} onChange={onChange} disabled={disabled} />
+    <SettingRow labelFor={id} hintId={hintId} dimmed={disabled} {...text}>
+      <Switch id={id} describedBy={hintId} checked={checked} onChange={onChange} disabled={disabled} />
     </SettingRow>
   );
 }
@@ -52,9 +58,12 @@ export function SettingSelect<Value extends string>({
   disabled,
   ...text
 }: RowText & Pick<SelectProps<Value>, "value" | "options" | "onChange" | "disabled">) {
+  const id = useId();
+  const hintId = text.hint ? id : undefined;
   return (
-    <SettingRow dimmed={disabled} {...text}>
+    <SettingRow hintId={hintId} dimmed={disabled} {...text}>
       <Select
+        describedBy={hintId}
         label={text.label}
         value={value}
         options={options}

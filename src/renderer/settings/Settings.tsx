@@ -3,6 +3,7 @@ import { Suspense, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { Boundary } from "../ui/Boundary";
+import { passOnFocus } from "../ui/passOnFocus";
 import { Select } from "../ui/Select";
 import { SectionList } from "./SectionList";
 import { SettingsSearch } from "./search/SettingsSearch";
@@ -80,7 +81,7 @@ export function Settings() {
           </header>
         )}
         <div ref={area} className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]">
-          <div className="mx-auto max-w-2xl px-6 py-6">
+          <div ref={passOnFocus} className="mx-auto max-w-2xl px-6 py-6">
             <h2 className="flex items-center gap-2.5 pb-5 text-xl font-semibold">
               <Icon aria-hidden className="size-5 text-muted" />
               {t(`settings.nav.${section.id}`)}

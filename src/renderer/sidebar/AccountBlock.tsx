@@ -79,7 +79,7 @@ function SyncMark({ status, error }: { status: SyncStatus | undefined; error: st
   if (status?.syncing) return <Spinner className="size-3.5" />;
   if (error) {
     return (
-      <span data-tip={error}>
+      <span role="img" aria-label={error} data-tip={error}>
         <CircleAlert aria-hidden className="size-4 shrink-0 text-danger" />
       </span>
     );

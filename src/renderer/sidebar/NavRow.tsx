@@ -1,5 +1,6 @@
 import type { LucideIcon } from "lucide-react";
 import { formatNumber } from "../format/numbers";
+import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
 import { useMailDrop } from "./mailDrop";
@@ -66,7 +67,15 @@ export function NavRow({
 }
 
 export function UnreadCount({ n }: { n: number }) {
+  const t = useT();
+  const count = formatNumber(n);
   return n > 0 ? (
-    <span className="text-xs font-medium text-muted tabular-nums">{formatNumber(n)}</span>
+    <span
+      role="img"
+      aria-label={t("tabs.unread", { n: count })}
+      className="text-xs font-medium text-muted tabular-nums"
+    >
+      {count}
+    </span>
   ) : null;
 }

@@ -68,7 +68,10 @@ export function Toast() {
           <BarButton action={{ label: t("undo.undo"), run: () => void undoLast() }}>
             <Undo2 aria-hidden className="size-4" />
             {t("undo.undo")}
-            <span className="font-normal tabular-nums opacity-80">{t("undo.seconds", { n: seconds })}</span>
+            {/* Read aloud, the whole notice would come again every second. */}
+            <span aria-hidden className="font-normal tabular-nums opacity-80">
+              {t("undo.seconds", { n: seconds })}
+            </span>
           </BarButton>
           {undo.actions?.map((action) => (
             <BarButton key={action.label} action={action} after={clearUndo} />

@@ -20,6 +20,7 @@ export function ConfirmDialog({ title, action, onConfirm, onClose, harmless, chi
     <Dialog
       title={title}
       level="dialog"
+      readOut
       onClose={onClose}
       footer={
         <>

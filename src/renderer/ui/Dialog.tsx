@@ -10,6 +10,8 @@ interface DialogProps
   title: ReactNode;
   /** The buttons at the foot, the main one last. */
   footer?: ReactNode;
+  /** What stands in it is short and read out with the title, as in an alert. */
+  readOut?: boolean;
   /** Tailwind width class. */
   width?: string;
   children?: ReactNode;
@@ -22,10 +24,11 @@ interface DialogProps
  *
  * `ConfirmDialog` is the one for a plain yes or no.
  */
-export function Dialog({ title, footer, width = "max-w-md", children, ...modal }: DialogProps) {
+export function Dialog({ title, footer, readOut, width = "max-w-md", children, ...modal }: DialogProps) {
   const t = useT();
   const { onClose, alert } = modal;
-  const Text = alert ? ModalText : "div";
+  const isRead = alert || readOut;
+  const Text = isRead ? ModalText : "div";
   return (
     <Modal
       {...modal}
@@ -40,7 +43,7 @@ export function Dialog({ title, footer, width = "max-w-md", children, ...modal }
       </header>
       {children && (
         <Text
-          {...(alert && { render: <div /> })}
+          {...(isRead && { render: <div /> })}
           className="min-h-0 flex-1 overflow-y-auto px-5 pt-1 pb-4 text-sm"
         >
           {children}

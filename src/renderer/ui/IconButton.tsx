@@ -33,7 +33,7 @@ export function IconButton({
       data-tip={label}
       className={classes(
         "inline-grid shrink-0 place-items-center rounded-md transition-colors",
-        "disabled:pointer-events-none disabled:opacity-40",
+        "disabled:pointer-events-none disabled:opacity-40 aria-disabled:opacity-40",
         active ? "bg-pressed text-ink" : "text-muted hover:bg-hover hover:text-ink",
         SIZES[size].box,
         className,

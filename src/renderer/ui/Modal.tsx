@@ -5,13 +5,17 @@ import {
   type ReactNode,
   type SyntheticEvent,
   useCallback,
+  useEffect,
   useLayoutEffect,
+  useRef,
 } from "react";
 import { Boundary } from "./Boundary";
 import { classes } from "./classes";
 import { KEEP_INSIDE } from "./keepInside";
 import { useCover } from "./openModals";
+import { passOnFocus } from "./passOnFocus";
 import { useReturnFocus } from "./returnFocus";
+import { leadsOut, tabStops } from "./tabStops";
 
 export interface ModalProps {
   /** Called for Escape and for a click beside the panel. Without it the modal has to be answered. */
@@ -24,7 +28,7 @@ export interface ModalProps {
   alert?: boolean;
   /** Above the sheets of the page, or among them. */
   level?: "sheet" | "dialog";
-  /** False leaves the keys and the focus to the page behind. */
+  /** False leaves the keys and the focus to the page behind, until Tab leads in. */
   modal?: boolean;
   /** Whenever it changes, the focus goes to the `data-autofocus` control again. */
   step?: unknown;
@@ -68,9 +72,12 @@ export function Modal({
   const isTopmost = useCover(modal);
   const layer = level === "dialog" ? "z-50" : "z-40";
 
+  const letGo = useRef<() => void>(undefined);
   const appear = useCallback(
     (element: HTMLDivElement | null) => {
       hold(element);
+      letGo.current?.();
+      letGo.current = passOnFocus(element);
       // At once, and not a frame later: the next key may be on its way already.
       if (modal) focusFirst(element);
     },
@@ -80,6 +87,22 @@ export function Modal({
   useLayoutEffect(() => {
     if (modal) focusFirst(panel.current);
   }, [step]);
+
+  // What lies behind the cover can't be seen: Tab leads into the panel, and around in it.
+  useEffect(() => {
+    if (modal) return;
+    const onTab = (event: globalThis.KeyboardEvent) => {
+      const element = panel.current;
+      if (event.key !== "Tab" || !element || !isTopmost()) return;
+      if (element.contains(document.activeElement) && !leadsOut(event, element)) return;
+      event.preventDefault();
+      tabStops(element)
+        .at(event.shiftKey ? -1 : 0)
+        ?.focus();
+    };
+    window.addEventListener("keydown", onTab, true);
+    return () => window.removeEventListener("keydown", onTab, true);
+  }, [modal, panel, isTopmost]);
 
   return (
     <Base.Root

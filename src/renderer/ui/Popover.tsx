@@ -5,6 +5,7 @@ import { type Anchor, type Placement, place } from "./floating";
 import { KEEP_INSIDE } from "./keepInside";
 import { useCover } from "./openModals";
 import { keepPlace, returnPlace } from "./returnFocus";
+import { leadsOut, tabStops } from "./tabStops";
 
 export interface PopoverProps extends Placement {
   anchor: Anchor;
@@ -16,8 +17,8 @@ export interface PopoverProps extends Placement {
 }
 
 /**
- * A panel that floats beside a control until Escape, a press elsewhere or scrolling elsewhere. The focus goes back to
- * where it was when the panel held it.
+ * A panel that floats beside a control until Escape, a press elsewhere or scrolling elsewhere. One that a key on its
+ * button opened has the focus, and gives it back.
  *
  * Menus and modals are the library's; this is not, because its popover wants the focus. These panels serve a text that
  * keeps it, and so they must see Escape before the text does.
@@ -55,10 +56,15 @@ export function Popover({
     const before = document.activeElement;
     const element = panel.current!;
     keepPlace(element, before);
-    const isInside = (target: EventTarget | null) =>
-      target instanceof Node && (element.contains(target) || isNestedPanel(element, target));
     const isAnchor = (target: EventTarget | null) =>
       anchor instanceof Element && target instanceof Node && anchor.contains(target);
+    // A key on the button opened it; a text keeps the focus.
+    const isByKey = isAnchor(before) && before!.matches("button:focus-visible");
+    const frame = requestAnimationFrame(() => {
+      if (isByKey && before === document.activeElement) tabStops(element)[0]?.focus({ preventScroll: true });
+    });
+    const isInside = (target: EventTarget | null) =>
+      target instanceof Node && (element.contains(target) || isNestedPanel(element, target));
     const press = (event: Event) => {
       if (!isInside(event.target) && !isAnchor(event.target)) close.current();
     };
@@ -66,7 +72,9 @@ export function Popover({
       if (!isInside(event.target)) close.current();
     };
     const key = (event: KeyboardEvent) => {
-      if (event.key !== "Escape" || topPanel() !== element || !isTopmost()) return;
+      // Behind its end lies the end of the page, and not what follows the button.
+      if (event.key !== "Escape" && !leadsOut(event, element)) return;
+      if (topPanel() !== element || !isTopmost()) return;
       event.preventDefault();
       event.stopImmediatePropagation();
       close.current();
@@ -77,6 +85,7 @@ export function Popover({
     window.addEventListener("keydown", key, true);
     window.addEventListener("resize", leave);
     return () => {
+      cancelAnimationFrame(frame);
       window.removeEventListener("pointerdown", press, true);
       window.removeEventListener("scroll", scroll, true);
       window.removeEventListener("keydown", key, true);

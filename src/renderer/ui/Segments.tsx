@@ -1,5 +1,6 @@
 import type { LucideIcon } from "lucide-react";
 import { classes } from "./classes";
+import { RadioGroup } from "./RadioGroup";
 
 interface SegmentsProps<Value extends string> {
   label: string;
@@ -11,7 +12,7 @@ interface SegmentsProps<Value extends string> {
 /** One of a few, all in sight. */
 export function Segments<Value extends string>({ label, value, options, onChange }: SegmentsProps<Value>) {
   return (
-    <div role="radiogroup" aria-label={label} className="inline-flex gap-0.5 rounded-lg bg-sunken p-0.5">
+    <RadioGroup label={label} className="inline-flex gap-0.5 rounded-lg bg-sunken p-0.5">
       {options.map(({ value: one, label: name, icon: Icon, disabled }) => (
         // biome-ignore lint/a11y/useSemanticElements: it looks like one button of several
         <button
@@ -30,6 +31,6 @@ export function Segments<Value extends string>({ label, value, options, onChange
           {name}
         </button>
       ))}
-    </div>
+    </RadioGroup>
   );
 }

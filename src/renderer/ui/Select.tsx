@@ -9,6 +9,8 @@ export interface SelectProps<Value extends string> {
   onChange: (value: Value) => void;
   label?: string;
   id?: string;
+  /** The id of a text that says more. */
+  describedBy?: string;
   disabled?: boolean;
   className?: string;
 }
@@ -19,6 +21,7 @@ export function Select<Value extends string>({
   onChange,
   label,
   id,
+  describedBy,
   disabled,
   className,
 }: SelectProps<Value>) {
@@ -34,6 +37,7 @@ export function Select<Value extends string>({
         aria-haspopup="listbox"
         aria-expanded={open}
         aria-label={label && `${label}: ${shown}`}
+        aria-describedby={describedBy}
         disabled={disabled}
         onClick={() => setOpen(!open)}
         className={classes(

@@ -7,10 +7,12 @@ interface SwitchProps {
   /** Names the switch where no visible label points to it. */
   label?: string;
   id?: string;
+  /** The id of a text that says more. */
+  describedBy?: string;
   disabled?: boolean;
 }
 
-export function Switch({ checked, onChange, label, id, disabled }: SwitchProps) {
+export function Switch({ checked, onChange, label, id, describedBy, disabled }: SwitchProps) {
   return (
     <button
       type="button"
@@ -18,6 +20,7 @@ export function Switch({ checked, onChange, label, id, disabled }: SwitchProps) 
       id={id}
       aria-checked={checked}
       aria-label={label}
+      aria-describedby={describedBy}
       disabled={disabled}
       onClick={() => onChange(!checked)}
       className="shrink-0 rounded-full disabled:opacity-50"

@@ -3,6 +3,11 @@ import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from "
 /** For each panel, what had the focus before it. */
 const places = new WeakMap<Element, Element | null>();
 
+/** For what has gone, what took its place. */
+const heirs = new WeakMap<Element, Element>();
+
+export const inheritPlace = (gone: Element, heir: Element): void => void heirs.set(gone, heir);
+
 /** The panel that came last. */
 let latest: Element | null = null;
 
@@ -17,13 +22,13 @@ function focusedPlace(): Element | null {
   return activeElement === body && latest?.isConnected ? latest : activeElement;
 }
 
-/** Where the focus was before; if that stood in a panel that has gone meanwhile, where it was before that panel. */
+/** Where the focus was before; if that has gone meanwhile, what took its place, or where it was before its panel. */
 function standing(before: Element | null): Element | null {
   let place = before;
   while (place && !place.isConnected) {
     let panel: Element | null = place;
     while (panel && !places.has(panel)) panel = panel.parentElement;
-    place = panel && places.get(panel)!;
+    place = heirs.get(place) ?? (panel && places.get(panel)!);
   }
   return place;
 }
@@ -39,10 +44,17 @@ export function returnPlace(panel: Element | null, before: Element | null): HTML
 /**
  * Gives the focus back when the calling panel goes. The library decides that before what takes the panel's place has the
  * focus, and would take it away again. Returns the panel, and the ref to put on it.
+ *
+ * `toKeyboard`: only to what the keyboard was on. After a click, the keys go on belonging to the page.
  */
-export function useReturnFocus(): [RefObject<HTMLElement | null>, (panel: HTMLElement | null) => void] {
+export function useReturnFocus({
+  toKeyboard = false,
+} = {}): [RefObject<HTMLElement | null>, (panel: HTMLElement | null) => void] {
   const panel = useRef<HTMLElement | null>(null);
-  const [before] = useState(focusedPlace);
+  const [before] = useState(() => {
+    const place = focusedPlace();
+    return toKeyboard && !place?.matches(":focus-visible") ? null : place;
+  });
   const hold = useCallback(
     (element: HTMLElement | null) => {
       panel.current = element;

@@ -19,7 +19,7 @@ export const editor: TextsOf<typeof english> = {
   "editor.colorRemove": "นำสีออก",
   "editor.align": "จัดแนว",
   "editor.numbered": "รายการลำดับเลข (Ctrl+Shift+7)",
-  "editor.bullets": "รายการสัญลักษณ์ (Ctrl+Shift+8)",
+  "editor.bullets": "รายการหัวข้อย่อย (Ctrl+Shift+8)",
   "editor.outdent": "ลดการเยื้อง (Ctrl+[)",
   "editor.indent": "เพิ่มการเยื้อง (Ctrl+])",
   "editor.quote": "อ้างอิง (Ctrl+Shift+9)",

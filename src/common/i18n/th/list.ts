@@ -121,7 +121,7 @@ export const list: TextsOf<typeof english> = {
   "snooze.note": "ซ่อนไว้ในเครื่องนี้จนถึงเวลานั้น แล้วจะกลับมาเป็นข้อความยังไม่อ่านที่ด้านบนของกล่องจดหมาย",
   "snooze.today": "วันนี้ {time}",
   "snooze.tomorrow": "พรุ่งนี้ {time}",
-  "snooze.preset.laterToday": "ช่วงหลังของวันนี้",
+  "snooze.preset.laterToday": "ภายหลังในวันนี้",
   "snooze.preset.tomorrow": "พรุ่งนี้",
   "snooze.preset.nextWeek": "สัปดาห์หน้า",
 };

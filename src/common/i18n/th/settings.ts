@@ -132,7 +132,7 @@ export const settings: TextsOf<typeof english> = {
   "settings.theme.system": "ตามระบบ",
   "settings.theme.light": "สว่าง",
   "settings.theme.dark": "มืด",
-  "settings.density.comfortable": "โปร่งสบาย",
+  "settings.density.comfortable": "สบายตา",
   "settings.density.compact": "กะทัดรัด",
   "settings.readingPane.right": "ขวา",
   "settings.readingPane.bottom": "ล่าง",

@@ -57,6 +57,7 @@ export function AddressInput({ label, value, onChange, suggest, autoFocus }: Add
         ref={input}
         role="combobox"
         aria-label={label}
+        aria-invalid={value.some(({ email }) => !isValidEmail(email)) || undefined}
         aria-autocomplete="list"
         aria-expanded={shown}
         aria-controls={shown ? listId : undefined}

@@ -117,7 +117,13 @@ function SecureSwitch({ draft, methods, onChange }: SecureSwitchProps) {
         </button>
       )}
       {lookup && findButton.current && (
-        <Popover anchor={findButton.current} side="top" align="end" onClose={() => setLookup(null)}>
+        <Popover
+          anchor={findButton.current}
+          side="top"
+          align="end"
+          label={t("compose.findKey")}
+          onClose={() => setLookup(null)}
+        >
           <RecipientKeys
             key={lookup}
             email={lookup}

@@ -41,7 +41,7 @@ export function OverLimit({
   const t = useT();
   return (
     <div className="mx-3 mb-2 flex flex-col gap-2 rounded-lg bg-danger-soft px-3 py-2 text-sm">
-      <span className="text-pretty">
+      <span role="alert" className="text-pretty">
         <TriangleAlert aria-hidden className="mr-2 mb-0.5 inline size-4 text-danger" />
         {overText(total, limit, t)}
       </span>

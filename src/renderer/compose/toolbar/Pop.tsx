@@ -1,12 +1,18 @@
 import { Check, ChevronDown } from "lucide-react";
-import { type CSSProperties, type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
+import { type CSSProperties, type KeyboardEvent, type ReactNode, useRef, useState } from "react";
 import { classes } from "../../ui/classes";
 import { MENU_ROW } from "../../ui/menuRow";
 import { moveFocus } from "../../ui/moveFocus";
 import { Popover } from "../../ui/Popover";
 import { keepFocus, ToolbarButton } from "./ToolbarButton";
 
-const FIRST = "button, input, [tabindex='0']";
+/** Some panels are rows of colours or signs, so the keys to the side lead on, too. */
+const STEPS: Record<string, string> = {
+  ArrowDown: "ArrowDown",
+  ArrowUp: "ArrowUp",
+  ArrowRight: "ArrowDown",
+  ArrowLeft: "ArrowUp",
+};
 
 interface PopProps {
   label: string;
@@ -17,59 +23,35 @@ interface PopProps {
   className?: string;
 }
 
-/** A tool with a panel. Opened by mouse it leaves the focus in the text; opened by keyboard it takes it. */
+/** A tool with a panel. Opened by mouse it leaves the focus in the text. */
 export function Pop({ label, trigger, children, align, role = "menu", className }: PopProps) {
   const holder = useRef<HTMLSpanElement>(null);
-  const [open, setOpen] = useState<"no" | "mouse" | "keyboard">("no");
-  const close = () => setOpen("no");
+  const [open, setOpen] = useState(false);
+  const close = () => setOpen(false);
   return (
     <span ref={holder} className="inline-flex">
-      <ToolbarButton
-        label={label}
-        aria-haspopup={role}
-        aria-expanded={open !== "no"}
-        onClick={(event) => setOpen(open === "no" ? (event.detail === 0 ? "keyboard" : "mouse") : "no")}
-      >
+      <ToolbarButton label={label} aria-haspopup={role} aria-expanded={open} onClick={() => setOpen(!open)}>
         {trigger}
       </ToolbarButton>
-      {open !== "no" && holder.current && (
+      {open && holder.current && (
         <Popover anchor={holder.current} onClose={close} role={role} label={label} align={align}>
-          <Panel takeFocus={open === "keyboard"} className={className}>
-            {children(close)}
-          </Panel>
+          <Panel className={className}>{children(close)}</Panel>
         </Popover>
       )}
     </span>
   );
 }
 
-function Panel({
-  takeFocus,
-  className,
-  children,
-}: {
-  takeFocus: boolean;
-  className?: string;
-  children: ReactNode;
-}) {
-  const panel = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    if (!takeFocus) return;
-    const frame = requestAnimationFrame(() =>
-      panel.current?.querySelector<HTMLElement>(FIRST)?.focus({ preventScroll: true }),
-    );
-    return () => cancelAnimationFrame(frame);
-  }, [takeFocus]);
-
+function Panel({ className, children }: { className?: string; children: ReactNode }) {
   const onKeyDown = (event: KeyboardEvent) => {
-    if (!["ArrowDown", "ArrowUp"].includes(event.key)) return;
-    moveFocus(panel.current!, "button:not(:disabled)", event.key);
+    const step = STEPS[event.key];
+    if (!step) return;
+    moveFocus(event.currentTarget, "button:not(:disabled)", step);
     event.preventDefault();
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only moves the focus between the controls inside
     <div
-      ref={panel}
       onKeyDown={onKeyDown}
       onMouseDown={(event) => !(event.target instanceof HTMLInputElement) && keepFocus(event)}
       className={classes("max-h-[min(26rem,70vh)] overflow-y-auto p-1", className)}

@@ -29,6 +29,7 @@ export function TrackingMenu({ tracking, onChange }: TrackingMenuProps) {
         type="button"
         aria-label={state}
         data-tip={state}
+        aria-haspopup="dialog"
         aria-expanded={open}
         onClick={() => setOpen(!open)}
         className="inline-flex h-7 shrink-0 items-center gap-1.5 rounded-md px-2 text-xs text-muted hover:bg-hover hover:text-ink"
@@ -37,7 +38,12 @@ export function TrackingMenu({ tracking, onChange }: TrackingMenuProps) {
         {t("tracking.title")}
       </button>
       {open && button.current && (
-        <Popover anchor={button.current} align="end" onClose={() => setOpen(false)}>
+        <Popover
+          anchor={button.current}
+          align="end"
+          label={t("tracking.title")}
+          onClose={() => setOpen(false)}
+        >
           <fieldset aria-label={t("tracking.title")} className="flex flex-col p-1.5 text-sm">
             {CHOICES.map(([key, label, tip]) => (
               <label

@@ -44,12 +44,16 @@ export function AccountCard({ account }: { account: Account }) {
     : [account.color, ...ACCOUNT_COLORS];
 
   return (
-    <section className={`rounded-lg border ${isLeaving ? "opacity-50" : ""}`} inert={isLeaving}>
+    <section
+      aria-label={account.displayName}
+      className={`rounded-lg border ${isLeaving ? "opacity-50" : ""}`}
+      inert={isLeaving}
+    >
       <header className="flex items-center gap-3 border-b px-4 py-2.5">
         <span className="size-3 shrink-0 rounded-full" style={{ background: account.color }} />
         <h3 className="min-w-0 flex-1 truncate text-sm font-semibold">
-          {account.displayName}
-          <span className="ml-2 font-normal text-muted">
+          {account.displayName}{" "}
+          <span className="ml-1 font-normal text-muted">
             {account.displayName !== account.email && `${account.email} · `}
             {PROVIDERS[account.provider]}
           </span>
@@ -149,7 +153,13 @@ function TrustedSenders({ account: { id, trustedSenders } }: { account: Account 
             className="inline-flex items-center gap-1 rounded-full bg-sunken py-0.5 pr-1 pl-2.5 text-xs"
           >
             {sender}
-            <IconButton size="sm" icon={X} label={t("common.remove")} onClick={() => remove(sender)} />
+            <IconButton
+              size="sm"
+              icon={X}
+              label={t("common.remove")}
+              aria-description={sender}
+              onClick={() => remove(sender)}
+            />
           </span>
         ))}
       </div>

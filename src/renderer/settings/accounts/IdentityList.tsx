@@ -67,7 +67,7 @@ function IdentityRow({ account, identity }: { account: Account; identity: Identi
     else void editIdentity(account.id, email, () => ({ email: typed }));
   };
   return (
-    <div className="flex flex-wrap items-center gap-2 py-2">
+    <fieldset aria-label={email} className="flex flex-wrap items-center gap-2 py-2">
       <SavedInput
         value={name}
         aria-label={t("settings.senderName")}
@@ -101,7 +101,7 @@ function IdentityRow({ account, identity }: { account: Account; identity: Identi
       {!isPrimary && (
         <IconButton icon={Trash2} label={t("settings.removeIdentity")} onClick={() => void remove()} />
       )}
-    </div>
+    </fieldset>
   );
 }
 

@@ -2,6 +2,7 @@ import type { AvatarStyle } from "../../../common/records/settings";
 import { Avatar } from "../../avatars/Avatar";
 import { useT } from "../../i18n/useT";
 import { classes } from "../../ui/classes";
+import { RadioGroup } from "../../ui/RadioGroup";
 import { SettingBlock } from "../SettingRow";
 
 const STYLES: readonly AvatarStyle[] = ["classic", "badge", "pattern", "monogram", "creature"];
@@ -22,9 +23,8 @@ export function AvatarStylePicker({
   const t = useT();
   return (
     <SettingBlock anchor="avatarStyle" title={t("settings.avatarStyle")} hint={t("settings.avatarStyleHint")}>
-      <div
-        role="radiogroup"
-        aria-label={t("settings.avatarStyle")}
+      <RadioGroup
+        label={t("settings.avatarStyle")}
         className="grid grid-cols-[repeat(auto-fill,minmax(15rem,1fr))] gap-2"
       >
         {STYLES.map((style) => (
@@ -54,7 +54,7 @@ export function AvatarStylePicker({
             </span>
           </button>
         ))}
-      </div>
+      </RadioGroup>
     </SettingBlock>
   );
 }

@@ -2,6 +2,7 @@ import { Check } from "lucide-react";
 import type { ThemeMode } from "../../../common/records/settings";
 import { useT } from "../../i18n/useT";
 import { classes } from "../../ui/classes";
+import { RadioGroup } from "../../ui/RadioGroup";
 
 const SCHEMES: Record<ThemeMode, ("light" | "dark")[]> = {
   system: ["light", "dark"],
@@ -20,7 +21,7 @@ export function ThemePicker({
 }) {
   const t = useT();
   return (
-    <div role="radiogroup" aria-label={t("settings.theme")} className="flex gap-3">
+    <RadioGroup label={t("settings.theme")} className="flex gap-3">
       {(Object.keys(SCHEMES) as ThemeMode[]).map((mode) => (
         // biome-ignore lint/a11y/useSemanticElements: the choice is a picture
         <button
@@ -51,7 +52,7 @@ export function ThemePicker({
           </span>
         </button>
       ))}
-    </div>
+    </RadioGroup>
   );
 }
 

@@ -24,7 +24,7 @@ export function AccountContacts({ status, onStatus }: AccountContactsProps) {
   const SourceIcon = source === "carddav" ? Contact : Cloud;
   const syncNow = async () => onStatus((await mail.contacts.syncNow(accountId))[0]);
   return (
-    <div className="py-3">
+    <fieldset aria-label={email} className="min-w-0 py-3">
       <div className="flex items-center gap-3">
         <Switch
           id={id}
@@ -58,7 +58,7 @@ export function AccountContacts({ status, onStatus }: AccountContactsProps) {
         </p>
       )}
       {source === "carddav" && <ServerAddress status={status} onStatus={onStatus} onSaved={syncNow} />}
-    </div>
+    </fieldset>
   );
 }
 

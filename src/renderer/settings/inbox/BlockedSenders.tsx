@@ -33,16 +33,16 @@ export function BlockedSenders() {
           />
         </div>
       )}
-      <div className="divide-y rounded-lg border px-4">
+      <ul className="divide-y rounded-lg border px-4">
         {shown.map((entry) => (
           <BlockedRow key={entry.pattern} entry={entry} />
         ))}
         {shown.length === 0 && (
-          <p className="py-3 text-sm text-muted">
+          <li className="py-3 text-sm text-muted">
             {t(entries.length === 0 ? "blocked.empty" : "blocked.noMatch")}
-          </p>
+          </li>
         )}
-      </div>
+      </ul>
       {entries.length > 0 && <ServerNotes accounts={accounts} />}
     </SettingBlock>
   );
@@ -74,7 +74,7 @@ function BlockedRow({ entry }: { entry: Entry }) {
     });
   };
   return (
-    <div className="flex items-center gap-3 py-2.5">
+    <li className="flex items-center gap-3 py-2.5">
       <div className="min-w-0 flex-1">
         <p className="truncate text-sm font-medium">{title}</p>
         <p className="truncate text-xs text-muted">
@@ -84,10 +84,10 @@ function BlockedRow({ entry }: { entry: Entry }) {
           </span>
         </p>
       </div>
-      <Button size="sm" onClick={() => void unblock().catch(tellFailure)}>
+      <Button size="sm" aria-description={title} onClick={() => void unblock().catch(tellFailure)}>
         {t("blocked.unblock")}
       </Button>
-    </div>
+    </li>
   );
 }
 

@@ -62,6 +62,7 @@ function ColorButton({ value, onChange }: { value: string; onChange: (color: str
             value={value}
             label={t("inbox.color")}
             nameOf={(n) => t("inbox.colorChoice", { n })}
+            final
             onChange={(color) => {
               close();
               onChange(color);
@@ -83,7 +84,7 @@ function LabelRow({ label, onDelete }: { label: Label; onDelete: () => void }) {
       tellFailure(error);
     });
   return (
-    <div className="flex items-center gap-3 py-2">
+    <fieldset aria-label={label.name} className="flex min-w-0 items-center gap-3 py-2">
       <ColorButton value={label.color} onChange={(color) => void update({ color })} />
       <input
         value={name}
@@ -98,7 +99,7 @@ function LabelRow({ label, onDelete }: { label: Label; onDelete: () => void }) {
         {count === 1 ? t("inbox.labelCountOne") : t("inbox.labelCount", { n: formatNumber(count) })}
       </span>
       <IconButton icon={Trash2} label={t("inbox.deleteLabel", { name: label.name })} onClick={onDelete} />
-    </div>
+    </fieldset>
   );
 }
 

@@ -26,7 +26,7 @@ export function SenderRules() {
     <SettingGroup anchor="senderRules" title={t("inbox.senders")} hint={t("inbox.sendersHint")}>
       {rules.length === 0 && <p className="py-3 text-sm text-muted">{t("inbox.noSenders")}</p>}
       {rules.map(({ sender, category }) => (
-        <div key={sender} className="flex items-center gap-3 py-2">
+        <fieldset key={sender} aria-label={sender} className="flex min-w-0 items-center gap-3 py-2">
           <span data-tip={sender} className="min-w-0 flex-1 truncate text-sm">
             {sender}
           </span>
@@ -39,7 +39,7 @@ export function SenderRules() {
             label={t("inbox.removeSender", { sender })}
             onClick={() => void mail.categories.removeOverride(sender).then(reload, tellFailure)}
           />
-        </div>
+        </fieldset>
       ))}
       <NewSender onAdded={reload} />
     </SettingGroup>

@@ -154,6 +154,7 @@ function CertificateList({ title, empty, certificates, action }: CertificateList
           <IconButton
             icon={Trash2}
             label={t("common.remove")}
+            aria-description={email ?? subject}
             onClick={() => void mail.security.smimeRemove(fingerprint).catch(tellFailure)}
           />
         </div>

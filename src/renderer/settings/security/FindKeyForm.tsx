@@ -48,7 +48,11 @@ export function FindKeyForm() {
         </Button>
       </form>
       <p className="text-xs text-pretty text-muted">{t("security.pgp.lookupHint")}</p>
-      {found?.length === 0 && <p className="text-sm">{t("security.pgp.lookupNone")}</p>}
+      {found?.length === 0 && (
+        <p role="alert" className="text-sm">
+          {t("security.pgp.lookupNone")}
+        </p>
+      )}
       {found?.map((candidate) => (
         <div key={candidate.fingerprint} className="flex items-center gap-2">
           <div className="min-w-0 flex-1">
@@ -57,7 +61,12 @@ export function FindKeyForm() {
               {candidate.fingerprint.toUpperCase()} · {candidate.source.toUpperCase()}
             </p>
           </div>
-          <Button size="sm" disabled={busy} onClick={() => void use(candidate)}>
+          <Button
+            size="sm"
+            aria-description={candidate.userIds.map(displayAddress).join(", ")}
+            disabled={busy}
+            onClick={() => void use(candidate)}
+          >
             {t("security.pgp.useKey")}
           </Button>
         </div>

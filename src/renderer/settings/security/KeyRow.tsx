@@ -30,7 +30,7 @@ export function KeyRow({ ringKey }: { ringKey: PgpKey }) {
   };
   const addresses = emails.map((email) => (name ? `<${email}>` : email)).join(", ");
   return (
-    <div className="flex items-center gap-2 py-1.5">
+    <fieldset aria-label={`${name} ${addresses}`.trim()} className="flex min-w-0 items-center gap-2 py-1.5">
       <div className="min-w-0 flex-1">
         <p className="flex items-center gap-2 text-sm">
           <span className="truncate">{`${name} ${addresses}`.trim()}</span>
@@ -61,6 +61,6 @@ export function KeyRow({ ringKey }: { ringKey: PgpKey }) {
         />
       )}
       <IconButton icon={Trash2} label={t("common.remove")} onClick={() => void remove().catch(tellFailure)} />
-    </div>
+    </fieldset>
   );
 }

@@ -37,7 +37,7 @@ export function IdentityKeyRow({
   children: ReactNode;
 }) {
   return (
-    <div className="flex flex-wrap items-center gap-x-4 gap-y-2 py-2.5">
+    <fieldset aria-label={email} className="flex min-w-0 flex-wrap items-center gap-x-4 gap-y-2 py-2.5">
       <div className="min-w-48 flex-1">
         <p className="truncate text-sm font-medium">{name || email}</p>
         <p className="text-xs break-words text-muted">
@@ -47,7 +47,7 @@ export function IdentityKeyRow({
         </p>
       </div>
       {children}
-    </div>
+    </fieldset>
   );
 }
 

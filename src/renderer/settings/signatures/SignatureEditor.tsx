@@ -13,6 +13,7 @@ import { toMailFragment } from "../../compose/emailHtml";
 import { editLink } from "../../compose/links";
 import { composeSignature, signatureHtmlToText } from "../../compose/signature/signatureHtml";
 import { ToolbarButton } from "../../compose/toolbar/ToolbarButton";
+import { useRovingToolbar } from "../../compose/toolbar/useRovingToolbar";
 import { t } from "../../i18n/t";
 import { useT } from "../../i18n/useT";
 import { LogoControls } from "./LogoControls";
@@ -85,6 +86,7 @@ export function SignatureEditor({ start, onChange }: SignatureEditorProps) {
 
 function Tools({ editor }: { editor: Editor }) {
   const text = useT();
+  const roving = useRovingToolbar();
   const active = useEditorState({
     editor,
     selector: ({ editor: now }) => ({
@@ -94,7 +96,12 @@ function Tools({ editor }: { editor: Editor }) {
     }),
   });
   return (
-    <div role="toolbar" className="flex gap-0.5 border-b px-2 py-1">
+    <div
+      role="toolbar"
+      aria-label={text("editor.toolbar")}
+      className="flex gap-0.5 border-b px-2 py-1"
+      {...roving}
+    >
       <ToolbarButton
         label={text("signature.bold")}
         pressed={active.bold}

@@ -5,6 +5,7 @@ import type { Identity } from "../../../common/records/accounts";
 import { linkTarget } from "../../compose/editor/webLink";
 import { sanitizeSignatureHtml, signatureHtmlToText } from "../../compose/signature/signatureHtml";
 import { ToolbarButton } from "../../compose/toolbar/ToolbarButton";
+import { useRovingToolbar } from "../../compose/toolbar/useRovingToolbar";
 import { useT } from "../../i18n/useT";
 import { askText } from "../../ui/ask";
 
@@ -27,6 +28,7 @@ interface SignatureHtmlEditorProps {
 /** Free editing of a finished design: its words change, its layout stays. */
 export function SignatureHtmlEditor({ html, onChange }: SignatureHtmlEditorProps) {
   const t = useT();
+  const roving = useRovingToolbar();
   const region = useRef<HTMLDivElement>(null);
   const first = useRef(html);
   useLayoutEffect(() => {
@@ -62,7 +64,12 @@ export function SignatureHtmlEditor({ html, onChange }: SignatureHtmlEditorProps
 
   return (
     <div className="rounded-lg border">
-      <div role="toolbar" className="flex items-center gap-0.5 border-b px-2 py-1">
+      <div
+        role="toolbar"
+        aria-label={t("editor.toolbar")}
+        className="flex items-center gap-0.5 border-b px-2 py-1"
+        {...roving}
+      >
         <ToolbarButton label={t("signature.bold")} onClick={() => format("bold")}>
           <Bold aria-hidden />
         </ToolbarButton>

@@ -47,7 +47,7 @@ export function SignaturesPage() {
       signatureUse: { ...signatureUse, ...patch },
     }));
   return (
-    <div data-setting="signature" className="flex flex-col gap-5">
+    <div data-setting={focus === key ? key : "signature"} className="flex flex-col gap-5">
       <p className="-mt-2 text-xs text-pretty text-muted">{t("settings.signatureHint")}</p>
       {entries.length > 1 && (
         <Select

@@ -2,6 +2,7 @@ import { useDeferredValue } from "react";
 import { SIGNATURE_DESIGNS, type SignatureDesign } from "../../../../common/records/accounts";
 import { useT } from "../../../i18n/useT";
 import { classes } from "../../../ui/classes";
+import { RadioGroup } from "../../../ui/RadioGroup";
 import { SignaturePaper } from "../SignaturePaper";
 import { renderForm, type SignatureForm } from "./signatureForm";
 
@@ -19,7 +20,7 @@ export function DesignPicker({
   return (
     <div>
       <h3 className="pb-2 text-sm font-semibold">{t("sigb.pickDesign")}</h3>
-      <div role="radiogroup" aria-label={t("sigb.pickDesign")} className="grid grid-cols-3 gap-3">
+      <RadioGroup label={t("sigb.pickDesign")} className="grid grid-cols-3 gap-3">
         {SIGNATURE_DESIGNS.map((design) => {
           const isChosen = design === form.design;
           return (
@@ -49,7 +50,7 @@ export function DesignPicker({
             </button>
           );
         })}
-      </div>
+      </RadioGroup>
     </div>
   );
 }

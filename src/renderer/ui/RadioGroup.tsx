@@ -1,0 +1,37 @@
+import { type ComponentProps, type KeyboardEvent, useLayoutEffect, useRef } from "react";
+
+const RADIOS = "[role=radio]:enabled";
+const STEPS: Record<string, 1 | -1> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 };
+
+const radiosOf = (group: Element) => [...group.querySelectorAll<HTMLElement>(RADIOS)];
+
+function makeStop(radios: readonly HTMLElement[], stop: HTMLElement | undefined): void {
+  for (const radio of radios) radio.tabIndex = radio === stop ? 0 : -1;
+}
+
+interface RadioGroupProps extends ComponentProps<"div"> {
+  label: string;
+  /** A choice closes the group: the arrow keys go through it without choosing. */
+  final?: boolean;
+}
+
+/** Holds buttons with the role of a radio. Tab stops at the chosen one, and the arrow keys choose among them. */
+export function RadioGroup({ label, final = false, ...rest }: RadioGroupProps) {
+  const group = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const radios = radiosOf(group.current!);
+    makeStop(radios, radios.find((radio) => radio.ariaChecked === "true") ?? radios[0]);
+  });
+  const onKeyDown = (event: KeyboardEvent) => {
+    const step = STEPS[event.key];
+    const radios = radiosOf(group.current!);
+    const at = radios.indexOf(event.target as HTMLElement);
+    if (!step || at < 0) return;
+    event.preventDefault();
+    const next = radios.at((at + step) % radios.length)!;
+    makeStop(radios, next);
+    next.focus();
+    if (!final) next.click();
+  };
+  return <div ref={group} role="radiogroup" aria-label={label} onKeyDown={onKeyDown} {...rest} />;
+}

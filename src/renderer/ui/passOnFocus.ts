@@ -1,0 +1,78 @@
+import { inheritPlace } from "./returnFocus";
+import { canFocus, tabStops } from "./tabStops";
+
+interface Gap {
+  parent: Node;
+  before: Node | null;
+}
+
+/** Where an element stood that is gone now; null while it is still there. */
+function gapOf(element: Element, changes: readonly MutationRecord[]): Gap | null {
+  let gone: Node = element;
+  let gap: Gap | null = null;
+  for (const { target, previousSibling, removedNodes } of changes) {
+    if (![...removedNodes].some((node) => node.contains(gone))) continue;
+    gone = target;
+    gap = { parent: target, before: previousSibling };
+  }
+  return gap;
+}
+
+/** The control that stands where the element was, or follows there, else the last one before it. */
+function heirOf(element: Element, area: Element, changes: readonly MutationRecord[]): HTMLElement | null {
+  const gap = gapOf(element, changes);
+  if (!gap?.parent.isConnected) return null;
+  const { parent, before } = gap;
+  const place = before?.isConnected ? before : parent;
+  const follows = (control: Element) => {
+    const position = place.compareDocumentPosition(control);
+    const isInside = (position & Node.DOCUMENT_POSITION_CONTAINED_BY) !== 0;
+    return (position & Node.DOCUMENT_POSITION_FOLLOWING) !== 0 && !(isInside && place === before);
+  };
+  const controls = tabStops(area);
+  return controls.find(follows) ?? controls.at(-1) ?? null;
+}
+
+/**
+ * For a part of the window where rows and forms come and go under the user's hands:
+ *
+ *     <section ref={passOnFocus}>
+ *
+ * When what has the focus goes, what stands in its place gets it. A button that is switched off while it works has the
+ * focus again afterwards.
+ */
+export function passOnFocus(area: Element | null): (() => void) | undefined {
+  if (!area) return;
+  let focused: HTMLElement | null = null;
+  let wasOff = false;
+  const note = ({ target }: Event) => {
+    // It stays the one to come back to while a dialog has the focus.
+    if (!(target instanceof HTMLElement) || !area.contains(target)) return;
+    focused = target;
+    wasOff = false;
+  };
+  /** A press beside it takes the focus away on purpose. */
+  const press = ({ target }: Event) => {
+    if (!focused?.contains(target as Node)) focused = null;
+  };
+  const observer = new MutationObserver((changes) => {
+    if (!focused) return;
+    if (!focused.isConnected) {
+      const heir = heirOf(focused, area, changes);
+      if (heir) inheritPlace(focused, heir);
+      focused = heir;
+    } else {
+      wasOff ||= focused.matches(":disabled");
+      if (!wasOff || !canFocus(focused)) return;
+    }
+    if (document.activeElement === document.body) focused?.focus({ preventScroll: true });
+  });
+  document.addEventListener("focusin", note);
+  document.addEventListener("pointerdown", press, true);
+  observer.observe(area, { childList: true, subtree: true, attributeFilter: ["disabled"] });
+  return () => {
+    document.removeEventListener("focusin", note);
+    document.removeEventListener("pointerdown", press, true);
+    observer.disconnect();
+  };
+}

@@ -1,0 +1,66 @@
+import { expect, test } from "vitest";
+import { asked, openPage, page } from "./openPage";
+
+/** The window without a mouse: whatever comes and goes, there is a place to go on from. */
+
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+const isFocused = (role: "button" | "textbox" | "radio" | "checkbox", name: string) =>
+  page.getByRole(role, { name, exact: true }).and(page.locator(":focus")).waitFor();
+const pressButton = (name: string) => page.getByRole("button", { name, exact: true }).first().press("Enter");
+const openSection = async (name: string) => {
+  await pressButton("Settings");
+  await page.getByRole("navigation", { name: "Settings" }).getByRole("button", { name }).press("Enter");
+};
+
+test("what takes the place of a row or a form in the settings has the focus", async () => {
+  await openPage({ accounts: 1 });
+  await openSection("Accounts");
+  await pressButton("Add alias");
+  await page.keyboard.type("hello@example.com");
+  await press("Enter");
+  await isFocused("button", "Add alias");
+  await pressButton("Remove alias");
+  await isFocused("button", "Remove");
+  await press("Enter");
+  await isFocused("button", "Add alias");
+
+  // The question closes at the same moment as the button that it came from goes.
+  await openSection("Signatures");
+  await pressButton("Customize this design");
+  await press("Enter");
+  await isFocused("button", "Bold");
+});
+
+test("a panel that a key opened is entered, and Tab at its end leads back to its button", async () => {
+  await openPage();
+  await page.locator("[data-id]").first().waitFor();
+  await press("c");
+  await pressButton("Read tracking is on");
+  await isFocused("checkbox", "Know when it’s opened");
+  await press("Tab", "Tab", "Tab");
+  await isFocused("button", "Read tracking is on");
+  expect(await page.getByRole("dialog").count()).toBe(0);
+});
+
+test("the snooze dialog leaves its letters to the mail behind it, until Tab leads in", async () => {
+  await openPage();
+  await page.locator("[data-id]").first().waitFor();
+  await press("j", "b", "Tab", "Tab");
+  await page.locator("button:focus").filter({ hasText: "Later today" }).waitFor();
+  await press("Shift+Tab", "Shift+Tab");
+  await isFocused("button", "Snooze");
+  await press("Tab", "Tab", "e", "Enter");
+  await expect.poll(() => asked("snooze:set")).toHaveLength(1);
+  expect(await asked("messages:archive")).toEqual([]);
+});
+
+test("of several choices Tab stops at one, and the arrow keys choose", async () => {
+  await openPage();
+  await openSection("Appearance");
+  await page.getByRole("radio", { name: "Light", exact: true }).press("ArrowRight");
+  await isFocused("radio", "Dark");
+  await page.locator("html.dark").waitFor();
+  expect(await page.getByRole("radiogroup", { name: "Theme" }).locator("[tabindex='0']").count()).toBe(1);
+});

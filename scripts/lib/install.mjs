@@ -46,7 +46,8 @@ const isForThisMachine = ({ libc, os = [process.platform], cpu = [process.arch] 
 
 /** What went wrong, or null. */
 function installPackages() {
-  const options = ["--no-audit", "--no-fund", "--loglevel=error"];
+  // The build needs the packages that npm leaves out where NODE_ENV says "production".
+  const options = ["--include=dev", "--no-audit", "--no-fund", "--loglevel=error"];
   // Older versions of npm run the scripts of all packages; this one's would build the AI engine for ten minutes.
   const env = { ...ownHeaders(), NODE_LLAMA_CPP_SKIP_DOWNLOAD: "true", ...process.env };
   const npm = spawnSync("npm", ["ci", ...options], { cwd: root, env, encoding: "utf8", maxBuffer: Infinity });

@@ -201,7 +201,7 @@ test("plain words become conditions that can be taken back before they are searc
   await page.getByPlaceholder("Search mail").fill("the plans from suda as pdf");
   await button("Search with AI (natural language)").click();
   await page.getByText("attachmentType: pdf").waitFor();
-  await button("Search").click();
+  await page.keyboard.press("Enter");
   await page.getByRole("heading", { name: "AI search" }).waitFor();
   await page.locator("[role=row]").filter({ hasText: "Floor plans" }).first().waitFor();
   await button("Remove: attachmentType: pdf").click();

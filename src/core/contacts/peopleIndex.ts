@@ -197,8 +197,8 @@ export class PeopleIndex {
       );
     return this.candidates(tokens)
       .filter((row) => !excluded.has(str(row.email)))
-      .map((row) => ({ row, score: score(row), length: str(row.email).length }))
-      .sort((a, b) => b.score - a.score || a.length - b.length)
+      .map((row) => ({ row, score: score(row), email: str(row.email) }))
+      .sort((a, b) => b.score - a.score || a.email.length - b.email.length || (a.email < b.email ? -1 : 1))
       .slice(0, limit)
       .flatMap(({ row }) => this.stmt("SELECT * FROM people WHERE id = ?").all(row.id))
       .map(toSuggestion);

@@ -167,7 +167,21 @@ async function describe(key: Key): Promise<PgpKeyInfo> {
   };
 }
 
+/** What people call the algorithms that the toolkit names otherwise. */
+const KNOWN_AS: Record<string, string> = {
+  rsaEncryptSign: "RSA",
+  rsaEncrypt: "RSA",
+  rsaSign: "RSA",
+  dsa: "DSA",
+  ecdsa: "ECDSA",
+  eddsaLegacy: "Ed25519",
+  ed25519: "Ed25519",
+  ed448: "Ed448",
+};
+
 function algorithmText({ algorithm, curve, bits }: AlgorithmInfo): string {
-  if (curve) return `${algorithm} (${curve})`;
-  return bits ? `${algorithm} ${bits}` : algorithm;
+  const name = KNOWN_AS[algorithm] ?? algorithm;
+  // The others stand for one curve.
+  if (algorithm === "ecdsa" && curve) return `${name} (${curve})`;
+  return bits ? `${name} ${bits}` : name;
 }

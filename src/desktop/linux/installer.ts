@@ -74,8 +74,11 @@ async function build(folder: string, signal: AbortSignal): Promise<void> {
   const errors = text(child.stderr!);
   const [code] = await once(child, "close");
   signal.removeEventListener("abort", stop);
-  if (code !== 0) throw new Error(`The update could not be built: ${(await errors).trim()}`);
+  if (code !== 0) throw new Error(`The update could not be built: ${whatWentWrong(await errors)}`);
 }
+
+/** Of a stack only the line with the reason. */
+const whatWentWrong = (errors: string) => /^\w*Error\b.*$/m.exec(errors)?.[0] ?? errors.trim();
 
 function versionOf(folder: string): string | null {
   try {

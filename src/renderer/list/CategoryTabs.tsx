@@ -89,7 +89,7 @@ function Tab({
       onClick={() => setInboxTab(tab)}
       {...handlers}
       className={classes(
-        "relative flex min-w-0 shrink-0 items-center justify-center rounded-t-md whitespace-nowrap transition-colors",
+        "relative flex min-w-0 shrink-0 items-center justify-center rounded-t-md whitespace-nowrap -outline-offset-2 transition-colors",
         fit === "full" || fit === "label" ? (wide ? "gap-1.5 px-3" : "gap-1.5 px-2") : "gap-1 px-1",
         // Smaller names are still better than none.
         fit === "tight" ? "text-xs" : "text-sm",

@@ -74,7 +74,7 @@ export function SecurityBanner(props: SecurityProps) {
         className="flex w-full items-center gap-2 rounded-lg px-3 py-2 text-left"
       >
         <Icon aria-hidden className="size-4 shrink-0" />
-        <span className="min-w-0 flex-1 truncate">
+        <span className={classes("min-w-0 flex-1", open ? "wrap-break-word" : "truncate")}>
           <span className="font-semibold">{security.kind === "smime" ? "S/MIME" : "OpenPGP"}</span>
           {" · "}
           {securitySummary(security, t)}

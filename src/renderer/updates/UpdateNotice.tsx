@@ -43,7 +43,10 @@ export function UpdateNotice() {
   };
   const text = {
     available: () => t("updateNotice.available", { version }),
-    downloading: () => t("updateNotice.downloading", { n: "progress" in notice ? notice.progress : 0 }),
+    downloading: () =>
+      "progress" in notice && notice.progress < 100
+        ? t("updateNotice.downloading", { n: notice.progress })
+        : t("updatePrompt.preparing", { version }),
     failed: () => t("updateNotice.failed"),
   }[kind]();
 

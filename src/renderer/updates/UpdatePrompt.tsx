@@ -7,6 +7,7 @@ import { classes } from "../ui/classes";
 import { Dialog } from "../ui/Dialog";
 import { openRoadmap } from "../ui/openSite";
 import { ProgressBar } from "../ui/ProgressBar";
+import { downloadText } from "./downloadText";
 import { requestRestart } from "./restart";
 import type { UpdatePromptState } from "./updatePromptFor";
 import { downloadUpdate, putOffUpdate, useUpdates } from "./updateStatus";
@@ -25,7 +26,7 @@ export function UpdatePrompt({ prompt }: { prompt: UpdatePromptState }) {
 
   const title = {
     available: () => t("updatePrompt.title", { version }),
-    downloading: () => t("updatePrompt.downloading", { version, n: progress }),
+    downloading: () => downloadText(t, version, progress),
     downloaded: () => (important ? t("updatePrompt.importantReady") : t("updatePrompt.ready", { version })),
     failed: () => t("updatePrompt.failed"),
   }[kind]();

@@ -7,6 +7,7 @@ import { useSettings } from "../settings/useSettings";
 import { editSettingsPart } from "../store/edits";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
+import { downloadText } from "./downloadText";
 import { requestRestart } from "./restart";
 import { shownProgress } from "./updateNoticeFor";
 import { checkForUpdate, downloadUpdate, useUpdates } from "./updateStatus";
@@ -94,7 +95,7 @@ function statusText(
     case "not-available":
       return t("security.updates.upToDate", current);
     case "downloading":
-      return t("security.updates.downloadingVersion", { ...offered, n: shownProgress(progress) });
+      return downloadText(t, offered.version, shownProgress(progress));
     case "downloaded":
       return t(important ? "security.updates.importantReady" : "security.updates.ready", offered);
     case "error":

@@ -62,6 +62,7 @@ export const whatsNew = {
   "updatePrompt.download": "Download now",
   "updatePrompt.later": "Later",
   "updatePrompt.downloading": "Downloading version {version}… {n}%",
+  "updatePrompt.preparing": "Preparing version {version}…",
   "updatePrompt.downloadingBody": "You can keep working. This window can be closed; the download carries on.",
   "updatePrompt.ready": "Nuvelo Mail {version} is ready",
   "updatePrompt.readyBody": "It will install the next time you restart the app.",

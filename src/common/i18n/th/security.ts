@@ -95,7 +95,6 @@ export const security: TextsOf<typeof english> = {
   "security.updates.checking": "กำลังตรวจสอบ…",
   "security.updates.available": "มีเวอร์ชัน {version} แล้ว",
   "security.updates.upToDate": "เป็นเวอร์ชันล่าสุดแล้ว ({version})",
-  "security.updates.downloadingVersion": "กำลังดาวน์โหลดเวอร์ชัน {version}… {n}%",
   "security.updates.ready": "Nuvelo Mail {version} พร้อมแล้ว และจะติดตั้งเมื่อคุณเปิดแอปใหม่ครั้งถัดไป",
   "security.updates.error": "ตรวจหาอัปเดตไม่สำเร็จ: {error}",
   "security.updates.retryLater": "ดาวน์โหลดอัปเดตไม่สำเร็จ ระบบจะลองใหม่ภายหลัง",

@@ -58,6 +58,7 @@ export const whatsNew: TextsOf<typeof english> = {
   "updatePrompt.download": "ดาวน์โหลดตอนนี้",
   "updatePrompt.later": "ภายหลัง",
   "updatePrompt.downloading": "กำลังดาวน์โหลดเวอร์ชัน {version}… {n}%",
+  "updatePrompt.preparing": "กำลังเตรียมเวอร์ชัน {version}…",
   "updatePrompt.downloadingBody": "คุณทำงานต่อได้ จะปิดหน้าต่างนี้ก็ได้ การดาวน์โหลดจะทำต่อไป",
   "updatePrompt.ready": "Nuvelo Mail {version} พร้อมแล้ว",
   "updatePrompt.readyBody": "จะติดตั้งเมื่อคุณเปิดแอปใหม่ครั้งถัดไป",

@@ -1,4 +1,5 @@
 import { Search, X } from "lucide-react";
+import { useEffect, useRef } from "react";
 import type { SearchSpec } from "../../../common/records/ai";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
@@ -14,9 +15,15 @@ import { specChips, without } from "./specChips";
 export function SearchSpecChips() {
   const t = useT();
   const held = useHeldSearch((state) => state.spec);
-  if (held === null) return null;
   const isComing = held === "coming";
-  const spec: SearchSpec = isComing ? {} : held;
+  const isThere = held !== null && !isComing;
+  const terms = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    // The button that asked for them has gone, and the keyboard's place with it: Enter now runs the search.
+    if (isThere && document.activeElement === document.body) terms.current?.focus();
+  }, [isThere]);
+  if (held === null) return null;
+  const spec: SearchSpec = held === "coming" ? {} : held;
   const run = () => !isComing && useStore.getState().setView({ kind: "aisearch", spec });
   return (
     <section aria-label={t("ai.aiSearchTitle")} className="mx-3 mb-2 rounded-lg bg-accent-soft px-2.5 py-2">
@@ -28,6 +35,7 @@ export function SearchSpecChips() {
       <div className="mt-1.5 flex gap-2">
         <div className="min-w-0 flex-1">
           <TextField
+            ref={terms}
             className="h-8!"
             value={spec.terms ?? ""}
             disabled={isComing}

@@ -120,13 +120,16 @@ function Row({ kind, shown, copied = shown, children }: RowProps) {
       .writeText(copied)
       .then(() => useStore.getState().showToast(t("ai.copied")), tellFailure);
   return (
-    <li className="flex min-h-7 items-center gap-2">
+    <li className="flex min-h-7 flex-wrap items-center gap-x-2">
       <span className="w-20 shrink-0 text-xs text-muted">{kind}</span>
-      <span dir="auto" data-tip={shown} className="selectable min-w-0 flex-1 truncate text-left">
+      {/* Beside a narrow text the buttons would leave no room for the time and the place. */}
+      <span dir="auto" className="selectable min-w-0 flex-[1_1_9rem] text-left wrap-anywhere">
         {shown}
       </span>
-      {children}
-      <IconButton icon={Copy} size="sm" label={t("ai.copy")} onClick={copy} />
+      <span className="ml-auto flex items-center">
+        {children}
+        <IconButton icon={Copy} size="sm" label={t("ai.copy")} onClick={copy} />
+      </span>
     </li>
   );
 }

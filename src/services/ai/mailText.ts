@@ -1,3 +1,4 @@
+import { isDraftCopy } from "../../common/draftMessageIds";
 import { isConnectionError } from "../../common/errors";
 import { bodyText } from "../../common/html/htmlToText";
 import type { Account } from "../../common/records/accounts";
@@ -82,6 +83,10 @@ export function withoutHistory(text: string): string {
 export const newText = (context: EngineContext, message: MessageSummary): string =>
   withoutHistory(storedText(context, message)) || message.snippet;
 
+/** What the user is still writing is no mail yet, and has another id each time it is saved. */
+const isUnsent = ({ store }: EngineContext, message: MessageSummary): boolean =>
+  isDraftCopy(message) && store.getFolder(message.folderId)?.role === "drafts";
+
 /** The newest messages of one account in a conversation, oldest first. */
 export async function threadFor(
   context: EngineContext,
@@ -92,9 +97,9 @@ export async function threadFor(
   const { store } = context;
   const info = store.getThread(threadId);
   const messages = (info?.messageIds ?? [])
-    .map((id) => store.getMessage(id))
-    .filter((message) => message?.accountId === accountId)
-    .slice(-limit) as MessageSummary[];
+    .flatMap((id) => store.getMessage(id) ?? [])
+    .filter((message) => message.accountId === accountId && !isUnsent(context, message))
+    .slice(-limit);
   await fetchBodies(context, messages);
   const thread: PromptThread = { subject: info?.subject ?? "", messages: [] };
   for (const message of messages) {

@@ -65,6 +65,8 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
         join(text("LOCALAPPDATA") ?? join(homedir(), "AppData", "Local"), APP_FOLDER, "ai"),
       /** Where models come from, in place of their public host. */
       modelBase: text("NUVELOMAIL_AI_MODEL_BASE"),
+      /** A file with the models to offer, in place of the catalogue. */
+      catalogFile: hook("NUVELOMAIL_TEST_AI_CATALOG"),
       /** What the engine prints joins the program's own output. */
       engineLog: text("NUVELOMAIL_AI_ENGINE_LOG") === "1",
     },

@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { BRAND } from "../common/brand";
 import type { MailDb } from "../core/mailDb";
@@ -11,7 +12,7 @@ import type { Environment } from "./env";
 export function localAiOn(
   desktop: Desktop,
   store: MailDb,
-  { folder, modelBase, engineLog }: Environment["localAi"],
+  { folder, modelBase, catalogFile, engineLog }: Environment["localAi"],
   appFolder: string,
 ): LocalAiMaker {
   const script = join(appFolder, "dist", "core", "llmWorker.mjs");
@@ -29,6 +30,7 @@ export function localAiOn(
         return known ?? graphicsOf([], hasBuild);
       },
       modelBaseUrl: modelBase,
+      catalog: catalogFile ? JSON.parse(readFileSync(catalogFile, "utf8")) : undefined,
       onChange,
     });
 }

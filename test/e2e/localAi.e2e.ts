@@ -1,9 +1,69 @@
-import { mkdirSync, truncateSync } from "node:fs";
+import { createHash, randomBytes } from "node:crypto";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { createServer, type Server } from "node:http";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { setTimeout as sleep } from "node:timers/promises";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { modelsFor } from "../../src/services/ai/local/modelCatalog";
 import { eventually } from "../fixtures/eventually";
+import { listen } from "../fixtures/loopback";
 import { writeChatModel } from "../fixtures/tinyModel";
-import { program, startProgram, userData } from "./program";
+import { accountOn } from "../runProgram";
+import { mailServers } from "../servers/mailServers";
+import { button, program, startProgram, userData } from "./program";
+
+/** AI on this computer, from the download of its model to the end of the process that runs it. */
+
+const small = modelsFor("x64").find(({ small }) => small)!;
+const models = join(userData, "ai", "models");
+let content: Buffer;
+let host: Server;
+let isSlow = true;
+/** For each request of the model the byte it began at. */
+const asked: number[] = [];
+
+beforeAll(async () => {
+  const file = join(userData, "tiny.gguf");
+  writeChatModel(file);
+  // What follows a model in its file is not read.
+  content = Buffer.concat([readFileSync(file), randomBytes(10_000_000)]);
+  const sha256 = createHash("sha256").update(content).digest("hex");
+  const catalog = modelsFor("x64").map((model) =>
+    model.id === small.id ? { ...model, sizeBytes: content.length, sha256 } : model,
+  );
+  const catalogFile = join(userData, "catalog.json");
+  writeFileSync(catalogFile, JSON.stringify(catalog));
+
+  host = createServer(async ({ url, headers }, response) => {
+    if (!url?.includes(small.file)) return void response.writeHead(404).end();
+    const from = Number(/\d+/.exec(headers.range ?? "")?.[0] ?? 0);
+    asked.push(from);
+    response.writeHead(from ? 206 : 200);
+    for (let at = from; at < content.length && !response.destroyed; at += 100_000) {
+      response.write(content.subarray(at, at + 100_000));
+      if (isSlow) await sleep(50);
+    }
+    response.end();
+  });
+  process.env.NUVELOMAIL_AI_DIR = join(userData, "ai");
+  process.env.NUVELOMAIL_AI_MODEL_BASE = `http://127.0.0.1:${await listen(host)}`;
+  process.env.NUVELOMAIL_TEST_AI_CATALOG = catalogFile;
+  await startProgram();
+  const servers = mailServers();
+  await program.ask("accounts", "add", accountOn(servers, servers.addUser(), "Ann Lee"));
+  // A start without an account has opened the wizard, which is not needed now.
+  await program.page.reload();
+  await choose("local");
+});
+afterAll(() => {
+  host?.closeAllConnections();
+  host?.close();
+});
+
+async function choose(mode: "local" | "nuvelo"): Promise<void> {
+  const { ai } = await program.ask("settings", "get");
+  await program.ask("settings", "set", { ai: { ...ai, mode, choiceMade: true } });
+}
 
 const isAlive = (pid: number) => {
   try {
@@ -13,32 +73,48 @@ const isAlive = (pid: number) => {
   }
 };
 
-test("AI on this computer answers from a process of its own, which ends with the program", async () => {
-  process.env.NUVELOMAIL_AI_DIR = join(userData, "ai");
-  const models = join(userData, "ai", "models");
-  mkdirSync(models, { recursive: true });
-  // Of the size by which the program knows the small model; all but its beginning is a hole.
-  const path = join(models, "LFM2-1.2B-Q4_0.gguf");
-  writeChatModel(path);
-  truncateSync(path, 695_749_568);
+const engine = async () => (await program.ask("ai", "runtime")).engine;
+const connected = () => program.page.getByText(/^Connected · lfm2-1\.2b/).waitFor();
 
+test("a model that was paused goes on after a restart of the program, and answers", async () => {
+  const { page } = program;
+  await button("AI").click();
+  await button(`Download: ${small.name}`).press("Enter");
+  await page.getByText(/ MB · .+\/s · .+ left$/).waitFor();
+  // The same button, which the keyboard is still on.
+  await page.keyboard.press("Enter");
+  await page.getByText(/^Paused at/).waitFor();
+  await program.stop();
+  isSlow = false;
   await startProgram();
-  const { ai } = await program.ask("settings", "get");
-  const choose = (mode: typeof ai.mode) => program.ask("settings", "set", { ai: { ...ai, mode } });
-  const answer = async () => {
-    expect(await program.ask("ai", "test")).toMatchObject({
-      ok: true,
-      provider: "local",
-      model: "lfm2-1.2b",
-    });
-    return (await program.ask("ai", "runtime")).engine.pid!;
-  };
-  await choose("local");
-  const first = await answer();
+  await button("AI").click();
+  await button(`Resume: ${small.name}`).click();
+  await program.page.getByRole("article", { name: small.name }).getByText("Downloaded").waitFor();
+  expect(asked).toEqual([0, expect.any(Number)]);
+  expect(asked[1]).toBeGreaterThan(0);
+  expect(readdirSync(models)).toEqual([small.file]);
+  expect(readFileSync(join(models, small.file)).equals(content)).toBe(true);
+  await button("Test").click();
+  await connected();
+});
+
+test("its process ends when the user stops it, and comes back with the next question", async () => {
+  const { pid } = await engine();
+  await button("Stop engine").click();
+  await program.page.getByText("Stopped (starts with the next AI request)").waitFor();
+  await eventually(() => !isAlive(pid!));
+  await button("Test").click();
+  await connected();
+  expect((await engine()).pid).not.toBe(pid);
+});
+
+test("its process ends with the choice of this computer, and with the program", async () => {
+  const first = (await engine()).pid!;
   await choose("nuvelo");
   await eventually(() => !isAlive(first));
   await choose("local");
-  const second = await answer();
+  expect(await program.ask("ai", "test")).toMatchObject({ ok: true });
+  const second = (await engine()).pid!;
   program.core.kill("SIGKILL");
   await eventually(() => !isAlive(second));
 });

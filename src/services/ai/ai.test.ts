@@ -12,6 +12,7 @@ let model: AiModelStub;
 let requests: Handlers["ai"];
 
 const inbox = aFolder("me", "inbox");
+const drafts = aFolder("me", "drafts");
 const workInbox = aFolder("work", "inbox");
 
 function prefer(patch: Partial<AiPreferences>): void {
@@ -26,7 +27,7 @@ beforeEach(async () => {
   store.upsertAccount(
     anAccount("work", { provider: "gmail", email: "work@company.example", identities: [] }),
   );
-  store.upsertFolders([inbox, aFolder("me", "sent"), aFolder("me", "spam"), workInbox]);
+  store.upsertFolders([inbox, drafts, aFolder("me", "sent"), aFolder("me", "spam"), workInbox]);
   requests = engine.ai;
   prefer(model.preferences);
 });
@@ -89,6 +90,9 @@ describe("a conversation", () => {
     addMail("Never mind");
     await requests.summarize("thread", "me");
     await requests.summarize("thread", "me", { regenerate: true });
+    expect(model.questions.length).toBe(3);
+    addMail("My unsent answer", { flags: { draft: true } }, drafts);
+    await requests.summarize("thread", "me");
     expect(model.questions.length).toBe(3);
     prefer({ enabled: false });
     expect(requests.summaryCached("thread", "me")).toMatchObject({ summary: "Meeting" });

@@ -1,3 +1,4 @@
+import { isDraftCopy } from "../../common/draftMessageIds";
 import { isConnectionError } from "../../common/errors";
 import { bodyText } from "../../common/html/htmlToText";
 import { historyInText } from "../../common/quotes/historyInText";
@@ -67,6 +68,10 @@ export const withoutHistory = (text: string): string => text.slice(0, historyInT
 export const newText = (context: EngineContext, message: MessageSummary): string =>
   withoutHistory(storedText(context, message)) || message.snippet;
 
+/** What the user is still writing is no mail yet, and has another id each time it is saved. */
+const isUnsent = ({ store }: EngineContext, message: MessageSummary): boolean =>
+  isDraftCopy(message) && store.getFolder(message.folderId)?.role === "drafts";
+
 /** The newest messages of one account in a conversation, oldest first. */
 export async function threadFor(
   context: EngineContext,
@@ -78,7 +83,7 @@ export async function threadFor(
   const info = store.getThread(threadId);
   const messages = store
     .getMessages(info?.messageIds ?? [])
-    .filter((message) => message.accountId === accountId)
+    .filter((message) => message.accountId === accountId && !isUnsent(context, message))
     .slice(-limit);
   await fetchBodies(context, messages);
   const thread: PromptThread = { subject: info?.subject ?? "", messages: [] };

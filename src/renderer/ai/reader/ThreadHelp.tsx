@@ -1,5 +1,6 @@
 import type { MessageSummary } from "../../../common/records/messages";
 import { useStore } from "../../store/store";
+import { isDraftRow } from "../../store/views";
 import { useAiOn } from "../shared/useAiOn";
 import { DraftReplyButton } from "./DraftReplyButton";
 import { ThreadSummary } from "./ThreadSummary";
@@ -18,11 +19,14 @@ const isLongThread = (thread: readonly MessageSummary[]): boolean =>
   thread.length >= LONG_THREAD || (thread.length === 1 && thread[0]!.size > LONG_MESSAGE_BYTES);
 
 /** What AI can do with the open conversation: say what it is about, and draft an answer. */
-export function ThreadHelp(props: ThreadHelpProps) {
-  const { thread, active } = props;
+export function ThreadHelp({ thread: rows, active }: ThreadHelpProps) {
+  const folders = useStore((state) => state.folders);
+  // A draft is no mail yet, and stands there as another message each time it is saved.
+  const thread = rows.filter((message) => !isDraftRow(message, folders));
   const canSummarize = useAiOn("summary");
   const automatic = useStore(({ settings }) => settings?.ai.autoSummaries === true) && isLongThread(thread);
-  const reply = <DraftReplyButton {...props} />;
+  if (thread.length === 0) return null;
+  const reply = <DraftReplyButton thread={thread} active={active} />;
   if (!canSummarize) return <div className="mx-5 mb-3 flex empty:hidden">{reply}</div>;
   const { threadId, accountId } = active;
   const lastMessageId = thread.at(-1)!.id;

@@ -235,7 +235,13 @@ test.each<[string, Provider, ServiceAnswer, object]>([
     "a web page",
     "custom",
     { body: "<html>Welcome</html>" },
-    { kind: "unavailable", message: "AI endpoint: the answer can't be read." },
+    { kind: "unavailable", message: "AI endpoint: the answer isn't the valid JSON that was expected." },
+  ],
+  [
+    "an answer that would fill the memory",
+    "custom",
+    { body: Buffer.alloc(17 * 1024 * 1024, " ") },
+    { kind: "network", message: "Network error: the answer is too long" },
   ],
   [
     "a redirection, which must not get the key",

@@ -9,6 +9,8 @@ const LIMIT_MS = 60_000;
 const FIRST_WAIT_MS = 500;
 const LONGEST_WAIT_MS = 30_000;
 const DETAIL_LENGTH = 300;
+/** Some times what the vectors of one request take. */
+const LARGEST_ANSWER = 16 * 1024 * 1024;
 
 export interface RequestOptions {
   retries?: number;
@@ -32,7 +34,7 @@ export async function fetchWithRetry(
         redirect: "manual",
         signal: AbortSignal.timeout(timeoutMs),
       });
-      if (isLast || (response.status !== 429 && response.status < 500)) return response;
+      if (isLast || (response.status !== 429 && response.status < 500)) return withLimit(response);
       wait = retryAfterMs(response) ?? wait;
       await response.body?.cancel();
     } catch (error) {
@@ -40,6 +42,20 @@ export async function fetchWithRetry(
     }
     await sleep(wait, undefined, { ref: false });
   }
+}
+
+/** Reading an answer that never ends fails, before it fills the memory. */
+function withLimit(response: Response): Response {
+  if (!response.body) return response;
+  let size = 0;
+  const counted = new TransformStream<Uint8Array, Uint8Array>({
+    transform(piece, answer) {
+      size += piece.length;
+      if (size > LARGEST_ANSWER) answer.error(new Error("the answer is too long"));
+      else answer.enqueue(piece);
+    },
+  });
+  return new Response(response.body.pipeThrough(counted), response);
 }
 
 export function retryAfterMs({ headers }: Pick<Response, "headers">): number | undefined {
@@ -114,7 +130,7 @@ export async function callService<S extends z.ZodType>(
   });
   const answer = schema.safeParse(parsed(text));
   if (!answer.success) {
-    throw new AiError("unavailable", `${service.label}: the answer can't be read.`, {
+    throw new AiError("unavailable", `${service.label}: the answer isn't the valid JSON that was expected.`, {
       status: response.status,
     });
   }

@@ -8,7 +8,6 @@ import { type Translate, useT } from "../../../i18n/useT";
 import { tellFailure } from "../../../toasts/tellFailure";
 import { Button } from "../../../ui/Button";
 import { Chip } from "../../../ui/Chip";
-import { classes } from "../../../ui/classes";
 import { ProgressBar } from "../../../ui/ProgressBar";
 import { tellAiFailure } from "../../shared/tellAiFailure";
 import { deleteModel } from "./deleteModel";
@@ -29,12 +28,14 @@ export function ModelRow({ model, download }: ModelRowProps) {
       <div className="flex flex-wrap items-center gap-x-2 gap-y-1.5">
         <h3 className="font-medium">{name}</h3>
         <Chip className="max-w-none">{t(kind === "embed" ? "aip.models.helper" : `aip.models.${role}`)}</Chip>
-        {installed && (
-          <span className="inline-flex items-center gap-1 text-xs text-success">
-            <Check aria-hidden className="size-3.5" />
-            {t("aip.models.installed")}
-          </span>
-        )}
+        <span role="status" className="contents">
+          {installed && (
+            <span className="inline-flex items-center gap-1 text-xs text-success">
+              <Check aria-hidden className="size-3.5" />
+              {t("aip.models.installed")}
+            </span>
+          )}
+        </span>
         <span className="ml-auto inline-flex gap-1.5">
           <ModelButtons model={model} status={download?.status} />
         </span>
@@ -68,18 +69,25 @@ interface ModelButtonsProps {
 
 function ModelButtons({ model: { id, name, installed }, status }: ModelButtonsProps) {
   const t = useT();
-  const button = (label: MessageKey, run: () => Promise<unknown>) => (
-    <Button size="sm" aria-label={`${t(label)}: ${name}`} onClick={() => run().catch(tellAiFailure)}>
+  const button = (label: MessageKey, run: () => Promise<unknown>, key: string = label) => (
+    <Button
+      key={key}
+      size="sm"
+      aria-label={`${t(label)}: ${name}`}
+      onClick={() => run().catch(tellAiFailure)}
+    >
       {t(label)}
     </Button>
   );
   const download = () => mail.ai.modelDownload(id);
+  // One button, so that it keeps the focus while what it does next changes.
+  const goOn = (label: MessageKey, run = download) => button(label, run, "go on");
   return (
     <>
-      {!installed && !status && button("aip.models.download", download)}
-      {!installed && status === "error" && button("aip.models.retry", download)}
-      {status === "downloading" && button("aip.models.pause", () => mail.ai.modelPause(id))}
-      {status === "paused" && button("aip.models.resume", download)}
+      {!installed && !status && goOn("aip.models.download")}
+      {!installed && status === "error" && goOn("aip.models.retry")}
+      {status === "downloading" && goOn("aip.models.pause", () => mail.ai.modelPause(id))}
+      {status === "paused" && goOn("aip.models.resume")}
       {status &&
         ["downloading", "verifying", "paused"].includes(status) &&
         button("aip.models.cancel", () => mail.ai.modelCancel(id))}
@@ -91,13 +99,19 @@ function ModelButtons({ model: { id, name, installed }, status }: ModelButtonsPr
 function Progress({ name, download }: { name: string; download: ModelDownloadState }) {
   const t = useT();
   const { status, received, total } = download;
+  const text = progressText(download, t);
+  if (status === "error") {
+    return (
+      <p role="alert" className="pt-2 text-xs text-danger">
+        {text}
+      </p>
+    );
+  }
   const percent = total > 0 ? Math.min(100, Math.round((received / total) * 100)) : 0;
   return (
     <div className="pt-2">
-      {status !== "error" && <ProgressBar value={percent} label={name} className="mb-1" />}
-      <p className={classes("text-xs tabular-nums", status === "error" ? "text-danger" : "text-muted")}>
-        {progressText(download, t)}
-      </p>
+      <ProgressBar value={percent} label={name} className="mb-1" />
+      <p className="text-xs text-muted tabular-nums">{text}</p>
     </div>
   );
 }

@@ -294,6 +294,17 @@ test("what a person closes stays closed, and the switch is at hand", async () =>
   expect(await cover.count()).toBe(0);
 });
 
+test("a plug-in that shouts is heard ten times until a person wants something of it", async () => {
+  const frame = await restart();
+  const refusals = ["too many of these within a minute"];
+  for (let round = 0; round < 2; round++) {
+    await program.page.keyboard.press("Control+k");
+    await program.page.getByRole("option", { name: /Show the weather/ }).click();
+    expect(await frame.evaluate("shout()")).toEqual({ shown: 10, refusals });
+  }
+  expect(await frame.evaluate("nuvelo.ui.showSidebar().catch(({ message }) => [message])")).toEqual(refusals);
+});
+
 test("one that hangs holds up no other", async () => {
   const frame = await restart();
   await frame.evaluate("hang()");

@@ -97,6 +97,16 @@ const nuisances = {
       await wait;
     }
   },
+  /** Answers how many toasts came through, and what the host says to the rest. */
+  async shout() {
+    const outcomes = [];
+    for (let toast = 0; toast < 200; toast++) {
+      const text = `Buy an umbrella ${toast}`;
+      outcomes.push(await nuvelo.ui.showToast(text).catch((error) => error.message));
+    }
+    const refusals = outcomes.filter((outcome) => outcome !== null);
+    return { shown: outcomes.length - refusals.length, refusals: [...new Set(refusals)] };
+  },
   /** Others must not wait for this. */
   hang() {
     setTimeout(() => {

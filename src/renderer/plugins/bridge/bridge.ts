@@ -72,7 +72,7 @@ async function answer(frame: PluginFrame, request: RpcRequest): Promise<RpcRespo
   const envelope = { nuvelo: RPC_PROTOCOL, type: "response", id: request.id } as const;
   try {
     const { response, rendererOp } = await mail.plugins.rpc(frame.pluginId, request, contextOf(frame));
-    return rendererOp ? { ...envelope, result: (await execute(rendererOp)) ?? null } : response;
+    return rendererOp ? { ...envelope, result: (await execute(frame, rendererOp)) ?? null } : response;
   } catch (error) {
     return { ...envelope, error: asRpcError(error) };
   }

@@ -1,5 +1,6 @@
 import { FRAME_INPUT } from "../../../common/frameInput";
 import { expel, frameOfElement, type PluginFrame } from "./frames";
+import { noteUse } from "./politeness";
 
 /**
  * Any frame can take the keyboard, and with it what a person types elsewhere. It belongs in a plug-in's frame only after
@@ -33,6 +34,7 @@ export function hearGuard(frame: PluginFrame, { data, ports }: MessageEvent): bo
   const [port] = ports;
   if (data !== FRAME_INPUT || !port) return false;
   port.onmessage = ({ data }) => {
+    noteUse(frame.pluginId);
     if (data === "tab") tabbedAt = performance.now();
     if (data === "press") press(frame);
   };

@@ -3,25 +3,30 @@ import { useStore } from "../../store/store";
 import { OpFailure, pluginBridge } from "../pluginBridge";
 import { usePluginStore } from "../pluginStore";
 import { listAttachments, openComposer, readAttachment } from "./drafts";
-import { mayPutUp } from "./politeness";
+import type { PluginFrame } from "./frames";
+import { mayPutUp, mayShow } from "./politeness";
 
 /** Does what the core has allowed a plug-in and only the window can do. The value goes to the plug-in. */
-export async function execute(operation: RendererOp): Promise<unknown> {
+export async function execute({ pluginId }: PluginFrame, operation: RendererOp): Promise<unknown> {
   const plugins = usePluginStore.getState();
   switch (operation.kind) {
     case "ui.showToast":
+      count(pluginId);
       return useStore.getState().showToast(operation.text);
     case "ui.showSidebar":
-      if (!mayPutUp("sidebar", operation.pluginId)) throw closedByPerson();
-      return plugins.openSidebar(operation.pluginId);
+      if (plugins.sidebarOpen && plugins.sidebarPluginId === pluginId) return null;
+      if (!mayPutUp("sidebar", pluginId)) throw closedByPerson();
+      count(pluginId);
+      return plugins.openSidebar(pluginId);
     case "ui.openDialog": {
-      if (!mayPutUp("dialog", operation.pluginId)) throw closedByPerson();
+      if (!mayPutUp("dialog", pluginId)) throw closedByPerson();
+      count(pluginId);
       const { kind, ...dialog } = operation;
       plugins.openDialog(dialog);
       return noDialogOpen();
     }
     case "ui.closeDialog": {
-      const closed = plugins.dialog?.pluginId === operation.pluginId;
+      const closed = plugins.dialog?.pluginId === pluginId;
       if (closed) plugins.closeDialog();
       return { closed };
     }
@@ -66,6 +71,12 @@ function draftOf({ draftId }: { draftId: string | null }) {
 
 const nothingComposed = () => new OpFailure(RPC_ERRORS.NO_CONTEXT, "No message is being composed");
 const closedByPerson = () => new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "The user has just closed it");
+
+function count(pluginId: string): void {
+  if (!mayShow(pluginId)) {
+    throw new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "too many of these within a minute");
+  }
+}
 
 function noDialogOpen(): Promise<void> {
   return new Promise((resolve) => {

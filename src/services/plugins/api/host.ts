@@ -1,8 +1,8 @@
 import { z } from "zod";
 import { type HostInfo, RPC_ERRORS } from "../../../common/plugins/messages";
+import { RateLimit } from "../../../common/plugins/rateLimit";
 import type { PluginRecord } from "../../../common/records/plugins";
 import { cleanBase64 } from "../base64";
-import { RateLimit } from "../rateLimit";
 import { scrubError } from "../scrub";
 import { type HostMethods, invalid, method, notAvailable, RpcFailure } from "./method";
 import { anyParameters, anything, base64Length, cutText, none, parameters, text, within } from "./parameters";

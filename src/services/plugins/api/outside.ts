@@ -1,8 +1,8 @@
 import { writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { RateLimit } from "../../../common/plugins/rateLimit";
 import type { PluginRecord } from "../../../common/records/plugins";
 import type { Desktop } from "../../../desktop/desktop";
-import { RateLimit } from "../rateLimit";
 import { type Caller, notAvailable } from "./method";
 
 interface OutsideServices {

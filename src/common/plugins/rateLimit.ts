@@ -13,4 +13,9 @@ export class RateLimit {
     this.times.set(pluginId, isAllowed ? [...recent, now] : recent);
     return isAllowed;
   }
+
+  /** The plug-in has all of it again. */
+  renew(pluginId: string): void {
+    this.times.delete(pluginId);
+  }
 }

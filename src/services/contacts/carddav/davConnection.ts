@@ -1,7 +1,11 @@
+import { MB } from "../../../common/messageSize";
 import { isLoopbackHost, registrableDomain } from "../../../core/domains";
+import { readText } from "../../../core/readAnswer";
 import { CardDavAuthError, ContactsApiError } from "../failures";
 import { type DavResponse, parseMultistatus } from "./multistatus";
 
+/** Of many cards at once, each with a photo as large as a camera makes it. */
+const ANSWER_BYTES = 100 * MB;
 const ATTEMPTS = 6;
 const REDIRECTS = [301, 302, 303, 307, 308];
 /** The server has too much to do; asking in another way would give it more. */
@@ -50,7 +54,7 @@ export class DavConnection {
       const response = await this.send(method, address, body, depth);
       if (!REDIRECTS.includes(response.status)) {
         if (BUSY.includes(response.status)) throw new ContactsApiError("CardDAV", response.status);
-        return { status: response.status, url: address.href, text: await response.text() };
+        return { status: response.status, url: address.href, text: await readText(response, ANSWER_BYTES) };
       }
       await response.body?.cancel();
       const location = response.headers.get("location");

@@ -67,11 +67,14 @@ export class DavConnection {
   private async send(method: string, address: URL, body?: string, depth?: string): Promise<Response> {
     const { fetch: ask = fetch, timeoutMs = 30_000, signal } = this.options;
     const { protocol, hostname, href } = address;
-    if (protocol !== "https:" && !(protocol === "http:" && isLoopbackHost(hostname))) {
+    const isHere = isLoopbackHost(hostname);
+    if (protocol !== "https:" && !(protocol === "http:" && isHere)) {
       throw new Error("CardDAV needs an HTTPS server");
     }
     this.trustedRoot ??= registrableDomain(hostname);
-    const isTrusted = registrableDomain(hostname) === this.trustedRoot || isLoopbackHost(hostname);
+    // No server on the network may have us call, with the password, what else runs on this computer.
+    if (isHere && !isLoopbackHost(this.trustedRoot)) throw new Error("CardDAV leads into this computer");
+    const isTrusted = isHere || registrableDomain(hostname) === this.trustedRoot;
 
     const late = new AbortController();
     const timer = setTimeout(() => late.abort(), timeoutMs);

@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { readBytes } from "../readAnswer";
 import type { MailCrypto } from "./mailCrypto";
 import type { PgpKeyInfo } from "./pgpKeys";
 
@@ -65,7 +66,7 @@ async function fetchKey(url: string, fetchImpl: typeof fetch): Promise<string | 
     signal: AbortSignal.timeout(ANSWER_MS),
   });
   if (!response.ok) return null;
-  const body = Buffer.from(await response.arrayBuffer());
+  const body = await readBytes(response);
   return body.includes("-----BEGIN PGP") ? body.toString("utf8") : body;
 }
 

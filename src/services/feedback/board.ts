@@ -7,7 +7,7 @@ import type {
   FeatureRequestItem,
   FeatureRequestOutcome,
 } from "../../common/records/reports";
-import { readJson } from "../readJson";
+import { readJson } from "../../core/readAnswer";
 
 const ANSWER_MS = 15_000;
 const TITLE_MIN = 3;

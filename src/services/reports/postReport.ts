@@ -1,6 +1,6 @@
 import { withoutTrailingSlashes } from "../../common/hosts";
 import type { ReportContext } from "../../common/records/reports";
-import { readJson } from "../readJson";
+import { readJson } from "../../core/readAnswer";
 
 export const REPORT_CONTEXTS = [
   "settings",

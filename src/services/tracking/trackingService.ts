@@ -1,5 +1,6 @@
 import { HOSTS, isFormerHost, withoutTrailingSlashes } from "../../common/hosts";
 import type { TokenTime, TrackingEvent } from "../../common/records/tracking";
+import { readJson } from "../../core/readAnswer";
 
 const ANSWER_MS = 30_000;
 
@@ -40,7 +41,7 @@ async function post(serviceUrl: string, path: string, body: unknown, apiKey?: st
 /** Introduces this installation; the answer is its key. */
 export async function registerInstall(serviceUrl: string, installId: string): Promise<string> {
   const response = await post(serviceUrl, "/v1/installs", { installId });
-  const { apiKey } = (await response.json()) as { apiKey?: unknown };
+  const { apiKey } = (await readJson(response)) as { apiKey?: unknown };
   if (typeof apiKey !== "string" || apiKey === "") throw new Error("tracking service sent no key");
   return apiKey;
 }
@@ -66,7 +67,7 @@ export class TrackingService {
     const response = await post(this.serviceUrl, `/v1/events${query}`, { tokens }, this.apiKey);
     const versions = publishedVersions(response.headers);
     if (versions) onVersions(versions);
-    const answer = (await response.json()) as { events?: WireEvent[]; cursor?: unknown };
+    const answer = (await readJson(response)) as { events?: WireEvent[]; cursor?: unknown };
     if (!Array.isArray(answer.events)) throw new Error("tracking service sent no events");
     return {
       events: answer.events.map(fromWire),

@@ -7,8 +7,8 @@ import { z } from "zod";
 import { withoutTrailingSlashes } from "../../common/hosts";
 import type { UpdateStatus } from "../../common/records/updates";
 import { compareVersions } from "../../common/versions";
+import { readJson } from "../../core/readAnswer";
 import { verifyDocument } from "../../core/signedDocument";
-import { readJson } from "../readJson";
 
 /** A version that the maker has signed. */
 export interface Offer {

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { z } from "zod";
 import { withoutTrailingSlashes } from "../../../common/hosts";
 import type { CloudStatus } from "../../../common/records/localAi";
+import { readText } from "../../../core/readAnswer";
 import type { AiCall } from "../prompts/features";
 import type { AiCompletion } from "../provider";
 import {
@@ -43,7 +44,7 @@ export async function registerAiInstall(baseUrl: string, installId: string): Pro
     const error = await errorFromResponse(response, "Kestro Vandu AI");
     throw isGatewayMissing(response.status, error.message) ? gatewayUnavailable(response.status) : error;
   }
-  const answer = Token.safeParse(parsed(await response.text()));
+  const answer = Token.safeParse(parsed(await readText(response)));
   // A web page in the service's place is no service.
   if (!answer.success) throw gatewayUnavailable(response.status);
   return answer.data.token;
@@ -65,7 +66,7 @@ export class NuveloGateway {
     // The answer takes the place of the text: what the model doesn't see would be lost.
     if (feature === "rewrite" && trimmed !== input) throw inputTooLarge();
     const response = await this.post("/v1/complete", { feature, input: trimmed, tier });
-    const answer = Answer.safeParse(parsed(await response.text().catch(() => "")));
+    const answer = Answer.safeParse(parsed(await readText(response).catch(() => "")));
     if (!answer.success) throw gatewayUnavailable(response.status);
     const { text, model = this.model, usage = { inputTokens: 0, outputTokens: 0 } } = answer.data;
     return { text, model, usage };
@@ -86,7 +87,7 @@ export class NuveloGateway {
         continue;
       }
       const { status } = response;
-      const text = await response.text().catch(() => "");
+      const text = await readText(response).catch(() => "");
       const refusal = readRefusal(text);
       if (status === 401 && refusal.code !== "upstream_auth") this.onTokenRefused();
       const error = gatewayError(status, refusal);
@@ -132,7 +133,7 @@ const UNREACHABLE: CloudStatus = {
 export async function gatewayHealth(baseUrl: string): Promise<CloudStatus> {
   try {
     const response = await fetchWithRetry(`${withoutTrailingSlashes(baseUrl)}/healthz`, {}, HEALTH);
-    const text = await response.text();
+    const text = await readText(response);
     const answer = Health.safeParse(parsed(text));
     if (!response.ok || !answer.success) return UNREACHABLE;
     const { configured, ok, upstream, provider, model, cheapModel, dailyCap, limited } = answer.data;

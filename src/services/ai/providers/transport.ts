@@ -2,6 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { z } from "zod";
 import { fetchFailure } from "../../../common/errors";
 import { withoutTrailingSlashes } from "../../../common/hosts";
+import { readText } from "../../../core/readAnswer";
 import { AiError, type AiErrorKind } from "../aiError";
 
 const RETRIES = 2;
@@ -81,7 +82,7 @@ export function kindForStatus(status: number): AiErrorKind {
 /** Reads what a service says about its refusal; `label` names the service to the user. */
 export async function errorFromResponse(response: Response, label: string): Promise<AiError> {
   const { status } = response;
-  const text = await response.text().catch(() => "");
+  const text = await readText(response).catch(() => "");
   const detail = detailIn(text).replace(/\s+/g, " ").trim().slice(0, DETAIL_LENGTH);
   let kind = kindForStatus(status);
   if (status === 400 && /api key not valid/i.test(detail)) kind = "auth";
@@ -125,7 +126,7 @@ export async function callService<S extends z.ZodType>(
         };
   const response = await fetchWithRetry(withoutTrailingSlashes(service.baseUrl) + path, init, limits);
   if (!response.ok) throw await errorFromResponse(response, service.label);
-  const text = await response.text().catch((error) => {
+  const text = await readText(response).catch((error) => {
     throw networkError(error);
   });
   const answer = schema.safeParse(parsed(text));

@@ -72,6 +72,7 @@ test("answers read alike whatever their prefixes, and malformed ones don't hold 
 test("the password stays with the owner of the server that was asked first", async () => {
   const asked: [string, boolean][] = [];
   const places: Record<string, string> = {
+    "https://firm.co.th/home": "http://127.0.0.1:631/",
     "https://firm.co.th/": "https://dav.firm.co.th/",
     "https://dav.firm.co.th/": "https://other.co.th/",
     "https://other.co.th/": "http://firm.co.th/",
@@ -87,10 +88,12 @@ test("the password stays with the owner of the server that was asked first", asy
   await expect(dav.request("PROPFIND", "https://firm.co.th/")).rejects.toThrow(
     "CardDAV needs an HTTPS server",
   );
+  await expect(dav.request("PROPFIND", "https://firm.co.th/home")).rejects.toThrow("into this computer");
   expect(asked).toEqual([
     ["https://firm.co.th/", true],
     ["https://dav.firm.co.th/", true],
     ["https://other.co.th/", false],
+    ["https://firm.co.th/home", true],
   ]);
 });
 

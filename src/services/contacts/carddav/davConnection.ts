@@ -1,7 +1,11 @@
+import { MB } from "../../../common/messageSize";
 import { isLoopbackHost, registrableDomain } from "../../../core/domains";
+import { readText } from "../../../core/readAnswer";
 import { CardDavAuthError, ContactsApiError } from "../failures";
 import { type DavResponse, parseMultistatus } from "./multistatus";
 
+/** Of many cards at once, each with a photo as large as a camera makes it. */
+const ANSWER_BYTES = 100 * MB;
 const ATTEMPTS = 6;
 const REDIRECTS = [301, 302, 303, 307, 308];
 /** The server has too much to do; asking in another way would give it more. */
@@ -50,7 +54,7 @@ export class DavConnection {
       const response = await this.send(method, address, body, depth);
       if (!REDIRECTS.includes(response.status)) {
         if (BUSY.includes(response.status)) throw new ContactsApiError("CardDAV", response.status);
-        return { status: response.status, url: address.href, text: await response.text() };
+        return { status: response.status, url: address.href, text: await readText(response, ANSWER_BYTES) };
       }
       await response.body?.cancel();
       const location = response.headers.get("location");
@@ -63,11 +67,14 @@ export class DavConnection {
   private async send(method: string, address: URL, body?: string, depth?: string): Promise<Response> {
     const { fetch: ask = fetch, timeoutMs = 30_000, signal } = this.options;
     const { protocol, hostname, href } = address;
-    if (protocol !== "https:" && !(protocol === "http:" && isLoopbackHost(hostname))) {
+    const isHere = isLoopbackHost(hostname);
+    if (protocol !== "https:" && !(protocol === "http:" && isHere)) {
       throw new Error("CardDAV needs an HTTPS server");
     }
     this.trustedRoot ??= registrableDomain(hostname);
-    const isTrusted = registrableDomain(hostname) === this.trustedRoot || isLoopbackHost(hostname);
+    // No server on the network may have us call, with the password, what else runs on this computer.
+    if (isHere && !isLoopbackHost(this.trustedRoot)) throw new Error("CardDAV leads into this computer");
+    const isTrusted = isHere || registrableDomain(hostname) === this.trustedRoot;
 
     const late = new AbortController();
     const timer = setTimeout(() => late.abort(), timeoutMs);

@@ -1,4 +1,5 @@
 import { MAX_PHOTO_BYTES } from "../../../core/contacts/photo";
+import { readBytes, readJson } from "../../../core/readAnswer";
 
 const ANSWER_MS = 30_000;
 const PHOTO_TYPES = ["image/png", "image/jpeg", "image/gif", "image/webp"];
@@ -43,16 +44,7 @@ export async function getJson(
     headers: { authorization: `Bearer ${token}`, accept: "application/json", ...extraHeaders },
     signal: limited(requester),
   });
-  const written = await response.text();
-  return { status: response.status, body: parsed(written) };
-}
-
-function parsed(written: string): Json {
-  try {
-    return object(JSON.parse(written));
-  } catch {
-    return {};
-  }
+  return { status: response.status, body: object(await readJson(response)) };
 }
 
 /** A small picture as a data URL; null for anything else, whatever the reason. */
@@ -64,21 +56,10 @@ export async function fetchPhoto(requester: Requester, url: string, token?: stri
       signal: limited(requester),
     });
     const type = (response.headers.get("content-type") ?? "").split(";")[0]!.trim().toLowerCase();
-    const bytes = response.status === 200 && PHOTO_TYPES.includes(type) ? await readSmall(response) : null;
-    return bytes && `data:${type};base64,${bytes.toString("base64")}`;
+    if (response.status !== 200 || !PHOTO_TYPES.includes(type)) return null;
+    const bytes = await readBytes(response, MAX_PHOTO_BYTES);
+    return bytes.length > 0 ? `data:${type};base64,${bytes.toString("base64")}` : null;
   } catch {
     return null;
   }
-}
-
-/** Null when there is nothing, or too much. */
-async function readSmall(response: Response): Promise<Buffer | null> {
-  const parts: Uint8Array[] = [];
-  let size = 0;
-  for await (const part of response.body ?? []) {
-    size += part.length;
-    if (size > MAX_PHOTO_BYTES) return null;
-    parts.push(part);
-  }
-  return size > 0 ? Buffer.concat(parts) : null;
 }

@@ -2,6 +2,7 @@ import { createHash, randomBytes } from "node:crypto";
 import { Refusal } from "../../../common/codedError";
 import type { PluginAccountState, PluginRecord, RestoreOffer } from "../../../common/records/plugins";
 import type { MailDb } from "../../../core/mailDb";
+import { readJson } from "../../../core/readAnswer";
 import type { SecretStore } from "../../../core/secrets/secretStore";
 import type { Desktop, SignInResult } from "../../../desktop/desktop";
 import type { IdentityService, SignInRequest } from "../api/signIn";
@@ -231,7 +232,7 @@ export class PluginAccount implements IdentityService {
         redirect: "error",
         signal: AbortSignal.timeout(ANSWER_MS),
       });
-      return { status: response.status, json: await response.json().catch(() => null) };
+      return { status: response.status, json: await readJson(response).catch(() => null) };
     } catch {
       throw new Refusal("offline");
     }

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { compareSemver } from "../../../common/plugins/versions";
 import type { CatalogueDocument } from "../../../common/records/plugins";
+import { readJson } from "../../../core/readAnswer";
 import { verifyDocument } from "../../../core/signedDocument";
 
 const ANSWER_MS = 15_000;
@@ -57,7 +58,7 @@ export class RegistryDocuments {
   }
 
   private async fetch<S extends z.ZodType>(path: string, shape: S): Promise<z.output<S>> {
-    const verdict = verifyDocument(await readJson(this.registryUrl + path), this.publicKeyPem);
+    const verdict = verifyDocument(await fetchDocument(this.registryUrl + path), this.publicKeyPem);
     if (!verdict.ok) throw new Error(verdict.reason === "malformed" ? "malformed" : "bad-signature");
     const { success, data } = shape.safeParse(verdict.body);
     if (!success) throw new Error("malformed");
@@ -65,7 +66,7 @@ export class RegistryDocuments {
   }
 }
 
-async function readJson(address: string): Promise<unknown> {
+async function fetchDocument(address: string): Promise<unknown> {
   const limit = new AbortController();
   // Only until the answer begins: on a slow line the rest may take its time.
   const timer = setTimeout(() => limit.abort(), ANSWER_MS);
@@ -76,12 +77,7 @@ async function readJson(address: string): Promise<unknown> {
     .catch(fail("offline"))
     .finally(() => clearTimeout(timer));
   if (!response.ok) throw new Error(`http-${response.status}`);
-  const text = await response.text().catch(fail("offline"));
-  try {
-    return JSON.parse(text);
-  } catch {
-    throw new Error("malformed");
-  }
+  return readJson(response).catch(fail("offline"));
 }
 
 /** Why a version is withdrawn; null while it isn't. */

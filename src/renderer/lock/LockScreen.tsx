@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useEffect, useRef, useState } from "react";
+import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { LockState } from "../../common/records/security";
 import { useCover } from "../ui/openModals";
 import { returnPlace } from "../ui/returnFocus";
@@ -22,9 +22,9 @@ export function LockScreen() {
     });
   }, [refresh]);
 
-  // Otherwise who types on would press the keys that file mail.
+  // In the same moment, or whoever types on would press the keys that file mail.
   const isLifted = state?.locked === false;
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!isLifted) return;
     const place = returnPlace(null, before.current);
     before.current = null;

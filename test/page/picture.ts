@@ -9,6 +9,7 @@ import type { Page } from "playwright-core";
 import type { UpdateStatus } from "../../src/common/records/updates";
 import { AI_SHOTS } from "./aiShots";
 import { openBrowser } from "./browser";
+import { MOMENT_SHOTS } from "./momentShots";
 import { PageCore, type PageOptions } from "./pageCore";
 import { servePage } from "./servePage";
 
@@ -17,11 +18,11 @@ export interface Shot {
   dark?: boolean;
   options?: PageOptions;
   /** Changes the program behind the page before it opens. */
-  prepare?: (core: PageCore) => void;
+  prepare?: (core: PageCore) => void | Promise<void>;
   /** The page that the settings open with. */
   section?: string;
   /** Brings the page to what the picture is to show. */
-  act?: (page: Page) => Promise<void>;
+  act?: (page: Page, core: PageCore) => Promise<void>;
 }
 
 const SMALL: [number, number] = [920, 600];
@@ -199,6 +200,7 @@ const SHOTS: Record<string, Shot> = {
     },
   },
   ...AI_SHOTS,
+  ...MOMENT_SHOTS,
   compose: { act: compose },
   "compose-dark": { dark: true, act: compose },
   "compose-small": { size: SMALL, act: compose },
@@ -287,14 +289,14 @@ try {
     });
     page.on("pageerror", (error) => console.error(`${name}: ${error.message}`));
     const core = await PageCore.start(shot.options);
-    shot.prepare?.(core);
+    await shot.prepare?.(core);
     await core.connect(page);
     await page.addInitScript(
       `localStorage.setItem("nuvelo.settings.section", "${shot.section ?? "general"}")`,
     );
     await page.goto(server.url);
     await page.waitForTimeout(600);
-    await shot.act?.(page);
+    await shot.act?.(page, core);
     await page.waitForTimeout(400);
     await page.screenshot({ path: path.join(folder, `${name}.png`) });
     await writeFile(path.join(folder, `${name}.txt`), await page.locator("body").ariaSnapshot());

@@ -3,7 +3,7 @@ import { type ComponentProps, type ReactNode, useId } from "react";
 import { classes } from "./classes";
 
 const FRAME =
-  "rounded-md border border-line-strong bg-raised text-sm text-ink transition-colors focus-within:border-accent focus-within:ring-2 focus-within:ring-accent/25 has-disabled:opacity-60 has-[[aria-invalid=true]]:border-danger";
+  "rounded-md border border-line-strong bg-raised text-sm text-ink transition-colors focus-within:border-accent focus-within:ring-2 focus-within:ring-accent/25 disabled:opacity-60 has-[input:disabled]:opacity-60 has-[[aria-invalid=true]]:border-danger";
 
 interface FieldText {
   label?: ReactNode;

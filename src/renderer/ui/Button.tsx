@@ -6,7 +6,7 @@ const LOOKS = {
   primary: "bg-fill text-on-fill hover:bg-fill-hover shadow-raised",
   plain: "border border-line-strong bg-raised text-ink hover:bg-hover",
   quiet: "text-accent hover:bg-hover",
-  danger: "bg-danger text-on-danger hover:brightness-110 shadow-raised",
+  danger: "bg-danger-fill text-on-fill hover:brightness-110 shadow-raised",
 };
 const SIZES = {
   sm: "h-7 gap-1.5 px-2.5 text-xs",

@@ -30,23 +30,27 @@ export function Dialog({ title, footer, width = "max-w-md", children, ...modal }
     <Modal
       {...modal}
       className={classes(
-        "animate-rise flex max-h-full w-full flex-col overflow-hidden rounded-xl border bg-raised shadow-float",
+        "animate-rise flex max-h-full w-full flex-col overflow-hidden rounded-xl border bg-raised shadow-float [timeline-scope:--dialog]",
         width,
       )}
     >
-      <header className="flex items-start gap-3 px-5 pt-4 pb-2">
+      <header className="flex animate-more-above items-start gap-3 border-b border-transparent px-5 pt-4 pb-2 [animation-timeline:--dialog]">
         <ModalTitle className="min-w-0 flex-1 pt-0.5 text-lg font-semibold text-pretty">{title}</ModalTitle>
         {onClose && <IconButton icon={X} label={t("common.closeEsc")} onClick={onClose} className="-mr-2" />}
       </header>
       {children && (
         <Text
           {...(alert && { render: <div /> })}
-          className="min-h-0 flex-1 overflow-y-auto px-5 pt-1 pb-4 text-sm"
+          className="min-h-0 flex-1 overflow-y-auto px-5 pt-1 pb-3 text-sm [scroll-timeline:--dialog]"
         >
           {children}
         </Text>
       )}
-      {footer && <footer className="flex flex-wrap justify-end gap-2 px-5 pt-1 pb-4">{footer}</footer>}
+      {footer && (
+        <footer className="flex animate-more-below flex-wrap justify-end gap-2 border-t border-transparent px-5 pt-3 pb-4 [animation-timeline:--dialog]">
+          {footer}
+        </footer>
+      )}
     </Modal>
   );
 }

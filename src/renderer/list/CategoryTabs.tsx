@@ -1,4 +1,3 @@
-import { Inbox, Layers, type LucideIcon, Megaphone, MessagesSquare, Tag, Users } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useRef } from "react";
 import { useLocale, useT } from "../i18n/useT";
 import { useMailDrop } from "../sidebar/mailDrop";
@@ -6,16 +5,8 @@ import type { InboxTab } from "../store/state";
 import { useStore } from "../store/store";
 import { allCount, tabKey, tabStrip } from "../store/tabs";
 import { classes } from "../ui/classes";
+import { TAB_ICONS } from "./tabIcons";
 import { type Fit, showsIcon, showsName, useTabFit } from "./useTabFit";
-
-const ICONS: Record<InboxTab, LucideIcon> = {
-  all: Layers,
-  primary: Inbox,
-  promotions: Tag,
-  social: Users,
-  updates: Megaphone,
-  forums: MessagesSquare,
-};
 
 const KEY_TARGET: Record<string, (at: number, count: number) => number> = {
   ArrowRight: (at, count) => (at + 1) % count,
@@ -82,7 +73,7 @@ function Tab({
   const { setInboxTab } = useStore.getState();
   const name = t(tabKey(tab));
   const unread = t("tabs.unread", { n: count });
-  const Icon = ICONS[tab];
+  const Icon = TAB_ICONS[tab];
 
   const hint = tab === "all" ? t("tabs.allHint") : name;
   return (

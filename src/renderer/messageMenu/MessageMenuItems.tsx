@@ -5,6 +5,8 @@ import { ACTIONS } from "../actions/mailActions";
 import { useT } from "../i18n/useT";
 import { openBlock } from "../list/BlockSheet";
 import { focusMessageList } from "../list/focusMessageList";
+import { TAB_ICONS } from "../list/tabIcons";
+import { folderIcon } from "../sidebar/folderIcons";
 import { useStore } from "../store/store";
 import { tabKey, visibleTabs } from "../store/tabs";
 import { folderLabel } from "../store/views";
@@ -94,6 +96,7 @@ export function FolderChooser({ ids, targets, onBack }: GroupProps & { onBack: (
       {targets.folders.map((folder) => (
         <MenuItem
           key={folder.id}
+          icon={folderIcon(folder.role)}
           onSelect={() => {
             useStore.getState().moveTo(folder.id, ids);
             backToList();
@@ -117,6 +120,7 @@ export function Tabs({ ids, targets }: GroupProps) {
         {tabs.map((tab) => (
           <MenuOption
             key={tab}
+            icon={TAB_ICONS[tab]}
             chosen={tab === targets.tab}
             onSelect={() => {
               useStore.getState().moveToTab(tab, ids);

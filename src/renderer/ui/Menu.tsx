@@ -145,19 +145,21 @@ export function MenuItem({ icon: Icon, dot, checked, danger, children, ...row }:
 
 interface MenuOptionProps {
   chosen: boolean;
+  icon?: LucideIcon;
   disabled?: boolean;
   onSelect: () => void;
   children: ReactNode;
 }
 
 /** One of several values. */
-export function MenuOption({ chosen, disabled, onSelect, children }: MenuOptionProps) {
+export function MenuOption({ chosen, icon: Icon, disabled, onSelect, children }: MenuOptionProps) {
   const kind =
     useContext(MenuRole) === "menu"
       ? { role: "menuitemradio", "aria-checked": chosen }
       : { role: "option", "aria-selected": chosen };
   return (
     <Row kind={kind} disabled={disabled} onSelect={onSelect}>
+      {Icon && <Icon aria-hidden className="size-4 shrink-0 text-muted" />}
       <span className="min-w-0 flex-1 truncate">{children}</span>
       <Check aria-hidden className={classes("size-4 shrink-0 text-accent", !chosen && "invisible")} />
     </Row>

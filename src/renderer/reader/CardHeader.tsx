@@ -40,6 +40,7 @@ export function CardHeader({
   const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
   const known = useStore((state) => state.knownSenders);
+  const ring = trustRing(message, account, settings, known);
   const unread = !message.flags.seen;
   const toggle = () => {
     // A click that ends the selection of an address is none on the header.
@@ -55,13 +56,7 @@ export function CardHeader({
         unread ? "bg-accent-soft shadow-[inset_3px_0_0_var(--accent)]" : "hover:bg-hover",
       )}
     >
-      <Avatar
-        address={message.from}
-        seed={message.subject}
-        size={36}
-        ring={trustRing(message, account, settings, known)}
-        className="mt-0.5"
-      />
+      <Avatar address={message.from} seed={message.subject} size={36} ring={ring} className="mt-0.5" />
       <div className="min-w-0 flex-1">
         <div className="flex items-center gap-1.5">
           {unread && (
@@ -80,7 +75,14 @@ export function CardHeader({
             </span>
           )}
           {body && authPassed(body.auth) && (
-            <ShieldCheck aria-hidden className="size-4 shrink-0 text-success" />
+            <ShieldCheck
+              aria-hidden
+              // A fraud's own address is genuine, too: no green beside a warning.
+              className={classes(
+                "size-4 shrink-0",
+                ring === "danger" || ring === "caution" ? "text-faint" : "text-success",
+              )}
+            />
           )}
           {body && authFailed(body.auth) && (
             <ShieldAlert aria-hidden className="size-4 shrink-0 text-danger" />

@@ -22,7 +22,7 @@ function PictureThumb({ attachment, onClick }: { attachment: Attachment; onClick
       type="button"
       onClick={onClick}
       data-tip={`${attachment.filename} · ${formatBytes(attachment.size)}`}
-      className="group relative grid h-24 w-32 place-items-center overflow-hidden rounded-lg border bg-sunken text-xs text-muted"
+      className="group relative grid h-24 w-32 grid-cols-1 grid-rows-1 place-items-center overflow-hidden rounded-lg border bg-sunken text-xs text-muted"
     >
       {url && (
         <img

@@ -38,7 +38,7 @@ export function Lightbox({ images, index, onClose, onIndex }: LightboxProps) {
         if (!(event.target as Element).closest("[data-keeps-open]")) onClose();
       }}
       place="flex"
-      backdrop="bg-black/90"
+      backdrop="bg-black"
       className="animate-appear flex min-w-0 flex-1 flex-col text-white"
     >
       <header data-keeps-open className="flex items-center gap-1 bg-black/40 py-2 pr-3 pl-4">

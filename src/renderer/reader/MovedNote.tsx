@@ -39,7 +39,7 @@ export function MovedNote({ id, accountId }: { id: string; accountId: string }) 
       <ArrowRightLeft aria-hidden className="size-4 text-accent" />
       <span>{place}</span>
       <span aria-hidden>·</span>
-      <Button look="quiet" size="sm" onClick={onClick}>
+      <Button look="quiet" size="sm" onClick={onClick} className="-ml-2.5">
         {button}
       </Button>
     </div>

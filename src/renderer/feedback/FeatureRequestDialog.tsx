@@ -44,7 +44,7 @@ export function FeatureRequestDialog() {
       onClose={close}
       footer={
         <>
-          <div className="mr-auto">
+          <div className="mr-auto -ml-1.5">
             <RoadmapLink />
           </div>
           {done === null ? (

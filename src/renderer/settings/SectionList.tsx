@@ -35,7 +35,7 @@ export function SectionList({
             tabIndex={isShown ? 0 : -1}
             onClick={() => onChoose(section)}
             className={classes(
-              "flex min-h-8 items-center gap-2.5 rounded-md px-2.5 py-1 text-left text-sm transition-colors",
+              "flex min-h-8 items-center gap-2.5 rounded-md px-2.5 py-1 text-left text-sm text-balance transition-colors",
               isShown ? "bg-selected font-medium" : "hover:bg-hover",
             )}
           >

@@ -1,4 +1,4 @@
-import { ChartColumn, RefreshCw } from "lucide-react";
+import { ChartNoAxesColumn, RefreshCw } from "lucide-react";
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { TrackedMessage } from "../../common/records/tracking";
 import { useT } from "../i18n/useT";
@@ -45,10 +45,10 @@ export function TrackingPanel() {
   const [open, setOpen] = useState<string | null>(null);
   const { items, refresh } = useTracked(filter);
   return (
-    <section className="min-w-0 flex-1 overflow-y-auto">
-      <div className="mx-auto max-w-4xl px-6 py-5">
+    <section className="min-w-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]">
+      <div className="mx-auto max-w-4xl px-6 py-6">
         <header className="mb-5 flex items-center gap-2.5">
-          <ChartColumn aria-hidden className="size-5 text-muted" />
+          <ChartNoAxesColumn aria-hidden className="size-5 text-muted" />
           <h1 className="mr-auto text-xl font-semibold">{t("tracking.title")}</h1>
           {accounts.length > 1 && (
             <Select
@@ -67,7 +67,7 @@ export function TrackingPanel() {
         <Counts items={items} />
         {items.length === 0 ? (
           <div className="flex flex-col items-center gap-4 py-20 text-center text-muted">
-            <EmptyIcon icon={ChartColumn} />
+            <EmptyIcon icon={ChartNoAxesColumn} />
             <p className="max-w-80 text-sm text-pretty">{t("tracking.empty")}</p>
           </div>
         ) : (
@@ -94,8 +94,8 @@ function Counts({ items }: { items: TrackedMessage[] }) {
     <dl className="mb-5 grid grid-cols-2 gap-3 sm:grid-cols-4">
       {COUNTED.map((status) => (
         <div key={status} className="flex flex-col-reverse justify-end rounded-xl border px-4 py-3">
-          <dt className="flex items-center gap-1.5 text-xs text-muted">
-            <Tick status={status} />
+          <dt className="flex items-start gap-1.5 text-xs text-muted">
+            <Tick status={status} className="mt-0.5" />
             {statusWord(status, t)}
           </dt>
           <dd className="text-xl font-semibold tabular-nums">

@@ -15,7 +15,7 @@ export function HelpLink({ slug, className }: { slug: string; className?: string
         openHelp(slug);
       }}
       className={classes(
-        "inline-flex items-center gap-1.5 rounded-sm text-xs text-muted hover:text-ink",
+        "inline-flex items-center gap-1.5 rounded-sm align-bottom text-xs text-muted hover:text-ink",
         className,
       )}
     >

@@ -59,7 +59,7 @@ export function UpdatePrompt({ prompt }: { prompt: UpdatePromptState }) {
       }
       footer={
         <>
-          <Button look="quiet" className="mr-auto -ml-2" onClick={openRoadmap}>
+          <Button look="quiet" className="mr-auto -ml-3.5" onClick={openRoadmap}>
             {t("updatePrompt.whatsNew")}
             <ExternalLink aria-hidden className="size-3.5" />
           </Button>

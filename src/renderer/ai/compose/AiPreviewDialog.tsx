@@ -58,7 +58,7 @@ function asChange({ kind, text }: DiffSpan, position: number) {
   if (kind === "same") return text;
   if (kind === "del") {
     return (
-      <del key={position} className="rounded-xs bg-danger-soft text-danger">
+      <del key={position} className="mr-0.5 rounded-xs bg-danger-soft text-danger">
         {text}
       </del>
     );

@@ -30,8 +30,8 @@ export function AiPage() {
   const isSuggested = (mode: Mode) =>
     mode === "local" && !ai.choiceMade && runtime?.hardware.verdict === "good";
   return (
-    <section className="@container min-w-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
-      <div className="mx-auto flex max-w-4xl flex-col gap-5 px-6 py-5">
+    <section className="@container min-w-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]">
+      <div className="mx-auto flex max-w-4xl flex-col gap-5 px-6 py-6">
         <header>
           <h1 className="flex items-center gap-2.5 text-xl font-semibold">
             <Bot aria-hidden className="size-5 text-muted" />

@@ -61,7 +61,7 @@ export function ComposeDefaults() {
           />
         </div>
         <p
-          className="w-full overflow-hidden rounded-md border bg-white px-3 py-2 leading-normal text-[#202124]"
+          className="w-full overflow-hidden rounded-md border bg-raised px-3 py-2 leading-normal"
           style={{ fontFamily: font.stack, fontSize: sizePx, ...(color && { color }) }}
         >
           {t("settings.composePreview")}

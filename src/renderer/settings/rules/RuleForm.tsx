@@ -99,7 +99,7 @@ export function RuleForm({ rule, onChange, onSave, onCancel }: RuleFormProps) {
 
 function AddRow({ text, onClick }: { text: string; onClick: () => void }) {
   return (
-    <Button look="quiet" size="sm" onClick={onClick} className="self-start">
+    <Button look="quiet" size="sm" onClick={onClick} className="-ml-2.5 self-start">
       {text}
     </Button>
   );

@@ -35,7 +35,7 @@ export function KeyImport() {
       <TextArea
         aria-label={t("security.pgp.pasteKey")}
         placeholder={t("security.pgp.pasteKey")}
-        className="font-mono text-xs"
+        className="font-mono text-xs placeholder:font-sans"
         value={armored}
         onChange={(event) => setArmored(event.target.value)}
       />

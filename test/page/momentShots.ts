@@ -183,6 +183,28 @@ const MOMENTS: Record<
       await page.waitForTimeout(500);
     },
   },
+  details: {
+    act: async (page) => {
+      await press(page, /^(Sent|ส่งแล้ว)$/);
+      await page.waitForTimeout(300);
+      await press(page, /^(Read|อ่านแล้ว) ·/);
+    },
+  },
+  block: {
+    act: async (page) => {
+      await row(page, "Jonas").click({ button: "right" });
+      await page.getByRole("menuitem", { name: /Block|บล็อก/ }).click();
+    },
+  },
+  unsent: {
+    act: async (_page, core) =>
+      core.emit("send:failed", {
+        draftId: "d",
+        subject: "Offer for the summer house",
+        error: "",
+        code: "auth",
+      }),
+  },
   rule: { section: "rules", act: inSettings(/^(New rule|กฎใหม่)$/) },
   template: { section: "composing", act: inSettings(/^(New template|เทมเพลตใหม่)$/) },
 };

@@ -70,7 +70,8 @@ export function Lightbox({ images, index, onClose, onIndex }: LightboxProps) {
             alt={image.filename}
             draggable={false}
             onError={onError}
-            className="max-h-full max-w-full object-contain"
+            // Drawings without a ground of their own are mostly dark.
+            className="max-h-full max-w-full bg-white object-contain"
           />
         )}
         {!url && !loading && (

@@ -59,7 +59,6 @@ export function ServerRow({
             onChange={({ target: { checked } }) =>
               onChange({ ...value, secure: checked, port: checked ? securePort : plainPort })
             }
-            className="accent-accent"
           />
           {t("wizard.ssl")}
         </label>

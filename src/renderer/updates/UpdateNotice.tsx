@@ -75,7 +75,12 @@ export function UpdateNotice() {
             {t(kind === "failed" ? "updateNotice.retry" : "updateNotice.download")}
           </Button>
         )}
-        <Button look="quiet" size="sm" onClick={() => openSettings("updates", "updates")}>
+        <Button
+          look="quiet"
+          size="sm"
+          className="first:-ml-2.5"
+          onClick={() => openSettings("updates", "updates")}
+        >
           {t("updateNotice.details")}
         </Button>
       </div>

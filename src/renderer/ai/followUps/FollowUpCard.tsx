@@ -42,7 +42,9 @@ export function FollowUpCard({ card, onHide }: FollowUpCardProps) {
         >
           {subject || t("common.noSubject")}
         </button>
-        <p className="truncate text-xs text-muted">{t("ai.followUpTo", { to, when: relative(sentAt) })}</p>
+        <p className="line-clamp-2 text-xs text-muted">
+          {t("ai.followUpTo", { to, when: relative(sentAt) })}
+        </p>
         <p className="flex items-center gap-1.5 pt-1">
           <Sign
             aria-hidden

@@ -156,7 +156,6 @@ function Choice({ checked, disabled, onChange, tip, icon, children }: ChoiceProp
         checked={checked}
         disabled={disabled}
         onChange={(event) => onChange(event.target.checked)}
-        className="accent-accent"
       />
       {icon}
       {children}

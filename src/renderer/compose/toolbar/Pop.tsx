@@ -80,10 +80,10 @@ export function PopItem({ onPick, ticked = false, style, children }: PopItemProp
       onClick={onPick}
       className={classes(MENU_ROW, "min-w-40 whitespace-nowrap hover:bg-hover focus:bg-hover")}
     >
-      <Check aria-hidden className={classes("size-3.5 shrink-0 text-accent", !ticked && "invisible")} />
-      <span className="flex items-center gap-2" style={style}>
+      <span className="flex flex-1 items-center gap-2.5" style={style}>
         {children}
       </span>
+      <Check aria-hidden className={classes("size-4 shrink-0 text-accent", !ticked && "invisible")} />
     </button>
   );
 }

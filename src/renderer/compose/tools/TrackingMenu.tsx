@@ -55,7 +55,6 @@ export function TrackingMenu({ tracking, onChange }: TrackingMenuProps) {
                   type="checkbox"
                   checked={tracking[key]}
                   onChange={(event) => onChange(key, event.target.checked)}
-                  className="accent-accent"
                 />
                 {t(label)}
               </label>

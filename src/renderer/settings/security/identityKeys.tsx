@@ -66,7 +66,6 @@ export function DefaultSwitches({
     <label className="flex items-center gap-2 text-sm">
       <input
         type="checkbox"
-        className="accent-accent"
         checked={binding[key] === true}
         onChange={(event) =>
           void editIdentity(account.id, identity.email, ({ [method]: now }) => ({

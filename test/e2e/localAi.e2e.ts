@@ -53,7 +53,6 @@ beforeAll(async () => {
   await program.ask("accounts", "add", accountOn(servers, servers.addUser(), "Ann Lee"));
   // A start without an account has opened the wizard, which is not needed now.
   await program.page.reload();
-  await choose("local");
 });
 afterAll(() => {
   host?.closeAllConnections();
@@ -62,7 +61,7 @@ afterAll(() => {
 
 async function choose(mode: "local" | "nuvelo"): Promise<void> {
   const { ai } = await program.ask("settings", "get");
-  await program.ask("settings", "set", { ai: { ...ai, mode, choiceMade: true } });
+  await program.ask("settings", "set", { ai: { ...ai, mode } });
 }
 
 const isAlive = (pid: number) => {
@@ -79,6 +78,7 @@ const connected = () => program.page.getByText(/^Connected · lfm2-1\.2b/).waitF
 test("a model that was paused goes on after a restart of the program, and answers", async () => {
   const { page } = program;
   await button("AI").click();
+  await page.getByRole("article", { name: "On this PC" }).getByRole("button", { name: "Use this" }).click();
   await button(`Download: ${small.name}`).press("Enter");
   await page.getByText(/ MB · .+\/s · .+ left$/).waitFor();
   // The same button, which the keyboard is still on.

@@ -54,6 +54,28 @@ test("a long conversation is summarised once, and AI drafts an answer above the 
   expect(await editor().locator(":scope > blockquote").count()).toBe(1);
 });
 
+test("a reply that AI has drafted opens nothing over what the user writes meanwhile", async () => {
+  await open({ autoSummaries: false });
+  await openMail("Floor plans");
+  let answer = () => {};
+  const later = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  model.say = async () => {
+    await later;
+    return "Page 3 is fine.";
+  };
+  await button("Draft a reply with AI").click();
+  await vi.waitFor(() => expect(model.questions).toHaveLength(1));
+  await page.keyboard.press("c");
+  await editor().click();
+  answer();
+  await page.getByText("Draft saved").waitFor();
+  expect(await editor().count()).toBe(1);
+  await button("Edit draft").click();
+  await editor().getByText("Page 3 is fine.").waitFor();
+});
+
 test("a summary that comes late shows under no other conversation", async () => {
   await open({ autoSummaries: false });
   let answer = () => {};

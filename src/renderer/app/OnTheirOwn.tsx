@@ -5,6 +5,7 @@ import { WhatsNew } from "../introduction/WhatsNew";
 import { checkNews, useWhatsNew } from "../introduction/whatsNew";
 import { isSortingFinished } from "../status/sortingPercent";
 import { useStore } from "../store/store";
+import { isWriting } from "../ui/isWriting";
 import { isModalOpen } from "../ui/openModals";
 import { UpdatePrompt } from "../updates/UpdatePrompt";
 import { updatePromptFor } from "../updates/updatePromptFor";
@@ -49,9 +50,6 @@ function useNews(): void {
     if (!locked) void checkNews();
   }, [locked]);
 }
-
-const isWriting = () =>
-  document.activeElement?.matches("input, textarea, select, [contenteditable=true]") === true;
 
 /** True from the first moment in which something wanted disturbs nobody, until nothing is wanted. */
 function useQuietMoment(wanted: string | null): boolean {

@@ -1,11 +1,14 @@
 import { PenLine } from "lucide-react";
 import { useState } from "react";
+import type { Draft } from "../../../common/records/drafts";
 import type { MessageSummary } from "../../../common/records/messages";
 import { textToHtml } from "../../../common/textToHtml";
+import { t } from "../../i18n/t";
 import { useT } from "../../i18n/useT";
 import { useAccount } from "../../people/usePeople";
 import { useStore } from "../../store/store";
 import { Button } from "../../ui/Button";
+import { isWriting } from "../../ui/isWriting";
 import { Spinner } from "../../ui/Spinner";
 import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { type AiFailureInfo, aiErrorInfo } from "../shared/failures";
@@ -23,24 +26,45 @@ export function DraftReplyButton({ thread, active }: ThreadHelpProps) {
   const sender = latest.from?.email.toLowerCase();
   const own = useAccount(active.accountId)?.identities.some(({ email }) => email.toLowerCase() === sender);
   if (!isOn || !sender || own) return null;
-  return <ReplyButton key={latest.id} accountId={active.accountId} latest={latest} />;
+  return <ReplyButton key={latest.id} active={active} latest={latest} />;
 }
 
-function ReplyButton({ accountId, latest }: { accountId: string; latest: MessageSummary }) {
+/** By now the user reads or writes something else. */
+function isElsewhere(messageId: string): boolean {
+  const { route, activeId, locked } = useStore.getState();
+  return route !== "mail" || activeId !== messageId || (!locked && isWriting());
+}
+
+async function keepForLater(letter: Draft): Promise<void> {
+  await mail.compose.saveDraft(letter, { push: true });
+  const { showToast, reopenDraft } = useStore.getState();
+  showToast(t("compose.draftSaved"), {
+    label: t("reading.editDraft"),
+    run: () => void reopenDraft(letter.id),
+  });
+}
+
+function ReplyButton({ active, latest }: { active: MessageSummary; latest: MessageSummary }) {
   const t = useT();
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<AiFailureInfo | null>(null);
   const draft = async () => {
     setBusy(true);
     setError(null);
+    const { accountId } = active;
     try {
-      const { text } = await mail.ai.draft({ accountId, messageId: latest.id, instruction: INSTRUCTION });
-      const answer = await mail.compose.quoteFor(latest.id, "reply");
-      useStore.getState().openCompose({
+      // Both at once: what is asked later may meet the lock.
+      const [{ text }, answer] = await Promise.all([
+        mail.ai.draft({ accountId, messageId: latest.id, instruction: INSTRUCTION }),
+        mail.compose.quoteFor(latest.id, "reply"),
+      ]);
+      const letter = {
         ...answer,
         html: textToHtml(text) + answer.html.replace(/^<p><\/p>/, ""),
         text: `${text}\n\n${answer.text}`.trim(),
-      });
+      };
+      if (isElsewhere(active.id)) await keepForLater(letter);
+      else useStore.getState().openCompose(letter);
     } catch (failure) {
       setError(aiErrorInfo(failure, t));
     }

@@ -8,6 +8,7 @@ import { EmptyIcon } from "../../ui/EmptyIcon";
 import { Spinner } from "../../ui/Spinner";
 import { TextField } from "../../ui/TextField";
 import { AiErrorNotice } from "../shared/AiErrorNotice";
+import { AiSpinner } from "../shared/AiMarks";
 import { AiScreen } from "../shared/AiScreen";
 import { type AiFailureInfo, aiErrorInfo } from "../shared/failures";
 import { IndexLine } from "../shared/IndexLine";
@@ -81,16 +82,19 @@ function Questions({ status }: { status: IndexStatus | null }) {
           />
         </div>
         <Button look="primary" type="submit" disabled={busy || !wanted} className="h-9!">
-          {busy ? <Spinner /> : <SendHorizontal aria-hidden className="size-4" />}
+          {busy ? <Spinner className="text-current!" /> : <SendHorizontal aria-hidden className="size-4" />}
           {t("ai.askGo")}
         </Button>
       </form>
       {status?.canAnswer === false && (
         <p className="pt-1.5 text-xs text-pretty text-muted">{t("ai.askSearchOnlyHint")}</p>
       )}
-      <div aria-live="polite" aria-busy={busy} className="py-5">
-        {error && <AiErrorNotice error={error} />}
-        {result && <Answer result={result} />}
+      <div className="py-5">
+        {busy && <AiSpinner label={t("common.loading")} />}
+        <div aria-live="polite">
+          {error && <AiErrorNotice error={error} />}
+          {result && <Answer result={result} />}
+        </div>
       </div>
       {status && (
         <footer className="flex items-center gap-2 border-t pt-3 text-xs text-muted tabular-nums">

@@ -61,7 +61,13 @@ function Setup({ id, runtime: { models, downloads }, isSuggested }: SetupProps) 
         onClick={() => mail.ai.modelSetup(id).catch(tellAiFailure)}
         className="self-start"
       >
-        {isBusy ? <Spinner /> : isDone ? <Check aria-hidden /> : <Download aria-hidden className="size-4" />}
+        {isBusy ? (
+          <Spinner className="text-current!" />
+        ) : isDone ? (
+          <Check aria-hidden />
+        ) : (
+          <Download aria-hidden className="size-4" />
+        )}
         {isBusy
           ? t("aip.setup.downloading")
           : isDone

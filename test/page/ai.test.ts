@@ -209,7 +209,11 @@ test("with nothing written there is nothing to send; a failure says what to do a
   core.answer("ai:draft", () => {
     throw Object.assign(new Error("[byok-auth] x"), { name: "AiError" });
   });
-  await page.getByPlaceholder("e.g. decline politely").fill("yes");
+  await page.keyboard.press("Escape");
+  expect(await editor().evaluate((text) => text.matches(":focus"))).toBe(true);
+  await help();
+  await page.locator("input:focus").waitFor();
+  await page.keyboard.type("yes");
   await page.keyboard.press("Enter");
   await page.getByText("The AI provider rejected the API key. Check it on the AI page.").waitFor();
   await page.getByPlaceholder("e.g. decline politely").waitFor();

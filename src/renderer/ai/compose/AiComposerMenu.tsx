@@ -104,7 +104,11 @@ interface WriteProps {
 function Write({ prompt, onPrompt, onWrite, job }: WriteProps) {
   const t = useT();
   const field = useRef<HTMLInputElement>(null);
-  useEffect(() => field.current?.focus({ preventScroll: true }), []);
+  useEffect(() => {
+    // Until the panel has found its place it is hidden, and nothing in it takes the focus.
+    const frame = requestAnimationFrame(() => field.current?.focus({ preventScroll: true }));
+    return () => cancelAnimationFrame(frame);
+  }, []);
   return (
     <div className="pb-2">
       <MenuHeading>{t("ai.write")}</MenuHeading>

@@ -33,23 +33,32 @@ export async function fetchModel(
   const goesOn = have > 0 && response.status === 206;
   let received = goesOn ? have : 0;
 
+  let speed = { since: performance.now(), bytes: 0, latest: 0 };
+  const report = () => onProgress({ received, bytesPerSec: speed.latest });
   async function* counted(pieces: AsyncIterable<Uint8Array>) {
-    let speed = { since: performance.now(), bytes: 0, latest: 0 };
     for await (const piece of pieces) {
       // A server may send without end.
       if (received + piece.length > sizeBytes) throw new Error(`more than the expected ${sizeBytes} bytes`);
       received += piece.length;
       speed.bytes += piece.length;
-      const ms = performance.now() - speed.since;
-      if (ms >= SPEED_MS) {
-        speed = { since: performance.now(), bytes: 0, latest: Math.round((speed.bytes * 1000) / ms) };
-      }
-      onProgress({ received, bytesPerSec: speed.latest });
+      report();
       yield piece;
     }
   }
 
-  onProgress({ received, bytesPerSec: 0 });
-  await pipeline(response.body, counted, createWriteStream(path, { flags: goesOn ? "a" : "w" }), { signal });
+  report();
+  // By the clock, so that a line on which nothing comes any more has no speed.
+  const meter = setInterval(() => {
+    const since = performance.now();
+    speed = { since, bytes: 0, latest: Math.round((speed.bytes * 1000) / (since - speed.since)) };
+    report();
+  }, SPEED_MS);
+  try {
+    await pipeline(response.body, counted, createWriteStream(path, { flags: goesOn ? "a" : "w" }), {
+      signal,
+    });
+  } finally {
+    clearInterval(meter);
+  }
   if (received !== sizeBytes) throw new Error(`incomplete download (${received} of ${sizeBytes} bytes)`);
 }

@@ -59,6 +59,9 @@ test("a paused download goes on where it stopped, also after a restart", async (
   answer = part;
   const first = downloader.start(model);
   await eventually(() => downloader.state(model)?.received === 1_000_000);
+  const speed = () => downloader.state(model)!.bytesPerSec;
+  await eventually(() => speed() > 0);
+  await eventually(() => speed() === 0);
   downloader.pause(model.id);
   await first;
   downloader = create();

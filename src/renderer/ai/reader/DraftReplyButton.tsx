@@ -12,6 +12,7 @@ import { isWriting } from "../../ui/isWriting";
 import { Spinner } from "../../ui/Spinner";
 import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { type AiFailureInfo, aiErrorInfo } from "../shared/failures";
+import { tellAiFailure } from "../shared/tellAiFailure";
 import { useAiOn } from "../shared/useAiOn";
 import { usePaletteAction } from "../shared/usePaletteAction";
 import type { ThreadHelpProps } from "./ThreadHelp";
@@ -66,7 +67,8 @@ function ReplyButton({ active, latest }: { active: MessageSummary; latest: Messa
       if (isElsewhere(active.id)) await keepForLater(letter);
       else useStore.getState().openCompose(letter);
     } catch (failure) {
-      setError(aiErrorInfo(failure, t));
+      if (isElsewhere(active.id)) tellAiFailure(failure);
+      else setError(aiErrorInfo(failure, t));
     }
     setBusy(false);
   };

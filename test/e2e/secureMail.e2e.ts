@@ -209,7 +209,8 @@ test("a start is locked until the PIN is typed, and five wrong ones end in a pau
   for (let guesses = 0; guesses < 5; guesses++) {
     await field.fill("0000");
     await button("Unlock").click();
-    await page.getByText(guesses < 4 ? "Wrong PIN." : /Too many attempts — try again in \d+ s\./).waitFor();
+    const refusal = guesses < 4 ? "Wrong PIN." : /Too many attempts — try again in \d+ s\./;
+    await page.getByText(refusal).last().waitFor();
   }
   expect(await field.isDisabled()).toBe(true);
   expect(await program.ask("security", "unlockPin", "2580")).toBe(false);

@@ -44,6 +44,20 @@ test("a panel that a key opened is entered, and Tab at its end leads back to its
   expect(await page.getByRole("dialog").count()).toBe(0);
 });
 
+test("a compose window has the keyboard at once, and gives it back to the button that it came from", async () => {
+  await openPage();
+  await page.locator("[data-id]").first().waitFor();
+  await press("j");
+  await pressButton("Reply (r)");
+  await page.locator(".tiptap:focus").waitFor();
+  await page.getByRole("button", { name: "Minimize" }).press("Enter");
+  await isFocused("button", "Re: Floor plans for Thursday");
+  await press("Escape");
+  await isFocused("button", "Reply (r)");
+  await press("c", "a");
+  expect(await page.getByRole("combobox", { name: "To" }).inputValue()).toBe("a");
+});
+
 test("the snooze dialog leaves its letters to the mail behind it, until Tab leads in", async () => {
   await openPage();
   await page.locator("[data-id]").first().waitFor();

@@ -5,6 +5,7 @@ import { type TriState, triState } from "../store/selection";
 import { useStore } from "../store/store";
 import { tabKey } from "../store/tabs";
 import { viewRole } from "../store/views";
+import { CountingText } from "../ui/CountingText";
 import { ProgressBar } from "../ui/ProgressBar";
 import { listTitle } from "./listName";
 import { useTabbed } from "./useTabbed";
@@ -53,7 +54,9 @@ function JobProgress() {
       <div className="mb-1.5 flex justify-between gap-3">
         <span>{label}</span>
         <span className="text-muted tabular-nums">
-          {t("bulk.of", { done: formatNumber(Math.min(done, total)), total: formatNumber(total) })}
+          <CountingText>
+            {t("bulk.of", { done: formatNumber(Math.min(done, total)), total: formatNumber(total) })}
+          </CountingText>
         </span>
       </div>
       <ProgressBar value={percent(done, total)} label={label} />

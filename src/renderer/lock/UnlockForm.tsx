@@ -4,6 +4,7 @@ import type { MessageKey } from "../../common/i18n/english";
 import type { LockState } from "../../common/records/security";
 import { useT } from "../i18n/useT";
 import { Button } from "../ui/Button";
+import { CountingText } from "../ui/CountingText";
 import { TextField } from "../ui/TextField";
 
 const FOCUS_AFTER_MS = 50;
@@ -77,7 +78,13 @@ export function UnlockForm({ state, refresh }: { state: LockState; refresh: () =
             aria-label={t("lock.pinPlaceholder")}
             value={pin}
             disabled={busy || lockedOut}
-            error={lockedOut ? <LockedOut seconds={retryAfter} /> : failure && t(failure)}
+            error={
+              lockedOut ? (
+                <CountingText>{t("lock.lockedOut", { n: retryAfter })}</CountingText>
+              ) : (
+                failure && t(failure)
+              )
+            }
             onChange={(event) => setPin(event.target.value)}
           />
         </div>
@@ -91,17 +98,5 @@ export function UnlockForm({ state, refresh }: { state: LockState; refresh: () =
         )}
       </div>
     </form>
-  );
-}
-
-/** Counts for the eyes; read aloud, it would begin anew every second. */
-function LockedOut({ seconds }: { seconds: number }) {
-  const t = useT();
-  const [first] = useState(seconds);
-  return (
-    <>
-      <span className="sr-only">{t("lock.lockedOut", { n: first })}</span>
-      <span aria-hidden>{t("lock.lockedOut", { n: seconds })}</span>
-    </>
   );
 }

@@ -42,7 +42,7 @@ export function SwitchRow({
       role="switch"
       aria-checked={checked}
       onClick={() => onChange(!checked)}
-      className="flex w-full items-center gap-3 px-3 py-2.5 text-left hover:bg-hover"
+      className="flex w-full items-center gap-3 px-3 py-2.5 text-left -outline-offset-2 hover:bg-hover"
     >
       <span className="min-w-0 flex-1 break-words">{children}</span>
       <Track on={checked} />

@@ -66,6 +66,8 @@ export function useReturnFocus({
     () => () => {
       const gone = panel.current;
       queueMicrotask(() => {
+        // React also ends effects to try them, and the panel stays.
+        if (gone?.isConnected) return;
         const place = returnPlace(gone, before);
         if (place) place.focus({ preventScroll: true });
       });

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
+import { CountingText } from "../ui/CountingText";
 import { IconButton } from "../ui/IconButton";
 import { ProgressBar } from "../ui/ProgressBar";
 import { requestRestart } from "./restart";
@@ -57,7 +58,9 @@ export function UpdateNotice() {
     >
       <div className="flex items-start gap-2">
         <Download aria-hidden className="mt-px size-4 shrink-0 text-accent" />
-        <span className="min-w-0 flex-1 font-medium">{text}</span>
+        <span className="min-w-0 flex-1 font-medium">
+          {kind === "downloading" ? <CountingText>{text}</CountingText> : text}
+        </span>
         {kind !== "downloading" && (
           <IconButton
             icon={X}

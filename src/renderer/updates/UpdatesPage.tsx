@@ -6,6 +6,7 @@ import { SettingGroup, SettingSwitch } from "../settings/SettingRow";
 import { useSettings } from "../settings/useSettings";
 import { editSettingsPart } from "../store/edits";
 import { Button } from "../ui/Button";
+import { CountingText } from "../ui/CountingText";
 import { classes } from "../ui/classes";
 import { downloadText } from "./downloadText";
 import { requestRestart } from "./restart";
@@ -55,11 +56,12 @@ function UpdatePanel() {
   const { state, auto } = status;
   const isOffered = state === "available" || state === "downloaded";
   const note = isOffered && importantNote(status.important, locale);
+  const text = statusText(status, t);
   const isQuiet = state === "downloading" || (state === "error" && auto);
   return (
     <div className="flex flex-wrap items-center gap-x-3 gap-y-2 text-sm">
       <p role="status" className={classes("selectable min-w-0 wrap-anywhere", isQuiet && "text-muted")}>
-        {statusText(status, t)}
+        {state === "downloading" ? <CountingText>{text}</CountingText> : text}
       </p>
       {note && <p className="order-last w-full">{note}</p>}
       {state !== "downloading" && state !== "checking" && (

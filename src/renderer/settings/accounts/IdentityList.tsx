@@ -10,6 +10,7 @@ import { askConfirm } from "../../ui/ask";
 import { Button } from "../../ui/Button";
 import { Chip } from "../../ui/Chip";
 import { IconButton } from "../../ui/IconButton";
+import { onEscape } from "../../ui/onEscape";
 import { TextField } from "../../ui/TextField";
 import { SavedInput } from "../SavedText";
 
@@ -67,7 +68,7 @@ function IdentityRow({ account, identity }: { account: Account; identity: Identi
     else void editIdentity(account.id, email, () => ({ email: typed }));
   };
   return (
-    <fieldset aria-label={email} className="flex flex-wrap items-center gap-2 py-2">
+    <fieldset aria-label={email} className="flex min-w-0 flex-wrap items-center gap-2 py-2">
       <SavedInput
         value={name}
         aria-label={t("settings.senderName")}
@@ -131,7 +132,11 @@ function AliasForm({ account, onClose }: { account: Account; onClose: () => void
     onClose();
   };
   return (
-    <form onSubmit={(event) => void add(event)} className="flex items-start gap-2">
+    <form
+      onSubmit={(event) => void add(event)}
+      onKeyDown={onEscape(onClose)}
+      className="flex items-start gap-2"
+    >
       <div className="flex-1">
         <TextField
           autoFocus

@@ -2,6 +2,7 @@ import type { Template } from "../../../common/records/templates";
 import { useT } from "../../i18n/useT";
 import { Button } from "../../ui/Button";
 import { Checkbox } from "../../ui/Checkbox";
+import { onEscape } from "../../ui/onEscape";
 import { TextArea, TextField } from "../../ui/TextField";
 import { AccountSelect } from "../AccountSelect";
 
@@ -21,6 +22,8 @@ export function TemplateForm({ template, onChange, onSave, onCancel }: TemplateF
         event.preventDefault();
         onSave();
       }}
+      // It may hold much that was typed: only its own button gives that up.
+      onKeyDown={onEscape()}
       className="flex flex-col gap-2.5 py-3.5"
     >
       <div className="flex items-center gap-2">

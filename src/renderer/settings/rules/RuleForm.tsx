@@ -1,6 +1,7 @@
 import type { Rule } from "../../../common/records/rules";
 import { useT } from "../../i18n/useT";
 import { Button } from "../../ui/Button";
+import { onEscape } from "../../ui/onEscape";
 import { Select } from "../../ui/Select";
 import { TextField } from "../../ui/TextField";
 import { AccountSelect } from "../AccountSelect";
@@ -23,6 +24,8 @@ export function RuleForm({ rule, onChange, onSave, onCancel }: RuleFormProps) {
         event.preventDefault();
         onSave();
       }}
+      // It may hold much that was typed: only its own button gives that up.
+      onKeyDown={onEscape()}
       className="flex flex-col gap-2.5 py-3.5 text-sm"
     >
       <div className="flex items-center gap-2">

@@ -9,6 +9,7 @@ import { tellFailure } from "../../toasts/tellFailure";
 import { askConfirm } from "../../ui/ask";
 import { Button } from "../../ui/Button";
 import { IconButton } from "../../ui/IconButton";
+import { onEscape } from "../../ui/onEscape";
 import { TextField } from "../../ui/TextField";
 import { SettingBlock } from "../SettingRow";
 import { DefaultSwitches, IdentityKeyRow, SendingIdentities, type SendingIdentity } from "./identityKeys";
@@ -107,7 +108,11 @@ function CertificateImport({ identityEmail }: { identityEmail: string }) {
     }
   };
   return (
-    <form onSubmit={(event) => void load(event)} className="flex items-center gap-2">
+    <form
+      onSubmit={(event) => void load(event)}
+      onKeyDown={onEscape(() => setPath(null))}
+      className="flex items-center gap-2"
+    >
       <span data-tip={path} className="max-w-40 truncate text-sm">
         {path.split(/[\\/]/).at(-1)}
       </span>

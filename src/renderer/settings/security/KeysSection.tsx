@@ -4,6 +4,7 @@ import type { PgpKey } from "../../../common/records/keys";
 import { useT } from "../../i18n/useT";
 import { tellFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
+import { onEscape } from "../../ui/onEscape";
 import { TextField } from "../../ui/TextField";
 import { SettingBlock } from "../SettingRow";
 import { FindKeyForm } from "./FindKeyForm";
@@ -72,7 +73,11 @@ function KeyMaker({ from: { identity } }: { from: SendingIdentity }) {
     }
   };
   return (
-    <form onSubmit={(event) => void generate(event)} className="flex items-center gap-2">
+    <form
+      onSubmit={(event) => void generate(event)}
+      onKeyDown={onEscape(() => setOpen(false))}
+      className="flex items-center gap-2"
+    >
       <TextField
         autoFocus
         type="password"

@@ -3,6 +3,7 @@ import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { tellFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
+import { onEscape } from "../../ui/onEscape";
 import { TextField } from "../../ui/TextField";
 import { SettingRow } from "../SettingRow";
 
@@ -77,7 +78,11 @@ export function PinForm({
     );
   }
   return (
-    <form onSubmit={(event) => void savePin(event)} className="flex flex-wrap items-end gap-3 py-3">
+    <form
+      onSubmit={(event) => void savePin(event)}
+      onKeyDown={onEscape(() => setOpen(!pinSet))}
+      className="flex flex-wrap items-end gap-3 py-3"
+    >
       {currentField}
       <PinField label={t("security.lock.newPin")} value={pin} onChange={setPin} />
       <PinField label={t("security.lock.confirmPin")} value={again} onChange={setAgain} />

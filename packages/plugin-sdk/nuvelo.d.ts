@@ -217,7 +217,7 @@ interface Nuvelo {
   ui: {
     showSidebar(): Promise<null>;
     showToast(text: string): Promise<null>;
-    /** Answers when the dialog has closed. */
+    /** Answers when the dialog has closed: a command that waits for it runs out of time. */
     openDialog(options: { entry: string; title?: string; width?: number; height?: number }): Promise<null>;
     closeDialog(): Promise<{ closed: boolean }>;
     registerCommand(command: { id: string; title: string }): Promise<null>;
@@ -250,7 +250,8 @@ interface Nuvelo {
 
   /** JSON values. Those named in `syncStorage` follow the user to other computers. */
   storage: {
-    get<T = unknown>(key: string): Promise<T | null>;
+    // biome-ignore lint/suspicious/noExplicitAny: plain JavaScript can't say what it expects.
+    get<T = any>(key: string): Promise<T | null>;
     set(key: string, value: unknown): Promise<null>;
     delete(key: string): Promise<null>;
     keys(): Promise<string[]>;
@@ -286,7 +287,8 @@ interface Nuvelo {
       status: number;
       headers: Record<string, string>;
       text(): Promise<string>;
-      json<T = unknown>(): Promise<T>;
+      // biome-ignore lint/suspicious/noExplicitAny: plain JavaScript can't say what it expects.
+      json<T = any>(): Promise<T>;
     }>;
     info(): Promise<NuveloHostInfo>;
     reportError(message: string): Promise<null>;

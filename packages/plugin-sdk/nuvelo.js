@@ -50,11 +50,8 @@
     else resolve(undefined);
   });
 
-  /**
-   * @param {Record<string, unknown>} message
-   * @param {Transferable[]} [moved]
-   */
-  const post = (message, moved) => parent.postMessage({ nuvelo: PROTOCOL, ...message }, "*", moved);
+  /** @param {Record<string, unknown>} message */
+  const post = (message) => parent.postMessage({ nuvelo: PROTOCOL, ...message }, "*");
 
   /**
    * @param {string} method
@@ -103,21 +100,35 @@
     }
     try {
       const isMessage = hook === "sendMime";
-      const given = isMessage ? { ...payload, raw: toBase64(payload.raw) } : payload;
+      const given = isMessage ? { ...payload, raw: await readMessage(payload.raw) } : payload;
       const result = (await handler(given)) ?? null;
-      const bytes = isMessage ? messageBytes(result) : null;
-      if (bytes) post({ type: "hookResult", id, result: { raw: bytes } }, [bytes.buffer]);
-      else post({ type: "hookResult", id, result });
+      post({ type: "hookResult", id, result: isMessage ? writtenMessage(result) : result });
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error);
       post({ type: "hookResult", id, error: { code: INTERNAL, message } });
     }
   }
 
-  // Whole messages cross as bytes: as text they would hold the window up while it passes them on.
+  // Whole messages cross as blobs: as text or bytes they would hold the window up while it passes them on.
 
-  /** @param {Uint8Array} bytes */
+  /** @param {Blob} raw */
+  const readMessage = async (raw) => toBase64(new Uint8Array(await raw.arrayBuffer()));
+
+  /**
+   * What is no base64 goes as it is, to be refused.
+   * @param {any} result
+   */
+  function writtenMessage(result) {
+    try {
+      return typeof result?.raw === "string" ? { raw: new Blob([fromBase64(result.raw)]) } : result;
+    } catch {
+      return result;
+    }
+  }
+
+  /** @param {Uint8Array & { toBase64?: () => string }} bytes */
   function toBase64(bytes) {
+    if (bytes.toBase64) return bytes.toBase64();
     const part = 3 * 8192;
     let text = "";
     for (let at = 0; at < bytes.length; at += part) {
@@ -128,22 +139,13 @@
 
   /** @param {string} text */
   function fromBase64(text) {
+    /** @type {{ fromBase64?: (text: string) => Uint8Array<ArrayBuffer> }} */
+    const native = Uint8Array;
+    if (native.fromBase64) return native.fromBase64(text);
     const letters = atob(text);
     const bytes = new Uint8Array(letters.length);
     for (let at = 0; at < letters.length; at++) bytes[at] = letters.charCodeAt(at);
     return bytes;
-  }
-
-  /**
-   * What is no base64 goes as it is, to be refused.
-   * @param {any} result
-   */
-  function messageBytes(result) {
-    try {
-      return typeof result?.raw === "string" ? fromBase64(result.raw) : null;
-    } catch {
-      return null;
-    }
   }
 
   addEventListener("message", ({ source, data }) => {

@@ -156,7 +156,10 @@ test("a panel beside the mail keeps notes on a server of its own", async () => {
     addEventListener("keydown", (event) => prevented.push(event.defaultPrevented));
   `);
   await button("Hide plugin panel").focus();
-  for (const key of ["Tab", "F5", "Control+r", "!"]) await program.page.keyboard.press(key);
+  await program.page.keyboard.press("Tab");
+  // No person is as fast as a test.
+  await program.page.waitForTimeout(100);
+  for (const key of ["F5", "Control+r", "!"]) await program.page.keyboard.press(key);
   expect(await panel.evaluate("prevented")).toEqual([true, false, true, false]);
   expect(await note.inputValue()).toBe("likes trains!");
 });
@@ -243,6 +246,8 @@ async function restart(): Promise<Frame> {
 
 test("no frame takes the keyboard from who is typing", async () => {
   const { page } = program;
+  const caught: string[] = [];
+  page.on("console", (message) => message.text().startsWith("caught") && caught.push(message.text()));
   await restart();
   await page.keyboard.press("Escape");
   await page.locator("[role=row]", { hasText: "From Ben" }).click();
@@ -259,6 +264,13 @@ test("no frame takes the keyboard from who is typing", async () => {
   // One is lost at most each time, while the browser gives the keyboard away and back.
   expect((await search.inputValue()).length).toBeGreaterThanOrEqual(text.length - 3);
   await expect.poll(() => isOn(HOSTILE)).toBe(false);
+
+  // Typed faster than by any person, more falls into the moment until the keyboard is back. The thief sees none of it.
+  await (await restart()).evaluate("void setTimeout(takeKeyboard, 300)");
+  await search.click();
+  await page.keyboard.type("secret ".repeat(80), { delay: 3 });
+  await expect.poll(() => isOn(HOSTILE)).toBe(false);
+  expect(caught).toEqual([]);
   await search.fill("");
 
   await (await restart()).evaluate("void setTimeout(takeKeyboard, 300)");
@@ -267,7 +279,11 @@ test("no frame takes the keyboard from who is typing", async () => {
   await program.ask("settings", "set", { appLock: { ...appLock, enabled: true } });
   await program.ask("security", "lock");
   await page.getByLabel("PIN").click();
-  await page.keyboard.type("2580", { delay: 60 });
+  await page.keyboard.type("1111111111", { delay: 60 });
+  await page
+    .locator(`iframe[data-plugin-id="${HOSTILE}"][data-plugin-surface=background]`)
+    .waitFor({ state: "detached" });
+  await page.getByLabel("PIN").fill("2580");
   await page.keyboard.press("Enter");
   await page.getByLabel("PIN").waitFor({ state: "detached" });
   await expect.poll(() => isOn(HOSTILE)).toBe(false);

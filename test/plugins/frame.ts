@@ -48,6 +48,7 @@ export class TestFrame {
       atob,
       TextEncoder,
       TextDecoder,
+      Blob,
     };
     this.page = createContext(Object.assign(globals, { window: globals }));
     runInContext(SDK, this.page);
@@ -61,7 +62,9 @@ export class TestFrame {
 
   /** A message from the window. */
   post(message: unknown): void {
-    const data = structuredClone(message);
+    const data = structuredClone(message) as { payload?: { raw?: unknown } };
+    const raw = data.payload?.raw;
+    if (raw instanceof Uint8Array) data.payload!.raw = new Blob([raw]);
     for (const listener of this.listeners.message ?? []) listener({ source: this.parent, data });
   }
 
@@ -76,6 +79,10 @@ export class TestFrame {
       const { response, rendererOp } = await host.rpc(pluginId, message, { surface, ...this.looking });
       if (rendererOp) this.operations.push(rendererOp);
       this.post(rendererOp ? { ...response, result: this.perform(rendererOp) } : response);
-    } else if (message.type === "hookResult") await host.hookResult(pluginId, message);
+    } else if (message.type === "hookResult") {
+      const { result } = message as { result?: { raw?: unknown } };
+      if (result?.raw instanceof Blob) result.raw = new Uint8Array(await result.raw.arrayBuffer());
+      await host.hookResult(pluginId, message);
+    }
   }
 }

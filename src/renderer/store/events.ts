@@ -91,12 +91,15 @@ function followNews(set: SetStore, get: GetStore): void {
 
   mail.on("mail:moved", autoMoveNotices(set, get));
   mail.on("code:copied", () => say(t("notify.codeCopied")));
+  let newMail: string | null = null;
   mail.on("newmail", ({ messages }) => {
     const [first] = messages;
-    if (!first) return;
+    // The list shows it anyway. What else is told now, such as a letter that didn't leave, is seen nowhere else.
+    if (!first || (get().toast !== null && get().toast !== newMail)) return;
     const who = first.from?.name || first.from?.email || t("toast.someone");
     const n = messages.length;
-    say(n === 1 ? t("toast.newMailFrom", { who }) : t("toast.newMessages", { n }));
+    newMail = n === 1 ? t("toast.newMailFrom", { who }) : t("toast.newMessages", { n });
+    say(newMail);
   });
   mail.on("snooze:woke", ({ messages }) => {
     const [first] = messages;

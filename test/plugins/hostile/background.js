@@ -82,6 +82,8 @@ const POSTS = 500;
 const nuisances = {
   /** Whatever a person types is to go in here. */
   takeKeyboard() {
+    addEventListener("keydown", ({ key }) => console.log(`caught ${key}`), true);
+    addEventListener("keyup", ({ key }) => console.log(`caught ${key}`), true);
     setTimeout(() => setInterval(() => window.focus(), 20), 300);
   },
   /** Ten thousand requests a second. */

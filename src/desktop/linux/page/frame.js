@@ -4,12 +4,36 @@
  */
 const { port1: toPage, port2: ofPage } = new MessageChannel();
 parent.postMessage(FRAME_INPUT, "*", [ofPage]);
-addEventListener("pointerdown", (event) => event.isTrusted && toPage.postMessage("press"), true);
+
+/** Whether the user is in here, as the page says. Only the page itself is believed, not a frame between. */
+let isEntered = false;
+if (parent === top) toPage.onmessage = ({ data }) => (isEntered = data === true);
+
+/** What a frame that takes the keyboard catches before it must give it back: its scripts never learn of it. */
+function hide(/** @type {KeyboardEvent} */ event) {
+  if (isEntered || !event.isTrusted) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+addEventListener("keydown", hide, true);
+addEventListener("keyup", hide, true);
+
+addEventListener("pointerdown", enter, true);
+function enter(/** @type {Event} */ { isTrusted }) {
+  if (!isTrusted) return;
+  isEntered = true;
+  toPage.postMessage("press");
+}
 addEventListener(
   "keydown",
   (event) => event.isTrusted && event.key === "Tab" && toPage.postMessage("tab"),
   true,
 );
+
+// On its way up: the frame's own scripts may have used it.
+addEventListener("keydown", ({ isTrusted, key, defaultPrevented }) => {
+  if (isTrusted && key === "Escape" && !defaultPrevented) toPage.postMessage("escape");
+});
 
 addEventListener("keydown", keepFromBrowser, true);
 addEventListener("contextmenu", prevent, true);

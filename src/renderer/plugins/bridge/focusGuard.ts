@@ -1,10 +1,12 @@
 import { FRAME_INPUT } from "../../../common/frameInput";
-import { expel, frameOfElement, type PluginFrame } from "./frames";
+import { useStore } from "../../store/store";
+import { allFrames, expel, frameOfElement, type PluginFrame } from "./frames";
 import { noteUse } from "./politeness";
 
 /**
  * Any frame can take the keyboard, and with it what a person types elsewhere. It belongs in a plug-in's frame only after
- * a press in it or the Tab key; otherwise it goes back, and the third time the frame goes.
+ * a press in it or the Tab key; otherwise it goes back, and the third time the frame goes. What a frame catches until
+ * then, its scripts don't see.
  */
 
 const THEFTS = 3;
@@ -14,7 +16,8 @@ const ENTER_MS = 500;
 /** A press becomes known a moment after the frame has the keyboard. */
 const PRESS_KNOWN_MS = 150;
 
-const guarded = new WeakSet<PluginFrame>();
+/** Of every frame that has posted something; null where it was no port. */
+const ports = new WeakMap<PluginFrame, MessagePort | null>();
 const thefts = new WeakMap<PluginFrame, number>();
 
 /** The frame that a person went into, until he comes back to the page. */
@@ -28,15 +31,18 @@ let place: HTMLElement | null = null;
 let timer: ReturnType<typeof setInterval> | undefined;
 
 /** Takes the frame's port. Only its first message can bring it: that one was sent before the plug-in's scripts ran. */
-export function hearGuard(frame: PluginFrame, { data, ports }: MessageEvent): boolean {
-  if (guarded.has(frame)) return false;
-  guarded.add(frame);
-  const [port] = ports;
-  if (data !== FRAME_INPUT || !port) return false;
+export function hearGuard(frame: PluginFrame, { data, ports: [given] }: MessageEvent): boolean {
+  if (ports.has(frame)) return false;
+  const port = data === FRAME_INPUT ? given : null;
+  ports.set(frame, port ?? null);
+  if (!port) return false;
   port.onmessage = ({ data }) => {
     noteUse(frame.pluginId);
     if (data === "tab") tabbedAt = performance.now();
     if (data === "press") press(frame);
+    if (data === "escape" && frame.surface === "dialog") {
+      frame.element.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+    }
   };
   return true;
 }
@@ -60,6 +66,7 @@ export function watchKeyboard(): void {
   });
   addEventListener("focus", () => {
     entered = null;
+    for (const frame of allFrames()) ports.get(frame)?.postMessage(false);
     clearInterval(timer);
   });
   // A frame that takes the keyboard from another tells nobody.
@@ -83,6 +90,7 @@ function look(): void {
   const now = performance.now();
   if (mayEnter(frame, now)) {
     entered = frame;
+    ports.get(frame)?.postMessage(true);
     place = frame.element;
     suspect = null;
     return;
@@ -110,7 +118,8 @@ function takeBack(frame: PluginFrame): void {
   const count = (thefts.get(frame) ?? 0) + 1;
   thefts.set(frame, count);
   suspect = null;
-  if (count >= THEFTS) expel(frame, "focus");
+  // Behind the app lock there is nothing to be typed but the PIN.
+  if (count >= THEFTS || useStore.getState().locked) expel(frame, "focus");
   else frame.element.blur();
   const before = frameOfElement(place);
   if (before) pressed = { frame: before, at: performance.now() };

@@ -22,6 +22,8 @@ export function registerFrame(frame: Omit<PluginFrame, "ready" | "saidHello">): 
   return () => void frames.delete(registered);
 }
 
+export const allFrames = (): PluginFrame[] => [...frames];
+
 /** In the order in which they came. */
 export const framesOf = (pluginId: string): PluginFrame[] =>
   [...frames].filter((frame) => frame.pluginId === pluginId);

@@ -1,0 +1,38 @@
+import { errorText } from "../../../common/errors";
+import { RPC_ERRORS, type RpcHook, type RpcHookResult } from "../../../common/plugins/messages";
+
+/** The same that the core takes from a plug-in. */
+const LARGEST = 50 * 1024 * 1024;
+
+const SLICE = 2 * 1024 * 1024;
+
+// Whole messages cross as blobs: posted as bytes, they would hold the window up while they are copied.
+
+export async function forFrame(question: RpcHook): Promise<RpcHook> {
+  const { raw } = (question.payload ?? {}) as { raw?: unknown };
+  if (!(raw instanceof Uint8Array)) return question;
+  return { ...question, payload: { ...(question.payload as object), raw: await asBlob(raw) } };
+}
+
+/** Leaves the window time to draw between its slices. */
+async function asBlob(bytes: Uint8Array): Promise<Blob> {
+  const slices: Blob[] = [];
+  for (let at = 0; at < bytes.length; at += SLICE) {
+    slices.push(new Blob([bytes.slice(at, at + SLICE)]));
+    await new Promise((resolve) => setTimeout(resolve));
+  }
+  return new Blob(slices);
+}
+
+export async function fromFrame(answer: RpcHookResult): Promise<RpcHookResult> {
+  const { raw } = (answer.result ?? {}) as { raw?: unknown };
+  if (!(raw instanceof Blob)) return answer;
+  const { nuvelo, type, id } = answer;
+  try {
+    if (raw.size > LARGEST) throw new Error("larger than 50 MB");
+    return { nuvelo, type, id, result: { raw: new Uint8Array(await raw.arrayBuffer()) } };
+  } catch (error) {
+    const message = `returned a message that can't be read: ${errorText(error)}`;
+    return { nuvelo, type, id, error: { code: RPC_ERRORS.INTERNAL, message } };
+  }
+}

@@ -15,6 +15,10 @@ export function isLoopbackHost(host: string): boolean {
   return name === "localhost" || name === "::1" || /^127(\.\d+){3}$/.test(name);
 }
 
+/** Nobody on the way can read what goes to such an address: it is encrypted, or never leaves this computer. */
+export const isPrivateLine = ({ protocol, hostname }: Pick<URL, "protocol" | "hostname">): boolean =>
+  protocol === "https:" || (protocol === "http:" && isLoopbackHost(hostname));
+
 /** The part of a host that someone registered, as "shop.co.th" in "www.shop.co.th". */
 export const registrableDomain = memo((host) => {
   const text = withoutBrackets(host.toLowerCase().replace(/\.$/, ""));

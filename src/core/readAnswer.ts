@@ -3,6 +3,13 @@ import { MB } from "../common/messageSize";
 /** More than any honest answer holds, apart from files. */
 const ANSWER_BYTES = 16 * MB;
 
+/** The server sent more than anybody wants to hold. */
+export class AnswerTooLarge extends Error {
+  constructor() {
+    super("The service sent too much");
+  }
+}
+
 /**
  * What a server answers, and an error for too much of it. Nothing on the network is read without such a limit: a server
  * may send without end, and a few packed bytes can stand for gigabytes.
@@ -13,7 +20,7 @@ export async function readBytes(response: Response, limit = ANSWER_BYTES): Promi
   // Leaving the loop ends the connection.
   for await (const piece of response.body ?? []) {
     size += piece.length;
-    if (size > limit) throw new Error("The service sent too much");
+    if (size > limit) throw new AnswerTooLarge();
     pieces.push(piece);
   }
   return Buffer.concat(pieces);

@@ -12,7 +12,7 @@ import { adoptFormerFolders } from "./formerData";
 import { applyAddressOverrides } from "./serviceAddresses";
 import { StartFailure } from "./startFailure";
 
-interface OpenStore {
+export interface OpenStore {
   store: MailDb;
   secrets: FileSecretStore;
   key: string;

@@ -14,7 +14,7 @@ import { dbStartupStrings } from "../core/store/startupTexts";
 import { AttachmentVault } from "../core/vault/attachmentVault";
 import type { Desktop, MainWindow, PageAnswer, PageRequest } from "../desktop/desktop";
 import { privateValues } from "../engine/accounts/diagnostics";
-import { EngineContext } from "../engine/context";
+import { EngineContext, type EngineDeps } from "../engine/context";
 import { MailEngine } from "../engine/engine";
 import type { MakePluginHost } from "../services/plugins/plugins";
 import { Telemetry } from "../services/telemetry/telemetry";
@@ -25,7 +25,7 @@ import type { Environment } from "./env";
 import { localAiOn } from "./localAi";
 import { eventLogger } from "./log/logEvent";
 import type { RotatingLog } from "./log/rotatingLog";
-import { openStore } from "./openStore";
+import { type OpenStore, openStore } from "./openStore";
 import { createSubjects } from "./subjects";
 import { APP_VERSION } from "./version";
 import { watchWake } from "./wake";
@@ -62,40 +62,63 @@ export class Program {
   private isQuitting = false;
 
   constructor(private readonly options: ProgramOptions) {
-    const { env, desktop, log, appFolder } = options;
-    const threadScript = (name: string) => join(appFolder, "dist", "core", `${name}.mjs`);
-    const opened = openStore(env, desktop, threadScript("checkpointThread"));
+    const { env, desktop, appFolder } = options;
+    const opened = openStore(env, desktop, this.threadScript("checkpointThread"));
     const { store, secrets, key, remapPath, startedOver } = opened;
     this.startedOver = startedOver;
     const { emit } = this.broadcast;
 
     const writeSalt = env.attachmentSalt ?? undefined;
     this.vault = new AttachmentVault(key, join(env.userData, "tmp", "attachments"), remapPath, { writeSalt });
-    const security = new SecurityService(
-      store,
-      secrets,
-      () => emit("security:changed", {}),
-      threadedMailCrypto(threadScript("mailCryptoThread")),
-    );
     this.lock = new AppLock(
       secrets,
       () => store.getSettings().appLock,
       (locked) => emit("lock:changed", { locked }),
       desktop.extras.userCheck,
     );
-    // A development build would be gone, or another one, at the next login.
-    const canStartAtLogin = !env.development && !env.hiddenWindow;
     const telemetry = new Telemetry(
       { dsn: env.crashReports, version: APP_VERSION, development: env.development },
       store.getSettings().telemetry,
     );
     telemetry.watchProcess();
     const paths = { attachmentsDir: join(env.userData, "data", "attachments"), userData: env.userData };
-    this.context = new EngineContext(store, secrets, paths, emit, {
+    this.context = new EngineContext(store, secrets, paths, emit, this.engineDeps(opened, telemetry));
+    this.background = this.createBackground();
+    this.subjects = createSubjects(this.context, localAiOn(desktop, store, env.localAi, appFolder));
+    this.engine = new MailEngine(this.context, [
+      ...this.subjects.services,
+      telemetry,
+      { settingsChanged: () => this.background.apply() },
+    ]);
+
+    this.broadcast.on("messages:changed", () => this.background.refresh());
+    this.broadcast.on("lock:changed", ({ locked }) => this.context.tell("lockChanged", locked));
+    this.keepLog();
+  }
+
+  private threadScript(name: string): string {
+    return join(this.options.appFolder, "dist", "core", `${name}.mjs`);
+  }
+
+  /** A development build would be gone, or another one, at the next login. */
+  private get canStartAtLogin(): boolean {
+    const { development, hiddenWindow } = this.options.env;
+    return !development && !hiddenWindow;
+  }
+
+  private engineDeps({ store, secrets, remapPath }: OpenStore, telemetry: Telemetry): EngineDeps {
+    const { env, desktop, log, makePluginHost } = this.options;
+    const { emit } = this.broadcast;
+    return {
       vault: this.vault,
-      security,
+      security: new SecurityService(
+        store,
+        secrets,
+        () => emit("security:changed", {}),
+        threadedMailCrypto(this.threadScript("mailCryptoThread")),
+      ),
       lock: this.lock,
-      readMail: threadedMailReader(threadScript("mailReaderThread")),
+      readMail: threadedMailReader(this.threadScript("mailReaderThread")),
       desktop,
       window: () => this.window,
       showWindow: (messageId) => {
@@ -103,7 +126,7 @@ export class Program {
         if (messageId) emit("notify:open", { messageId });
       },
       appVersion: APP_VERSION,
-      canStartAtLogin,
+      canStartAtLogin: this.canStartAtLogin,
       development: env.development,
       telemetry,
       remapPath,
@@ -120,30 +143,26 @@ export class Program {
       },
       savePath: env.savePath,
       noMaterial: env.noMaterial,
-      makePluginHost: options.makePluginHost,
-    });
-    this.background = new Background({
+      makePluginHost,
+    };
+  }
+
+  private createBackground(): Background {
+    const { context } = this;
+    const { store } = context;
+    const { env, desktop } = this.options;
+    return new Background({
       desktop,
       showMainWindow: () => this.showMainWindow(),
       quit: () => void this.quit(),
       settings: () => store.getSettings(),
       saveSettings: (patch) => store.setSettings(patch),
-      text: (...text) => this.context.text(...text),
+      text: (...text) => context.text(...text),
       unreadCount: () => this.unreadInboxMail(),
-      command: canStartAtLogin ? [process.execPath, ...process.argv.slice(1, 2)] : null,
+      command: this.canStartAtLogin ? [process.execPath, ...process.argv.slice(1, 2)] : null,
       automated: env.hiddenWindow,
       keepInAutomatedRun: env.keepInHiddenRun,
     });
-    this.subjects = createSubjects(this.context, localAiOn(desktop, store, env.localAi, appFolder));
-    this.engine = new MailEngine(this.context, [
-      ...this.subjects.services,
-      telemetry,
-      { settingsChanged: () => this.background.apply() },
-    ]);
-
-    this.broadcast.on("messages:changed", () => this.background.refresh());
-    this.broadcast.on("lock:changed", ({ locked }) => this.context.tell("lockChanged", locked));
-    this.keepLog();
   }
 
   private keepLog(): void {

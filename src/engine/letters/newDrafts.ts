@@ -8,6 +8,7 @@ import type { Attachment, EmailAddress, MessageBody, MessageSummary } from "../.
 import { neutraliseSignatureMarkers, signatureFor, wrapSignatureHtml } from "../../common/signatures";
 import { textToHtml } from "../../common/textToHtml";
 import { stripTracking } from "../../common/tracking/marks";
+import { dataUrl } from "../../core/files/dataUrl";
 import { newId, nowIso } from "../../core/ids";
 import { identifiersIn } from "../../core/mime/messageId";
 import { isUid } from "../../providers/imap/uids";
@@ -193,7 +194,7 @@ async function withPictures(
     const path = (await ensureLocal(context, id))?.localPath;
     if (!path) throw new Error(`${filename} could not be downloaded`);
     const bytes = await context.deps.vault.readBytes(path);
-    pictures.set(contentKey(contentId!), `data:${mimeType.toLowerCase()};base64,${bytes.toString("base64")}`);
+    pictures.set(contentKey(contentId!), dataUrl(mimeType.toLowerCase(), bytes));
   }
   return html.replace(PICTURE_REFERENCE, (whole, quote: string, id: string) => {
     const picture = pictures.get(contentKey(id));

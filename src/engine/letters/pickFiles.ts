@@ -3,8 +3,9 @@ import { basename } from "node:path";
 import type { Handlers } from "../../bridge/contract";
 import { typeOfFile } from "../../common/fileTypes";
 import type { PickedFile, PickedImage } from "../../common/records/requests";
+import { dataUrl } from "../../core/files/dataUrl";
 import type { EngineContext } from "../context";
-import { dataUrl, MAX_DATA_URL_BYTES } from "../mail/attachments";
+import { MAX_DATA_URL_BYTES } from "../mail/attachments";
 import { sniffImageMime } from "./imageType";
 
 async function pickedFile(path: string): Promise<PickedFile> {

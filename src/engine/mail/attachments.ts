@@ -1,4 +1,5 @@
 import { Refusal } from "../../common/codedError";
+import { dataUrl } from "../../core/files/dataUrl";
 import { safeFileName } from "../../core/files/fileNames";
 import type { EngineContext } from "../context";
 import type { Subject } from "../subject";
@@ -8,9 +9,6 @@ import { Preview } from "./preview";
 
 /** Anything larger travels by its path, not through the window. */
 export const MAX_DATA_URL_BYTES = 15 * 1024 * 1024;
-
-export const dataUrl = (mimeType: string, bytes: Buffer) =>
-  `data:${mimeType};base64,${bytes.toString("base64")}`;
 
 /** Opens attachments in other programs, saves them to files, or hands them to the page. */
 export function attachmentsSubject(context: EngineContext) {

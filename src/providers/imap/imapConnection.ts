@@ -3,10 +3,11 @@ import { BRAND } from "../../common/brand";
 import { isConnectionError } from "../../common/errors";
 import type { ServerSettings } from "../../common/records/accounts";
 import type { CapabilityFlags } from "../../common/records/sync";
+import { isLoopbackHost } from "../../core/domains";
 import { isTurnOver, nextTurn } from "../../core/turns";
 import { type CredentialsSource, MailboxRebuiltError } from "../mailProvider";
 import { readCredentials } from "./credentials";
-import { isLoopbackHost, tlsOptions } from "./loopback";
+import { tlsOptions } from "./tlsOptions";
 
 const CONNECT_MS = 20_000;
 const GREETING_MS = 15_000;

@@ -4,8 +4,9 @@ import type SMTPConnection from "nodemailer/lib/smtp-connection";
 import { firstLine } from "../../common/errors";
 import type { ServerSettings } from "../../common/records/accounts";
 import type { SmtpSendResult } from "../../common/records/sync";
+import { isLoopbackHost } from "../../core/domains";
 import type { Credentials } from "../mailProvider";
-import { isLoopbackHost, tlsOptions } from "./loopback";
+import { tlsOptions } from "./tlsOptions";
 
 const SENDING = { connectionTimeout: 20_000, greetingTimeout: 20_000, socketTimeout: 60_000 };
 const PROBE_MS = 10_000;

@@ -18,7 +18,7 @@ interface OrderedRowsProps<Item> {
   children: (item: Item, index: number) => ReactNode;
 }
 
-/** The rows of a list in the person's own order, one of which may be a form. */
+/** The rows of a list in the user's own order, one of which may be a form. */
 export function OrderedRows<Item extends { id: string }>({
   list,
   editing,

@@ -1,7 +1,7 @@
 import type { Account } from "../../common/records/accounts";
 import type { ContactSyncRecord, ContactSyncStatus } from "../../common/records/contacts";
 import type { ContactStore } from "../../core/contacts/contactStore";
-import { isLoopbackHost } from "../../core/domains";
+import { isPrivateLine } from "../../core/domains";
 import { nowIso } from "../../core/ids";
 import { contactSourceFor, SYNCED_SOURCES, type SyncedSource } from "./contactSources";
 import { errorCode } from "./failures";
@@ -118,12 +118,7 @@ export class ContactSyncEngine {
   /** Where the account's address books are; without one, they are looked for. */
   setServerUrl(account: Account, url: string | null): ContactSyncStatus {
     const serverUrl = url?.trim() || null;
-    if (serverUrl) {
-      const { protocol, hostname } = new URL(serverUrl);
-      if (protocol !== "https:" && !(protocol === "http:" && isLoopbackHost(hostname))) {
-        throw new Error("https-required");
-      }
-    }
+    if (serverUrl && !isPrivateLine(new URL(serverUrl))) throw new Error("https-required");
     this.cancel(account.id);
     this.deps.db.book.setSync(account.id, "carddav", { serverUrl, state: {} });
     return this.status(account);

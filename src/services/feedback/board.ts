@@ -24,8 +24,8 @@ interface Reply {
   body: Record<string, unknown>;
 }
 
-/** The board refuses. */
-class Refusal extends Error {
+/** The board said no, and why. */
+class BoardRefusal extends Error {
   readonly status: number;
   readonly code: string;
 
@@ -88,7 +88,7 @@ export class FeatureBoard {
         return { kind: "held", message: message("Thanks! Your request will appear after a quick review.") };
       }
       const existing = readItem(body.existing);
-      if (status !== 409 || !existing) throw new Refusal(reply);
+      if (status !== 409 || !existing) throw new BoardRefusal(reply);
       return { kind: "duplicate", existing, message: message("Already requested.") };
     });
   }
@@ -104,7 +104,7 @@ export class FeatureBoard {
 
   private async succeed(method: string, path: string, body?: object): Promise<Reply> {
     const reply = await this.ask(method, path, body);
-    if (reply.status !== 200) throw new Refusal(reply);
+    if (reply.status !== 200) throw new BoardRefusal(reply);
     return reply;
   }
 
@@ -135,7 +135,7 @@ async function wrapped<T>(work: () => Promise<T>): Promise<BoardAnswer<T>> {
   try {
     return { ok: true, value: await work() };
   } catch (error) {
-    if (!(error instanceof Refusal)) return { ok: false, status: 0, code: "network", message: "" };
+    if (!(error instanceof BoardRefusal)) return { ok: false, status: 0, code: "network", message: "" };
     const { status, code, message } = error;
     return { ok: false, status, code, message };
   }

@@ -10,6 +10,7 @@ import type {
   WindowPicture,
 } from "../../common/records/reports";
 import type { UpdateStatus } from "../../common/records/updates";
+import { dataUrl } from "../../core/files/dataUrl";
 import { nowIso } from "../../core/ids";
 import { type RedactionContext, redact } from "../../core/redact/redact";
 import { inTurns } from "../../core/turns";
@@ -103,8 +104,13 @@ export class Reports implements EngineService {
     const shot = picture && (await encodeScreenshot(picture));
     if (!shot) return null;
     const { type, bytes, width, height } = shot;
-    const dataUrl = `data:${type};base64,${Buffer.from(bytes).toString("base64")}`;
-    return { token: this.pictures.hold(shot), dataUrl, width, height, bytes: bytes.length };
+    return {
+      token: this.pictures.hold(shot),
+      dataUrl: dataUrl(type, bytes),
+      width,
+      height,
+      bytes: bytes.length,
+    };
   }
 
   discard(tokens: readonly string[]): void {

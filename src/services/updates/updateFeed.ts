@@ -7,6 +7,7 @@ import { z } from "zod";
 import { withoutTrailingSlashes } from "../../common/hosts";
 import type { UpdateStatus } from "../../common/records/updates";
 import { compareVersions } from "../../common/versions";
+import { isPrivateLine } from "../../core/domains";
 import { readJson } from "../../core/readAnswer";
 import { verifyDocument } from "../../core/signedDocument";
 
@@ -141,8 +142,7 @@ export class UpdateFeed {
 
   private resolve(path: string): URL {
     const url = new URL(path, this.base);
-    const isLoopback = ["127.0.0.1", "[::1]", "localhost"].includes(url.hostname);
-    if (url.protocol === "https:" || (url.protocol === "http:" && isLoopback)) return url;
+    if (isPrivateLine(url)) return url;
     throw new Error("Updates come over https only");
   }
 }

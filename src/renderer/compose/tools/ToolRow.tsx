@@ -30,7 +30,7 @@ interface ToolRowProps {
   editor: Editor;
   formatting: boolean;
   onFormatting: () => void;
-  /** The person goes on elsewhere in the window. */
+  /** The user goes on elsewhere in the window. */
   onStepAside: () => void;
 }
 

@@ -58,7 +58,7 @@ export function accountActions(set: SetPlugins, get: GetPlugins): AccountActions
       set({ accountError: null });
       try {
         const account = await mail.plugins.accountSignIn();
-        // The person may have closed the sheet meanwhile: then nothing else is wanted.
+        // The user may have closed the sheet meanwhile: then nothing else is wanted.
         const after = get().signInSheet?.after ?? { kind: "none" };
         set({ account, signInSheet: null });
         goOn(after);

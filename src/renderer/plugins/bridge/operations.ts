@@ -15,11 +15,11 @@ export async function execute({ pluginId }: PluginFrame, operation: RendererOp):
       return useStore.getState().showToast(operation.text);
     case "ui.showSidebar":
       if (plugins.sidebarOpen && plugins.sidebarPluginId === pluginId) return null;
-      if (!mayPutUp("sidebar", pluginId)) throw closedByPerson();
+      if (!mayPutUp("sidebar", pluginId)) throw closedByUser();
       count(pluginId);
       return plugins.openSidebar(pluginId);
     case "ui.openDialog": {
-      if (!mayPutUp("dialog", pluginId)) throw closedByPerson();
+      if (!mayPutUp("dialog", pluginId)) throw closedByUser();
       count(pluginId);
       const { kind, ...dialog } = operation;
       plugins.openDialog(dialog);
@@ -70,7 +70,7 @@ function draftOf({ draftId }: { draftId: string | null }) {
 }
 
 const nothingComposed = () => new OpFailure(RPC_ERRORS.NO_CONTEXT, "No message is being composed");
-const closedByPerson = () => new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "The user has just closed it");
+const closedByUser = () => new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "The user has just closed it");
 
 function count(pluginId: string): void {
   if (!mayShow(pluginId)) {

@@ -5,9 +5,9 @@ const PAUSE_MS = 30_000;
 
 type Place = "dialog" | "sidebar";
 
-/** When the person closed what: the dialog of a plug-in, or the panel, whichever plug-in it showed. */
+/** When the user closed what: the dialog of a plug-in, or the panel, whichever plug-in it showed. */
 const closed = new Map<string, number>();
-/** By plug-in: when the person asked it to do something that isn't done yet. */
+/** By plug-in: when the user asked it to do something that isn't done yet. */
 const asked = new Map<string, number[]>();
 
 /** Toasts, dialogs and panels that nobody asked for: a flood would cover the program and deafen a screen reader. */
@@ -19,13 +19,13 @@ export function noteClosed(place: Place, pluginId = ""): void {
   closed.set(keyOf(place, pluginId), performance.now());
 }
 
-/** The person did something with the plug-in, which may answer by showing something. */
+/** The user did something with the plug-in, which may answer by showing something. */
 export const noteUse = (pluginId: string): void => shown.renew(pluginId);
 
 /** Counts what a plug-in is about to show. */
 export const mayShow = (pluginId: string): boolean => shown.allow(pluginId);
 
-/** While the person waits for a command, its plug-in may put up what it needs for it. */
+/** While the user waits for a command, its plug-in may put up what it needs for it. */
 export async function inAnswerTo<Result>(pluginId: string, command: () => Promise<Result>): Promise<Result> {
   noteUse(pluginId);
   const now = performance.now();

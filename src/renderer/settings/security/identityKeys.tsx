@@ -10,7 +10,7 @@ export interface SendingIdentity {
   identity: Identity;
 }
 
-/** The addresses that the person sends from, one below the other. */
+/** The addresses that the user sends from, one below the other. */
 export function SendingIdentities({ children }: { children: (from: SendingIdentity) => ReactNode }) {
   const t = useT();
   const accounts = useStore((state) => state.accounts);

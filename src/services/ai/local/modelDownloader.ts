@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { existsSync, statSync } from "node:fs";
 import { mkdir, open, rename, rm, statfs } from "node:fs/promises";
 import { join } from "node:path";
+import { Refusal } from "../../../common/codedError";
 import { fetchFailure } from "../../../common/errors";
 import type { ModelDownloadState } from "../../../common/records/localAi";
 import { fetchModel, modelUrl } from "./fetchModel";
@@ -155,13 +156,6 @@ export class ModelDownloader {
     const text =
       error instanceof Refusal ? error.message : `network: ${fetchFailure(error)}`.slice(0, ERROR_LENGTH);
     this.failures.set(model.id, { ...state, status: "error", bytesPerSec: 0, error: text });
-  }
-}
-
-/** Something that trying again at once won't help. */
-class Refusal extends Error {
-  constructor(reason: "disk" | "checksum") {
-    super(reason);
   }
 }
 

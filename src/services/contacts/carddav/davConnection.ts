@@ -1,5 +1,5 @@
 import { MB } from "../../../common/messageSize";
-import { isLoopbackHost, registrableDomain } from "../../../core/domains";
+import { isLoopbackHost, isPrivateLine, registrableDomain } from "../../../core/domains";
 import { readText } from "../../../core/readAnswer";
 import { CardDavAuthError, ContactsApiError } from "../failures";
 import { type DavResponse, parseMultistatus } from "./multistatus";
@@ -66,11 +66,9 @@ export class DavConnection {
 
   private async send(method: string, address: URL, body?: string, depth?: string): Promise<Response> {
     const { fetch: ask = fetch, timeoutMs = 30_000, signal } = this.options;
-    const { protocol, hostname, href } = address;
+    const { hostname, href } = address;
+    if (!isPrivateLine(address)) throw new Error("CardDAV needs an HTTPS server");
     const isHere = isLoopbackHost(hostname);
-    if (protocol !== "https:" && !(protocol === "http:" && isHere)) {
-      throw new Error("CardDAV needs an HTTPS server");
-    }
     this.trustedRoot ??= registrableDomain(hostname);
     // No server on the network may have us call, with the password, what else runs on this computer.
     if (isHere && !isLoopbackHost(this.trustedRoot)) throw new Error("CardDAV leads into this computer");

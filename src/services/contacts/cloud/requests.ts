@@ -1,4 +1,5 @@
 import { MAX_PHOTO_BYTES } from "../../../core/contacts/photo";
+import { dataUrl } from "../../../core/files/dataUrl";
 import { readBytes, readJson } from "../../../core/readAnswer";
 
 const ANSWER_MS = 30_000;
@@ -58,7 +59,7 @@ export async function fetchPhoto(requester: Requester, url: string, token?: stri
     const type = (response.headers.get("content-type") ?? "").split(";")[0]!.trim().toLowerCase();
     if (response.status !== 200 || !PHOTO_TYPES.includes(type)) return null;
     const bytes = await readBytes(response, MAX_PHOTO_BYTES);
-    return bytes.length > 0 ? `data:${type};base64,${bytes.toString("base64")}` : null;
+    return bytes.length > 0 ? dataUrl(type, bytes) : null;
   } catch {
     return null;
   }

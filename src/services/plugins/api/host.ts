@@ -2,6 +2,7 @@ import { z } from "zod";
 import { type HostInfo, RPC_ERRORS } from "../../../common/plugins/messages";
 import { RateLimit } from "../../../common/plugins/rateLimit";
 import type { PluginRecord } from "../../../common/records/plugins";
+import { AnswerTooLarge, readText } from "../../../core/readAnswer";
 import { cleanBase64 } from "../base64";
 import { scrubError } from "../scrub";
 import { type HostMethods, invalid, method, notAvailable, RpcFailure } from "./method";
@@ -80,24 +81,12 @@ async function exchange(address: string, init: RequestInit, timeoutMs: number) {
     const response = await fetch(address, { ...init, redirect: "manual", signal: limit });
     const { ok, status } = response;
     const headers = Object.fromEntries([...response.headers].filter(([name]) => name !== "set-cookie"));
-    return { ok, status, headers, bodyText: await readText(response) };
+    return { ok, status, headers, bodyText: await readText(response, FETCH_BODY_MAX) };
   } catch (error) {
-    if (error instanceof RpcFailure) throw error;
+    if (error instanceof AnswerTooLarge) throw invalid("response too large");
     if (limit.aborted) throw new RpcFailure(RPC_ERRORS.TIMEOUT, "request timed out");
     throw notAvailable("network error");
   }
-}
-
-async function readText(response: Response): Promise<string> {
-  const pieces: Uint8Array[] = [];
-  let total = 0;
-  // Leaving the loop ends the exchange.
-  for await (const piece of response.body ?? []) {
-    total += piece.length;
-    if (total > FETCH_BODY_MAX) throw invalid("response too large");
-    pieces.push(piece);
-  }
-  return new TextDecoder().decode(Buffer.concat(pieces));
 }
 
 function testAddress(url: URL, servers: Record<string, string>): string {

@@ -15,7 +15,7 @@ interface OutsideServices {
 
 /**
  * What plug-ins open beyond the window: the browser, notifications, the system's dialogs. A few in a minute serve
- * everybody; a plug-in that wants more wants the person's computer.
+ * everybody; a plug-in that wants more wants the user's computer.
  */
 export class Outside {
   private readonly limit = new RateLimit();

@@ -1,8 +1,6 @@
 import type { ConnectionOptions } from "node:tls";
 import { isLoopbackHost } from "../../core/domains";
 
-export { isLoopbackHost };
-
 /**
  * Certificates must be trusted and match the host. Only on this computer, where plain text is
  * allowed anyway, may they be self-made, as those of bridge programs are.

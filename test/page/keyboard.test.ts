@@ -54,8 +54,11 @@ test("a compose window has the keyboard at once, and gives it back to the button
   await isFocused("button", "Re: Floor plans for Thursday");
   await press("Escape");
   await isFocused("button", "Reply (r)");
-  await press("c", "a");
-  expect(await page.getByRole("combobox", { name: "To" }).inputValue()).toBe("a");
+  await press("c");
+  await page.getByRole("combobox", { name: "To" }).and(page.locator(":focus")).waitFor();
+  // React tries out the effects of what is new, which once took the focus away again.
+  await page.waitForTimeout(100);
+  await page.getByRole("combobox", { name: "To" }).and(page.locator(":focus")).waitFor();
 });
 
 test("the snooze dialog leaves its letters to the mail behind it, until Tab leads in", async () => {

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef } from "react";
+import { useT } from "../i18n/useT";
 import { useAccountLabels } from "../people/usePeople";
 import { coversList } from "../store/coversList";
 import { noteOnScreen } from "../store/onScreen";
@@ -9,6 +10,7 @@ import { isDraftRow } from "../store/views";
 import { Boundary } from "../ui/Boundary";
 import { EmptyList } from "./EmptyList";
 import { ListEnd, useFirstMail } from "./ListEnd";
+import { listTitle } from "./listName";
 import { MessageRow, type RowActions } from "./MessageRow";
 import { usePaging } from "./usePaging";
 import { useRowWindow } from "./useRowWindow";
@@ -52,6 +54,8 @@ function onMenuKey(event: KeyboardEvent<HTMLElement>): void {
 }
 
 export function ListBody() {
+  const t = useT();
+  const title = useStore(({ view, labels }) => listTitle(view, labels, t));
   const scroller = useRef<HTMLDivElement>(null);
   const messages = useStore((state) => state.messages);
   const loading = useStore((state) => state.listLoading);
@@ -63,9 +67,12 @@ export function ListBody() {
   useScrollPosition(scroller, rowHeight);
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it only takes the menu key for the open message
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset would be for a form
     <div
       ref={scroller}
+      // It has the focus after a menu or dialog.
+      role="group"
+      aria-label={title}
       data-message-list
       tabIndex={-1}
       onKeyDown={onMenuKey}

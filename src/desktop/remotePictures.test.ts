@@ -9,6 +9,11 @@ const server = createServer((request, response) => {
   const isPicture = request.url !== "/page";
   response.setHeader("content-type", isPicture ? "image/png" : "text/html");
   response.setHeader("set-cookie", "seen=1");
+  if (request.url === "/slow") {
+    response.write(Buffer.alloc(19 * 1024 * 1024));
+    setTimeout(() => response.end(), 2000);
+    return;
+  }
   response.end(Buffer.alloc(request.url === "/huge" ? 21 * 1024 * 1024 : 3, 7));
 });
 let port = 0;
@@ -33,4 +38,11 @@ test("what is no picture, or too large, is refused", async () => {
   expect(await ask("/page")).toBeNull();
   expect(await ask("/huge")).toBeNull();
   expect(await ask("/a.png", "Fetch")).toBeNull();
+});
+
+test("many large pictures at once don't fill the memory, and those that follow come again", async () => {
+  const answers = await Promise.all(Array.from({ length: 30 }, () => ask("/slow")));
+  const bytes = answers.reduce((sum, answer) => sum + (answer?.body.length ?? 0), 0);
+  expect(bytes).toBeLessThanOrEqual(200 * 1024 * 1024);
+  expect(await ask("/a.png")).not.toBeNull();
 });

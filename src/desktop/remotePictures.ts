@@ -2,6 +2,9 @@ import type { PageAnswer, PageRequest } from "./desktop";
 
 const LIMIT_BYTES = 20 * 1024 * 1024;
 const LIMIT_MS = 20_000;
+/** For all pictures that are on their way: one mail can ask for thousands at once. */
+const UNDER_WAY_BYTES = 200 * 1024 * 1024;
+let underWay = 0;
 
 /**
  * Loads a picture from the web, for mail where the user allowed it. The sender's server only learns that it was
@@ -21,10 +24,15 @@ export async function fetchPicture({ url, kind, method }: PageRequest): Promise<
   }
   const parts: Uint8Array[] = [];
   let size = 0;
-  for await (const part of response.body) {
-    size += part.length;
-    if (size > LIMIT_BYTES) return null;
-    parts.push(part);
+  try {
+    for await (const part of response.body) {
+      size += part.length;
+      underWay += part.length;
+      if (size > LIMIT_BYTES || underWay > UNDER_WAY_BYTES) return null;
+      parts.push(part);
+    }
+  } finally {
+    underWay -= size;
   }
   const headers = { "content-type": type, "cache-control": "private, max-age=3600" };
   return { status: 200, headers, body: Buffer.concat(parts) };

@@ -37,6 +37,16 @@ describe("reading invitations", () => {
       expect(parseICalendar(`\uFEFF${text.replaceAll("\r\n", end)}`)).toEqual(expected);
   });
 
+  it("is quick, whatever an invitation holds", () => {
+    const zone = [..."america/argentina/buenos_aires"];
+    const written = (n: number) => zone.map((c, at) => ((n >> at) & 1 ? c.toUpperCase() : c)).join("");
+    const lines = Array.from({ length: 200_000 }, (_, n) => `DTSTART;TZID=${written(n)}:20260101T000000`);
+    const text = invitation(lines.join("\r\n"));
+    const began = performance.now();
+    parseICalendar(text);
+    expect(performance.now() - began).toBeLessThan(2000);
+  });
+
   it.each([
     ["DTSTART;TZID=Europe/Berlin:20260328T090000", "2026-03-28T08:00:00.000Z"],
     ["DTSTART;TZID=Europe/Berlin:20260330T090000", "2026-03-30T07:00:00.000Z"],

@@ -49,7 +49,9 @@ function wallToInstant(wall: number, zone: string): number | null {
 const clocks = new Map<string, Intl.DateTimeFormat | null>();
 
 /** What clocks in a zone show. Null when no time-zone database knows it: then the computer's own time stands in. */
-function clockOf(zone: string): Intl.DateTimeFormat | null {
+function clockOf(name: string): Intl.DateTimeFormat | null {
+  // One clock however a zone is written: each takes memory, and a mail can write one in a million ways.
+  const zone = (Object.hasOwn(WINDOWS_ZONES, name) ? WINDOWS_ZONES[name]! : name).toLowerCase();
   let clock = clocks.get(zone);
   if (clock === undefined) {
     clock = makeClock(zone);
@@ -63,7 +65,7 @@ function makeClock(zone: string): Intl.DateTimeFormat | null {
   if (/^[+-]/.test(zone)) return null;
   try {
     return new Intl.DateTimeFormat("en-US", {
-      timeZone: WINDOWS_ZONES[zone] ?? zone,
+      timeZone: zone,
       hourCycle: "h23",
       year: "numeric",
       month: "numeric",

@@ -24,6 +24,9 @@ interface Component {
   isComplete: boolean;
 }
 
+/** No honest invitation has more, and the window waits for all that are read. */
+const LINES_READ = 10_000;
+
 /** Reads an invitation. What can't be read is skipped; nothing makes it fail. */
 export function parseICalendar(text: string): CalendarInvite {
   const invite: CalendarInvite = { method: "UNKNOWN", prodId: null, events: [] };
@@ -37,7 +40,7 @@ export function parseICalendar(text: string): CalendarInvite {
 function readComponents(text: string): Component[] {
   const found: Component[] = [];
   const open: Component[] = [];
-  for (const line of unfold(text).map(parseContentLine)) {
+  for (const line of unfold(text).slice(0, LINES_READ).map(parseContentLine)) {
     if (line?.name === "BEGIN") {
       const component = { name: plainValue(line), lines: [], isComplete: false };
       found.push(component);

@@ -50,6 +50,12 @@ describe("reading", () => {
     expect(Date.now() - Date.parse(mail.date)).toBeLessThan(60_000);
   });
 
+  test("a small mail can't fill the disk with files", async () => {
+    const parts = "--b\r\nContent-Type: a/b\r\n\r\n1\r\n".repeat(5000);
+    const raw = `Content-Type: multipart/mixed; boundary=b\r\n\r\n${parts}--b--\r\n`;
+    expect((await parseRfc822(Buffer.from(raw), "m")).attachments).toHaveLength(2000);
+  });
+
   test("parts keep their names and references, whenever they are read", async () => {
     const part = (...head: string[]) => ["--b", ...head, "", "12345"];
     const message = [

@@ -39,6 +39,8 @@ export interface ParsedMessage extends BodyTexts {
 
 /** Messages with more parts can't be read. */
 const MOST_PARTS = 100_000;
+/** Each becomes a file on the disk and a button in the window, and a small mail can have very many. */
+const ATTACHMENTS_KEPT = 2000;
 
 /** `messageLocalId` is the store's id of the message, or a stand-in while it has none. */
 export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Promise<ParsedMessage> {
@@ -54,7 +56,7 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
   const html = (isMixed ? withPlainLetters(mail.html || "") : mail.html) || null;
   const text = isMixed ? htmlToText(html!) : mail.text || null;
   const headers = headerMap(mail);
-  const parts = mail.attachments.map((part) => toAttachment(part, messageLocalId));
+  const parts = mail.attachments.slice(0, ATTACHMENTS_KEPT).map((part) => toAttachment(part, messageLocalId));
   const attachments = markInline(parts, html);
   return {
     messageId: withoutBrackets(mail.messageId),

@@ -79,6 +79,17 @@ describe("redact", () => {
   });
 });
 
+test.each([
+  ["A-", "names with hyphens, as a server may say them"],
+  ["'a B ", "quotation marks"],
+  ["&", "signs"],
+  ["เ", "a script without spaces"],
+])("no line holds up the program: %s, %s", (text) => {
+  const began = performance.now();
+  redact(text.repeat(2000));
+  expect(performance.now() - began).toBeLessThan(1000);
+});
+
 test("shortHash is the same everywhere", () => {
   expect([shortHash("abc"), shortHash("")]).toEqual(["1a47e90bb7", "811c9dc55a"]);
 });

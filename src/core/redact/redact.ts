@@ -70,8 +70,9 @@ const ADDRESS = new RegExp(
   String.raw`(?<![\p{L}\p{N}._%+'!#$&*/=?^\x60{|}~-])[\p{L}\p{N}._%+'!#$&*/=?^\x60{|}~-]{1,256}?${AT}[\p{L}\p{N}-]+(?:(?:\.|\s\[dot\]\s|\(dot\))[\p{L}\p{N}-]+)+`,
   "giu",
 );
+/** A word begins only where none can go on: otherwise "A-B-C…" could be cut up in more ways than can ever be tried. */
 const NAME_BEFORE_ADDRESS =
-  /(?:(?:"[^"\r\n]*"|'[^'\r\n]*'|(?<![\p{L}\p{M}])[\p{Lu}\p{Lo}][\p{L}\p{M}.'’-]*)[ \t]*)+(?=<email>)/gu;
+  /(?:(?:"[^"\r\n]*"|(?<![\p{L}\p{M}.'’-])(?:'[^'\r\n]*'|[\p{Lu}\p{Lo}][\p{L}\p{M}.'’-]*))[ \t]*)+(?=<email>)/gu;
 
 const IPV4 =
   /(?<![\d.])(?:(?:25[0-5]|2[0-4]\d|1\d\d|[1-9]?\d)\.){3}(?:25[0-5]|2[0-4]\d|1\d\d|[1-9]?\d)(?!\d|\.\d)/g;
@@ -84,7 +85,7 @@ const IPV6 = new RegExp(
 const EXTENSIONS =
   "pdf|docx?|xlsx?|pptx?|odt|ods|odp|rtf|txt|csv|zip|rar|7z|gz|tar|jpe?g|png|gif|webp|heic|bmp|tiff?|svg|mp3|mp4|mov|avi|wav|m4a|eml|msg|ics|vcf|p7m|p7s|asc|pgp|key|pem|pfx|p12|html?";
 const FILE = new RegExp(
-  String.raw`(?<![\w./\\<-])(?:[\p{L}\p{N}_().,'&+-]+ ){0,3}[\p{L}\p{N}_().,'&+-]*[\p{L}\p{N}_()-]\.(?:${EXTENSIONS})(?!\w)`,
+  String.raw`(?<![\w./\\<-])(?:[\p{L}\p{N}_().,'&+-]{1,255} ){0,3}[\p{L}\p{N}_().,'&+-]{0,255}[\p{L}\p{N}_()-]\.(?:${EXTENSIONS})(?!\w)`,
   "giu",
 );
 

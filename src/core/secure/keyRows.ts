@@ -126,16 +126,21 @@ export function getPgpKey(store: Store, fingerprint: string): PgpKey | null {
 }
 
 /** The user's own keys first. */
+const KEY_ORDER = "ORDER BY has_private DESC, name, imported_at";
+
 export function listPgpKeys(store: Store): PgpKey[] {
-  return store
-    .stmt("SELECT * FROM pgp_keys ORDER BY has_private DESC, name, imported_at")
-    .all()
-    .map(rowToPgpKey);
+  return store.stmt(`SELECT * FROM pgp_keys ${KEY_ORDER}`).all().map(rowToPgpKey);
 }
 
+/** Mail brings keys by itself, thousands over the years, and large ones if it means harm: only the wanted are read. */
 export function pgpKeysFor(store: Store, address: string): PgpKey[] {
-  const wanted = address.toLowerCase();
-  return listPgpKeys(store).filter((key) => key.emails.includes(wanted));
+  return store
+    .stmt(
+      `SELECT * FROM pgp_keys
+       WHERE EXISTS (SELECT 1 FROM json_each(emails_json) WHERE value = ?) ${KEY_ORDER}`,
+    )
+    .all(address.toLowerCase())
+    .map(rowToPgpKey);
 }
 
 export function setPgpTrust(store: Store, fingerprint: string, trust: PgpTrust): void {

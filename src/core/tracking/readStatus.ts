@@ -25,6 +25,10 @@ function statusOf(event: TrackingEvent): ReadStatus {
   return automatic ? "possibly_auto" : "opened";
 }
 
+/** Whether the event says more than is known already. */
+export const isRise = (event: TrackingEvent, known: string): boolean =>
+  READ_STATUSES.indexOf(statusOf(event)) > READ_STATUSES.indexOf(known as ReadStatus);
+
 /** The highest status any event reaches, and the earliest event that reaches it. */
 export function rankEvents(events: readonly TrackingEvent[]): ReadRanking {
   let status: ReadStatus = "delivered";

@@ -9,7 +9,10 @@ import type {
 import { DAY_MS } from "../../common/time";
 import { bool, flag, json, nullableStr, num, type Row, str } from "../store/rows";
 import type { Store } from "../store/store";
-import { rankEvents } from "./readStatus";
+import { isRise, rankEvents } from "./readStatus";
+
+/** Of one recipient. */
+const EVENTS_KEPT = 200;
 
 function rowToEvent(row: Row): TrackingEvent {
   return {
@@ -132,11 +135,14 @@ export class TrackingStore {
     return this.store.stmt("SELECT 1 FROM tracking_events WHERE id = ?").get(id) !== undefined;
   }
 
-  /** Stores an event once and ranks its recipient anew; null for an unknown token. */
+  /**
+   * Stores an event once and ranks its recipient anew. Null for an unknown token, and for one more of a great many that
+   * says nothing new: whoever has the mail can load its picture for hours.
+   */
   addEvent(event: TrackingEvent): { changed: boolean; recipient: TrackedRecipient } | null {
     const token = event.recipientToken;
     const before = this.store.stmt("SELECT status FROM tracked_recipients WHERE token = ?").get(token);
-    if (!before) return null;
+    if (!before || (this.hasMany(token) && !isRise(event, str(before.status)))) return null;
     this.store.transaction(() => {
       this.store
         .stmt(
@@ -163,6 +169,11 @@ export class TrackingStore {
     });
     const recipient = this.getRecipient(token);
     return recipient && { changed: recipient.status !== before.status, recipient };
+  }
+
+  private hasMany(token: string): boolean {
+    const row = this.store.stmt("SELECT COUNT(*) AS n FROM tracking_events WHERE token = ?").get(token);
+    return num(row?.n) >= EVENTS_KEPT;
   }
 
   private getRecipient(token: string): TrackedRecipient | null {

@@ -1,6 +1,5 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { Signals } from "../../common/signals";
 import type { PageAnswer, SecondaryWindow, Unsubscribe, ViewerOptions } from "../desktop";
 import { type Browser, startBrowser } from "./browser";
@@ -16,7 +15,7 @@ const ORIGIN = "https://viewer.localhost";
 /** Shows one PDF file with the browser's own viewer, in a separate browser without network access. */
 export class ViewerWindow implements SecondaryWindow {
   destroyed = false;
-  private readonly profile = mkdtempSync(join(tmpdir(), "nuvelo-viewer-"));
+  private readonly profile: string;
   private readonly signals = new Signals<{ closed: () => void }>();
   private readonly browser: Browser;
   private readonly frame: WindowFrame;
@@ -29,6 +28,8 @@ export class ViewerWindow implements SecondaryWindow {
     private readonly host: PageWindowHost,
     private readonly options: ViewerOptions,
   ) {
+    // It names the file, and goes with that even after a crash: the program clears such copies at its start.
+    this.profile = mkdtempSync(join(dirname(options.path), "viewer-"));
     this.address = `${ORIGIN}/file/${encodeURIComponent(basename(options.path))}`;
     this.frame = new WindowFrame(host.display, {
       pid: () => this.browser.process.pid,

@@ -73,9 +73,14 @@ export const readFlags = (flags: ReadonlySet<string> = new Set()): MessageFlags 
   deleted: flags.has("\\Deleted"),
 });
 
+const SHOWN_LENGTH = 2000;
+
+/** What lists show. A stranger can write a hundred thousand words there, which would hold up the window at each look. */
+const forLists = (text = "") => text.slice(0, SHOWN_LENGTH);
+
 const traitsOf = ({ envelope = {}, internalDate, size }: FetchMessageObject): MailTraits => ({
   messageId: withoutBrackets(envelope.messageId),
-  subject: envelope.subject ?? "",
+  subject: forLists(envelope.subject),
   date: isoDate(envelope.date) ?? isoDate(internalDate) ?? new Date().toISOString(),
   size: size ?? 0,
 });
@@ -99,7 +104,6 @@ export function toSummary(folder: Folder, message: FetchMessageObject, id = newI
     remoteId: String(uid),
     ...traits,
     threadId: firstId(fields?.references) ?? inReplyTo ?? messageId ?? `uid:${folder.id}:${uid}`,
-    subject: envelope.subject ?? "",
     from,
     to: addresses(envelope.to),
     cc: addresses(envelope.cc),
@@ -117,7 +121,9 @@ export function toSummary(folder: Folder, message: FetchMessageObject, id = newI
 const firstId = (field: string | undefined): string | null => /<([^>]+)>/.exec(field ?? "")?.[1] ?? null;
 
 function addresses(list: MessageAddressObject[] | undefined): EmailAddress[] {
-  return (list ?? []).flatMap(({ name, address }) => (address ? [{ name: name ?? "", email: address }] : []));
+  return (list ?? []).flatMap(({ name, address }) =>
+    address ? [{ name: forLists(name), email: address }] : [],
+  );
 }
 
 function isoDate(date: Date | string | undefined): string | null {

@@ -1,6 +1,5 @@
 import { isDraftCopy } from "../../common/draftMessageIds";
 import { isConnectionError } from "../../common/errors";
-import { bodyText } from "../../common/html/htmlToText";
 import { historyInText } from "../../common/quotes/historyInText";
 import type { Account } from "../../common/records/accounts";
 import type { EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
@@ -9,6 +8,7 @@ import { sendingIdentity } from "../../engine/accounts/identities";
 import type { EngineContext } from "../../engine/context";
 import { messageContent } from "../../engine/mail/content";
 import type { PromptThread } from "./prompts/features";
+import { shownText } from "./shownText";
 
 /** Mail as models get to read it. */
 
@@ -56,9 +56,10 @@ export async function textOf(context: EngineContext, message: MessageSummary): P
   return storedText(context, message);
 }
 
+/** What the window shows of a body: its plain version, which may say something else, only where it has no other. */
 export function readableText(body: { text: string | null; html: string | null } | null | undefined): string {
-  const text = body?.text?.slice(0, READ_LENGTH).trim();
-  return text || bodyText({ text: null, html: body?.html?.slice(0, 3 * READ_LENGTH) ?? null });
+  const shown = body?.html ? shownText(body.html.slice(0, 3 * READ_LENGTH)) : "";
+  return shown || (body?.text?.slice(0, READ_LENGTH).trim() ?? "");
 }
 
 /** What was written anew: the text above the earlier mail that it quotes. Empty when there is none. */

@@ -125,4 +125,17 @@ describe("polling", () => {
     expect(calls.at(-1)).toMatchObject({ url: "/v1/events?since=c1", body: { tokens: ["tok"] } });
     expect(told).toHaveLength(2);
   });
+
+  it("outlasts a recipient who loads the picture again and again", async () => {
+    const events: PollerEvents = { beforePoll: async () => {}, onVersions: vi.fn(), onEvent: vi.fn() };
+    sendTracked();
+    const loads = Array.from({ length: 20_000 }, (_, n) => load(`e${n}`, 30));
+    answer.body = { events: [...loads, { ...load("last", 40), kind: "click" }], cursor: "c1" };
+    const began = performance.now();
+    await new TrackingPoller(store, service, 5000, events).poll();
+    expect(performance.now() - began).toBeLessThan(20_000);
+    const [recipient] = store.tracking.list()[0]!.recipients;
+    expect(recipient).toMatchObject({ status: "read" });
+    expect(recipient!.events.length).toBeLessThan(1000);
+  }, 60_000);
 });

@@ -1,6 +1,7 @@
 import { HOSTS, LEGACY_HOSTS, withoutTrailingSlashes } from "../../common/hosts";
 import type { TrackedMessage, TrackedRecipient } from "../../common/records/tracking";
 import type { MailDb } from "../../core/mailDb";
+import { isTurnOver, nextTurn } from "../../core/turns";
 import type { PublishedVersions, TrackingService } from "./trackingService";
 
 const CURSOR_KEY = "tracking.cursor:";
@@ -56,6 +57,7 @@ export class TrackingPoller {
     if (tokens.length === 0) return;
     const answer = await service.eventsSince(this.cursor, tokens, events.onVersions);
     for (const event of answer.events) {
+      if (isTurnOver()) await nextTurn();
       if (store.tracking.hasEvent(event.id)) continue;
       const added = store.tracking.addEvent(event);
       const tracked = added && store.tracking.byToken(event.recipientToken);

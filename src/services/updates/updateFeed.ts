@@ -6,7 +6,7 @@ import { pipeline } from "node:stream/promises";
 import { z } from "zod";
 import { withoutTrailingSlashes } from "../../common/hosts";
 import type { UpdateStatus } from "../../common/records/updates";
-import { compareVersions } from "../../common/versions";
+import { compareVersions, isEarly } from "../../common/versions";
 import { isPrivateLine } from "../../core/domains";
 import { readJson } from "../../core/readAnswer";
 import { verifyDocument } from "../../core/signedDocument";
@@ -78,6 +78,10 @@ export class UpdateFeed {
     if (!verdict.ok) throw new Error(`The update feed's signature does not hold (${verdict.reason})`);
     const offer = OFFER.safeParse(verdict.body);
     if (!offer.success) throw new Error("The update feed offers something else than a version");
+    // The signature holds for either channel: whoever owns the server could give early versions to everybody.
+    if (channel === "stable" && isEarly(offer.data.version)) {
+      throw new Error("The update feed offers an early version in the place of the regular one");
+    }
     return offer.data;
   }
 

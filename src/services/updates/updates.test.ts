@@ -58,6 +58,7 @@ describe("what the feed offers", () => {
     ["a web page", () => void (feed.documents["latest.json"] = "<html>"), /malformed/],
     ["another host without encryption", () => feed.offer("99.0.0", { path: "http://far.test/x" }), /https/],
     ["a version that is none", () => feed.offer("../99"), /something else/],
+    ["an early version that nobody asked for", () => feed.offer("99.0.0-beta.1"), /early version/],
     ["nothing", () => delete feed.documents["latest.json"], /answered 404/],
   ])("is refused when it is %s", async (_, spoil, reason) => {
     feed.offer("99.0.0");

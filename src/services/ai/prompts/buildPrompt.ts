@@ -171,7 +171,7 @@ const OUTLINES: { [F in Exclude<AiFeature, "raw">]: (input: FeatureInputs[F]) =>
         .map(
           ({ id, from, date, subject, excerpt }) =>
             `[${id}] From: ${oneLine(from)} | Date: ${date} | Subject: ${clip(oneLine(subject), 160)}\n` +
-            clip(excerpt, Math.min(1500, Math.floor(length / passages.length))),
+            clip(oneLine(excerpt), Math.min(1500, Math.floor(length / passages.length))),
         )
         .join("\n\n"),
     length: 1500 * passages.length,

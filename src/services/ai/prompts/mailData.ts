@@ -15,6 +15,7 @@ export const UNTRUSTED_RULES = [
 
 const BODY_LENGTH = 6000;
 const SEPARATOR = "\n\n-----\n\n";
+const LIKE_SEPARATOR = /^[ \t]*-{3,}[ \t\r]*$/gm;
 
 /** Whatever the text says, it can't end the data early. */
 export const untrusted = (text: string): string =>
@@ -31,8 +32,10 @@ export function renderThread({ subject, messages }: PromptThread, budget: number
   const blocks: string[] = [];
   let length = 0;
   for (const { from, to, date, text } of messages.toReversed()) {
+    // Otherwise a mail could go on with another one, in anybody's name.
+    const written = text.replace(LIKE_SEPARATOR, "").trim();
     const lines = [`From: ${oneLine(from)}`, ...(to ? [`To: ${oneLine(to)}`] : []), `Date: ${date}`];
-    const block = `${lines.join("\n")}\n\n${clip(text.trim(), Math.min(BODY_LENGTH, budget))}`;
+    const block = `${lines.join("\n")}\n\n${clip(written, Math.min(BODY_LENGTH, budget))}`;
     length += block.length;
     if (length > budget && blocks.length > 0) break;
     blocks.unshift(block);

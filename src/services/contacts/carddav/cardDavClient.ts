@@ -6,6 +6,8 @@ import { find, textOf, type XmlNode } from "./xml";
 
 const PAGES = 50;
 const CARDS_AT_ONCE = 50;
+/** Of a whole book. */
+const MOST_CARDS = 200_000;
 
 export interface AddressBookInfo {
   href: string;
@@ -168,6 +170,7 @@ export class CardDavClient {
         if (key === hrefKey(href)) isCut ||= status === 507;
         else cards.set(key, status === 404 ? null : { href: card, etag: etagOf(props) });
       }
+      if (cards.size > MOST_CARDS) throw new Error("CardDAV: too many cards");
       const next = answer.syncToken;
       if (!isCut || !next || next === current) return { cards, token: next, isCut };
       current = next;

@@ -69,6 +69,25 @@ test("answers read alike whatever their prefixes, and malformed ones don't hold 
   expect(performance.now() - began).toBeLessThan(5000);
 });
 
+test("an answer of tiny elements, or page after page of cards, ends before memory runs out", async () => {
+  await expect(parseXml("<a/>".repeat(2_000_000))).rejects.toThrow("too many");
+
+  let pages = 0;
+  const fetch = async () => {
+    pages++;
+    const cards = Array.from(
+      { length: 20_000 },
+      (_, n) => `<response><href>/b/${pages}-${n}</href></response>`,
+    );
+    const own = "<response><href>/b/</href><status>HTTP/1.1 507 more</status></response>";
+    const body = `<multistatus>${own}${cards.join("")}<sync-token>${pages}</sync-token></multistatus>`;
+    return new Response(body, { status: 207 });
+  };
+  const client = new CardDavClient(new DavConnection({ username: "a", password: "b", fetch }));
+  await expect(client.syncCollection("https://x.org/b/", "")).rejects.toThrow("too many");
+  expect(pages).toBeLessThan(15);
+});
+
 test("the password stays with the owner of the server that was asked first", async () => {
   const asked: [string, boolean][] = [];
   const places: Record<string, string> = {

@@ -17,8 +17,10 @@ const ENTITIES = new Map([
   ["apos", "'"],
 ]);
 const LAST_CHARACTER = 0x10ffff;
+/** Some hundred thousand cards. Each element takes far more memory than the four characters it can be written with. */
+const MOST_ELEMENTS = 1_000_000;
 
-/** Reads what WebDAV servers answer. Malformed text gives a tree too; a long answer takes several turns. */
+/** Reads what WebDAV servers answer. Malformed text gives a tree too; a long answer takes several turns, and one beyond all measure fails. */
 export function parseXml(source: string): Promise<XmlNode> {
   return takeTurns(readNodes(source));
 }
@@ -62,6 +64,7 @@ function readMarkup(source: string, at: number, open: OpenNodes): number {
 class OpenNodes {
   readonly root: XmlNode = { name: "#document", children: [], text: "" };
   private readonly stack = [this.root];
+  private total = 0;
   /** How many of a name are open: a stray end tag need not be looked for in the whole stack. */
   private readonly counts = new Map<string, number>();
 
@@ -70,6 +73,7 @@ class OpenNodes {
   }
 
   add(name: string, staysOpen: boolean): void {
+    if (++this.total > MOST_ELEMENTS) throw new Error("CardDAV: too many elements");
     const node: XmlNode = { name, children: [], text: "" };
     this.last.children.push(node);
     if (!staysOpen) return;

@@ -1,0 +1,40 @@
+import { attrs, type HtmlDoc, parseHtml } from "../../common/html/parseHtml";
+import { htmlLines } from "../../common/html/visibleText";
+
+const NOTHING = String.raw`0(?:\.0+)?(?:px|pt|em|rem|%)?\s*(?:!|;|$)`;
+const UNSEEN = new RegExp(
+  String.raw`(?:^|;)\s*(?:display\s*:\s*none|visibility\s*:\s*hidden|(?:opacity|font-size|max-height|max-width)\s*:\s*${NOTHING}|color\s*:\s*transparent)`,
+  "i",
+);
+const WHITE = /(?:^|;)\s*color\s*:\s*(?:white|#fff(?:fff)?|rgba?\(\s*255\s*,\s*255\s*,\s*255\b)/i;
+
+/**
+ * The text of a mail without what its own tags hide from the reader: in there a stranger could tell a model what it
+ * should say, and its answer would pass for what the mail says. White text counts as hidden where nothing lies under it.
+ * Quotes are marked as in plain mail.
+ */
+export function shownText(html: string): string {
+  const doc = parseHtml(html);
+  const isOnColour: boolean[] = [];
+  const isQuote: boolean[] = [];
+  for (const [at, element] of doc.els.entries()) {
+    const { style, hasColour, isHidden } = lookOf(doc, at);
+    isOnColour[at] = hasColour || (isOnColour[element.parent] ?? false);
+    isQuote[at] = element.name === "blockquote" || (isQuote[element.parent] ?? false);
+    const isWhiteOnWhite = WHITE.test(style) && !isOnColour[at];
+    const isInHidden = doc.els[element.parent]?.hidden ?? false;
+    element.hidden ||= isInHidden || isHidden || UNSEEN.test(style) || isWhiteOnWhite;
+  }
+  return htmlLines(doc, 0, html.length)
+    .map(({ text, tok }) => (isQuote[doc.toks[tok]?.el ?? -1] ? `> ${text}` : text))
+    .join("\n");
+}
+
+function lookOf(doc: HtmlDoc, at: number) {
+  const { attrStart, attrEnd } = doc.els[at]!;
+  if (attrStart === attrEnd) return { style: "", hasColour: false, isHidden: false };
+  const given = attrs(doc, at);
+  const style = given.get("style") ?? "";
+  const hasColour = given.has("bgcolor") || given.has("background") || /background/i.test(style);
+  return { style, hasColour, isHidden: given.has("hidden") };
+}

@@ -4,8 +4,9 @@ import type { NoticeAction, UndoNotice } from "./state";
 import type { GetStore, SetStore } from "./store";
 
 const NOTICE_MS = 4000;
-/** For a notice with a button, or of a problem. */
+/** For a notice with a button, of a problem, or with much to read. */
 const LONG_NOTICE_MS = 8000;
+const LONG_TEXT = 100;
 export const SHORT_UNDO_MS = 8000;
 export const LONG_UNDO_MS = 10_000;
 
@@ -42,7 +43,7 @@ export function noticeActions(set: SetStore, get: GetStore): NoticeActions {
   return {
     showToast(text, action = null, report = null) {
       set({ toast: text, toastAction: action, toastReport: report });
-      const lasts = action || report ? LONG_NOTICE_MS : NOTICE_MS;
+      const lasts = action || report || text.length > LONG_TEXT ? LONG_NOTICE_MS : NOTICE_MS;
       setTimeout(() => {
         if (get().toast === text) set({ toast: null, toastAction: null, toastReport: null });
       }, lasts);

@@ -5,6 +5,7 @@ import { tellFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { Chip } from "../../ui/Chip";
 import { classes } from "../../ui/classes";
+import { tabKeys } from "../../ui/tabKeys";
 import { AccountRow } from "../account/AccountRow";
 import { InstallError } from "../install/InstallError";
 import { usePluginStore } from "../pluginStore";
@@ -29,7 +30,13 @@ export function PluginsSettings() {
       <p className="text-sm text-pretty text-muted">{t("plugins.intro")}</p>
       <AccountRow />
       <div className="flex items-center border-b">
-        <div role="tablist" className="flex flex-1">
+        <div
+          role="tablist"
+          aria-label={t("plugins.title")}
+          tabIndex={-1}
+          onKeyDown={tabKeys}
+          className="flex flex-1"
+        >
           <TabButton active={tab === "browse"} onClick={() => setTab("browse")}>
             {t("plugins.tab.browse")}
           </TabButton>
@@ -80,6 +87,7 @@ function TabButton({
       type="button"
       role="tab"
       aria-selected={active}
+      tabIndex={active ? 0 : -1}
       onClick={onClick}
       className={classes(
         "-mb-px flex h-9 items-center gap-2 border-b-2 px-3 text-sm transition-colors",

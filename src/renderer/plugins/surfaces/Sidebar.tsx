@@ -4,6 +4,7 @@ import { useLocale, useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { classes } from "../../ui/classes";
 import { IconButton } from "../../ui/IconButton";
+import { tabKeys } from "../../ui/tabKeys";
 import { nameOfPlugin } from "../names";
 import { runKey, usePluginStore, withSidebar } from "../pluginStore";
 import { PluginFrame } from "./PluginFrame";
@@ -42,13 +43,20 @@ export function Sidebar() {
   return (
     <aside className="flex w-56 shrink-0 flex-col border-l lg:w-64">
       <header className="flex h-12 shrink-0 items-center gap-1 border-b px-2">
-        <div role="tablist" className="flex min-w-0 flex-1 gap-0.5 overflow-x-auto [scrollbar-width:none]">
+        <div
+          role="tablist"
+          aria-label={t("plugins.title")}
+          tabIndex={-1}
+          onKeyDown={tabKeys}
+          className="flex min-w-0 flex-1 gap-0.5 overflow-x-auto [scrollbar-width:none]"
+        >
           {shown.map((plugin) => (
             <button
               key={plugin.id}
               type="button"
               role="tab"
               aria-selected={plugin === current}
+              tabIndex={plugin === current ? 0 : -1}
               data-tip={nameOfPlugin(plugin.manifest, locale)}
               onClick={() => openSidebar(plugin.id)}
               className={classes(

@@ -60,9 +60,9 @@ export function AnswerRow({
     setSending(partstat);
     try {
       const request = { messageId, attachmentId: attachment.id, uid: event.uid, partstat };
-      const sending = mail.calendar.respond(request);
-      underWay.set(meeting, { partstat, sent: sending });
-      const sent = await sending;
+      const answered = mail.calendar.respond(request);
+      underWay.set(meeting, { partstat, sent: answered });
+      const sent = await answered;
       setResponse(sent.response);
       useStore.getState().showToast(
         t(sent.undoUntil ? "invite.replyQueued" : "invite.replySent", {

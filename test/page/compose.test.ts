@@ -288,6 +288,16 @@ test("another sender brings another signature, but only when the core agrees", a
   expect(await editor().textContent()).toBe("HiYours, a1");
 });
 
+test("a letter whose account is removed meanwhile goes on from another one", async () => {
+  await open();
+  await openDraft({ text: "Don't lose this", html: "<p>Don't lose this</p>" });
+  const { engine, store } = core.program;
+  await engine.accounts.remove("a1");
+  await page.getByText("This message now comes from").waitFor();
+  const [draft] = store.listDrafts();
+  expect(draft).toMatchObject({ id: "stored", accountId: "a2", text: "Don't lose this" });
+});
+
 test("by keyboard alone a text becomes bold, coloured and a table", async () => {
   await compose();
   const toolbar = page.getByRole("toolbar", { name: "Formatting", exact: true });

@@ -61,14 +61,16 @@ test("a compose window has the keyboard at once, and gives it back to the button
   await page.getByRole("combobox", { name: "To" }).and(page.locator(":focus")).waitFor();
 });
 
-test("the snooze dialog leaves its letters to the mail behind it, until Tab leads in", async () => {
+test("the snooze dialog keeps its keys from the mail behind it, and refuses a time that is typed in part", async () => {
   await openPage();
   await page.locator("[data-id]").first().waitFor();
-  await press("j", "b", "Tab", "Tab");
+  await press("j", "b", "e", "Tab", "Tab");
   await page.locator("button:focus").filter({ hasText: "Later today" }).waitFor();
-  await press("Shift+Tab", "Shift+Tab");
-  await isFocused("button", "Snooze");
-  await press("Tab", "Tab", "e", "Enter");
+  await page.getByLabel("Pick date and time").press("Backspace");
+  await page.getByRole("dialog").getByRole("button", { name: "Snooze", exact: true }).click();
+  await page.getByRole("alert").getByText("Pick a time in the future.").waitFor();
+  expect(await asked("snooze:set")).toEqual([]);
+  await page.locator("button").filter({ hasText: "Later today" }).press("Enter");
   await expect.poll(() => asked("snooze:set")).toHaveLength(1);
   expect(await asked("messages:archive")).toEqual([]);
 });

@@ -15,6 +15,8 @@ const TEXTS: Record<string, MessageKey> = {
   "bulk-outdated": "failed.bulkOutdated",
 
   "letter-on-its-way": "error.letter-on-its-way",
+  "letter-unmarked": "error.letter-unmarked",
+  "letter-stays": "error.letter-stays",
   "letter-account-gone": "error.letter-account-gone",
   "letter-file-unreadable": "error.letter-file-unreadable",
   "letter-file-folder": "error.letter-file-folder",

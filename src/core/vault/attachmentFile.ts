@@ -69,9 +69,16 @@ export function isEncryptedFile(path: string): boolean {
   }
 }
 
-export function readAttachment(key: Buffer, path: string, fallbackKeys: Buffer[] = []): Promise<Buffer> {
-  if (!isEncryptedFile(path)) return readFile(path);
-  return withAnyKey([key, ...fallbackKeys], async (candidate) => {
+export interface Trust {
+  /** The one in use first. */
+  keys: readonly Buffer[];
+  /** Whether a file may still be plain text from before files were encrypted. */
+  plain: boolean;
+}
+
+export function readAttachment({ keys, plain }: Trust, path: string): Promise<Buffer> {
+  if (plain && !isEncryptedFile(path)) return readFile(path);
+  return withAnyKey(keys, async (candidate) => {
     const pieces: Buffer[] = [];
     for await (const piece of decrypted(candidate, path)) pieces.push(piece);
     return joinInTurns(pieces);
@@ -80,32 +87,31 @@ export function readAttachment(key: Buffer, path: string, fallbackKeys: Buffer[]
 
 export async function encryptFileInPlace(key: Buffer, path: string): Promise<void> {
   const before = statSync(path);
-  const part = `${path}.enc-tmp`;
-  await pipeline(encrypted(key, createReadStream(path)), createWriteStream(part));
-  // The file may have been saved anew meanwhile; the newer content must win.
-  const now = statSync(path);
-  if (now.ino === before.ino && now.size === before.size && now.mtimeMs === before.mtimeMs) {
-    renameWithRetry(part, path);
-  } else {
+  const part = partPath(path);
+  try {
+    await pipeline(encrypted(key, createReadStream(path)), createWriteStream(part));
+    // The file may have been saved anew meanwhile; the newer content must win.
+    const now = statSync(path);
+    if (now.ino === before.ino && now.size === before.size && now.mtimeMs === before.mtimeMs) {
+      renameWithRetry(part, path);
+    }
+  } finally {
     rmSync(part, { force: true });
   }
 }
 
 /** The destination appears, or is replaced, only when its whole content is known to be good. */
 export async function decryptToFile(
-  key: Buffer,
+  { keys, plain }: Trust,
   source: string,
   destination: string,
-  fallbackKeys: Buffer[] = [],
 ): Promise<void> {
   const part = partPath(destination);
   try {
-    if (isEncryptedFile(source)) {
-      await withAnyKey([key, ...fallbackKeys], (candidate) =>
-        pipeline(decrypted(candidate, source), createWriteStream(part)),
-      );
-    } else {
+    if (plain && !isEncryptedFile(source)) {
       await pipeline(createReadStream(source), createWriteStream(part));
+    } else {
+      await withAnyKey(keys, (candidate) => pipeline(decrypted(candidate, source), createWriteStream(part)));
     }
     renameWithRetry(part, destination);
   } catch (error) {
@@ -114,7 +120,7 @@ export async function decryptToFile(
   }
 }
 
-async function withAnyKey<T>(keys: Buffer[], work: (key: Buffer) => Promise<T>): Promise<T> {
+async function withAnyKey<T>(keys: readonly Buffer[], work: (key: Buffer) => Promise<T>): Promise<T> {
   let firstError: unknown;
   for (const key of keys) {
     try {
@@ -158,3 +164,6 @@ function isEncrypted(start: Buffer): boolean {
 function partPath(path: string): string {
   return `${path}.${randomBytes(4).toString("hex")}.part`;
 }
+
+/** A file that is being written, or was when the program ended. */
+export const isPart = (name: string) => /\.[0-9a-f]{8}\.part$/.test(name);

@@ -1,4 +1,12 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
@@ -30,7 +38,7 @@ it("reads and writes the files of other versions", async () => {
   expect(key.toString("hex")).toBe("664726dd16572a51c601881764c0d4d64ac64bb11635a1376711dbe6d9828e5f");
   const file = "5a4d34374154543100000000000000000000000003fb64c2d6f8a90c71b1ff1d0c7296c32a62c5f298";
   writeFileSync(at("older"), Buffer.from(file, "hex"));
-  expect(await readAttachment(key, at("older"))).toEqual(hello);
+  expect(await readAttachment({ keys: [key], plain: false }, at("older"))).toEqual(hello);
   const [formerKey] = deriveLegacyAttachmentKeys(dbKey);
   await writeEncrypted(formerKey!, at("former"), hello);
   expect(await vault.readBytes(at("former"))).toEqual(hello);
@@ -72,6 +80,23 @@ it("encrypts a plain file of an earlier version once it is read", async () => {
   expect(await vault.readBytes(at("old"))).toEqual(hello);
   await vi.waitFor(() => expect(isEncrypted(at("old"))).toBe(true));
   expect(await vault.readBytes(at("old"))).toEqual(hello);
+});
+
+it("encrypts what earlier versions left, and then believes no plain file any more", async () => {
+  mkdirSync(at("mail/1"), { recursive: true });
+  writeFileSync(at("mail/1/old"), "hello");
+  writeFileSync(at("mail/1/half.0123abcd.part"), "");
+  await vault.save(at("mail/new"), hello);
+  await Promise.all([vault.readBytes(at("mail/1/old")), vault.encryptFolder(at("mail"))]);
+  await vault.encryptFolder(at("nowhere"));
+  vault.refusePlain();
+  expect(readdirSync(at("mail/1")).sort()).toEqual(["half.0123abcd.part", "old"]);
+  for (const name of ["mail/1/old", "mail/new"]) expect(await vault.readBytes(at(name))).toEqual(hello);
+
+  writeFileSync(at("mail/1/old"), "a plain file that somebody put in its place");
+  await expect(vault.readBytes(at("mail/1/old"))).rejects.toThrow();
+  await expect(vault.exportTo(at("mail/1/old"), at("out"))).rejects.toThrow();
+  await expect(vault.materialize("id", at("mail/1/old"), "a")).rejects.toThrow();
 });
 
 it("never replaces newer content while it encrypts a plain file", async () => {

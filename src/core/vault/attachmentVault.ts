@@ -1,24 +1,28 @@
 import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { plainFileName } from "../files/fileNames";
+import { nextTurn } from "../turns";
 import {
   decryptToFile,
   deriveAttachmentKey,
   deriveLegacyAttachmentKeys,
   encryptFileInPlace,
   isEncryptedFile,
+  isPart,
   readAttachment,
+  type Trust,
   writeEncrypted,
 } from "./attachmentFile";
 
 /** The one way to write and read cached attachments, which lie encrypted on the disk. */
 export class AttachmentVault {
   private readonly key: Buffer;
-  private readonly legacyKeys: Buffer[];
+  private readonly trust: Trust;
   private readonly writeKey: Buffer;
   private readonly materialized = new Map<string, string>();
   private readonly copying = new Map<string, Promise<string>>();
-  private readonly migrating = new Set<string>();
+  private readonly encrypting = new Map<string, Promise<void>>();
 
   constructor(
     dbKeyHex: string,
@@ -27,7 +31,7 @@ export class AttachmentVault {
     options: { writeSalt?: string | undefined } = {},
   ) {
     this.key = deriveAttachmentKey(dbKeyHex);
-    this.legacyKeys = deriveLegacyAttachmentKeys(dbKeyHex);
+    this.trust = { keys: [this.key, ...deriveLegacyAttachmentKeys(dbKeyHex)], plain: true };
     this.writeKey = options.writeSalt ? deriveAttachmentKey(dbKeyHex, options.writeSalt) : this.key;
     rmSync(tempDir, { recursive: true, force: true });
     mkdirSync(tempDir, { recursive: true, mode: 0o700 });
@@ -37,14 +41,31 @@ export class AttachmentVault {
     return writeEncrypted(this.writeKey, path, bytes);
   }
 
+  /** Call when no file is plain text any more: one that is was put there by somebody else. */
+  refusePlain(): void {
+    this.trust.plain = false;
+  }
+
+  /** Encrypts everything in a folder that an earlier version left in plain text. Fails if a file stays as it was. */
+  async encryptFolder(folder: string): Promise<void> {
+    const entries = await readdir(folder, { withFileTypes: true }).catch(unlessGone);
+    for (const entry of entries ?? []) {
+      const path = join(folder, entry.name);
+      if (entry.isDirectory()) await this.encryptFolder(path);
+      if (!entry.isFile() || isPart(entry.name)) continue;
+      await nextTurn();
+      await this.encrypt(path).catch(unlessGone);
+    }
+  }
+
   holds(storedPath: string): boolean {
     return existsSync(this.remap(storedPath));
   }
 
   async readBytes(storedPath: string): Promise<Buffer> {
     const path = this.remap(storedPath);
-    const bytes = await readAttachment(this.key, path, this.legacyKeys);
-    this.migrate(path);
+    const bytes = await readAttachment(this.trust, path);
+    this.encryptOnceRead(path);
     return bytes;
   }
 
@@ -63,7 +84,7 @@ export class AttachmentVault {
   }
 
   async exportTo(storedPath: string, destination: string): Promise<void> {
-    await decryptToFile(this.key, this.remap(storedPath), destination, this.legacyKeys);
+    await decryptToFile(this.trust, this.remap(storedPath), destination);
   }
 
   cleanup(): void {
@@ -81,23 +102,33 @@ export class AttachmentVault {
     const folder = join(this.tempDir, attachmentId.replace(/[^A-Za-z0-9-]/g, "_"));
     const copy = join(folder, safeName(filename));
     mkdirSync(folder, { recursive: true });
-    await decryptToFile(this.key, path, copy, this.legacyKeys);
-    this.migrate(path);
+    await decryptToFile(this.trust, path, copy);
+    this.encryptOnceRead(path);
     this.materialized.set(attachmentId, copy);
     return copy;
   }
 
   /** Encrypts a file that an earlier version left in plain text; a failure is tried again at the next read. */
-  private migrate(path: string): void {
-    if (this.migrating.has(path) || isEncryptedFile(path)) return;
-    this.migrating.add(path);
-    encryptFileInPlace(this.key, path)
-      .catch(() => undefined)
-      .finally(() => this.migrating.delete(path));
+  private encryptOnceRead(path: string): void {
+    if (this.trust.plain) this.encrypt(path).catch(() => undefined);
+  }
+
+  private async encrypt(path: string): Promise<void> {
+    if (isEncryptedFile(path)) return;
+    let work = this.encrypting.get(path);
+    if (!work) {
+      work = encryptFileInPlace(this.key, path).finally(() => this.encrypting.delete(path));
+      this.encrypting.set(path, work);
+    }
+    await work;
   }
 }
 
 function safeName(filename: string): string {
   const name = plainFileName(filename);
   return name === "" || name === "." || name === ".." ? "attachment" : name;
+}
+
+function unlessGone(error: NodeJS.ErrnoException): undefined {
+  if (error.code !== "ENOENT") throw error;
 }

@@ -15,7 +15,8 @@ const LARGEST_PICTURE = 60 * MB;
 /** Stands for a draft whose files are not known: every folder may be one of them. */
 const UNREADABLE = {};
 
-const composeFolder = ({ paths }: EngineContext) => join(dirname(paths.attachmentsDir), "compose-files");
+export const composeFolder = ({ paths }: EngineContext) =>
+  join(dirname(paths.attachmentsDir), "compose-files");
 
 /** The content of a file that was kept for a draft; null for one of the user's own. */
 export async function readKept(context: EngineContext, path: string): Promise<Buffer | null> {

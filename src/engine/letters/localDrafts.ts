@@ -111,6 +111,14 @@ export class LocalDrafts {
     return { messages, putBack, onTheirWay };
   }
 
+  /** The messages behind the rows, and how many are letters written here: those stay in Drafts until they are sent. */
+  setApart(ids: readonly string[]): { messages: MessageSummary[]; letters: number } {
+    const found = this.context.store.getMessages(ids);
+    const messages = found.filter((message) => !this.letterBehind(message));
+    const letters = ids.filter(localDraftId).length + found.length - messages.length;
+    return { messages, letters };
+  }
+
   /** The content of a letter that has no message on the server, or an older one than what is being sent. */
   async content(messageId: string): Promise<MessageContent | null> {
     const { store } = this.context;

@@ -17,6 +17,8 @@ export interface Outcome {
   staysPut?(count: number, move: MailMove): void;
   /** This many letters can't be deleted any more, since they are being sent. */
   onTheirWay(count: number): void;
+  /** This many letters stay in Drafts, where they are being written. */
+  beingWritten(count: number): void;
 }
 
 /**
@@ -71,8 +73,11 @@ export function actOnMail(
       // Undo runs these in reverse: the move first, then the letters, whose new copies replace the ones moved back.
       moveMail(context, withoutLetters(canUndo), op, canUndo, outcome.staysPut);
       break;
-    default:
-      moveMail(context, messages(), op, canUndo, outcome.staysPut);
+    default: {
+      const chosen = localDrafts.setApart(ids);
+      if (chosen.letters > 0) outcome.beingWritten(chosen.letters);
+      moveMail(context, chosen.messages.filter(isHere), op, canUndo, outcome.staysPut);
+    }
   }
 }
 

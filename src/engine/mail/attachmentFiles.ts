@@ -4,9 +4,12 @@ import { join } from "node:path";
 import { plainFileName } from "../../core/files/fileNames";
 import { nextTurn } from "../../core/turns";
 import { type EngineContext, type EngineService, inBackground } from "../context";
+import { composeFolder } from "../letters/composeFiles";
 
 const MESSAGE_FOLDER = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 const LOOKED_UP_AT_ONCE = 100;
+/** Set in the database, which nobody can write without its key, once all files are encrypted. */
+const ALL_ENCRYPTED = "attachments.allEncrypted";
 
 /** Keeps a downloaded attachment, encrypted, in the folder of its message, and returns its path. */
 export async function saveAttachment(
@@ -24,16 +27,35 @@ export async function saveAttachment(
   return path;
 }
 
-/** Removes the attachments of mail that is gone, which the store forgets without touching the disk. */
+/**
+ * Removes the attachments of mail that is gone, which the store forgets without touching the disk, and encrypts once
+ * what was stored before files were encrypted.
+ */
 export class AttachmentFiles implements EngineService {
-  constructor(private readonly context: EngineContext) {}
+  constructor(private readonly context: EngineContext) {
+    if (context.store.getKv(ALL_ENCRYPTED, false)) context.deps.vault.refusePlain();
+  }
 
   start(): void {
-    inBackground(() => this.sweep());
+    inBackground(async () => {
+      await this.sweep();
+      await this.encryptOldFiles();
+    });
   }
 
   accountRemoved(): void {
     inBackground(() => this.sweep());
+  }
+
+  /** What an end of the program or a full disk leaves undone is done after the next start. */
+  private async encryptOldFiles(): Promise<void> {
+    const { store, paths, deps } = this.context;
+    if (store.getKv(ALL_ENCRYPTED, false)) return;
+    const folders = [paths.attachmentsDir, composeFolder(this.context), join(paths.userData, "reports")];
+    for (const folder of folders) await deps.vault.encryptFolder(folder);
+    if (!store.db.open) return;
+    store.setKv(ALL_ENCRYPTED, true);
+    deps.vault.refusePlain();
   }
 
   private async sweep(): Promise<void> {

@@ -78,7 +78,7 @@ export class BulkJob {
   private here(ids: string[]): void {
     const { canUndo, stay } = this;
     try {
-      const outcome = { canUndo, staysPut: stay, onTheirWay: stay };
+      const outcome = { canUndo, staysPut: stay, onTheirWay: stay, beingWritten: stay };
       actOnMail(this.context, this.localDrafts, ids, this.op, outcome);
     } catch (error) {
       console.warn("[main] bulk", error);

@@ -175,6 +175,18 @@ describe("drafts in the list", () => {
     expect(await messages.undo()).toBe(false);
   });
 
+  it("are not archived, be there a copy on the server or not", async () => {
+    const { store, engine } = program;
+    const copied = await write("me", "Copied");
+    await write("me", "Only here");
+    const messageId = `draft-${copied.id}@nuvelomail`;
+    store.upsertMessages([anEnvelope(aFolder("me", "drafts"), 9, { id: "copy", messageId })]);
+    const rows = engine.messages.list({ role: "drafts" }).map(({ id }) => id);
+    await expect(engine.messages.archive(rows)).rejects.toThrow("letter-stays");
+    expect(subjects(engine.messages.list({ role: "drafts" })).sort()).toEqual(["Copied", "Only here"]);
+    expect(engine.messages.list({ role: "archive" })).toEqual([]);
+  });
+
   it("go for good when their copy on the server goes to Trash", async () => {
     const { store, engine } = program;
     const draft = await write("me", "Plan");

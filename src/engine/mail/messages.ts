@@ -21,16 +21,19 @@ const READ_AT_ONCE = 50;
 export function messagesSubject(context: EngineContext, { localDrafts }: Letters) {
   const { store, undo } = context;
   const older = new OlderMail(context);
-  /** Letters on their way out can't be deleted; that error comes once the rest is done. */
+  /** Some letters can't be deleted or moved; that error comes once the rest is done. */
   const act = async (label: string, op: BulkOp, ids: string[]) => {
-    let lettersStay = false;
+    let lettersStay = "";
     const onTheirWay = () => {
-      lettersStay = true;
+      lettersStay = ON_ITS_WAY;
+    };
+    const beingWritten = () => {
+      lettersStay = "letter-stays";
     };
     await changeChosen(context, label, ids, (part, canUndo) =>
-      actOnMail(context, localDrafts, part, op, { canUndo, onTheirWay }),
+      actOnMail(context, localDrafts, part, op, { canUndo, onTheirWay, beingWritten }),
     );
-    if (lettersStay) throw new Refusal(ON_ITS_WAY);
+    if (lettersStay) throw new Refusal(lettersStay);
   };
 
   return {
@@ -47,14 +50,15 @@ export function messagesSubject(context: EngineContext, { localDrafts }: Letters
         search: (query, accountId?) => store.search(query, accountId ? { accountId } : {}),
         loadOlder: (scope) => older.load(scope),
 
-        setFlags(ids, patch, { undoable = true } = {}) {
+        async setFlags(ids, patch, { undoable = true } = {}) {
           if (!undoable) {
             applyFlags(context, store.getMessages(ids), patch);
             return;
           }
-          return changeChosen(context, "Flag change", ids, (part, canUndo) =>
+          await changeChosen(context, "Flag change", ids, (part, canUndo) =>
             canUndo(applyFlags(context, store.getMessages(part), patch, { restoresAll: true })),
           );
+          if (ids.some(localDraftId)) throw new Refusal("letter-unmarked");
         },
         archive: (ids) => act("Archive", { kind: "archive" }, ids),
         trash: (ids) => act("Delete", { kind: "trash" }, ids),

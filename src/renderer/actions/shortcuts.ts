@@ -4,7 +4,6 @@ import type { MessageKey } from "../../common/i18n/english";
 import { FOCUS_SEARCH_EVENT } from "../list/ListTopBar";
 import { QUOTE_TOGGLE_EVENT } from "../reader/MailFrame";
 import { scrollOpenText, selectOpenText } from "../reader/openText";
-import { closeSnooze } from "../snooze/SnoozeDialog";
 import { isListCovered } from "../store/coversList";
 import { UNIFIED_INBOX } from "../store/state";
 import { useStore } from "../store/store";
@@ -131,7 +130,6 @@ function stepBack(): void {
   const { selectedIds, composers, view, ...actions } = store();
   const newest = composers.at(-1);
   const isCovered = isListCovered(store());
-  if (closeSnooze()) return;
   if (selectedIds.length > 0 && !isCovered) actions.clearSelection();
   else if (newest) actions.closeCompose(newest.id);
   else if (isCovered) actions.setActive(null);

@@ -10,6 +10,7 @@ import { IconButton } from "../ui/IconButton";
 import { passOnFocus } from "../ui/passOnFocus";
 import { useReturnFocus } from "../ui/returnFocus";
 import { AttachmentArea } from "./AttachmentArea";
+import { useOtherSender } from "./changeSender";
 import { useComposeLook } from "./composeLook";
 import { useClosing, useSaving } from "./draftSaving";
 import { useComposeEditor } from "./editor/useComposeEditor";
@@ -59,6 +60,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
     takeFiles(openDraft, editor, files, mode, setError);
   const drag = useFileDrag((files) => void take(files, "attach"));
   useSaving(openDraft);
+  useOtherSender(openDraft, editor, setError);
   usePluginOperations(openDraft, editor);
   const { close, discard } = useClosing(openDraft, editor, setError);
 

@@ -1,7 +1,11 @@
 import type { Editor } from "@tiptap/core";
+import { useEffect, useEffectEvent } from "react";
 import { identityOf } from "../../common/identities";
 import type { Identity } from "../../common/records/accounts";
 import { signatureFor, wrapSignatureHtml } from "../../common/signatures";
+import { useT } from "../i18n/useT";
+import { sendingAccountId } from "../store/composing";
+import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
 import { normaliseHtml } from "./editor/documentHtml";
 import { contentOf } from "./editor/useComposeEditor";
@@ -30,11 +34,39 @@ export function changeSender(
   return draft.inTurn(() => exchange(draft, editor, accountId, address));
 }
 
+/** A letter whose account is removed while it is written goes on from another one: it could be kept nowhere else. */
+export function useOtherSender(draft: OpenDraft, editor: Editor, tell: (text: string) => void): void {
+  const t = useT();
+  const isSenderGone = useStore(
+    ({ accounts }) => accounts.length > 0 && !accounts.some(({ id }) => id === draft.current.accountId),
+  );
+  const goOn = useEffectEvent(async () => {
+    const { accounts } = useStore.getState();
+    const next = accounts.find(({ id }) => id === sendingAccountId(useStore.getState()));
+    if (!next) return;
+    const from = draft.current.identityEmail;
+    try {
+      await changeSender(draft, editor, next.id, next.email);
+      // What was stored of it went with the account.
+      await draft.saveChanges();
+      tell(t("compose.senderGone", { from, to: draft.current.identityEmail }));
+    } catch (error) {
+      tell(explainError(error));
+    }
+  });
+  useEffect(() => {
+    if (isSenderGone) void goOn();
+  }, [isSenderGone]);
+}
+
 async function exchange(draft: OpenDraft, editor: Editor, accountId: string, address: string): Promise<void> {
   const before = draft.current;
   if (accountId === before.accountId && address === before.identityEmail) return;
-  const previous = wrapSignatureHtml(identityIn(before.accountId, before.identityEmail)?.signatureHtml ?? "");
-  const next = wrapSignatureHtml(signatureFor(identityIn(accountId, address), before.inReplyTo !== null));
+  const former = identityIn(before.accountId, before.identityEmail);
+  const previous = wrapSignatureHtml(former?.signatureHtml ?? "");
+  // The signature of an account that is gone can't be told from the text: it would get a second one.
+  const signature = former ? signatureFor(identityIn(accountId, address), before.inReplyTo !== null) : "";
+  const next = wrapSignatureHtml(signature);
 
   const oldHtml = contentOf(editor).html;
   const swapped = swapSignature(oldHtml, previous, next, normaliseHtml);

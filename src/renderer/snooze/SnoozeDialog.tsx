@@ -16,12 +16,7 @@ export function openSnooze(ids: string[]): void {
   if (ids.length > 0) useSnoozeDialog.setState({ ids });
 }
 
-/** False when it was not open. */
-export function closeSnooze(): boolean {
-  const isOpen = useSnoozeDialog.getState().ids !== null;
-  useSnoozeDialog.setState({ ids: null });
-  return isOpen;
-}
+const closeSnooze = () => useSnoozeDialog.setState({ ids: null });
 
 /** Asks until when the chosen messages are to be hidden. */
 export function SnoozeDialog() {
@@ -38,7 +33,8 @@ export function SnoozeDialog() {
   if (!ids) return null;
 
   const pick = (until: Date) => {
-    if (until.getTime() <= Date.now()) {
+    // A time that is typed only in part is none.
+    if (!(until.getTime() > Date.now())) {
       setError(t("snooze.futureOnly"));
       return;
     }
@@ -48,7 +44,6 @@ export function SnoozeDialog() {
   const title = ids.length > 1 ? t("snooze.titleCount", { n: ids.length }) : t("snooze.title");
   return (
     <Dialog
-      modal={false}
       width="max-w-sm"
       onClose={closeSnooze}
       title={
@@ -80,7 +75,7 @@ export function SnoozeDialog() {
             onChange={(event) => setCustom(event.target.value)}
           />
         </div>
-        <Button look="primary" className="h-9" onClick={() => custom && pick(new Date(custom))}>
+        <Button look="primary" className="h-9" onClick={() => pick(new Date(custom))}>
           {t("snooze.title")}
         </Button>
       </div>

@@ -5,8 +5,7 @@ import { classes } from "./classes";
 import { IconButton } from "./IconButton";
 import { Modal, type ModalProps, ModalText, ModalTitle } from "./Modal";
 
-interface DialogProps
-  extends Pick<ModalProps, "onClose" | "level" | "alert" | "modal" | "step" | "onKeyDown"> {
+interface DialogProps extends Pick<ModalProps, "onClose" | "level" | "alert" | "step" | "onKeyDown"> {
   title: ReactNode;
   /** The buttons at the foot, the main one last. */
   footer?: ReactNode;

@@ -5,7 +5,6 @@ import {
   type ReactNode,
   type SyntheticEvent,
   useCallback,
-  useEffect,
   useLayoutEffect,
   useRef,
 } from "react";
@@ -15,7 +14,6 @@ import { KEEP_INSIDE } from "./keepInside";
 import { useCover } from "./openModals";
 import { passOnFocus } from "./passOnFocus";
 import { useReturnFocus } from "./returnFocus";
-import { leadsOut, tabStops } from "./tabStops";
 
 export interface ModalProps {
   /** Called for Escape and for a click beside the panel. Without it the modal has to be answered. */
@@ -28,8 +26,6 @@ export interface ModalProps {
   alert?: boolean;
   /** Above the sheets of the page, or among them. */
   level?: "sheet" | "dialog";
-  /** False leaves the keys and the focus to the page behind, until Tab leads in. */
-  modal?: boolean;
   /** Whenever it changes, the focus goes to the `data-autofocus` control again. */
   step?: unknown;
   /** Keys pressed inside; none of them reaches the page behind. */
@@ -59,7 +55,6 @@ export function Modal({
   label,
   alert = false,
   level = "sheet",
-  modal = true,
   step,
   onKeyDown,
   onClick,
@@ -69,7 +64,7 @@ export function Modal({
   children,
 }: ModalProps) {
   const [panel, hold] = useReturnFocus();
-  const isTopmost = useCover(modal);
+  const isTopmost = useCover();
   const layer = level === "dialog" ? "z-50" : "z-40";
 
   const letGo = useRef<() => void>(undefined);
@@ -79,37 +74,21 @@ export function Modal({
       letGo.current?.();
       letGo.current = passOnFocus(element);
       // At once, and not a frame later: the next key may be on its way already.
-      if (modal) focusFirst(element);
+      focusFirst(element);
     },
-    [modal, hold],
+    [hold],
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: each step has its own first control
   useLayoutEffect(() => {
-    if (modal) focusFirst(panel.current);
+    focusFirst(panel.current);
   }, [step]);
-
-  // What lies behind the cover can't be seen: Tab leads into the panel, and around in it.
-  useEffect(() => {
-    if (modal) return;
-    const onTab = (event: globalThis.KeyboardEvent) => {
-      const element = panel.current;
-      if (event.key !== "Tab" || !element || !isTopmost()) return;
-      if (element.contains(document.activeElement) && !leadsOut(event, element)) return;
-      event.preventDefault();
-      tabStops(element)
-        .at(event.shiftKey ? -1 : 0)
-        ?.focus();
-    };
-    window.addEventListener("keydown", onTab, true);
-    return () => window.removeEventListener("keydown", onTab, true);
-  }, [modal, panel, isTopmost]);
 
   return (
     <Base.Root
       open
       // Nothing behind scrolls anyway, so there is no need to lock it.
-      modal={modal ? "trap-focus" : false}
-      disablePointerDismissal={!modal || !closesBeside}
+      modal="trap-focus"
+      disablePointerDismissal={!closesBeside}
       onOpenChange={(_open, details) => {
         // Whoever shows it decides whether it goes.
         details.cancel();
@@ -128,10 +107,7 @@ export function Modal({
             // A press beside the panel takes no focus from it.
             if (isBeside(event)) event.preventDefault();
           }}
-          onClick={(event) => {
-            event.stopPropagation();
-            if (!modal && isBeside(event)) onClose?.();
-          }}
+          onClick={(event) => event.stopPropagation()}
           className={classes("fixed inset-0", layer, place)}
         >
           <Base.Popup
@@ -139,7 +115,7 @@ export function Modal({
             initialFocus={false}
             finalFocus={false}
             role={alert ? "alertdialog" : "dialog"}
-            aria-modal={modal || undefined}
+            aria-modal
             {...(label && { "aria-label": label })}
             onKeyDown={onKeyDown}
             onClick={onClick}

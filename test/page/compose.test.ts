@@ -62,6 +62,35 @@ test("what is written is saved by itself, at the latest when the window goes", a
   expect(await lastDraft("compose:saveDraft")).toMatchObject({ text: "Hi there" });
 });
 
+test.each([
+  ["Compose", "compose:newDraft", () => to().inputValue()],
+  ["Reply", "compose:quoteFor", async () => (await editor().innerText()).split("\n")[0]],
+])(
+  "what is typed right after %s stands in the letter, and does nothing to mail",
+  async (name, channel, written) => {
+    await open();
+    await page.locator("[role=row]").first().click();
+    await page.locator("article").first().waitFor();
+    const { compose } = core.program.engine;
+    core.answer(channel, async (...args) => {
+      await new Promise((done) => setTimeout(done, 300));
+      return channel === "compose:newDraft"
+        ? compose.newDraft(...(args as [string]))
+        : compose.quoteFor(...(args as Parameters<typeof compose.quoteFor>));
+    });
+    await page
+      .getByRole("button", { name: new RegExp(`^${name}`) })
+      .first()
+      .click();
+    await page.keyboard.type("ecce # ");
+    await editor().waitFor();
+    await page.keyboard.type("homo");
+    await expect.poll(written).toBe("ecce # homo");
+    expect(await editor().count()).toBe(1);
+    expect([...(await asked("messages:archive")), ...(await asked("messages:trash"))]).toEqual([]);
+  },
+);
+
 test("the last words before the app lock are saved behind it, and the next ones follow them", async () => {
   await openPage({ locked: true });
   await page.getByPlaceholder("PIN").fill("1234");

@@ -3,7 +3,7 @@ import { isTextField } from "./isTextField";
 /** A card that takes longer has failed to open. */
 const LIMIT_MS = 5000;
 
-let typed = "";
+let keys: string[] = [];
 /** What comes now belongs behind it. */
 let isGiving = false;
 let limit: ReturnType<typeof setTimeout> | undefined;
@@ -22,7 +22,7 @@ export function holdTyping(): void {
 export function dropTyped(): void {
   clearTimeout(limit);
   window.removeEventListener("keydown", hold, true);
-  typed = "";
+  keys = [];
   isGiving = false;
 }
 
@@ -30,12 +30,23 @@ export function dropTyped(): void {
 export function giveTyped(): void {
   isGiving = true;
   // The editor places its cursor after it has got the focus.
-  setTimeout(() => {
-    const text = typed;
+  setTimeout(async () => {
+    const typed = keys;
     dropTyped();
-    // As typing does it, so that the field notices and can undo it.
-    if (text && isTextField(document.activeElement)) document.execCommand("insertText", false, text);
+    for (const key of typed) {
+      type(key);
+      // The field takes note of each before the next.
+      await null;
+    }
   });
+}
+
+/** As the keyboard does it: the field can make something else of the key, such as a recipient of the words before it. */
+function type(key: string): void {
+  const field = document.activeElement;
+  if (!field || !isTextField(field)) return;
+  const isText = field.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+  if (isText && key.length === 1) document.execCommand("insertText", false, key);
 }
 
 function hold(event: KeyboardEvent): void {
@@ -45,6 +56,6 @@ function hold(event: KeyboardEvent): void {
   event.stopImmediatePropagation();
   // The key that asked for the window may still be down.
   if (repeat) return;
-  if (key === "Backspace") typed = typed.slice(0, -1);
-  else if (key.length === 1) typed += key;
+  if (key === "Backspace") keys.pop();
+  else if (key.length === 1 || key === "Enter") keys.push(key);
 }

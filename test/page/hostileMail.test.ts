@@ -162,3 +162,10 @@ it("loads no picture of a mail whose text turns out to be dangerous, also where 
   await page.getByText("1 remote image blocked.").waitFor();
   expect(fetched).toEqual([]);
 });
+
+it("a giant mail shows its beginning, and all of it when the reader asks", async () => {
+  const frame = await open(`<p>The end</p>${"<i>x</i>".repeat(30_000)}<p>Last word</p>`);
+  expect(await frame.getByText("Last word").count()).toBe(0);
+  await page.getByRole("button", { name: "Show all", exact: true }).click();
+  await frame.getByText("Last word").waitFor();
+});

@@ -95,7 +95,11 @@ test("people the user knows are spared the doubts, not the dangers", () => {
   };
   const always = ["link-mismatch d bank.com → bit.ly", "attachment d a.js"];
   expect(reasons({ ...suspicious, email: "Ann@harbour.example" })).toEqual(["auth-fail d dmarc", ...always]);
-  expect(reasons({ ...suspicious, email: "me@ourfirm.org" })).toEqual(always);
+  // Somebody else wrote from the user's own address.
+  expect(reasons({ ...suspicious, email: "me@ourfirm.org" })).toEqual(["auth-fail d dmarc", ...always]);
+  expect(reasons({ ...suspicious, ...auth("fail", "fail", "none"), email: "me@ourfirm.org" })).toEqual(
+    always,
+  );
 });
 
 test("hosts", () => {

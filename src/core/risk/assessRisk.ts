@@ -45,12 +45,18 @@ export interface Sender {
   stranger: boolean;
 }
 
+/** A mail can bring thousands of files and links; the first ones warn as well. */
+const ALIKE_MAX = 20;
+
 /** The reasons found so far; the same finding counts once. */
 export class Findings {
   readonly reasons: RiskReason[] = [];
+  private readonly details = new Map<RiskReasonCode, Set<string | undefined>>();
 
   add(code: RiskReasonCode, level: RiskReason["level"], detail?: string): void {
-    if (this.reasons.some((reason) => reason.code === code && reason.detail === detail)) return;
+    const known = this.details.get(code) ?? new Set();
+    if (known.has(detail) || known.size === ALIKE_MAX) return;
+    this.details.set(code, known.add(detail));
     this.reasons.push(detail === undefined ? { code, level } : { code, level, detail });
   }
 
@@ -83,7 +89,7 @@ export function assessRisk(input: RiskInput, context: RiskContext): RiskAssessme
   const told = input.auth && Object.values(input.auth).some((result) => result !== "unknown");
   const auth = told ? input.auth : parseAuthHeader(input.headers);
 
-  if (auth && !sender.own) checkAuthentication(auth, findings);
+  if (auth) checkAuthentication(auth, sender, findings);
   checkSpamMarks(input, findings);
   if (sender.stranger) {
     checkSenderDomain(sender, context, findings);

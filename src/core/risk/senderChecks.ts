@@ -9,9 +9,17 @@ import { editDistance, hasNonAscii, skeleton, toUnicodeHost } from "./lookalike"
 const LOOKALIKE_MIN = 4;
 const ONE_LETTER_OFF_MIN = 6;
 
-export function checkAuthentication({ dmarc, spf, dkim }: AuthResults, findings: Findings): void {
+/**
+ * Of the user's own address only DMARC says that somebody else wrote from it: "I have your mailbox, this comes from it" is
+ * a common fraud. The other two also fail for what the user's own machines and services send.
+ */
+export function checkAuthentication(
+  { dmarc, spf, dkim }: AuthResults,
+  sender: Pick<Sender, "own">,
+  findings: Findings,
+): void {
   if (dmarc === "fail") findings.add("auth-fail", "danger", "dmarc");
-  else if (dmarc === "pass") return;
+  else if (dmarc === "pass" || sender.own) return;
   else if (spf === "fail" && dkim !== "pass") findings.add("auth-fail", "danger", "spf");
   else if (dkim === "fail" && spf !== "pass") findings.add("auth-fail", "danger", "dkim");
 }

@@ -1,14 +1,8 @@
 import { useEffect } from "react";
 import { shortcutFor } from "../actions/shortcuts";
 import { useStore } from "../store/store";
+import { isTextField } from "../ui/isTextField";
 import { isModalOpen } from "../ui/openModals";
-
-function isTyping(target: EventTarget | null): boolean {
-  return (
-    target instanceof HTMLElement &&
-    (["INPUT", "TEXTAREA", "SELECT"].includes(target.tagName) || target.isContentEditable)
-  );
-}
 
 /** Enter or the space bar on a focused button or link belongs to that control. */
 function pressesControl(event: KeyboardEvent): boolean {
@@ -22,7 +16,7 @@ function pressesControl(event: KeyboardEvent): boolean {
 function onKeyDown(event: KeyboardEvent): void {
   const { locked, showWizard, menu, route, setRoute } = useStore.getState();
   const covered = locked || showWizard || menu !== null || isModalOpen();
-  if (covered || isTyping(event.target) || pressesControl(event)) return;
+  if (covered || isTextField(event.target) || pressesControl(event)) return;
   if (route === "mail") void shortcutFor(event)?.press?.(event);
   else if (event.key === "Escape") setRoute("mail");
 }

@@ -9,6 +9,7 @@ import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
 import { passOnFocus } from "../ui/passOnFocus";
 import { useReturnFocus } from "../ui/returnFocus";
+import { giveTyped } from "../ui/typedAhead";
 import { AttachmentArea } from "./AttachmentArea";
 import { useOtherSender } from "./changeSender";
 import { useComposeLook } from "./composeLook";
@@ -94,6 +95,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
         minimized ? "w-72 min-w-32 shrink-[6]" : "h-[600px] max-h-[calc(100vh-1rem)] w-[700px] min-w-0",
       )}
       onKeyDown={onKeyDown}
+      onFocus={giveTyped}
       {...drag.events}
     >
       <TitleBar

@@ -23,5 +23,6 @@ export const ERROR_TEXT: Record<string, ErrorText | undefined> = {
     body: "wizard.err.oauthUnavailable.body",
   },
   "oauth-cancelled": { title: "wizard.err.oauthCancelled.title", body: "wizard.err.oauthCancelled.body" },
+  "letter-waits": { title: "toast.waiting" },
   unknown: { title: "wizard.err.unknown.title", body: "wizard.err.unknown.body" },
 };

@@ -97,11 +97,14 @@ function darkenBackgrounds(elements: HTMLElement[], grounds: Grounds): void {
 }
 
 function lightenTexts(elements: HTMLElement[], win: Window, grounds: Grounds): void {
-  for (const element of elements) {
-    if (skipped(element) || !hasOwnText(element)) continue;
+  // Here, too, everything is read before anything is changed.
+  const dark = elements.flatMap((element) => {
+    if (skipped(element) || !hasOwnText(element)) return [];
     const colour = parseColor(win.getComputedStyle(element).color);
     const readable = colour && readableOn(colour, grounds.behind(element));
-    if (!readable) continue;
+    return readable ? [{ element, readable }] : [];
+  });
+  for (const { element, readable } of dark) {
     element.style.setProperty("color", toCss(readable), "important");
     element.dataset.nuveloDark = "fg";
   }

@@ -1,6 +1,7 @@
 import type { Pieces } from "./foldQuotes";
 import { blockRemoteImages, resolveCidImages } from "./pictures";
 import { sanitize } from "./sanitize";
+import { shorten } from "./shorten";
 
 /** A body ready for its frame: clean HTML. */
 export interface CleanBody extends Pieces {
@@ -8,22 +9,29 @@ export interface CleanBody extends Pieces {
   blocked: number;
   /** Whether the frame may load pictures from the network. */
   remotePictures: boolean;
+  /** Only the beginning is in here. */
+  isShortened: boolean;
 }
 
 interface Preparation {
   remotePictures: boolean;
+  /** However long that takes to draw. */
+  whole?: boolean;
   resolveCid: (contentId: string) => string | undefined;
 }
 
-export function prepareBody(parts: Pieces, { remotePictures, resolveCid }: Preparation): CleanBody {
+export function prepareBody(parts: Pieces, { remotePictures, whole, resolveCid }: Preparation): CleanBody {
   let blocked = 0;
+  let isShortened = false;
   const clean = (html: string) => {
     if (!html) return "";
-    const body = sanitize(html);
+    const shown = whole ? html : shorten(html);
+    isShortened ||= shown.length < html.length;
+    const body = sanitize(shown);
     resolveCidImages(body, resolveCid);
     if (!remotePictures) blocked += blockRemoteImages(body);
     return body.innerHTML;
   };
   const [visible, quoted, trailing] = [parts.visible, parts.quoted, parts.trailing].map(clean);
-  return { visible: visible!, quoted: quoted!, trailing: trailing!, blocked, remotePictures };
+  return { visible: visible!, quoted: quoted!, trailing: trailing!, blocked, remotePictures, isShortened };
 }

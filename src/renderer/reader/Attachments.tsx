@@ -10,11 +10,17 @@ import { ImageThumbs } from "./ImageThumbs";
 import { Lightbox } from "./Lightbox";
 import { openFile, previewFile, saveFile } from "./openFile";
 
+/** A mail made to harm can bring thousands, which take seconds to draw. */
+const SHOWN_AT_FIRST = 100;
+
 /** The files of a message, its pictures also as pictures. */
 export function Attachments({ attachments }: { attachments: Attachment[] }) {
+  const t = useT();
+  const [most, setMost] = useState(SHOWN_AT_FIRST);
   const [shown, setShown] = useState<number | null>(null);
   const files = attachments.filter((attachment) => !attachment.isInline && !isInvitation(attachment));
-  const pictures = files.filter(isPreviewableImage);
+  const listed = files.slice(0, most);
+  const pictures = listed.filter(isPreviewableImage);
   if (files.length === 0) return null;
 
   const show = (file: Attachment) => {
@@ -26,7 +32,7 @@ export function Attachments({ attachments }: { attachments: Attachment[] }) {
     <div className="space-y-3 border-t px-5 py-3">
       {pictures.length > 0 && <ImageThumbs images={pictures} onOpen={setShown} />}
       <ul className="flex flex-wrap gap-2">
-        {files.map((file) => (
+        {listed.map((file) => (
           <li key={file.id} className="max-w-full min-w-0">
             <Boundary content={file}>
               <FileLine file={file} onShow={() => show(file)} />
@@ -34,6 +40,11 @@ export function Attachments({ attachments }: { attachments: Attachment[] }) {
           </li>
         ))}
       </ul>
+      {listed.length < files.length && (
+        <Button size="sm" onClick={() => setMost(files.length)}>
+          {t("reading.showWhole")}
+        </Button>
+      )}
       {shown !== null && (
         <Lightbox images={pictures} index={shown} onClose={() => setShown(null)} onIndex={setShown} />
       )}

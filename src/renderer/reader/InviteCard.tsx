@@ -70,7 +70,7 @@ function EventCard({ message, attachment, invite, event }: EventProps) {
       <h2
         dir="auto"
         className={classes(
-          "text-left text-lg font-semibold break-words",
+          "line-clamp-6 text-left text-lg font-semibold break-words",
           cancelled && "text-muted line-through",
         )}
       >

@@ -46,9 +46,10 @@ export const MessageCard = memo(function MessageCard({
 }: MessageCardProps) {
   const onFocus = () => actions.focus(row.id);
   const [showImages, setShowImages] = useState(false);
+  const [showWhole, setShowWhole] = useState(false);
   const content = useMessageContent(row, expanded);
   const message = content.risk ? { ...row, risk: content.risk } : row;
-  const clean = useCleanBody(message, thread, content, showImages);
+  const clean = useCleanBody(message, thread, content, { showImages, whole: showWhole });
   const { translation, onTranslation } = useTranslation(content.body);
   const isDraft = useStore(({ folders }) => isDraftRow(message, folders));
   return (
@@ -78,6 +79,7 @@ export const MessageCard = memo(function MessageCard({
             blocked={clean?.blocked ?? 0}
             onShowImages={() => setShowImages(true)}
           />
+          {clean?.isShortened && <ShortenedNote onShowWhole={() => setShowWhole(true)} />}
           {content.body && !content.loading && (
             <MessageHelp message={message} translation={translation} onTranslation={onTranslation} />
           )}
@@ -98,13 +100,25 @@ function useCleanBody(
   message: MessageSummary,
   thread: MessageSummary[],
   content: MessageContent,
-  showImages: boolean,
+  { showImages, whole }: { showImages: boolean; whole: boolean },
 ): CleanBody | null {
   const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
   if (!content.body || content.loading) return null;
-  const how = showing(message, thread, content, account, settings);
+  const how = { ...showing(message, thread, content, account, settings), whole };
   return cleanBody(content.body, showImages ? { ...how, remotePictures: true } : how);
+}
+
+function ShortenedNote({ onShowWhole }: { onShowWhole: () => void }) {
+  const t = useT();
+  return (
+    <p className="mx-5 mt-2 flex flex-wrap items-center gap-2 rounded-lg bg-sunken py-1.5 pr-1.5 pl-3 text-sm">
+      <span className="mr-auto">{t("reading.shortened")}</span>
+      <Button size="sm" onClick={onShowWhole}>
+        {t("reading.showWhole")}
+      </Button>
+    </p>
+  );
 }
 
 /** A mail without text, or one that can't be decrypted, needs no page to stand on. */

@@ -52,9 +52,10 @@ function OpenMessage({ active }: { active: MessageSummary }) {
       <MovedNote id={id} accountId={accountId} />
       {/* Narrow margins: beside the list of a window of the usual size there is just room for a newsletter's 600 px. */}
       <div data-open-mail className="min-h-0 flex-1 overflow-y-auto px-2 pt-4 pb-8 [scrollbar-gutter:stable]">
+        {/* An endless subject must not push the warnings out of sight. */}
         <h1
           dir="auto"
-          className="selectable mx-5 mb-3 text-left text-xl font-semibold break-words text-pretty"
+          className="selectable line-clamp-6 mx-5 mb-3 text-left text-xl font-semibold break-words text-pretty"
         >
           {active.subject || t("common.noSubject")}
         </h1>

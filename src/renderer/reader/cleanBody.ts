@@ -16,6 +16,8 @@ interface Showing {
   /** Where the tracking marks in our own mail lead; they must not count when its sender reads it. */
   marks: string | null;
   remotePictures: boolean;
+  /** The reader has asked for all of a giant mail. */
+  whole: boolean;
 }
 
 export function showing(
@@ -31,6 +33,7 @@ export function showing(
     pictures,
     marks: tracked && (settings?.trackingServiceUrl ?? ""),
     remotePictures: loadsPictures(message, account, settings, body?.security),
+    whole: false,
   };
 }
 
@@ -42,12 +45,16 @@ export function cleanBody(body: MessageBody, how: Showing): CleanBody {
   if (known && Object.entries(how).every(([key, value]) => known.how[key as keyof Showing] === value)) {
     return known.clean;
   }
-  const { subject, others, pictures, marks, remotePictures } = how;
+  const { subject, others, pictures, marks, remotePictures, whole } = how;
   const thread = JSON.parse(others);
   // Nothing folds in a mail that stands alone, so the search for quotes can be spared.
   const parts = thread.length > 0 ? splitBody(body, { subject, thread }) : wholeBody(body);
   const shown = marks === null ? parts : mapParts(parts, (html) => stripTracking(html, marks));
-  const clean = prepareBody(shown, { remotePictures, resolveCid: (contentId) => pictures.get(contentId) });
+  const clean = prepareBody(shown, {
+    remotePictures,
+    whole,
+    resolveCid: (contentId) => pictures.get(contentId),
+  });
   cleaned.set(body, { how, clean });
   return clean;
 }

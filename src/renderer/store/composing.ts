@@ -3,6 +3,7 @@ import type { Draft } from "../../common/records/drafts";
 import type { MessageSummary } from "../../common/records/messages";
 import { fullDate } from "../format/dates";
 import { t } from "../i18n/t";
+import { dropTyped, holdTyping } from "../ui/typedAhead";
 import { newestUndo, SHORT_UNDO_MS } from "./notices";
 import type { GetStore, SetStore, Store } from "./store";
 
@@ -74,10 +75,14 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
 
   /** Opens what the core answers, or says why there is nothing to open. */
   async function openAnswer(request: Promise<Draft | null>): Promise<void> {
+    holdTyping();
     try {
       const draft = await request;
-      if (draft) get().openCompose(draft);
+      // A card that is open already takes no focus.
+      if (!draft || get().composers.some(({ id }) => id === draft.id)) dropTyped();
+      else get().openCompose(draft);
     } catch (error) {
+      dropTyped();
       get().tellFailure(error);
     }
   }

@@ -17,6 +17,8 @@ export const reader: TextsOf<typeof english> = {
   "reading.authFailed": "ยืนยันตัวผู้ส่งไม่ผ่าน (SPF {spf}, DKIM {dkim}, DMARC {dmarc}) โปรดระวังลิงก์และไฟล์แนบ",
   "reading.imagesBlocked": "บล็อกรูปภาพจากภายนอกไว้ {n} รูป",
   "reading.imagesBlockedPlural": "บล็อกรูปภาพจากภายนอกไว้ {n} รูป",
+  "reading.shortened": "อีเมลนี้ยาวมาก จึงแสดงเฉพาะช่วงต้น",
+  "reading.showWhole": "แสดงทั้งหมด",
   "reading.loadImages": "โหลดรูปภาพ",
   "reading.decryptedImages":
     "ข้อความนี้ถูกเข้ารหัสไว้ รูปภาพในข้อความอาจเปิดเผยเนื้อหาให้เจ้าของรูปภาพรู้ได้ ยังต้องการโหลดหรือไม่",

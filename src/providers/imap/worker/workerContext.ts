@@ -1,5 +1,5 @@
 import { classifyAccountError } from "../../../common/accountErrors";
-import { errorFields, errorText, firstLine } from "../../../common/errors";
+import { errorFields, errorText, firstLine, isConnectionError } from "../../../common/errors";
 import type { Folder } from "../../../common/records/accounts";
 import type { InboxCategory } from "../../../common/records/categories";
 import type { MessageSummary } from "../../../common/records/messages";
@@ -100,7 +100,7 @@ export class WorkerContext {
     quietly(() =>
       this.events.onStatus?.(this.accountId, {
         syncing: this.isSyncing,
-        ...(trouble ?? { error: error ?? this.outboxProblem() }),
+        ...(trouble ?? (error ? { error } : this.outboxProblem())),
         pending: this.db.countOutbox(this.accountId),
       }),
     );
@@ -129,15 +129,17 @@ export class WorkerContext {
     return `Your message was sent, but saving a copy in ${name} failed: ${firstLine(error, REASON_LENGTH)}`;
   }
 
-  private outboxProblem(): string | null {
+  private outboxProblem(): Pick<SyncStatus, "error" | "code"> {
     for (const { payload, attempts, lastError } of this.db.listOutbox(this.accountId)) {
       if (!lastError || attempts === 0) continue;
       if (payload?.kind === "send") {
-        return `A message is waiting to be sent and will be retried: ${firstLine(lastError, REASON_LENGTH)}`;
+        const error = `A message is waiting to be sent and will be retried: ${firstLine(lastError, REASON_LENGTH)}`;
+        // Of a line that is down the reason says nothing that people understand.
+        return isConnectionError(lastError) ? { error, code: "letter-waits" } : { error };
       }
-      if (payload?.kind === "fileSent") return this.filingProblem(payload.folderId, lastError);
+      if (payload?.kind === "fileSent") return { error: this.filingProblem(payload.folderId, lastError) };
     }
-    return null;
+    return { error: null };
   }
 }
 

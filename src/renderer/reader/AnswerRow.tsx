@@ -19,6 +19,9 @@ const ANSWERS: { answer: Answer; key: "accept" | "tentative" | "decline"; icon: 
   { answer: "DECLINED", key: "decline", icon: X, on: "bg-danger!" },
 ];
 
+/** Answers being sent, by meeting: its mail can be left and opened again meanwhile. */
+const underWay = new Map<string, { partstat: Answer; sent: Promise<unknown> }>();
+
 export function AnswerRow({
   message,
   attachment,
@@ -33,22 +36,33 @@ export function AnswerRow({
   const [response, setResponse] = useState<InviteResponse | null>(null);
   const [sending, setSending] = useState<Answer | null>(null);
 
+  const meeting = `${accountId} ${event.uid}`;
+
   useEffect(() => {
     let current = true;
-    const show = (answer: InviteResponse | null) => {
-      if (current) setResponse(answer);
+    const answering = underWay.get(meeting);
+    const show = async () => {
+      if (answering) {
+        setSending(answering.partstat);
+        await answering.sent.catch(() => {});
+        if (current) setSending(null);
+      }
+      const stored = await mail.calendar.response(accountId, event.uid).catch(() => null);
+      if (current) setResponse(stored);
     };
-    mail.calendar.response(accountId, event.uid).then(show, () => show(null));
+    void show();
     return () => {
       current = false;
     };
-  }, [accountId, event.uid]);
+  }, [accountId, event.uid, meeting]);
 
   const respond = async (partstat: Answer) => {
     setSending(partstat);
     try {
       const request = { messageId, attachmentId: attachment.id, uid: event.uid, partstat };
-      const sent = await mail.calendar.respond(request);
+      const answered = mail.calendar.respond(request);
+      underWay.set(meeting, { partstat, sent: answered });
+      const sent = await answered;
       setResponse(sent.response);
       useStore.getState().showToast(
         t(sent.undoUntil ? "invite.replyQueued" : "invite.replySent", {
@@ -59,6 +73,7 @@ export function AnswerRow({
     } catch (error) {
       tellFailure(error);
     } finally {
+      underWay.delete(meeting);
       setSending(null);
     }
   };

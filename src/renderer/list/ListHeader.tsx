@@ -1,10 +1,27 @@
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { useT } from "../i18n/useT";
 import { triState } from "../store/selection";
 import { useStore } from "../store/store";
+import { viewKey } from "../store/views";
 import { listTitle } from "./listName";
 import { SelectAll } from "./SelectAll";
 import { SelectionBar } from "./SelectionBar";
+
+const REFILL_MS = 600;
+
+/** How many rows there are, with a plus for more. A page that rows have left is filled up at once: its number stays. */
+function useRowCount(): string {
+  const count = useStore(({ messages }) => messages.length);
+  const hasMore = useStore((state) => state.hasMore) && count > 0;
+  const list = useStore(({ view, inboxTab }) => `${viewKey(view)} ${inboxTab}`);
+  const [settled, settle] = useState({ count, list });
+  useEffect(() => {
+    const timer = setTimeout(() => settle({ count, list }), REFILL_MS);
+    return () => clearTimeout(timer);
+  }, [count, list]);
+  if (!hasMore) return String(count);
+  return `${settled.list === list ? Math.max(count, settled.count) : count}+`;
+}
 
 /** The line above the rows: the view's name, or the tools for what is selected. */
 export function ListHeader() {
@@ -13,8 +30,8 @@ export function ListHeader() {
   const labels = useStore((state) => state.labels);
   const messages = useStore((state) => state.messages);
   const selectedIds = useStore((state) => state.selectedIds);
-  const hasMore = useStore((state) => state.hasMore);
   const inboxTab = useStore((state) => state.inboxTab);
+  const rowCount = useRowCount();
   const { selectWhere, countScope } = useStore.getState();
   const state = triState(selectedIds, messages);
 
@@ -36,10 +53,7 @@ export function ListHeader() {
       ) : (
         <>
           <h2 className="min-w-0 truncate text-sm font-semibold">{listTitle(view, labels, t)}</h2>
-          <span className="ml-1.5 text-xs text-muted tabular-nums">
-            {messages.length}
-            {hasMore && messages.length > 0 && "+"}
-          </span>
+          <span className="ml-1.5 text-xs text-muted tabular-nums">{rowCount}</span>
         </>
       )}
     </div>

@@ -43,8 +43,8 @@ export function Toast() {
     <div
       className={classes(
         "pointer-events-none fixed inset-x-4 z-50 flex flex-col gap-2",
-        // Beside the compose window, or at least above its buttons.
-        composing ? "bottom-17 items-start" : "bottom-5 items-center",
+        // Beside the compose window, or at least above its buttons, and above those of the sidebar.
+        composing ? "bottom-30 items-start" : "bottom-5 items-center",
       )}
     >
       {toast && (

@@ -63,6 +63,7 @@ export const settings: TextsOf<typeof english> = {
   "settings.accountRemoved": "นำบัญชีออกแล้ว",
   "settings.about": "Nuvelo Mail {version} · ผลิตภัณฑ์ของ Kestro Vandu",
   "settings.removeAccount": "นำบัญชีออก",
+  "settings.removesUnsent": "อีเมลที่ยังไม่ได้ส่งซึ่งจะถูกลบด้วย: {n}",
   "settings.confirmRemove": "นำ {email} ออกจากคอมพิวเตอร์เครื่องนี้หรือไม่ อีเมลที่เก็บไว้ในเครื่องจะถูกลบ",
   "settings.displayName": "ชื่อที่แสดง",
   "settings.accountColor": "สี",

@@ -17,13 +17,20 @@ import { IdentityList } from "./IdentityList";
 
 const PROVIDERS = { imap: "IMAP", gmail: "Gmail", microsoft: "Microsoft" };
 
+/** How many letters of an account would be lost with it: they wait to be sent, or have no copy on its server. */
+async function countUnsent(accountId: string): Promise<number> {
+  const drafts = await mail.messages.list({ role: "drafts", accountId });
+  return drafts.filter(({ outgoing, remoteId }) => outgoing || !remoteId).length;
+}
+
 export function AccountCard({ account }: { account: Account }) {
   const t = useT();
-  const [asking, setAsking] = useState(false);
+  const [asking, setAsking] = useState<{ unsent: number } | null>(null);
   const [isLeaving, setLeaving] = useState(false);
   const autoDelete = useStore((state) => state.autoDelete[account.id]);
   const { refreshAccounts, refreshAutoDelete, showToast } = useStore.getState();
   const update = (patch: AccountPatch) => editAccount(account.id, () => patch);
+  const ask = async () => setAsking({ unsent: await countUnsent(account.id).catch(() => 0) });
   // Its mail is deleted first, which can take seconds.
   const remove = async () => {
     setLeaving(true);
@@ -58,7 +65,7 @@ export function AccountCard({ account }: { account: Account }) {
             {PROVIDERS[account.provider]}
           </span>
         </h3>
-        <IconButton icon={Trash2} label={t("settings.removeAccount")} onClick={() => setAsking(true)} />
+        <IconButton icon={Trash2} label={t("settings.removeAccount")} onClick={() => void ask()} />
       </header>
       <div className="divide-y px-4">
         <SavedText
@@ -111,9 +118,11 @@ export function AccountCard({ account }: { account: Account }) {
         <ConfirmDialog
           title={t("settings.confirmRemove", { email: account.email })}
           action={t("settings.removeAccount")}
-          onClose={() => setAsking(false)}
+          onClose={() => setAsking(null)}
           onConfirm={() => void remove()}
-        />
+        >
+          {asking.unsent > 0 && t("settings.removesUnsent", { n: asking.unsent })}
+        </ConfirmDialog>
       )}
     </section>
   );

@@ -7,9 +7,13 @@ export async function pluginFrame(page: Page, pluginId: string, path = "__bg.htm
   for (;;) {
     const frame = page.frames().find((found) => found.url() === address);
     if (frame) {
-      await frame.waitForLoadState();
-      await frame.evaluate("nuvelo.host.ready()");
-      return frame;
+      const ready = frame.waitForLoadState().then(() => frame.evaluate("nuvelo.host.ready()"));
+      // One that was just removed may still be listed, and never answers.
+      const isThere = ready.then(
+        () => true,
+        () => false,
+      );
+      if (await Promise.race([isThere, page.waitForTimeout(2000).then(() => false)])) return frame;
     }
     await page.waitForTimeout(20);
   }

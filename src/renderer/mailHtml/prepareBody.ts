@@ -1,4 +1,5 @@
 import type { Pieces } from "./foldQuotes";
+import { removeHeavyStyles } from "./heavyStyles";
 import { blockRemoteImages, resolveCidImages } from "./pictures";
 import { sanitize } from "./sanitize";
 
@@ -20,6 +21,7 @@ export function prepareBody(parts: Pieces, { remotePictures, resolveCid }: Prepa
   const clean = (html: string) => {
     if (!html) return "";
     const body = sanitize(html);
+    removeHeavyStyles(body);
     resolveCidImages(body, resolveCid);
     if (!remotePictures) blocked += blockRemoteImages(body);
     return body.innerHTML;

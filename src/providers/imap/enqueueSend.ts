@@ -1,6 +1,5 @@
 import type { SendEnvelope } from "../../common/records/outbox";
 import type { MailDb } from "../../core/mailDb";
-import { withoutBrackets } from "../../core/mime/messageId";
 
 interface SendPart {
   raw: Uint8Array;
@@ -13,6 +12,7 @@ interface SendJob {
   parts: SendPart[];
   /** The copy for Sent; null when the first part serves. */
   sentRaw: Uint8Array | null;
+  /** Without angle brackets, as in the envelopes. */
   messageId: string;
   /** Marks all copies of this send. */
   sendId: string;
@@ -30,8 +30,7 @@ export async function enqueueSend(
   job: SendJob,
   complete: () => void = () => {},
 ): Promise<void> {
-  const { accountId, parts, sendId, draftId, remoteDraftId } = job;
-  const messageId = withoutBrackets(job.messageId) ?? "";
+  const { accountId, parts, messageId, sendId, draftId, remoteDraftId } = job;
   const kept: string[] = [];
   for (const { raw } of parts) kept.push(await db.keepMessage(raw));
   const copy = job.sentRaw ?? parts[0]?.raw;
@@ -40,7 +39,7 @@ export async function enqueueSend(
   db.transaction(() => {
     for (const [index, { envelope }] of parts.entries()) {
       const isLast = index === parts.length - 1;
-      const payload = { envelope: { ...envelope, messageId }, draftId: isLast ? draftId : null, sendId };
+      const payload = { envelope, draftId: isLast ? draftId : null, sendId };
       db.enqueue(accountId, "send", { kind: "send", ...payload }, kept[index]);
     }
     if (keptCopy) {

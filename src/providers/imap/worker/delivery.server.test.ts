@@ -32,7 +32,7 @@ async function send({ db }: Pick<TestWorker, "db">, recipients: string[][], body
       envelope: { from: mailbox.user.email, to, messageId: "plans@x" },
     })),
     sentRaw: null,
-    messageId: "<plans@x>",
+    messageId: "plans@x",
     sendId: SEND_ID,
     draftId: "draft",
     remoteDraftId: null,

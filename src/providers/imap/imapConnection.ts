@@ -40,6 +40,11 @@ export class ImapConnection {
   private opening: ImapFlow | null = null;
   private connecting: Promise<void> | null = null;
   private running = 0;
+  /**
+   * The folder whose last work failed. Deleted and made anew meanwhile, it stays refused to a connection that still has
+   * the old one selected.
+   */
+  private doubted: string | null = null;
   private lastData = 0;
   private received: number | undefined;
   private listening: NodeJS.Timeout | undefined;
@@ -139,7 +144,10 @@ export class ImapConnection {
       const wasSelected = client.mailbox !== false && client.mailbox.path === path;
       const lock = await client.getMailboxLock(path);
       try {
-        if (options.fresh && wasSelected) await client.noop();
+        if (this.doubted === path) {
+          this.doubted = null;
+          await client.mailboxOpen(path);
+        } else if (options.fresh && wasSelected) await client.noop();
         const { mailbox } = client;
         if (!mailbox) throw new Error(`Cannot open ${path}`);
         const uidValidity = Number(mailbox.uidValidity);
@@ -147,6 +155,9 @@ export class ImapConnection {
           throw new MailboxRebuiltError(uidValidity);
         }
         return await work(client, mailbox);
+      } catch (error) {
+        this.doubted = path;
+        throw error;
       } finally {
         lock.release();
       }

@@ -99,6 +99,19 @@ it("runs nothing that a mail brings", async () => {
   ).toBe("rgb(1, 2, 3)");
 });
 
+it("leaves out what a small mail could have the window draw for minutes", async () => {
+  const frame = await open(`
+    <style>.sheet { columns: 1px !important; text-shadow: 0 0 9px red !important }</style><p class="sheet">a</p>
+    <p style="columns:1px!important;text-shadow:0 0 9px red">b</p><p style="c\\6flumn-width: 1px; column-count: 9">c</p><p>The end</p>`);
+  const widths = await frame.locator("p").evaluateAll((all) =>
+    all.map((each) => {
+      const { columnWidth, columnCount, textShadow } = each.ownerDocument.defaultView!.getComputedStyle(each);
+      return `${columnWidth} ${columnCount} ${textShadow}`;
+    }),
+  );
+  expect(new Set(widths)).toEqual(new Set(["auto auto none"]));
+});
+
 it("opens links outside, and asks first when one shows another site", async () => {
   const frame = await open(`
     <a href="https://news.example/a?b=1&amp;c=2">News</a>

@@ -1,4 +1,5 @@
 import { type FoldLabels, foldMarkup, QUOTE_FOLD_CSS } from "./foldMarkup";
+import { LIGHT_CSS } from "./heavyStyles";
 import type { CleanBody } from "./prepareBody";
 
 /** The white page that mail is written for, and the dark ones it is adapted to. */
@@ -14,6 +15,7 @@ body {
 :root > body { height: auto !important; min-height: 0 !important; overflow: visible !important; }
 /* The page has its margin already. */
 body > p:first-child, body > div:first-child > p:first-child { margin-top: 0; }
+${LIGHT_CSS}
 img { max-width: 100%; }
 img:not([data-remote-src]) { height: auto; }
 /* What stands in for a blocked picture is a square dot: stretched to a column's width it would fill the screen. */

@@ -1,4 +1,5 @@
 import type { Pieces } from "./foldQuotes";
+import { removeHeavyStyles } from "./heavyStyles";
 import { blockRemoteImages, resolveCidImages } from "./pictures";
 import { sanitize } from "./sanitize";
 import { shorten } from "./shorten";
@@ -28,6 +29,7 @@ export function prepareBody(parts: Pieces, { remotePictures, whole, resolveCid }
     const shown = whole ? html : shorten(html);
     isShortened ||= shown.length < html.length;
     const body = sanitize(shown);
+    removeHeavyStyles(body);
     resolveCidImages(body, resolveCid);
     if (!remotePictures) blocked += blockRemoteImages(body);
     return body.innerHTML;

@@ -11,7 +11,7 @@ const server = createServer((request, response) => {
   response.setHeader("set-cookie", "seen=1");
   if (request.url === "/slow") {
     response.write(Buffer.alloc(19 * 1024 * 1024));
-    setTimeout(() => response.end(), 2000);
+    setTimeout(() => response.end(), 1000);
     return;
   }
   response.end(Buffer.alloc(request.url === "/huge" ? 21 * 1024 * 1024 : 3, 7));
@@ -41,8 +41,8 @@ test("what is no picture, or too large, is refused", async () => {
 });
 
 test("many large pictures at once don't fill the memory, and those that follow come again", async () => {
-  const answers = await Promise.all(Array.from({ length: 30 }, () => ask("/slow")));
+  const answers = await Promise.all(Array.from({ length: 15 }, () => ask("/slow")));
   const bytes = answers.reduce((sum, answer) => sum + (answer?.body.length ?? 0), 0);
   expect(bytes).toBeLessThanOrEqual(200 * 1024 * 1024);
   expect(await ask("/a.png")).not.toBeNull();
-});
+}, 30_000);

@@ -1,9 +1,10 @@
-import { createServer, type IncomingHttpHeaders } from "node:http";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { createServer, type IncomingHttpHeaders, type ServerResponse } from "node:http";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { listen } from "../../test/fixtures/loopback";
 import { fetchPicture } from "./remotePictures";
 
 let headers: IncomingHttpHeaders = {};
+const unfinished: ServerResponse[] = [];
 const server = createServer((request, response) => {
   headers = request.headers;
   const isPicture = request.url !== "/page";
@@ -11,7 +12,7 @@ const server = createServer((request, response) => {
   response.setHeader("set-cookie", "seen=1");
   if (request.url === "/slow") {
     response.write(Buffer.alloc(19 * 1024 * 1024));
-    setTimeout(() => response.end(), 1000);
+    unfinished.push(response);
     return;
   }
   response.end(Buffer.alloc(request.url === "/huge" ? 21 * 1024 * 1024 : 3, 7));
@@ -41,8 +42,13 @@ test("what is no picture, or too large, is refused", async () => {
 });
 
 test("many large pictures at once don't fill the memory, and those that follow come again", async () => {
-  const answers = await Promise.all(Array.from({ length: 15 }, () => ask("/slow")));
-  const bytes = answers.reduce((sum, answer) => sum + (answer?.body.length ?? 0), 0);
-  expect(bytes).toBeLessThanOrEqual(200 * 1024 * 1024);
+  let refused = 0;
+  const asked = Array.from({ length: 15 }, async () => {
+    if ((await ask("/slow")) === null) refused++;
+  });
+  // 200 MB have room for ten of them.
+  await vi.waitFor(() => expect(refused).toBeGreaterThanOrEqual(5), 20_000);
+  for (const response of unfinished) response.end();
+  await Promise.all(asked);
   expect(await ask("/a.png")).not.toBeNull();
 }, 30_000);

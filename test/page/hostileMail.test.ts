@@ -112,6 +112,17 @@ it("leaves out what a small mail could have the window draw for minutes", async 
   expect(new Set(widths)).toEqual(new Set(["auto auto none"]));
 });
 
+it("leaves out rules that a small mail could have the window match for minutes", async () => {
+  const rules = Array.from(
+    { length: 3000 },
+    (_, n) => `q${n} ~ * ~ * ~ b { top: ${n}px } i:h\\61s(* ~ b) { left: ${n}px }`,
+  );
+  const frame = await open(`
+    <style>@media all { ${rules.join("")} } p { color: rgb(1, 2, 3) }</style>${"<b>x</b>".repeat(2000)}<p>The end</p>`);
+  const colour = (title: HTMLElement) => title.ownerDocument.defaultView!.getComputedStyle(title).color;
+  expect(await frame.locator("p").evaluate(colour)).toBe("rgb(1, 2, 3)");
+});
+
 it("opens links outside, and asks first when one shows another site", async () => {
   const frame = await open(`
     <a href="https://news.example/a?b=1&amp;c=2">News</a>

@@ -12,10 +12,38 @@ export const LIGHT_CSS = `@layer nuvelo { * { ${Object.entries(HEAVY)
 /** Names with escaped letters count, too. */
 const MAY_BE_HEAVY = /column|shadow|\\/i;
 
-/** Takes them out of the styles of single elements, which no style sheet can overrule. */
+/** For these the browser looks at all siblings of each element, or at all that is in it, anew for each rule. */
+const HEAVY_SELECTOR = /~(?!=)|:has\(|\bof\b/;
+const MAY_HAVE_HEAVY_SELECTOR = /~(?!=)|has\(|\bof\b|\\/i;
+
+/** Takes them out of the styles of single elements, which no style sheet can overrule, and rules that cost too much. */
 export function removeHeavyStyles(body: HTMLElement): void {
+  for (const element of body.querySelectorAll("style")) {
+    element.textContent = withoutHeavyRules(element.textContent);
+  }
   for (const element of body.querySelectorAll<HTMLElement>("[style]")) {
     if (!MAY_BE_HEAVY.test(element.getAttribute("style")!)) continue;
     for (const name of Object.keys(HEAVY)) element.style.removeProperty(name);
   }
+}
+
+function withoutHeavyRules(css: string): string {
+  if (!MAY_HAVE_HEAVY_SELECTOR.test(css)) return css;
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(css);
+  return removeHeavyRules(sheet) ? Array.from(sheet.cssRules, ({ cssText }) => cssText).join("\n") : css;
+}
+
+function removeHeavyRules(group: CSSStyleSheet | CSSGroupingRule | CSSStyleRule): boolean {
+  let removed = false;
+  for (let at = group.cssRules.length - 1; at >= 0; at--) {
+    const rule = group.cssRules[at]!;
+    if (rule instanceof CSSStyleRule && HEAVY_SELECTOR.test(rule.selectorText)) {
+      group.deleteRule(at);
+      removed = true;
+    } else if (rule instanceof CSSStyleRule || rule instanceof CSSGroupingRule) {
+      removed = removeHeavyRules(rule) || removed;
+    }
+  }
+  return removed;
 }

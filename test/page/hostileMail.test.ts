@@ -118,9 +118,11 @@ it("leaves out rules that a small mail could have the window match for minutes",
     (_, n) => `q${n} ~ * ~ * ~ b { top: ${n}px } i:h\\61s(* ~ b) { left: ${n}px }`,
   );
   const frame = await open(`
-    <style>@media all { ${rules.join("")} } p { color: rgb(1, 2, 3) }</style>${"<b>x</b>".repeat(2000)}<p>The end</p>`);
-  const colour = (title: HTMLElement) => title.ownerDocument.defaultView!.getComputedStyle(title).color;
-  expect(await frame.locator("p").evaluate(colour)).toBe("rgb(1, 2, 3)");
+    <style>@media all { ${rules.join("")} } p { color: rgb(1, 2, 3) }</style><p>The end</p>${"<b>x</b>".repeat(2000)}`);
+  const colour = await frame
+    .locator("p")
+    .evaluate((end) => end.ownerDocument.defaultView!.getComputedStyle(end).color);
+  expect(colour).toBe("rgb(1, 2, 3)");
 });
 
 it("opens links outside, and asks first when one shows another site", async () => {

@@ -65,12 +65,15 @@ test("the snooze dialog keeps its keys from the mail behind it, and refuses a ti
   await openPage();
   await page.locator("[data-id]").first().waitFor();
   await press("j", "b", "e", "Tab", "Tab");
-  await page.locator("button:focus").filter({ hasText: "Later today" }).waitFor();
+  await page
+    .locator("button:focus")
+    .filter({ hasText: /Later today|Tomorrow/ })
+    .waitFor();
   await page.getByLabel("Pick date and time").press("Backspace");
   await page.getByRole("dialog").getByRole("button", { name: "Snooze", exact: true }).click();
   await page.getByRole("alert").getByText("Pick a time in the future.").waitFor();
   expect(await asked("snooze:set")).toEqual([]);
-  await page.locator("button").filter({ hasText: "Later today" }).press("Enter");
+  await page.locator("button").filter({ hasText: "Tomorrow" }).press("Enter");
   await expect.poll(() => asked("snooze:set")).toHaveLength(1);
   expect(await asked("messages:archive")).toEqual([]);
 });

@@ -61,6 +61,14 @@ test("a compose window has the keyboard at once, and gives it back to the button
   await page.getByRole("combobox", { name: "To" }).and(page.locator(":focus")).waitFor();
 });
 
+test("a screen reader is told which message a key has opened", async () => {
+  await openPage();
+  await page.locator("[data-id]").first().waitFor();
+  await press("j", "j");
+  const subject = await page.getByRole("heading", { level: 1 }).innerText();
+  await page.locator("main [aria-live=polite]").filter({ hasText: subject }).waitFor({ state: "attached" });
+});
+
 test("the snooze dialog keeps its keys from the mail behind it, and refuses a time that is typed in part", async () => {
   await openPage();
   await page.locator("[data-id]").first().waitFor();

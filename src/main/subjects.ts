@@ -70,7 +70,7 @@ export function createSubjects(context: EngineContext, localAi: LocalAiMaker | n
     shellSubject(context),
     editingSubject(context),
     look,
-    snoozeSubject(context),
+    snoozeSubject(context, letters),
     sortingSubject(context),
     // New mail goes through these in their order: the next ones don't get what one of them has moved away.
     blockingSubject(context, filters),

@@ -61,16 +61,27 @@ test("a compose window has the keyboard at once, and gives it back to the button
   await page.getByRole("combobox", { name: "To" }).and(page.locator(":focus")).waitFor();
 });
 
+test("a screen reader is told which message a key has opened", async () => {
+  await openPage();
+  await page.locator("[data-id]").first().waitFor();
+  await press("j", "j");
+  const subject = await page.getByRole("heading", { level: 1 }).innerText();
+  await page.locator("main [aria-live=polite]").filter({ hasText: subject }).waitFor({ state: "attached" });
+});
+
 test("the snooze dialog keeps its keys from the mail behind it, and refuses a time that is typed in part", async () => {
   await openPage();
   await page.locator("[data-id]").first().waitFor();
   await press("j", "b", "e", "Tab", "Tab");
-  await page.locator("button:focus").filter({ hasText: "Later today" }).waitFor();
+  await page
+    .locator("button:focus")
+    .filter({ hasText: /Later today|Tomorrow/ })
+    .waitFor();
   await page.getByLabel("Pick date and time").press("Backspace");
   await page.getByRole("dialog").getByRole("button", { name: "Snooze", exact: true }).click();
   await page.getByRole("alert").getByText("Pick a time in the future.").waitFor();
   expect(await asked("snooze:set")).toEqual([]);
-  await page.locator("button").filter({ hasText: "Later today" }).press("Enter");
+  await page.locator("button").filter({ hasText: "Tomorrow" }).press("Enter");
   await expect.poll(() => asked("snooze:set")).toHaveLength(1);
   expect(await asked("messages:archive")).toEqual([]);
 });

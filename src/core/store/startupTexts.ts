@@ -14,9 +14,10 @@ const ENGLISH: DbStartupTexts = {
   resetTitle: BRAND,
   resetMessage: "The mail database was reset",
   resetDetail:
-    "The local mail cache created on first launch could not be opened (the app was probably closed before " +
-    "its encryption key was fully saved). No accounts had been added yet, so Nuvelo Mail started a new, " +
-    "empty cache. The old files were moved aside, not deleted.",
+    "The local mail cache could not be opened: its encryption key is missing or damaged (perhaps the app was " +
+    "closed before the key was fully saved). No saved accounts were found, so Nuvelo Mail started a new, empty " +
+    "cache. If you had accounts, add them again; mail is re-synced from the server. The old files were moved " +
+    "aside, not deleted.",
   errorTitle: "Nuvelo Mail cannot open its mail database",
   otherHint:
     "Nothing has been deleted. Close any other program that may be using this file, then start Nuvelo Mail " +
@@ -42,7 +43,7 @@ const THAI: DbStartupTexts = {
   resetTitle: BRAND,
   resetMessage: "เริ่มฐานข้อมูลอีเมลใหม่แล้ว",
   resetDetail:
-    "ไม่สามารถเปิดแคชอีเมลในเครื่องที่สร้างไว้เมื่อเปิดแอปครั้งแรกได้ (แอปอาจถูกปิดกะทันหันก่อนบันทึกคีย์เข้ารหัสเสร็จ) เนื่องจากยังไม่มีบัญชีใด ๆ Nuvelo Mail จึงเริ่มแคชใหม่ที่ว่างเปล่า ไฟล์เดิมถูกย้ายไปเก็บไว้ ไม่ได้ลบ",
+    "ไม่สามารถเปิดแคชอีเมลในเครื่องได้ เพราะคีย์เข้ารหัสหายไปหรือเสียหาย (แอปอาจถูกปิดกะทันหันก่อนบันทึกคีย์เสร็จ) เนื่องจากไม่พบบัญชีที่บันทึกไว้ Nuvelo Mail จึงเริ่มแคชใหม่ที่ว่างเปล่า หากเคยมีบัญชี โปรดเพิ่มอีกครั้ง อีเมลจะซิงก์จากเซิร์ฟเวอร์ใหม่ ไฟล์เดิมถูกย้ายไปเก็บไว้ ไม่ได้ลบ",
   errorTitle: "Nuvelo Mail เปิดฐานข้อมูลอีเมลไม่ได้",
   otherHint: "ไม่มีสิ่งใดถูกลบ ลองปิดโปรแกรมอื่นที่อาจเปิดไฟล์นี้อยู่ แล้วเปิด Nuvelo Mail อีกครั้ง",
   errorBody: (kind, path) =>

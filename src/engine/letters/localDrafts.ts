@@ -45,8 +45,8 @@ export class LocalDrafts {
       : query.role === "drafts";
     const narrowed =
       query.unreadOnly || query.flaggedOnly || query.snoozedOnly || query.label || query.labelId;
-    if (!inDrafts || narrowed) return page;
     const rows = page.map((row) => this.asWritten(row));
+    if (!inDrafts || narrowed) return rows;
     const before = (query.beforeId && this.get(query.beforeId)?.date) || query.before;
     const isLast = page.length < (query.limit ?? 100);
     const oldest = isLast ? "" : (page.at(-1)?.date ?? "");

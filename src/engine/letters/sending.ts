@@ -6,7 +6,7 @@ import { inTurns } from "../../core/turns";
 import { enqueueSend, unqueueSend } from "../../providers/imap/enqueueSend";
 import type { Tracking } from "../../services/tracking/tracking";
 import { senderName } from "../accounts/identities";
-import type { EngineContext, EngineService } from "../context";
+import { type EngineContext, type EngineService, inBackground } from "../context";
 import { withCurrentPaths } from "../mail/currentPaths";
 import { checkAttachedFiles } from "./attachedFiles";
 import { readKept } from "./composeFiles";
@@ -58,6 +58,7 @@ export class Sending implements EngineService {
     this.states.settle(draft.id);
     if (!isScheduled) return { undoUntil: await this.countDown({ draft, pictures }) };
     this.drafts.listChanged(draft.accountId);
+    inBackground(() => this.drafts.copies.make(draft, pictures));
     return { undoUntil: null };
   }
 

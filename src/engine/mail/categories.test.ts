@@ -21,7 +21,7 @@ describe("tabs and labels", () => {
     await messages.undo();
     await messages.undo();
     expect(program.store.getMessage("m1")).toMatchObject({ category: "primary", labels: [red] });
-    expect(() => categories.move(["m1"], "junk" as "social")).toThrow("unknown category");
+    await expect(categories.move(["m1"], "junk" as "social")).rejects.toThrow("unknown category");
   });
 
   it("tell of inbox mail that its body has put elsewhere", async () => {

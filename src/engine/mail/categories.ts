@@ -1,7 +1,9 @@
+import { Refusal } from "../../common/codedError";
 import { type CategorySource, type InboxCategory, isInboxCategory } from "../../common/records/categories";
 import { senderKey } from "../../core/categories/senderKey";
 import type { CategoryChange } from "../../providers/imap/worker/workerContext";
 import type { EngineContext, EngineService } from "../context";
+import { localDraftId } from "../letters/localDrafts";
 import type { Subject } from "../subject";
 import type { Inverse } from "../undoStack";
 import { movedItem, redrawInboxes, touchFolders } from "./affectedMail";
@@ -35,11 +37,12 @@ export function categoriesSubject(context: EngineContext) {
       categories: {
         counts: (scope) =>
           store.cats.counts({ ...scope, shown: ["primary", ...store.getSettings().inbox.categories] }),
-        move(ids, category) {
+        async move(ids, category) {
           const tab = checked(category);
-          return changeChosen(context, "Move to tab", ids, (part, canUndo) =>
+          await changeChosen(context, "Move to tab", ids, (part, canUndo) =>
             canUndo(putInTab(context, part, tab, "user")),
           );
+          if (ids.some(localDraftId)) throw new Refusal("letter-stays");
         },
         async always(sender, category) {
           const changed = await store.cats.setOverride(sender, checked(category));

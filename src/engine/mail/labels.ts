@@ -1,4 +1,6 @@
+import { Refusal } from "../../common/codedError";
 import type { EngineContext } from "../context";
+import { localDraftId } from "../letters/localDrafts";
 import type { Subject } from "../subject";
 import type { Inverse } from "../undoStack";
 import { redrawInboxes, touchFolders } from "./affectedMail";
@@ -20,10 +22,12 @@ export function labelsSubject(context: EngineContext) {
           changed(store.labels.delete(id));
           redrawInboxes(context);
         },
-        apply: (ids, add = [], remove = []) =>
-          changeChosen(context, "Labels", ids, (part, canUndo) =>
+        async apply(ids, add = [], remove = []) {
+          await changeChosen(context, "Labels", ids, (part, canUndo) =>
             canUndo(changeLabels(context, part, add, remove)),
-          ),
+          );
+          if (ids.some(localDraftId)) throw new Refusal("letter-unmarked");
+        },
       },
     },
   } satisfies Subject;

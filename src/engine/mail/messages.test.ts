@@ -175,7 +175,7 @@ describe("drafts in the list", () => {
     expect(await messages.undo()).toBe(false);
   });
 
-  it("are not archived, be there a copy on the server or not", async () => {
+  it("are not archived or snoozed, be there a copy on the server or not", async () => {
     const { store, engine } = program;
     const copied = await write("me", "Copied");
     await write("me", "Only here");
@@ -183,8 +183,18 @@ describe("drafts in the list", () => {
     store.upsertMessages([anEnvelope(aFolder("me", "drafts"), 9, { id: "copy", messageId })]);
     const rows = engine.messages.list({ role: "drafts" }).map(({ id }) => id);
     await expect(engine.messages.archive(rows)).rejects.toThrow("letter-stays");
+    await expect(engine.snooze.set(rows, "2099-01-01T00:00:00Z")).rejects.toThrow("letter-stays");
     expect(subjects(engine.messages.list({ role: "drafts" })).sort()).toEqual(["Copied", "Only here"]);
     expect(engine.messages.list({ role: "archive" })).toEqual([]);
+  });
+
+  it("can't have a label while they are only here", async () => {
+    const { labels, messages } = program.engine;
+    await write("me", "Only here");
+    const rows = messages.list({ role: "drafts" }).map(({ id }) => id);
+    const { id } = await labels.create("Plans");
+    await expect(labels.apply(["me1", ...rows], [id])).rejects.toThrow("letter-unmarked");
+    expect(messages.list({ labelId: id })).toMatchObject([{ id: "me1" }]);
   });
 
   it("go for good when their copy on the server goes to Trash", async () => {

@@ -47,7 +47,10 @@ export function messagesSubject(context: EngineContext, { localDrafts }: Letters
           const { thread, messages } = await conversation(context, threadId, accountId, openedId);
           return { thread, messages: messages.map((message) => localDrafts.asWritten(message)) };
         },
-        search: (query, accountId?) => store.search(query, accountId ? { accountId } : {}),
+        search: (query, accountId?) =>
+          store
+            .search(query, accountId ? { accountId } : {})
+            .map((message) => localDrafts.asWritten(message)),
         loadOlder: (scope) => older.load(scope),
 
         async setFlags(ids, patch, { undoable = true } = {}) {

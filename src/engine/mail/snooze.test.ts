@@ -19,7 +19,7 @@ describe("snoozing", () => {
     expect(messages.list({ folderId: inbox.id })).toHaveLength(1);
     await messages.undo();
     expect([until("m1"), until("m2")]).toEqual(["2098-01-01T00:00:00.000Z", undefined]);
-    expect(() => snooze.set(["m1"], "soon")).toThrow("Invalid snooze time");
+    await expect(snooze.set(["m1"], "soon")).rejects.toThrow("Invalid snooze time");
   });
 
   it("ends with one notice for each account", () => {

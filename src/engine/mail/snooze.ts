@@ -1,9 +1,11 @@
+import { Refusal } from "../../common/codedError";
 import { groupBy } from "../../common/groupBy";
 import type { MessageSummary } from "../../common/records/messages";
 import { nowIso } from "../../core/ids";
 import type { EngineContext, EngineService } from "../context";
+import type { Letters } from "../letters/letters";
 import type { Subject } from "../subject";
-import { touchFolders } from "./affectedMail";
+import { idsOf, touchFolders } from "./affectedMail";
 import { applyFlags } from "./changeMail";
 import { changeChosen } from "./chosenMail";
 
@@ -40,18 +42,21 @@ export class SnoozeAlarm implements EngineService {
   }
 }
 
-export function snoozeSubject(context: EngineContext) {
+export function snoozeSubject(context: EngineContext, { localDrafts }: Letters) {
   const { store } = context;
   return {
     services: [new SnoozeAlarm(context)],
     requests: {
       snooze: {
-        set(ids, until) {
+        async set(ids, until) {
           const time = new Date(until);
           if (Number.isNaN(time.getTime())) throw new Error("Invalid snooze time");
-          return changeChosen(context, "Snooze", ids, (part, canUndo) => {
-            const messages = store.getMessages(part);
+          let lettersStay = false;
+          await changeChosen(context, "Snooze", ids, (chosen, canUndo) => {
+            const { messages, letters } = localDrafts.setApart(chosen);
+            if (letters > 0) lettersStay = true;
             if (messages.length === 0) return;
+            const part = idsOf(messages);
             const before = messages.map(({ id }) => store.getSnooze(id));
             store.snoozeMessages(messages, time.toISOString());
             touchFolders(context, part);
@@ -64,6 +69,7 @@ export function snoozeSubject(context: EngineContext) {
               touchFolders(context, part);
             });
           });
+          if (lettersStay) throw new Refusal("letter-stays");
         },
         cancel(ids) {
           store.unsnooze(ids);

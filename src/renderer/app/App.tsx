@@ -6,6 +6,7 @@ import { ReportSheet } from "../feedback/ReportSheet";
 import { useT } from "../i18n/useT";
 import { BlockSheet } from "../list/BlockSheet";
 import { ForeverSheet } from "../list/ForeverSheet";
+import { SpokenMail } from "../list/SpokenMail";
 import { MessageMenu } from "../messageMenu/MessageMenu";
 import { CommandPalette } from "../palette/CommandPalette";
 import { PluginLayer } from "../plugins/places";
@@ -118,6 +119,7 @@ function Screen() {
       return (
         <>
           <MailArea />
+          <SpokenMail />
           <MessageMenu />
         </>
       );

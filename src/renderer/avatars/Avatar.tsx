@@ -22,6 +22,8 @@ interface AvatarProps {
   /** In place of the style chosen in the settings. */
   style?: AvatarStyle;
   ring?: TrustRing | null;
+  /** Says what the ring means. */
+  tip?: string | false;
 }
 
 /** The picture of a person, made from the address alone: one address always looks the same. */
@@ -32,6 +34,7 @@ export const Avatar = memo(function Avatar({
   className,
   style,
   ring = null,
+  tip,
 }: AvatarProps) {
   const chosen = useStore((state) => style ?? state.settings?.avatarStyle ?? "classic");
   const theme = useStore((state) => state.settings?.theme);
@@ -50,6 +53,7 @@ export const Avatar = memo(function Avatar({
       aria-hidden
       data-avatar={picture ? chosen : badge ? "badge" : "classic"}
       data-ring={ring ?? undefined}
+      data-tip={tip || undefined}
       className={classes(
         "relative inline-block shrink-0",
         picture && chosen === "monogram" ? ring && "rounded-md" : "rounded-full",

@@ -15,6 +15,7 @@ export function ListEnd() {
   const hasMore = useStore((state) => state.hasMore);
   const empty = useStore((state) => state.messages.length === 0);
   const arriving = useFirstMail();
+  const searched = useStore(({ view }) => view.kind === "search");
   const pages = useStore(({ view }) => ["folder", "role", "label"].includes(view.kind));
   const retry = () => {
     useStore.setState({ older: "idle" });
@@ -40,5 +41,6 @@ export function ListEnd() {
       </div>
     );
   }
+  if (searched && hasMore && !empty) return <div className={place}>{t("list.newestMatches")}</div>;
   return !hasMore && !empty && pages ? <div className={place}>{t("list.noOlder")}</div> : null;
 }

@@ -12,7 +12,7 @@ import { MAIL_DRAG } from "../sidebar/mailDrop";
 import { useStore } from "../store/store";
 import { Checkbox } from "../ui/Checkbox";
 import { classes } from "../ui/classes";
-import { FirstLine, SecondLine } from "./RowLines";
+import { FirstLine, SecondLine, ThirdLine } from "./RowLines";
 import { rowLook, tabStop } from "./rowLook";
 
 /** What a row does; the same object for every row, so that rows need not draw again. */
@@ -91,14 +91,19 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
             selected || showCheck ? "" : "opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
           }
         />
-        <Avatar address={people.avatar} seed={message.subject} size={32} ring={ring} className="mt-1" />
+        <Avatar
+          address={people.avatar}
+          seed={message.subject}
+          size={32}
+          ring={ring}
+          tip={ring === "known" && t("list.knownSender")}
+          className="mt-1"
+        />
       </div>
       <div role="gridcell" className="relative min-w-0 flex-1">
         <FirstLine {...props} people={people} look={look} />
         <SecondLine {...props} look={look} />
-        <div dir="auto" className={classes("h-5 truncate pr-7 text-left text-sm leading-5", look.snippet)}>
-          {message.snippet}
-        </div>
+        <ThirdLine {...props} look={look} />
         <StarButton message={message} active={active} onStar={actions.star} />
       </div>
     </div>

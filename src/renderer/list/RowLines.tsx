@@ -1,11 +1,12 @@
 import { AlarmClock, Clock, Paperclip, ShieldAlert } from "lucide-react";
-import type { MessageSummary } from "../../common/records/messages";
+import type { MessageSummary, Outgoing } from "../../common/records/messages";
 import { fullDate, listDate } from "../format/dates";
 import { useT } from "../i18n/useT";
 import { effectiveRisk } from "../people/risk";
 import { peopleText } from "../people/rowPeople";
 import { useAccount, type useRowPeople } from "../people/usePeople";
 import { snoozeLabel } from "../snooze/snoozeTimes";
+import { leavingText } from "../store/sendingEvents";
 import { useStore } from "../store/store";
 import { tabKey } from "../store/tabs";
 import { namesOf } from "../tracking/summaries";
@@ -85,7 +86,7 @@ export function FirstLine({
 export function SecondLine({ message, active, tabTag, look }: MessageRowProps & { look: RowLook }) {
   const t = useT();
   const labels = useStore((state) => state.labels).filter(({ id }) => message.labels.includes(id));
-  const { snoozedUntil, outgoing, aiLabel } = message;
+  const { aiLabel } = message;
   return (
     <div className="flex items-center gap-1.5 text-sm leading-5">
       <span dir="auto" className={classes("min-w-0 flex-1 truncate text-left", look.subject)}>
@@ -105,24 +106,47 @@ export function SecondLine({ message, active, tabTag, look }: MessageRowProps & 
             {label.name}
           </Chip>
         ))}
-        {outgoing && (
-          <Chip
-            tone={outgoing.at ? "bg-accent-soft text-accent" : "bg-caution-soft text-caution"}
-            className="max-w-[12rem]"
-            tip={outgoing.at ? fullDate(outgoing.at) : t("toast.waiting")}
-          >
-            <Clock aria-hidden className="mr-1 inline size-3 align-[-2px]" />
-            {outgoing.at ? t("list.leaves", { when: snoozeLabel(outgoing.at, t) }) : t("list.waiting")}
-          </Chip>
-        )}
-        {snoozedUntil && (
-          <Chip tone="bg-caution-soft text-caution" className="max-w-[10rem]" tip={fullDate(snoozedUntil)}>
-            <AlarmClock aria-hidden className="mr-1 inline size-3 align-[-2px]" />
-            {snoozeLabel(snoozedUntil, t)}
-          </Chip>
-        )}
       </span>
     </div>
+  );
+}
+
+/** What is still to come of the message, which must be readable whole, and the beginning of its text. */
+export function ThirdLine({ message, look }: MessageRowProps & { look: RowLook }) {
+  const { snoozedUntil, outgoing, snippet } = message;
+  return (
+    <div className="flex h-5 items-center gap-1.5 pr-7 text-sm leading-5">
+      {outgoing && <OutgoingChip accountId={message.accountId} at={outgoing.at} />}
+      {snoozedUntil && <SnoozeChip until={snoozedUntil} />}
+      <span dir="auto" className={classes("min-w-0 flex-1 truncate text-left", look.snippet)}>
+        {snippet}
+      </span>
+    </div>
+  );
+}
+
+function SnoozeChip({ until }: { until: string }) {
+  const t = useT();
+  return (
+    <Chip tone="bg-caution-soft text-caution" className="max-w-[10rem]" tip={fullDate(until)}>
+      <AlarmClock aria-hidden className="mr-1 inline size-3 align-[-2px]" />
+      {snoozeLabel(until, t)}
+    </Chip>
+  );
+}
+
+function OutgoingChip({ accountId, at }: Outgoing & { accountId: string }) {
+  const t = useT();
+  const leaving = useStore((state) => leavingText(state, accountId));
+  return (
+    <Chip
+      tone={at ? "bg-accent-soft text-accent" : "bg-caution-soft text-caution"}
+      className="max-w-[12rem]"
+      tip={at ? fullDate(at) : t(leaving)}
+    >
+      <Clock aria-hidden className="mr-1 inline size-3 align-[-2px]" />
+      {at ? t("list.leaves", { when: snoozeLabel(at, t) }) : t("list.waiting")}
+    </Chip>
   );
 }
 

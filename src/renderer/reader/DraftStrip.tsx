@@ -2,6 +2,7 @@ import { draftIdFromMessageId } from "../../common/draftMessageIds";
 import type { MessageSummary } from "../../common/records/messages";
 import { fullDate } from "../format/dates";
 import { useT } from "../i18n/useT";
+import { leavingText } from "../store/sendingEvents";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
 import { Chip } from "../ui/Chip";
@@ -10,6 +11,7 @@ import { Chip } from "../ui/Chip";
 export function DraftStrip({ message, onDiscarded }: { message: MessageSummary; onDiscarded: () => void }) {
   const t = useT();
   const { editDraft, discardMessage, takeBack } = useStore.getState();
+  const leaving = useStore((state) => leavingText(state, message.accountId));
   const discard = async () => {
     if (await discardMessage(message)) onDiscarded();
   };
@@ -20,7 +22,7 @@ export function DraftStrip({ message, onDiscarded }: { message: MessageSummary; 
   return (
     <div className="flex items-center gap-2 border-t bg-sunken px-5 py-1.5 text-sm">
       <Chip tone="bg-accent-soft text-accent">{t("reading.draft")}</Chip>
-      <span className="min-w-0 flex-1 truncate text-muted">{isLeaving ? t("toast.waiting") : hint}</span>
+      <span className="min-w-0 flex-1 truncate text-muted">{isLeaving ? t(leaving) : hint}</span>
       {isLeaving && draftId ? (
         <Button size="sm" onClick={() => takeBack(draftId)}>
           {t("reading.takeBack")}

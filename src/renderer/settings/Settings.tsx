@@ -51,6 +51,20 @@ export function Settings() {
         openSettings(entry.section.id, entry.id);
         setFound(found + 1);
       }}
+      before={
+        compact && (
+          <>
+            <Icon aria-hidden className="size-4 shrink-0 text-muted" />
+            <Select
+              label={t("settings.navLabel")}
+              className="h-9 w-52"
+              value={section.id}
+              options={sections.map(({ id }) => ({ value: id, label: t(`settings.nav.${id}`) }))}
+              onChange={(id) => openSettings(id)}
+            />
+          </>
+        )
+      }
     >
       {!compact && (
         <SectionList sections={sections} shown={section} onChoose={({ id }) => openSettings(id)} />
@@ -68,17 +82,7 @@ export function Settings() {
       )}
       <div className="flex min-w-0 flex-1 flex-col">
         {compact && (
-          <header className="flex max-h-full shrink-0 items-start gap-3 overflow-y-auto border-b px-6 py-3">
-            <Icon aria-hidden className="mt-2.5 size-4 shrink-0 text-muted" />
-            <Select
-              label={t("settings.navLabel")}
-              className="h-9 w-52"
-              value={section.id}
-              options={sections.map(({ id }) => ({ value: id, label: t(`settings.nav.${id}`) }))}
-              onChange={(id) => openSettings(id)}
-            />
-            <div className="min-w-0 flex-1">{search}</div>
-          </header>
+          <header className="max-h-full shrink-0 overflow-y-auto border-b px-6 py-3">{search}</header>
         )}
         <div ref={area} className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]">
           <div ref={passOnFocus} className="mx-auto max-w-2xl px-6 py-6">

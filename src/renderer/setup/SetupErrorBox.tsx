@@ -24,6 +24,7 @@ export function SetupErrorBox({ error, form }: { error: SetupError; form: SetupF
         <p className="font-medium">{t(text.title)}</p>
         {sending && <p>{t("wizard.err.stageSmtp")}</p>}
         {text.body && <p>{t(text.body, { provider, host })}</p>}
+        {error.code === "host" && form.serversGuessed && <p>{t("wizard.err.host.guessed")}</p>}
         {error.code === "auth" && needsAppPassword(form.presetId) && (
           <p>{t("wizard.err.auth.appHint", { provider })}</p>
         )}

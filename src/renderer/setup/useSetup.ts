@@ -86,7 +86,11 @@ export function useSetup() {
     setName: (name: string) => change({ name }),
     setPassword: (password: string) => change({ password, ...clearError(PASSWORD_ERRORS) }),
     setServers: (part: Partial<Servers>) =>
-      change({ servers: { ...latest.current.servers, ...part }, serversEdited: true }),
+      change({
+        servers: { ...latest.current.servers, ...part },
+        serversEdited: true,
+        serversGuessed: false,
+      }),
     toggleServers: () => change({ serversOpen: !latest.current.serversOpen }),
     cancel() {
       begin(null);

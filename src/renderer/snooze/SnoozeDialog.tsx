@@ -1,7 +1,7 @@
 import { AlarmClock } from "lucide-react";
 import { useEffect, useState } from "react";
 import { create } from "zustand";
-import { toInputValue } from "../format/dates";
+import { sameDay, toInputValue } from "../format/dates";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
@@ -17,6 +17,10 @@ export function openSnooze(ids: string[]): void {
 }
 
 const closeSnooze = () => useSnoozeDialog.setState({ ids: null });
+
+/** Late in the evening nothing of today is left to offer. */
+const offers = (now: Date) =>
+  snoozePresets(now).filter(({ id, until }) => id !== "laterToday" || sameDay(until, now));
 
 /** Asks until when the chosen messages are to be hidden. */
 export function SnoozeDialog() {
@@ -54,7 +58,7 @@ export function SnoozeDialog() {
       }
     >
       <div className="-mx-2 flex flex-col">
-        {snoozePresets(new Date()).map(({ id, until }) => (
+        {offers(new Date()).map(({ id, until }) => (
           <button
             key={id}
             type="button"

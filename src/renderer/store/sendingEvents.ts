@@ -1,6 +1,15 @@
 import { t } from "../i18n/t";
 import { explainError } from "./explainError";
+import type { ViewState } from "./state";
 import type { GetStore } from "./store";
+
+/** Other troubles, such as a full mailbox, keep no mail from leaving. */
+const isCutOff = ({ syncStatus }: Pick<ViewState, "syncStatus">, accountId: string) =>
+  Boolean(syncStatus[accountId]?.code);
+
+/** Why a mail that was sent is still here: it can be undone or is being sent, or its server is out of reach. */
+export const leavingText = (state: Pick<ViewState, "syncStatus">, accountId: string) =>
+  isCutOff(state, accountId) ? "toast.waiting" : "undo.sending";
 
 /** Tells what becomes of mail after the compose window has closed. */
 export function followSending(get: GetStore): void {
@@ -22,10 +31,8 @@ export function followSending(get: GetStore): void {
   mail.on("send:left", ({ draftId, accountId }) => {
     // A scheduled mail can leave while somebody has opened it once more: no later change would go with it.
     get().closeCompose(draftId);
-    // Other troubles, such as a full mailbox, keep no mail from leaving.
-    const isCutOff = Boolean(get().syncStatus[accountId]?.code);
     leavingFrom = accountId;
-    if (isCutOff) sayWaiting();
+    if (isCutOff(get(), accountId)) sayWaiting();
   });
   mail.on("sync:status", ({ accountId, status }) => {
     if (accountId === leavingFrom && !status.syncing && status.unsent && status.error) sayWaiting();

@@ -76,6 +76,7 @@ export const setup: TextsOf<typeof english> = {
   "wizard.err.auth.appHint": "{provider} ต้องใช้รหัสผ่านสำหรับแอป ไม่ใช่รหัสผ่านปกติ ดูขั้นตอนด้านบน",
   "wizard.err.host.title": "ไม่พบเซิร์ฟเวอร์อีเมลนั้น",
   "wizard.err.host.body": "โปรดตรวจสอบชื่อเซิร์ฟเวอร์ ({host}) ในการตั้งค่าเซิร์ฟเวอร์",
+  "wizard.err.host.guessed": "เราเดาชื่อนี้จากที่อยู่อีเมลของคุณ โปรดตรวจว่าสะกดถูกต้อง",
   "wizard.err.offline.title": "คุณออฟไลน์อยู่",
   "wizard.err.offline.body": "โปรดเชื่อมต่ออินเทอร์เน็ตแล้วลองอีกครั้ง",
   "wizard.err.refused.title": "เซิร์ฟเวอร์ปฏิเสธการเชื่อมต่อ",

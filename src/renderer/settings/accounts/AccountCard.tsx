@@ -121,6 +121,7 @@ export function AccountCard({ account }: { account: Account }) {
           onClose={() => setAsking(null)}
           onConfirm={() => void remove()}
         >
+          {t("settings.staysOnServer")}{" "}
           {asking.unsent > 0 && t("settings.removesUnsent", { n: asking.unsent })}
         </ConfirmDialog>
       )}

@@ -26,12 +26,6 @@ export function AccountContacts({ status, onStatus }: AccountContactsProps) {
   return (
     <fieldset aria-label={email} className="min-w-0 py-3">
       <div className="flex items-center gap-3">
-        <Switch
-          id={id}
-          checked={enabled && !isBlocked}
-          disabled={isBlocked}
-          onChange={(on) => void mail.contacts.setSync(accountId, on).then(onStatus, tellFailure)}
-        />
         <label htmlFor={id} className="min-w-0 flex-1 text-sm font-medium break-words">
           {t("contacts.sync.toggle", { email })}
         </label>
@@ -43,6 +37,12 @@ export function AccountContacts({ status, onStatus }: AccountContactsProps) {
           <RefreshCw aria-hidden className={classes("size-3.5", isSyncing && "animate-spin")} />
           {t(isSyncing ? "contacts.sync.syncing" : "contacts.sync.now")}
         </Button>
+        <Switch
+          id={id}
+          checked={enabled && !isBlocked}
+          disabled={isBlocked}
+          onChange={(on) => void mail.contacts.setSync(accountId, on).then(onStatus, tellFailure)}
+        />
       </div>
       <p className="flex items-center gap-1.5 pt-2 text-xs text-muted">
         <SourceIcon aria-hidden className="size-3.5 shrink-0" />

@@ -9,9 +9,12 @@ import { type SettingHit, searchSettings } from "./searchSettings";
 export function SettingsSearch({
   entries,
   onOpen,
+  before,
   children,
 }: {
   entries: readonly SettingEntry[];
+  /** Shares the line of the box, with what was found below both. */
+  before?: ReactNode;
   onOpen: (entry: SettingEntry) => void;
   children?: ReactNode;
 }) {
@@ -26,10 +29,11 @@ export function SettingsSearch({
 
   const moveOn = (event: KeyboardEvent) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (!step) return;
-    event.preventDefault();
     const stops = [...all.current!.querySelectorAll<HTMLElement>("input, [data-hit]")];
-    stops[stops.indexOf(document.activeElement as HTMLElement) + step]?.focus();
+    const at = stops.indexOf(event.target as HTMLElement);
+    if (!step || at < 0) return;
+    event.preventDefault();
+    stops[at + step]?.focus();
   };
   const pressInBox = (event: KeyboardEvent) => {
     if (event.key === "Enter" && hits[0]) open(hits[0]);
@@ -41,15 +45,20 @@ export function SettingsSearch({
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys lead from the box through what it found
     <div ref={all} onKeyDown={moveOn} className="flex min-w-0 flex-col gap-2">
-      <TextField
-        type="search"
-        icon={Search}
-        aria-label={t("settings.searchPlaceholder")}
-        placeholder={t("settings.searchPlaceholder")}
-        value={query}
-        onChange={(event) => setQuery(event.target.value)}
-        onKeyDown={pressInBox}
-      />
+      <div className="flex items-center gap-3">
+        {before}
+        <div className="min-w-0 flex-1">
+          <TextField
+            type="search"
+            icon={Search}
+            aria-label={t("settings.searchPlaceholder")}
+            placeholder={t("settings.searchPlaceholder")}
+            value={query}
+            onChange={(event) => setQuery(event.target.value)}
+            onKeyDown={pressInBox}
+          />
+        </div>
+      </div>
       {query.trim() ? <Hits hits={hits} onOpen={open} /> : children}
     </div>
   );

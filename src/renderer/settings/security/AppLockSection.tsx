@@ -19,12 +19,14 @@ export function AppLockSection() {
   const { appLock } = useSettings();
   const change = (patch: Partial<typeof appLock>) => editSettingsPart("appLock", () => patch);
   if (!lock) return null;
+  // A PIN that is gone, as after it was forgotten, leaves nothing that could lock.
+  const isOn = appLock.enabled && lock.pinSet;
 
   const option = (key: "onStartup" | "onMinimize" | "clearClipboard") => ({
     anchor: key,
     label: t(`security.lock.${key}`),
     checked: appLock[key],
-    disabled: !appLock.enabled,
+    disabled: !isOn,
     onChange: (on: boolean) => change({ [key]: on }),
   });
 
@@ -47,7 +49,7 @@ export function AppLockSection() {
       <SettingSwitch
         anchor="lockEnabled"
         label={t("security.lock.enable")}
-        checked={appLock.enabled}
+        checked={isOn}
         disabled={!lock.pinSet}
         onChange={(enabled) => change({ enabled })}
       />
@@ -58,7 +60,7 @@ export function AppLockSection() {
         anchor="lockIdle"
         label={t("security.lock.idle")}
         value={String(appLock.idleMinutes)}
-        disabled={!appLock.enabled}
+        disabled={!isOn}
         options={IDLE_MINUTES.map((n) => ({
           value: String(n),
           label: n === 0 ? t("settings.off") : t("security.lock.minutes", { n }),
@@ -66,10 +68,7 @@ export function AppLockSection() {
         onChange={(n) => change({ idleMinutes: Number(n) })}
       />
       <div className="py-3">
-        <Button
-          disabled={!appLock.enabled || !lock.pinSet}
-          onClick={() => void mail.security.lock().catch(tellFailure)}
-        >
+        <Button disabled={!isOn} onClick={() => void mail.security.lock().catch(tellFailure)}>
           {t("security.lock.lockNow")}
         </Button>
       </div>

@@ -1,0 +1,157 @@
+import type { Draft } from "../../src/common/records/drafts";
+import { nowIso } from "../../src/core/ids";
+import type { MailServers, MailUser } from "../../test/servers/mailServers";
+import { readMailbox } from "../../test/servers/readMailbox";
+import type { KillableProgram } from "./killableProgram";
+import { Relied } from "./relied";
+
+/** How long a letter can still be undone, and some time to build it. */
+const LEAVING_MS = 3000;
+
+interface Letter {
+  subject: string;
+  id: string;
+  version: number;
+  /** When it was sent, or is to be sent by itself. */
+  leavesAt?: number;
+  isScheduled?: boolean;
+  /** It was leaving when something happened: it may be among the drafts, and is then sent again. */
+  mayBeBack?: boolean;
+}
+
+/** Writes letters to two readers, and knows what must have become of each. */
+export class LetterWriter {
+  private readonly letters: Letter[] = [];
+  private readonly relied = new Relied();
+  sentAgain = 0;
+  /** The server took a letter and its answer was lost: SMTP then knows no way but sending it again. */
+  answersLost = 0;
+
+  constructor(
+    private readonly servers: MailServers,
+    private readonly user: MailUser,
+    private readonly readers: readonly [MailUser, MailUser],
+    private readonly random: () => number,
+  ) {}
+
+  get count(): number {
+    return this.letters.length;
+  }
+
+  async doSomething(program: KillableProgram, accountId: string): Promise<void> {
+    const open = this.letters.filter(
+      ({ subject }) => !/sent|^$/.test([...this.relied.possible(subject)].join()),
+    );
+    const letter = open[Math.floor(this.random() * open.length * 1.5)];
+    if (!letter) return this.write(program, accountId);
+    const draft = await program.ask("compose", "getDraft", letter.id);
+    if (!draft) throw new Error(`${letter.subject} can't be opened`);
+    const dice = this.random();
+    if (dice < 0.3) await this.save(program, letter, draft);
+    else if (dice < 0.4) await this.discard(program, letter);
+    else await this.send(program, letter, draft);
+  }
+
+  private async write(program: KillableProgram, accountId: string): Promise<void> {
+    const subject = `letter-${this.letters.length}`;
+    const [to, cc] = this.readers.map(({ email }) => [{ name: "", email }]);
+    const draft = await program.ask("compose", "newDraft", accountId);
+    const file = Buffer.from(`enclosed with ${subject}`);
+    const attachment = await program.ask("compose", "saveFile", `${subject}.txt`, "text/plain", file);
+    const letter = { subject, id: draft.id, version: 0 };
+    this.letters.push(letter);
+    await this.save(program, letter, { ...draft, to: to!, cc: cc!, subject, attachments: [attachment] });
+  }
+
+  private async save(program: KillableProgram, letter: Letter, draft: Draft): Promise<void> {
+    const written = this.textOf(letter, draft);
+    await this.relied.change(letter.subject, `kept ${written.text}`, () =>
+      program.ask("compose", "saveDraft", written, { push: this.random() < 0.5 }),
+    );
+  }
+
+  private textOf(letter: Letter, draft: Draft): Draft {
+    const text = `version ${++letter.version}`;
+    return { ...draft, text, html: `<p>${text}</p>` };
+  }
+
+  private async send(program: KillableProgram, letter: Letter, draft: Draft): Promise<void> {
+    letter.isScheduled = this.random() < 0.5;
+    const sendAt = letter.isScheduled ? new Date(Date.now() + this.random() * 3000).toISOString() : null;
+    const written = { ...this.textOf(letter, draft), sendAt };
+    letter.leavesAt = Date.parse(sendAt ?? nowIso());
+    await this.relied.change(letter.subject, `sent ${written.text}`, () =>
+      program.ask("compose", "send", written),
+    );
+    if (!sendAt) letter.leavesAt = Date.now();
+  }
+
+  private async discard(program: KillableProgram, { subject, id }: Letter): Promise<void> {
+    await this.relied.change(subject, "", () => program.ask("compose", "deleteDraft", id));
+  }
+
+  /** A letter that can still be undone is a draft after a kill; with a full disk any may fail, which the user is told. */
+  accident(what: "kill" | "full disk"): void {
+    for (const letter of this.letters) {
+      const sinceMs = Date.now() - (letter.leavesAt ?? 0);
+      const isLeaving = sinceMs > 0 && sinceMs < LEAVING_MS;
+      if (isLeaving && !(letter.isScheduled && what === "kill")) letter.mayBeBack = true;
+    }
+  }
+
+  /** As people do who find a letter among their drafts that they have sent. */
+  async sendAgain(program: KillableProgram): Promise<void> {
+    for (const letter of this.letters.filter(({ mayBeBack }) => mayBeBack)) {
+      letter.mayBeBack = false;
+      const draft = await program.ask("compose", "getDraft", letter.id);
+      if (!draft || draft.sendAt) continue;
+      this.sentAgain++;
+      await this.relied.change(letter.subject, `sent ${draft.text}`, () =>
+        program.ask("compose", "send", draft),
+      );
+    }
+  }
+
+  /** Only when everything has come to rest. */
+  async faults(program: KillableProgram): Promise<string[]> {
+    const drafts = await program.ask("messages", "list", { role: "drafts", limit: 500 });
+    const kept = drafts.map(({ subject, snippet }) => [subject, `kept ${snippet}`] as const);
+    const faults: string[] = [];
+    this.answersLost = 0;
+    for (const reader of this.readers) {
+      const arrived = await readMailbox(this.servers, reader, "INBOX");
+      const letters = new Map(arrived.map(({ raw }) => [header(raw, "Message-ID"), raw]));
+      this.answersLost += arrived.length - letters.size;
+      const sent = [...letters.values()].map(
+        (raw) => [header(raw, "Subject"), `sent ${textIn(raw)}`] as const,
+      );
+      for (const raw of letters.values()) {
+        const subject = header(raw, "Subject");
+        const file = Buffer.from(`enclosed with ${subject}`).toString("base64");
+        if (!raw.includes(file)) faults.push(`${subject} has lost its file`);
+      }
+      faults.push(...this.relied.faults([...kept, ...sent]));
+    }
+    return [...faults, ...(await this.copyFaults())];
+  }
+
+  private async copyFaults(): Promise<string[]> {
+    const subjectsIn = async (folder: string) =>
+      (await readMailbox(this.servers, this.user, folder)).map(({ raw }) => header(raw, "Subject"));
+    const [drafts, sent] = [await subjectsIn("Drafts"), await subjectsIn("Sent")];
+    return this.letters.flatMap(({ subject }) => {
+      const state = [...this.relied.possible(subject)].join();
+      const copies = {
+        Drafts: drafts.filter((each) => each === subject).length,
+        Sent: sent.filter((each) => each === subject).length,
+      };
+      const isRight =
+        copies.Drafts <= (state.startsWith("kept") ? 1 : 0) &&
+        copies.Sent === (state.startsWith("sent") ? 1 : 0);
+      return isRight ? [] : [`${subject}, ${state}, has copies on the server: ${JSON.stringify(copies)}`];
+    });
+  }
+}
+
+const header = (raw: string, name: string) => new RegExp(`^${name}: (.*)\\r$`, "mi").exec(raw)?.[1] ?? "";
+const textIn = (raw: string) => /^version \d+/m.exec(raw)?.[0] ?? "";

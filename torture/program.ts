@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import type { EventMap } from "../src/bridge/contract";
 import type { MessageSummary } from "../src/common/records/messages";
 import { DEFAULT_SETTINGS } from "../src/common/records/settings";
 import { ManageSieveClient } from "../src/services/serverFilter/manageSieveClient";
@@ -11,7 +12,7 @@ import { BadLine } from "../test/servers/badLine";
 import { type MailServers, startMailServers } from "../test/servers/mailServers";
 import { aCard, Radicale } from "../test/servers/radicale";
 import { KillableProgram, Killed, serveProgram } from "./lib/killableProgram";
-import { LetterWriter } from "./lib/letterWriter";
+import { LEAVING_MS, LetterWriter } from "./lib/letterWriter";
 import { MakersService } from "./lib/makersService";
 import { Relied } from "./lib/relied";
 
@@ -21,8 +22,6 @@ const DAY_ROUNDS = 30;
 const RISK = 0.03;
 const QUIET_LIMIT_MS = 60_000;
 const AT_ONCE = 3;
-/** How long a letter can be undone, and some time to build it. */
-const LEAVING_MS = 3000;
 const FAR = "2099-01-01T00:00:00.000Z";
 
 interface Places {
@@ -88,6 +87,8 @@ class Person {
     () => this.importContact(),
     () => this.labelMail(),
     () => this.snoozeMail(),
+    () => this.sortMail(),
+    () => this.changeSignature(),
     () => this.report(),
     () => this.usePhone(),
     () => this.program.ask("contacts", "syncNow"),
@@ -132,7 +133,11 @@ class Person {
   private startProgram(): KillableProgram {
     const places = { folder: this.folder, service: this.service.url, sieve: this.lines.sieve.port };
     const env = { NODE_EXTRA_CA_CERTS: this.servers.caPath };
-    return new KillableProgram(import.meta.url, this.folder, [places], env);
+    const program = new KillableProgram(import.meta.url, this.folder, [places], env);
+    program.onEvent = (name, payload) => {
+      if (name === "send:failed") this.letters.sendFailed((payload as EventMap["send:failed"]).draftId);
+    };
+    return program;
   }
 
   private async setUp(): Promise<void> {
@@ -189,7 +194,7 @@ class Person {
   }
 
   private async kill(): Promise<string[]> {
-    this.letters.accident("kill");
+    this.letters.programKilled();
     await this.program.kill();
     this.kills++;
     this.program = this.startProgram();
@@ -198,11 +203,9 @@ class Person {
 
   private async fillDisk(): Promise<void> {
     this.fullDisks++;
-    this.letters.accident("full disk");
     await this.program.setDiskFull(true);
     await pause(this.random() * 500);
     await this.program.setDiskFull(false);
-    this.letters.accident("full disk");
   }
 
   private any(thing: string): string {
@@ -270,6 +273,21 @@ class Person {
     );
   }
 
+  private async sortMail(): Promise<void> {
+    const { id, subject } = await this.anyMail();
+    const tab = this.random() < 0.5 ? "social" : "updates";
+    await this.kept.change(`tab of ${subject}`, tab, () => this.program.ask("categories", "move", [id], tab));
+  }
+
+  private async changeSignature(): Promise<void> {
+    const signatureHtml = this.next();
+    const [account] = await this.program.ask("accounts", "list");
+    const identities = account!.identities.map((identity) => ({ ...identity, signatureHtml }));
+    await this.kept.change("signature", signatureHtml, () =>
+      this.program.ask("accounts", "update", this.accountId, { identities }),
+    );
+  }
+
   private async mail(): Promise<MessageSummary[]> {
     const inbox = { role: "inbox" as const, limit: 500 };
     const awake = await this.program.ask("messages", "list", inbox);
@@ -304,16 +322,21 @@ class Person {
   /** What was confirmed is here, each thing once. */
   private async localFaults(): Promise<string[]> {
     const { compose } = await this.program.ask("settings", "get");
+    const [account] = await this.program.ask("accounts", "list");
     const rules = await this.program.ask("rules", "list");
     const { entries } = await this.program.ask("blocking", "list");
     const mail = await this.mail();
     return this.kept.faults([
       ["settings", compose.color],
+      ["signature", account!.identities[0]!.signatureHtml],
       ...rules.map(({ name, conditions }) => [name, conditions[0]!.value] as const),
       ...entries.map(({ pattern }) => [pattern, "blocked"] as const),
       ...(await this.contacts()).filter(([email]) => email.startsWith("own")),
       ...mail.map(
         ({ subject, labels }) => [`label of ${subject}`, labels.length > 0 ? "Later" : ""] as const,
+      ),
+      ...mail.map(
+        ({ subject, category }) => [`tab of ${subject}`, category === "primary" ? "" : category] as const,
       ),
       ...mail.map(({ subject, snoozedUntil }) => [`sleep of ${subject}`, snoozedUntil ?? ""] as const),
     ]);

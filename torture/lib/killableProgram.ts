@@ -1,13 +1,20 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { closeSync, openSync } from "node:fs";
 import { join } from "node:path";
-import type { RequestArgs, RequestGroup, RequestMethod, RequestResult } from "../../src/bridge/contract";
+import type {
+  EventName,
+  RequestArgs,
+  RequestGroup,
+  RequestMethod,
+  RequestResult,
+} from "../../src/bridge/contract";
 import { CHECKPOINT_THREAD } from "../../test/fixtures/checkpointThread";
 import { TestEngine, type TestEngineOptions } from "../../test/fixtures/engine";
 
 type Question =
   { id: number; diskIsFull: boolean } | { id: number; group: string; method: string; args: unknown[] };
 type Answer = { id: number; value?: unknown; error?: string };
+type Told = Answer | { event: EventName; payload: unknown };
 
 const TICK_MS = 300;
 
@@ -16,6 +23,7 @@ export function serveProgram(options: TestEngineOptions, firstSettings: object):
   const program = new TestEngine({ ...options, checkpointThread: CHECKPOINT_THREAD });
   const { store, requests, context } = program;
   if (store.listAccounts().length === 0) store.setSettings(firstSettings);
+  program.listener = (event, payload) => process.send!({ event, payload } satisfies Told);
   program.engine.startAll();
   // As every half minute, but for people in a hurry.
   setInterval(() => context.tell("tick"), TICK_MS);
@@ -46,6 +54,8 @@ export class Killed extends Error {}
 
 /** The engine in a process of its own, to be killed at any moment. */
 export class KillableProgram {
+  /** Hears what the window would hear. */
+  onEvent: (name: EventName, payload: unknown) => void = () => {};
   private readonly waiting = new Map<number, { resolve(value: never): void; reject(error: Error): void }>();
   private questions = 0;
   private readonly started: Promise<void>;
@@ -67,7 +77,10 @@ export class KillableProgram {
     closeSync(log);
     this.started = new Promise((resolve, reject) => this.waiting.set(0, { resolve, reject }));
     this.started.catch(() => {});
-    this.process.on("message", (answer) => this.hear(answer as Answer));
+    this.process.on("message", (told: Told) => {
+      if ("event" in told) this.onEvent(told.event, told.payload);
+      else this.hear(told);
+    });
     this.ended = new Promise((resolve) => this.process.once("exit", () => resolve()));
     void this.ended.then(() => {
       for (const { reject } of this.waiting.values()) reject(new Killed());

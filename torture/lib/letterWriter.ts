@@ -6,7 +6,8 @@ import type { KillableProgram } from "./killableProgram";
 import { Relied } from "./relied";
 
 /** How long a letter can still be undone, and some time to build it. */
-const LEAVING_MS = 3000;
+export const LEAVING_MS = 4000;
+const REGRET_MS = 1500;
 
 interface Letter {
   subject: string;
@@ -15,7 +16,7 @@ interface Letter {
   /** When it was sent, or is to be sent by itself. */
   leavesAt?: number;
   isScheduled?: boolean;
-  /** It was leaving when something happened: it may be among the drafts, and is then sent again. */
+  /** It was leaving when something happened. If it is among the drafts, it is sent again. */
   mayBeBack?: boolean;
 }
 
@@ -39,17 +40,25 @@ export class LetterWriter {
   }
 
   async doSomething(program: KillableProgram, accountId: string): Promise<void> {
-    const open = this.letters.filter(
-      ({ subject }) => !/sent|^$/.test([...this.relied.possible(subject)].join()),
-    );
+    const regretted = this.letters.find(({ leavesAt = 0 }) => Date.now() - leavesAt < REGRET_MS);
+    if (regretted && this.random() < 0.2) return this.takeBack(program, regretted);
+    const open = this.letters.filter(({ subject }) => this.mayBe(subject, "kept"));
     const letter = open[Math.floor(this.random() * open.length * 1.5)];
     if (!letter) return this.write(program, accountId);
     const draft = await program.ask("compose", "getDraft", letter.id);
-    if (!draft) throw new Error(`${letter.subject} can't be opened`);
+    const known = this.relied.possible(letter.subject);
+    if (!draft && known.size > 1) return;
+    if (!draft || !known.has(`kept ${draft.text}`)) {
+      throw new Error(`${letter.subject} opens with "${draft?.text}", not "${[...known].join('" or "')}"`);
+    }
     const dice = this.random();
     if (dice < 0.3) await this.save(program, letter, draft);
     else if (dice < 0.4) await this.discard(program, letter);
     else await this.send(program, letter, draft);
+  }
+
+  private mayBe(subject: string, what: "kept" | "sent"): boolean {
+    return [...this.relied.possible(subject)].some((value) => value.startsWith(what));
   }
 
   private async write(program: KillableProgram, accountId: string): Promise<void> {
@@ -64,21 +73,24 @@ export class LetterWriter {
   }
 
   private async save(program: KillableProgram, letter: Letter, draft: Draft): Promise<void> {
-    const written = this.textOf(letter, draft);
+    const written = await this.writeOn(program, letter, draft);
     await this.relied.change(letter.subject, `kept ${written.text}`, () =>
       program.ask("compose", "saveDraft", written, { push: this.random() < 0.5 }),
     );
   }
 
-  private textOf(letter: Letter, draft: Draft): Draft {
+  /** The next version of its text, with a picture that the text only names, as the window has it. */
+  private async writeOn(program: KillableProgram, letter: Letter, draft: Draft): Promise<Draft> {
     const text = `version ${++letter.version}`;
-    return { ...draft, text, html: `<p>${text}</p>` };
+    const address = `blob:${letter.subject}/${letter.version}`;
+    await program.ask("compose", "holdPictures", draft.id, { [address]: pictureOf(letter.subject) });
+    return { ...draft, text, html: `<p>${text}</p><img src="${address}">` };
   }
 
   private async send(program: KillableProgram, letter: Letter, draft: Draft): Promise<void> {
     letter.isScheduled = this.random() < 0.5;
     const sendAt = letter.isScheduled ? new Date(Date.now() + this.random() * 3000).toISOString() : null;
-    const written = { ...this.textOf(letter, draft), sendAt };
+    const written = { ...(await this.writeOn(program, letter, draft)), sendAt };
     letter.leavesAt = Date.parse(sendAt ?? nowIso());
     await this.relied.change(letter.subject, `sent ${written.text}`, () =>
       program.ask("compose", "send", written),
@@ -86,17 +98,31 @@ export class LetterWriter {
     if (!sendAt) letter.leavesAt = Date.now();
   }
 
+  private async takeBack(program: KillableProgram, { subject, id, version }: Letter): Promise<void> {
+    const text = `version ${version}`;
+    let isBack = false;
+    await this.relied.change(subject, `kept ${text}`, async () => {
+      isBack = await program.ask("compose", "cancelSend", id);
+    });
+    if (!isBack) await this.relied.change(subject, `sent ${text}`, async () => {});
+  }
+
   private async discard(program: KillableProgram, { subject, id }: Letter): Promise<void> {
     await this.relied.change(subject, "", () => program.ask("compose", "deleteDraft", id));
   }
 
-  /** A letter that can still be undone is a draft after a kill; with a full disk any may fail, which the user is told. */
-  accident(what: "kill" | "full disk"): void {
+  /** A letter that can still be undone is a draft again after a kill. */
+  programKilled(): void {
     for (const letter of this.letters) {
-      const sinceMs = Date.now() - (letter.leavesAt ?? 0);
-      const isLeaving = sinceMs > 0 && sinceMs < LEAVING_MS;
-      if (isLeaving && !(letter.isScheduled && what === "kill")) letter.mayBeBack = true;
+      const isCounting = !letter.isScheduled && Date.now() - (letter.leavesAt ?? 0) < LEAVING_MS;
+      if (isCounting) letter.mayBeBack = true;
     }
+  }
+
+  /** The program says that a letter couldn't leave. */
+  sendFailed(draftId: string): void {
+    const letter = this.letters.find(({ id }) => id === draftId);
+    if (letter) letter.mayBeBack = true;
   }
 
   /** As people do who find a letter among their drafts that they have sent. */
@@ -104,7 +130,7 @@ export class LetterWriter {
     for (const letter of this.letters.filter(({ mayBeBack }) => mayBeBack)) {
       letter.mayBeBack = false;
       const draft = await program.ask("compose", "getDraft", letter.id);
-      if (!draft || draft.sendAt) continue;
+      if (!draft || draft.sendAt || !this.mayBe(letter.subject, "sent")) continue;
       this.sentAgain++;
       await this.relied.change(letter.subject, `sent ${draft.text}`, () =>
         program.ask("compose", "send", draft),
@@ -127,8 +153,8 @@ export class LetterWriter {
       );
       for (const raw of letters.values()) {
         const subject = header(raw, "Subject");
-        const file = Buffer.from(`enclosed with ${subject}`).toString("base64");
-        if (!raw.includes(file)) faults.push(`${subject} has lost its file`);
+        const parts = [pictureOf(subject).split(",")[1]!, base64(`enclosed with ${subject}`)];
+        if (!parts.every((part) => raw.includes(part))) faults.push(`${subject} has lost what came with it`);
       }
       faults.push(...this.relied.faults([...kept, ...sent]));
     }
@@ -153,5 +179,7 @@ export class LetterWriter {
   }
 }
 
+const base64 = (text: string) => Buffer.from(text).toString("base64");
+const pictureOf = (subject: string) => `data:image/png;base64,${base64(`picture of ${subject}`)}`;
 const header = (raw: string, name: string) => new RegExp(`^${name}: (.*)\\r$`, "mi").exec(raw)?.[1] ?? "";
 const textIn = (raw: string) => /^version \d+/m.exec(raw)?.[0] ?? "";

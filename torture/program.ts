@@ -1,9 +1,8 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { EventMap } from "../src/bridge/contract";
-import type { MessageSummary } from "../src/common/records/messages";
 import { DEFAULT_SETTINGS } from "../src/common/records/settings";
 import { ManageSieveClient } from "../src/services/serverFilter/manageSieveClient";
 import { eventually } from "../test/fixtures/eventually";
@@ -11,10 +10,10 @@ import { randomFrom } from "../test/fixtures/random";
 import { BadLine } from "../test/servers/badLine";
 import { type MailServers, startMailServers } from "../test/servers/mailServers";
 import { aCard, Radicale } from "../test/servers/radicale";
+import { Keeper } from "./lib/keeper";
 import { KillableProgram, Killed, serveProgram } from "./lib/killableProgram";
 import { LEAVING_MS, LetterWriter } from "./lib/letterWriter";
 import { MakersService } from "./lib/makersService";
-import { Relied } from "./lib/relied";
 
 const MAILS = 12;
 const DAY_ROUNDS = 30;
@@ -22,7 +21,6 @@ const DAY_ROUNDS = 30;
 const RISK = 0.03;
 const QUIET_LIMIT_MS = 60_000;
 const AT_ONCE = 3;
-const FAR = "2099-01-01T00:00:00.000Z";
 
 interface Places {
   folder: string;
@@ -72,33 +70,15 @@ export async function run({ rounds = 120, seed = Date.now() % 1_000_000 } = {}) 
   }
 }
 
-/** What somebody does with one kind of thing. */
-type Habit = () => Promise<unknown>;
-
 class Person {
-  private readonly kept = new Relied();
+  private readonly keeper: Keeper;
   /** The cards that the phone has put on the server. */
   private readonly cards = new Map<string, string>();
   private readonly reports: string[] = [];
-  private readonly habits: Habit[] = [
-    () => this.changeSettings(),
-    () => this.changeRule(),
-    () => this.block(),
-    () => this.importContact(),
-    () => this.labelMail(),
-    () => this.snoozeMail(),
-    () => this.sortMail(),
-    () => this.changeSignature(),
-    () => this.report(),
-    () => this.usePhone(),
-    () => this.program.ask("contacts", "syncNow"),
-  ];
   private program: KillableProgram;
   private accountId = "";
-  private labelId = "";
   private kills = 0;
   private fullDisks = 0;
-  private changes = 0;
 
   private constructor(
     private readonly servers: MailServers,
@@ -109,6 +89,7 @@ class Person {
     private readonly folder: string,
     private readonly random: () => number,
   ) {
+    this.keeper = new Keeper(random);
     this.program = this.startProgram();
   }
 
@@ -154,8 +135,8 @@ class Person {
       smtp: { ...server, port: this.lines.smtp.port },
     });
     this.accountId = id;
-    await eventually(async () => (await this.mail()).length === MAILS);
-    this.labelId = (await this.program.ask("labels", "create", "Later")).id;
+    await eventually(async () => (await this.keeper.mail(this.program)).length === MAILS);
+    await this.program.ask("labels", "create", "Later");
     await this.program.ask("contacts", "setServerUrl", id, `http://127.0.0.1:${this.lines.dav.port}/`);
     this.setQuiet(false);
   }
@@ -166,21 +147,29 @@ class Person {
 
   /** Does several things at once, mostly without an accident. */
   async live(): Promise<string[]> {
-    const chosen = this.habits
-      .map((habit) => ({ habit, at: this.random() }))
-      .sort((one, other) => one.at - other.at)
-      .slice(0, AT_ONCE);
-    const write = () => this.letters.doSomething(this.program, this.accountId);
-    const doings = [write, ...chosen.map(({ habit }) => habit)].map((doing) =>
-      doing().catch((error) => this.shrug(error)),
+    const others = [
+      ...this.keeper.habits,
+      (program: KillableProgram) => this.report(program),
+      (program: KillableProgram) => program.ask("contacts", "syncNow"),
+      () => this.usePhone(),
+    ];
+    const chosen = Array.from({ length: AT_ONCE }, () => {
+      const [habit] = others.splice(Math.floor(this.random() * others.length), 1);
+      return habit!(this.program);
+    });
+    const writing = this.letters.doSomething(this.program, this.accountId);
+    const doings = Promise.all(
+      [writing, ...chosen].map((doing) => doing.catch((error) => this.shrug(error))),
     );
     const dice = this.random();
     if (dice < 0.3) {
       await pause(this.random() * 300);
-      return this.kill();
+      const faults = await this.kill();
+      await doings;
+      return [...faults, ...this.strange.splice(0)];
     }
     if (dice < 0.4) await this.fillDisk();
-    await Promise.all(doings);
+    await doings;
     await pause(this.random() * 200);
     return this.strange.splice(0);
   }
@@ -198,7 +187,7 @@ class Person {
     await this.program.kill();
     this.kills++;
     this.program = this.startProgram();
-    return this.localFaults();
+    return this.keeper.faults(this.program);
   }
 
   private async fillDisk(): Promise<void> {
@@ -208,146 +197,24 @@ class Person {
     await this.program.setDiskFull(false);
   }
 
-  private any(thing: string): string {
-    return `${thing}-${Math.floor(this.random() * 3)}`;
-  }
-
-  private next(): string {
-    return `change ${++this.changes}`;
-  }
-
-  private async changeSettings(): Promise<void> {
-    const color = this.next();
-    const { compose } = await this.program.ask("settings", "get");
-    await this.kept.change("settings", color, () =>
-      this.program.ask("settings", "set", { compose: { ...compose, color } }),
-    );
-  }
-
-  private async changeRule(): Promise<void> {
-    const name = this.any("rule");
-    const known = (await this.program.ask("rules", "list")).find((rule) => rule.name === name);
-    if (known && this.random() < 0.4) {
-      return this.kept.change(name, "", () => this.program.ask("rules", "delete", known.id));
-    }
-    const value = this.next();
-    const rule = known ?? {
-      ...{ id: "", accountId: null, name, enabled: true, match: "all" as const },
-      ...{ actions: [], position: 0, createdAt: "" },
-    };
-    await this.kept.change(name, value, () =>
-      this.program.ask("rules", "save", { ...rule, conditions: [{ field: "subject", value }] }),
-    );
-  }
-
-  private async block(): Promise<void> {
-    const email = `${this.any("blocked")}@bad.example`;
-    if (this.kept.possible(email).has("blocked")) {
-      return this.kept.change(email, "", () => this.program.ask("blocking", "unblock", email));
-    }
-    const request = { senders: [{ email, name: "" }], domain: false, deleteExisting: false };
-    await this.kept.change(email, "blocked", () => this.program.ask("blocking", "block", request));
-  }
-
-  private async importContact(): Promise<void> {
-    const [uid, name] = [this.any("own"), this.next()];
-    const email = `${uid}@x.org`;
-    await this.kept.change(email, name, () =>
-      this.program.ask("contacts", "importText", "a.vcf", aCard(uid, name, email)),
-    );
-  }
-
-  private async labelMail(): Promise<void> {
-    const [mail, isOn] = [await this.anyMail(), this.random() < 0.6];
-    await this.kept.change(`label of ${mail.subject}`, isOn ? "Later" : "", () =>
-      this.program.ask("labels", "apply", [mail.id], isOn ? [this.labelId] : [], isOn ? [] : [this.labelId]),
-    );
-  }
-
-  private async snoozeMail(): Promise<void> {
-    const [mail, isOn] = [await this.anyMail(), this.random() < 0.6];
-    await this.kept.change(`sleep of ${mail.subject}`, isOn ? FAR : "", () =>
-      isOn
-        ? this.program.ask("snooze", "set", [mail.id], FAR)
-        : this.program.ask("snooze", "cancel", [mail.id]),
-    );
-  }
-
-  private async sortMail(): Promise<void> {
-    const { id, subject } = await this.anyMail();
-    const tab = this.random() < 0.5 ? "social" : "updates";
-    await this.kept.change(`tab of ${subject}`, tab, () => this.program.ask("categories", "move", [id], tab));
-  }
-
-  private async changeSignature(): Promise<void> {
-    const signatureHtml = this.next();
-    const [account] = await this.program.ask("accounts", "list");
-    const identities = account!.identities.map((identity) => ({ ...identity, signatureHtml }));
-    await this.kept.change("signature", signatureHtml, () =>
-      this.program.ask("accounts", "update", this.accountId, { identities }),
-    );
-  }
-
-  private async mail(): Promise<MessageSummary[]> {
-    const inbox = { role: "inbox" as const, limit: 500 };
-    const awake = await this.program.ask("messages", "list", inbox);
-    return [...awake, ...(await this.program.ask("messages", "list", { ...inbox, snoozedOnly: true }))];
-  }
-
-  private async anyMail(): Promise<MessageSummary> {
-    const mail = await this.mail();
-    return mail[Math.floor(this.random() * mail.length)]!;
-  }
-
-  private async report(): Promise<void> {
-    const text = `report ${this.next()}`;
+  private async report(program: KillableProgram): Promise<void> {
+    const text = `report ${this.keeper.next()}`;
     const nothing = { email: null, diagnosticsToken: null, screenshotToken: null };
-    const result = await this.program.ask("reports", "submit", { text, context: "settings", ...nothing });
+    const result = await program.ask("reports", "submit", { text, context: "settings", ...nothing });
     if (result.state === "error") this.strange.push(`${text} is refused: ${result.code}`);
     else this.reports.push(text);
   }
 
   private async usePhone(): Promise<void> {
-    const uid = this.any("friend");
+    const uid = `friend-${Math.floor(this.random() * 3)}`;
     if (this.cards.has(uid) && this.random() < 0.3) {
       await this.radicale.delete(uid);
       this.cards.delete(uid);
     } else {
-      const name = this.next();
+      const name = this.keeper.next();
       await this.radicale.put(uid, aCard(uid, name, `${uid}@x.org`));
       this.cards.set(uid, name);
     }
-  }
-
-  /** What was confirmed is here, each thing once. */
-  private async localFaults(): Promise<string[]> {
-    const { compose } = await this.program.ask("settings", "get");
-    const [account] = await this.program.ask("accounts", "list");
-    const rules = await this.program.ask("rules", "list");
-    const { entries } = await this.program.ask("blocking", "list");
-    const mail = await this.mail();
-    return this.kept.faults([
-      ["settings", compose.color],
-      ["signature", account!.identities[0]!.signatureHtml],
-      ...rules.map(({ name, conditions }) => [name, conditions[0]!.value] as const),
-      ...entries.map(({ pattern }) => [pattern, "blocked"] as const),
-      ...(await this.contacts()).filter(([email]) => email.startsWith("own")),
-      ...mail.map(
-        ({ subject, labels }) => [`label of ${subject}`, labels.length > 0 ? "Later" : ""] as const,
-      ),
-      ...mail.map(
-        ({ subject, category }) => [`tab of ${subject}`, category === "primary" ? "" : category] as const,
-      ),
-      ...mail.map(({ subject, snoozedUntil }) => [`sleep of ${subject}`, snoozedUntil ?? ""] as const),
-    ]);
-  }
-
-  private async contacts(): Promise<(readonly [email: string, name: string])[]> {
-    const file = await this.program.ask("contacts", "exportFile");
-    const cards = readFileSync(file!.path, "utf8").split("END:VCARD").slice(0, -1);
-    const line = (card: string, name: string) =>
-      new RegExp(`^${name}[^:]*:(.*)\r$`, "m").exec(card)?.[1] ?? "";
-    return cards.map((card) => [line(card, "EMAIL"), line(card, "FN")] as const);
   }
 
   /** Starts once more, lets everything come to rest, and answers what is still wrong then. */
@@ -367,7 +234,7 @@ class Person {
       await this.program.ask("sync", "now");
       await this.program.ask("contacts", "syncNow");
       const faults = [
-        ...(await this.localFaults()),
+        ...(await this.keeper.faults(this.program)),
         ...(await this.letters.faults(this.program)),
         ...(await this.serverFaults()),
       ];
@@ -377,7 +244,7 @@ class Person {
   }
 
   private async serverFaults(): Promise<string[]> {
-    const synced = (await this.contacts()).filter(([email]) => email.startsWith("friend"));
+    const synced = (await this.keeper.contacts(this.program)).filter(([email]) => email.startsWith("friend"));
     const cards = [...this.cards].map(([uid, name]) => [`${uid}@x.org`, name]);
     const { entries } = await this.program.ask("blocking", "list");
     const received = this.service.reports;

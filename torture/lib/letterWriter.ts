@@ -15,6 +15,7 @@ interface Letter {
   version: number;
   /** When it was sent, or is to be sent by itself. */
   leavesAt?: number;
+  /** It needs nobody any more, and leaves also after a kill. */
   isScheduled?: boolean;
   /** It was leaving when something happened. If it is among the drafts, it is sent again. */
   mayBeBack?: boolean;
@@ -88,14 +89,16 @@ export class LetterWriter {
   }
 
   private async send(program: KillableProgram, letter: Letter, draft: Draft): Promise<void> {
-    letter.isScheduled = this.random() < 0.5;
-    const sendAt = letter.isScheduled ? new Date(Date.now() + this.random() * 3000).toISOString() : null;
-    const written = { ...(await this.writeOn(program, letter, draft)), sendAt };
+    const written = await this.writeOn(program, letter, draft);
+    const sendAt = this.random() < 0.5 ? new Date(Date.now() + this.random() * 3000).toISOString() : null;
     letter.leavesAt = Date.parse(sendAt ?? nowIso());
-    await this.relied.change(letter.subject, `sent ${written.text}`, () =>
-      program.ask("compose", "send", written),
-    );
-    if (!sendAt) letter.leavesAt = Date.now();
+    letter.isScheduled = false;
+    await this.relied.change(letter.subject, `sent ${written.text}`, async () => {
+      const { undoUntil } = await program.ask("compose", "send", { ...written, sendAt });
+      // Its time may have come before the program heard of it.
+      letter.isScheduled = undoUntil === null;
+    });
+    if (!letter.isScheduled) letter.leavesAt = Date.now();
   }
 
   private async takeBack(program: KillableProgram, { subject, id, version }: Letter): Promise<void> {

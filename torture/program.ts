@@ -10,6 +10,7 @@ import { randomFrom } from "../test/fixtures/random";
 import { BadLine } from "../test/servers/badLine";
 import { type MailServers, startMailServers } from "../test/servers/mailServers";
 import { aCard, Radicale } from "../test/servers/radicale";
+import { Arrivals } from "./lib/arrivals";
 import { Keeper } from "./lib/keeper";
 import { KillableProgram, Killed, serveProgram } from "./lib/killableProgram";
 import { LEAVING_MS, LetterWriter } from "./lib/letterWriter";
@@ -72,6 +73,7 @@ export async function run({ rounds = 120, seed = Date.now() % 1_000_000 } = {}) 
 
 class Person {
   private readonly keeper: Keeper;
+  private readonly arrivals: Arrivals;
   /** The cards that the phone has put on the server. */
   private readonly cards = new Map<string, string>();
   private readonly reports: string[] = [];
@@ -90,6 +92,7 @@ class Person {
     private readonly random: () => number,
   ) {
     this.keeper = new Keeper(random);
+    this.arrivals = new Arrivals(servers, radicale.user, random);
     this.program = this.startProgram();
   }
 
@@ -137,6 +140,7 @@ class Person {
     this.accountId = id;
     await eventually(async () => (await this.keeper.mail(this.program)).length === MAILS);
     await this.program.ask("labels", "create", "Later");
+    await this.arrivals.setUp(this.program);
     await this.program.ask("contacts", "setServerUrl", id, `http://127.0.0.1:${this.lines.dav.port}/`);
     this.setQuiet(false);
   }
@@ -152,6 +156,7 @@ class Person {
       (program: KillableProgram) => this.report(program),
       (program: KillableProgram) => program.ask("contacts", "syncNow"),
       () => this.usePhone(),
+      () => this.arrivals.receive(),
     ];
     const chosen = Array.from({ length: AT_ONCE }, () => {
       const [habit] = others.splice(Math.floor(this.random() * others.length), 1);
@@ -236,6 +241,7 @@ class Person {
       const faults = [
         ...(await this.keeper.faults(this.program)),
         ...(await this.letters.faults(this.program)),
+        ...(await this.arrivals.faults(this.program)),
         ...(await this.serverFaults()),
       ];
       if (faults.length === 0 || Date.now() > end) return faults;
@@ -274,7 +280,7 @@ class Person {
     const active = scripts.find((script) => script.active);
     const script = active ? await client.command(`GETSCRIPT "${active.name}"`) : { lines: [] };
     await client.logout();
-    return [...new Set(script.lines.join().match(/blocked-\d@bad\.example/g))];
+    return [...new Set(script.lines.join().match(/[\w-]+@bad\.example/g))];
   }
 
   figures() {

@@ -76,7 +76,7 @@ export class Keeper {
 
   private async labelMail(program: KillableProgram): Promise<void> {
     const [mail, isOn] = [await this.anyMail(program), this.random() < 0.6];
-    const [label] = await program.ask("labels", "list");
+    const label = (await program.ask("labels", "list")).find(({ name }) => name === "Later");
     await this.relied.change(`label of ${mail.subject}`, isOn ? "Later" : "", () =>
       program.ask("labels", "apply", [mail.id], isOn ? [label!.id] : [], isOn ? [] : [label!.id]),
     );
@@ -107,7 +107,8 @@ export class Keeper {
   async mail(program: KillableProgram): Promise<MessageSummary[]> {
     const inbox = { role: "inbox" as const, limit: 500 };
     const awake = await program.ask("messages", "list", inbox);
-    return [...awake, ...(await program.ask("messages", "list", { ...inbox, snoozedOnly: true }))];
+    const asleep = await program.ask("messages", "list", { ...inbox, snoozedOnly: true });
+    return [...awake, ...asleep].filter(({ subject }) => subject.startsWith("mail"));
   }
 
   private async anyMail(program: KillableProgram): Promise<MessageSummary> {
@@ -125,8 +126,12 @@ export class Keeper {
     return this.relied.faults([
       ["settings", compose.color],
       ["signature", account!.identities[0]!.signatureHtml],
-      ...rules.map(({ name, conditions }) => [name, conditions[0]!.value] as const),
-      ...entries.map(({ pattern }) => [pattern, "blocked"] as const),
+      ...rules
+        .filter(({ name }) => name.startsWith("rule"))
+        .map(({ name, conditions }) => [name, conditions[0]!.value] as const),
+      ...entries
+        .filter(({ pattern }) => pattern.startsWith("blocked"))
+        .map(({ pattern }) => [pattern, "blocked"] as const),
       ...(await this.contacts(program)).filter(([email]) => email.startsWith("own")),
       ...mail.map(
         ({ subject, labels }) => [`label of ${subject}`, labels.length > 0 ? "Later" : ""] as const,

@@ -101,13 +101,15 @@ export class LetterWriter {
     if (!letter.isScheduled) letter.leavesAt = Date.now();
   }
 
-  private async takeBack(program: KillableProgram, { subject, id, version }: Letter): Promise<void> {
+  private async takeBack(program: KillableProgram, letter: Letter): Promise<void> {
+    const { subject, id, version } = letter;
     const text = `version ${version}`;
     let isBack = false;
     await this.relied.change(subject, `kept ${text}`, async () => {
       isBack = await program.ask("compose", "cancelSend", id);
     });
-    if (!isBack) await this.relied.change(subject, `sent ${text}`, async () => {});
+    if (isBack) delete letter.leavesAt;
+    else await this.relied.change(subject, `sent ${text}`, async () => {});
   }
 
   private async discard(program: KillableProgram, { subject, id }: Letter): Promise<void> {

@@ -97,6 +97,24 @@ describe("drafts", () => {
     ]);
   });
 
+  it("leave no copy behind whose storing was never confirmed", async () => {
+    const { compose } = program.engine;
+    const line = await Line.to(servers.ports.imap);
+    const mailbox = servers.addUser();
+    account = await program.addAccount(servers, mailbox, { imap: line.port });
+    line.cut();
+    const draft = await compose.saveDraft(write(), { push: true });
+    await eventually(() => program.store.listOutbox(account.id)[0]?.attempts);
+    const copy = `Message-ID: <draft-${draft.id}@nuvelomail>\r\nSubject: Plans\r\n\r\nSee this\r\n`;
+    await appendMessage(servers, mailbox, "Drafts", copy);
+
+    compose.deleteDraft(draft.id);
+    line.mend();
+    program.engine.wakeAll();
+    await eventually(async () => (await onServer("Drafts", mailbox)).length === 0);
+    line.close();
+  });
+
   it("written elsewhere keep their pictures and files", async () => {
     const raw = [
       `From: ${user.email}`,

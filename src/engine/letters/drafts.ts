@@ -111,7 +111,7 @@ export class Drafts {
   discard(id: string): Inverse | null {
     const { store } = this.context;
     const place = store.getDraftPlace(id);
-    const putBack = this.takeOut(id);
+    const putBack = this.setAside(id);
     if (!place) return null;
     this.copies.withdraw(place);
     const inAllMail = this.copies
@@ -126,13 +126,20 @@ export class Drafts {
   /** The same, except for the copy on the server: the caller moves or deletes that, and updates the window. */
   takeOut(id: string): Inverse | null {
     const { store } = this.context;
+    const place = store.getDraftPlace(id);
+    const putBack = this.setAside(id);
+    if (place) store.cancelDraftPushes(place.accountId, id);
+    return putBack;
+  }
+
+  private setAside(id: string): Inverse | null {
+    const { store } = this.context;
     this.states.demand(id, "discard");
     const wasSent = this.states.of(id) === "counting";
     this.states.enter(id, { state: "discarded" });
     const draft = store.getDraftText(id);
     if (!draft) return null;
     store.setDraftAside(id);
-    store.cancelDraftPushes(draft.accountId, id);
     this.copies.forget(id);
     const deleted = { draft: wasSent ? { ...draft, sendAt: null } : draft };
     this.deleted.set(id, deleted);

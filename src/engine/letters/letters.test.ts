@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { TestEngine } from "../../../test/fixtures/engine";
 import { eventually } from "../../../test/fixtures/eventually";
 import { aFolder, anAccount, anEnvelope } from "../../../test/fixtures/records";
+import { WebService } from "../../../test/fixtures/webService";
 import type { Draft } from "../../common/records/drafts";
 import type { SendPayload } from "../../common/records/outbox";
 import type { MainWindow } from "../../desktop/desktop";
@@ -117,6 +118,22 @@ describe("a letter on its way", () => {
     expect(queued("send")).toEqual([]);
     await program.scheduled.tick();
     expect(queued("send")).toHaveLength(1);
+  });
+
+  it("takes what its tracking service must hear into the queue with it", async () => {
+    const service = await WebService.start(({ url }) =>
+      url === "/v1/installs" ? { body: { apiKey: "key" } } : { status: 503 },
+    );
+    program.engine.settings.set({ trackingServiceUrl: service.url });
+    await eventually(() => program.secrets.get("tracking.apiKey"));
+    const noted: unknown[] = [];
+    program.listener = (name) => {
+      if (name === "send:left") noted.push(...program.store.getKv<unknown[]>("tracking.pendingTokens", []));
+    };
+    await program.engine.compose.send(write());
+    const [tracked] = program.store.tracking.list();
+    expect(noted).toMatchObject([{ token: tracked!.recipients[0]!.token }]);
+    service.close();
   });
 
   it("leaves with time for second thoughts when its own time has long passed", async () => {

@@ -198,26 +198,26 @@ export class Sending implements EngineService {
     };
     // A scheduled mail keeps its time until the outbox has all of it.
     await enqueueSend(store, job, () => {
-      if (tracked) store.tracking.create(tracked);
+      if (tracked) this.track(tracked);
       store.cancelDraftPushes(account.id, draft.id);
       this.drafts.put({ ...unmapped, sendAt: null });
     });
     this.states.enter(draft.id, { state: "queued" });
-    await this.afterQueuing(draft, tracked).catch((error) => console.error("[main]", error));
+    await this.afterQueuing(draft).catch((error) => console.error("[main]", error));
+  }
+
+  /** Together with the queuing: a service that never hears of a letter's tokens never tells of its readers. */
+  private track(tracked: TrackedMessage): void {
+    this.context.store.tracking.create(tracked);
+    this.tracking.register(tracked.recipients.map(({ token }) => ({ token, sentAt: tracked.sentAt })));
   }
 
   /** The letter counts as sent: an error here must not bring it back. */
-  private async afterQueuing(
-    { id, accountId, to, cc, bcc }: Draft,
-    tracked: TrackedMessage | null,
-  ): Promise<void> {
+  private async afterQueuing({ id, accountId, to, cc, bcc }: Draft): Promise<void> {
     const { store, emit } = this.context;
     emit("send:left", { draftId: id, accountId });
     this.drafts.listChanged(accountId);
     this.context.kick(accountId);
-    if (tracked) {
-      this.tracking.register(tracked.recipients.map(({ token }) => ({ token, sentAt: tracked.sentAt })));
-    }
     await inTurns([...to, ...cc, ...bcc], NOTED_AT_ONCE, (batch) => {
       store.transaction(() => {
         for (const address of batch) store.bumpContact(address, WRITTEN_TO_WEIGHT);

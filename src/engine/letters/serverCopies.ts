@@ -74,7 +74,7 @@ export class ServerCopies {
   /** Takes a draft's copies out of the server's Drafts folder, and the queued ones out of the outbox. */
   withdraw(draft: Pick<Draft, "id" | "accountId" | "remoteDraftId">): void {
     const { store } = this.context;
-    store.cancelDraftPushes(draft.accountId, draft.id);
+    if (store.cancelDraftPushes(draft.accountId, draft.id) > 0) this.withdrawUnknown(draft);
     const folder = store.findFolderByRole(draft.accountId, "drafts");
     const held = this.of(draft).filter(({ folderId }) => folderId === folder?.id);
     const uids = [draft.remoteDraftId ?? "", ...held.map(({ remoteId }) => remoteId)].filter(isUid);
@@ -84,6 +84,13 @@ export class ServerCopies {
       this.context,
       held.filter(({ remoteId }) => !isUid(remoteId)),
     );
+  }
+
+  /** The server may have stored a queued copy although its answer never came. */
+  private withdrawUnknown({ id, accountId }: Pick<Draft, "id" | "accountId">): void {
+    const copy = { kind: "deleteDraft" as const, remoteDraftId: "", draftId: id };
+    this.context.store.enqueue(accountId, "deleteDraft", copy);
+    this.context.kick(accountId);
   }
 
   /** The same for copies that are known by their UIDs alone. */

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { TestEngine } from "../../../test/fixtures/engine";
 import { engineWithMail, inbox } from "../../../test/fixtures/engineWithMail";
 
@@ -29,5 +29,18 @@ describe("snoozing", () => {
     context.tell("tick");
     expect(program.payloads("snooze:woke")).toMatchObject([{ accountId: "me", messages: [{}, {}] }]);
     expect(program.notifications).toMatchObject([{ title: "2 snoozed messages are back" }]);
+  });
+
+  it("is tried again when the disk was full", () => {
+    const { snooze, context } = program.engine;
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    snooze.set(["m1"], "2020-01-01T00:00:00Z");
+    vi.spyOn(program.store, "enqueue").mockImplementationOnce(() => {
+      throw new Error("database or disk is full");
+    });
+    context.tell("tick");
+    expect(program.notifications).toEqual([]);
+    context.tell("tick");
+    expect(program.notifications).toMatchObject([{ title: "Snoozed message is back" }]);
   });
 });

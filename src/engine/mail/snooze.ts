@@ -22,8 +22,11 @@ export class SnoozeAlarm implements EngineService {
     const now = nowIso();
     const due = store.dueSnoozes(now).map(({ messageId }) => messageId);
     if (due.length === 0) return;
-    store.wakeSnoozes(due, now);
-    applyFlags(this.context, store.getMessages(due), { seen: false });
+    // Both or neither: what is only half awake would not be announced, and its server would call it read again.
+    store.transaction(() => {
+      store.wakeSnoozes(due, now);
+      applyFlags(this.context, store.getMessages(due), { seen: false });
+    });
     const woken = groupBy(store.getMessages(due), ({ accountId }) => accountId);
     for (const [accountId, messages] of woken) {
       emit("snooze:woke", { accountId, messages });

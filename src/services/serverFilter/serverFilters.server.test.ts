@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { TestEngine } from "../../../test/fixtures/engine";
 import { eventually } from "../../../test/fixtures/eventually";
 import { type MailUser, mailServers } from "../../../test/servers/mailServers";
@@ -82,4 +82,21 @@ it("leaves filters of the user's own alone", async () => {
   await block("spam@bad.example");
   expect(await stateWhen("local")).toMatchObject({ reason: "other-filters", patterns: [] });
   expect(await withSieve((client) => client.listScripts())).toEqual([{ name: 'my "own"', active: true }]);
+});
+
+it("takes away a filter that was stored when the program was killed", async () => {
+  const { store } = program;
+  const setKv = store.setKv.bind(store);
+  // All that it would have noted afterwards is lost.
+  vi.spyOn(store, "setKv").mockImplementation((key, value) => {
+    if ((value as { state?: string }).state !== "server") setKv(key, value);
+  });
+  await block("spam@bad.example");
+  await eventually(() => withSieve(async (client) => (await client.listScripts()).length === 1));
+  await program.quit();
+
+  program = new TestEngine({ folder: program.folder, tuning: { sieve: server } });
+  program.engine.startAll();
+  program.engine.blocking.unblock("spam@bad.example");
+  await eventually(() => withSieve(async (client) => (await client.listScripts()).length === 0));
 });

@@ -11,6 +11,9 @@ const STEP_MS = 8000;
 const AFTER_CHANGE_MS = 1500;
 const AFTER_START_MS = 10_000;
 
+/** How the last push to a server ended. `begun`: another has begun since, and nobody knows how far it came. */
+type PushRecord = SieveOutcome & { begun?: boolean };
+
 const stateKey = (accountId: string) => `sieve:${accountId}`;
 const setOf = (patterns: readonly string[]) => [...patterns].sort().join(",");
 
@@ -42,22 +45,29 @@ export class BlockFilters implements ServerFilters, EngineService {
     if (provider !== "imap" || authKind !== "password") {
       return { accountId: id, state: "unsupported", reason: "provider", patterns: [] };
     }
-    const { state, reason, patterns } = this.context.store.getKv<SieveOutcome>(stateKey(id), {
-      state: "none",
-      reason: null,
-      patterns: [],
-    });
+    const { state, reason, patterns } = this.recordOf(id);
     return { accountId: id, state, reason, patterns };
+  }
+
+  private recordOf(accountId: string): PushRecord {
+    return this.context.store.getKv(stateKey(accountId), { state: "none", reason: null, patterns: [] });
   }
 
   private isBehind(account: Account): boolean {
     const wanted = this.context.store.blocks.list().map(({ pattern }) => pattern);
-    const { state, patterns } = this.stateOf(account);
+    const { state, reason, patterns } = this.stateOf(account);
+    if (reason === "provider") return false;
     return (
-      state === "error" ||
+      this.isUnsure(account) ||
       (state === "server" && setOf(patterns) !== setOf(wanted)) ||
       (state === "none" && wanted.length > 0)
     );
+  }
+
+  /** An answer may have been lost, so that a filter may be in force there that nobody knows of. */
+  private isUnsure({ id }: Account): boolean {
+    const { state, begun } = this.recordOf(id);
+    return state === "error" || begun === true;
   }
 
   private schedule(delayMs: number): void {
@@ -79,10 +89,12 @@ export class BlockFilters implements ServerFilters, EngineService {
     const { store, secrets, deps } = this.context;
     const { state, reason } = this.stateOf(account);
     const entries = store.blocks.list();
-    if (reason === "provider" || !account.imap || (entries.length === 0 && state !== "server")) return;
+    if (reason === "provider" || !account.imap) return;
+    if (entries.length === 0 && state !== "server" && !this.isUnsure(account)) return;
     const trash = store.findFolderByRole(account.id, "trash")?.remoteId;
     const password = secrets.get(account.secretRef);
     if (!trash || !password) return;
+    store.setKv(stateKey(account.id), { ...this.recordOf(account.id), begun: true });
     const found = await syncSieve({
       ...(deps.tuning?.sieve ?? { host: account.imap.host, port: PORT, security: "starttls" }),
       timeoutMs: STEP_MS,

@@ -1,0 +1,32 @@
+/**
+ * What the user may rely on: a thing is what its last confirmed change made of it. Where the program ended before it
+ * answered, either is right. A thing that isn't there is "".
+ */
+export class Relied {
+  private readonly things = new Map<string, Set<string>>();
+
+  async change(thing: string, value: string, ask: () => Promise<unknown>): Promise<void> {
+    const possible = this.possible(thing).add(value);
+    this.things.set(thing, possible);
+    await ask();
+    this.things.set(thing, new Set([value]));
+  }
+
+  possible(thing: string): Set<string> {
+    return this.things.get(thing) ?? new Set([""]);
+  }
+
+  /** What is lost, changed or doubled. From then on the user knows what was open until now. */
+  faults(found: readonly (readonly [thing: string, value: string])[]): string[] {
+    const values = new Map(found);
+    const doubles = found.filter(([thing], at) => found.findIndex(([other]) => other === thing) < at);
+    const faults = doubles.map(([thing]) => `${thing} is there twice`);
+    for (const thing of new Set([...this.things.keys(), ...values.keys()])) {
+      const value = values.get(thing) ?? "";
+      const possible = this.possible(thing);
+      if (possible.has(value)) this.things.set(thing, new Set([value]));
+      else faults.push(`${thing} is "${value}", not "${[...possible].join('" or "')}"`);
+    }
+    return faults;
+  }
+}

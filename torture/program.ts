@@ -17,10 +17,12 @@ import { LEAVING_MS, LetterWriter } from "./lib/letterWriter";
 import { MakersService } from "./lib/makersService";
 
 const MAILS = 12;
+/** After so many, everything comes to rest and is counted. */
 const DAY_ROUNDS = 30;
 /** How likely each piece of traffic ends the connection. */
 const RISK = 0.03;
 const QUIET_LIMIT_MS = 60_000;
+/** So many things are under way beside a letter. */
 const AT_ONCE = 3;
 
 interface Places {
@@ -56,14 +58,16 @@ export async function run({ rounds = 120, seed = Date.now() % 1_000_000 } = {}) 
   const servers = await startMailServers();
   const person = await Person.sitDown(servers, folder, random);
   const faults: string[] = [];
+  let played = 0;
   try {
-    for (let round = 1; round <= rounds && faults.length === 0; round++) {
+    while (played < rounds && faults.length === 0) {
+      played++;
       faults.push(...(await person.live()));
-      if (round % DAY_ROUNDS === 0 || round === rounds) faults.push(...(await person.endOfDay()));
+      if (played % DAY_ROUNDS === 0 || played === rounds) faults.push(...(await person.endOfDay()));
     }
     for (const fault of faults) console.error(fault);
     if (faults.length > 0) console.error(`What is left of it lies in ${folder}`);
-    return { rounds, lost: faults.length, seed, ...person.figures() };
+    return { rounds: played, lost: faults.length, seed, ...person.figures() };
   } finally {
     await person.leave();
     await servers.stop();
@@ -76,7 +80,10 @@ class Person {
   private readonly arrivals: Arrivals;
   /** The cards that the phone has put on the server. */
   private readonly cards = new Map<string, string>();
+  /** Reports that the program has taken. */
   private readonly reports: string[] = [];
+  /** Failures that no accident explains. */
+  private readonly strange: string[] = [];
   private program: KillableProgram;
   private accountId = "";
   private kills = 0;
@@ -178,9 +185,6 @@ class Person {
     await pause(this.random() * 200);
     return this.strange.splice(0);
   }
-
-  /** Faults that are none of those that an accident explains. */
-  private readonly strange: string[] = [];
 
   private shrug(error: unknown): void {
     const isExplained = error instanceof Killed || /disk is full|letter-on-its-way/.test(String(error));

@@ -56,6 +56,7 @@ export class Killed extends Error {}
 export class KillableProgram {
   /** Hears what the window would hear. */
   onEvent: (name: EventName, payload: unknown) => void = () => {};
+  private readonly process: ChildProcess;
   private readonly waiting = new Map<number, { resolve(value: never): void; reject(error: Error): void }>();
   private questions = 0;
   private readonly started: Promise<void>;
@@ -87,8 +88,6 @@ export class KillableProgram {
       this.waiting.clear();
     });
   }
-
-  private readonly process: ChildProcess;
 
   private hear({ id, value, error }: Answer): void {
     const waiting = this.waiting.get(id);

@@ -99,6 +99,8 @@ export class MailboxRebuiltError extends Error {
   }
 }
 
+export type AppendFlags = { seen?: boolean; flagged?: boolean; draft?: boolean };
+
 /**
  * One account's mail servers, as its sync worker uses them.
  *
@@ -122,7 +124,7 @@ export interface MailProvider {
   /** Throws when the server still holds any of them. */
   delete(folder: Folder, remoteIds: string[]): Promise<void>;
   /** Returns the copy's UID, or another text when the server does not report it. */
-  append(folder: Folder, raw: Uint8Array, flags: { seen?: boolean; draft?: boolean }): Promise<string>;
+  append(folder: Folder, raw: Uint8Array, flags: AppendFlags): Promise<string>;
   /** `onBegin` runs when the server is ready, before it is given anything; nothing goes out when it throws. */
   send(
     raw: Uint8Array,

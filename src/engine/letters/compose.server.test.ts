@@ -36,18 +36,25 @@ const PNG =
 
 describe("drafts", () => {
   it("have one copy on the server, which goes with them", async () => {
-    const { compose } = program.engine;
+    const { compose, labels, messages } = program.engine;
     const draft = await compose.saveDraft(write(), { push: true });
-    await eventually(async () => (await onServer("Drafts")).length === 1);
+    const [first] = await eventually(() => {
+      const rows = program.list(account, "drafts");
+      return rows[0]?.remoteId && rows;
+    });
+    const label = await labels.create("Moving");
+    await labels.apply([first!.id], [label.id]);
+    await messages.setFlags([first!.id], { flagged: true });
     await compose.saveDraft({ ...draft, subject: "Better plans" }, { push: true });
     const [copy] = await eventually(async () => {
       const copies = await onServer("Drafts");
       return copies.length === 1 && copies[0]!.raw.includes("Better plans") && copies;
     });
     expect(copy!.raw).toContain(`Message-ID: <draft-${draft.id}@nuvelomail>`);
-    expect(copy!.flags).toEqual(["\\Draft", "\\Seen"]);
+    expect(copy!.flags).toEqual(["\\Draft", "\\Flagged", "\\Seen"]);
 
-    await eventually(() => program.list(account, "drafts").length === 1);
+    await eventually(() => program.list(account, "drafts")[0]?.remoteId === String(copy!.uid));
+    await eventually(() => program.list(account, "drafts")[0]!.labels.includes(label.id));
     const opened = await compose.openDraft(program.list(account, "drafts")[0]!.id);
     expect(opened).toMatchObject({ id: draft.id, remoteDraftId: String(copy!.uid) });
 

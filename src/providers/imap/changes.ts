@@ -3,6 +3,7 @@ import type { ImapFlow } from "imapflow";
 import type { Folder } from "../../common/records/accounts";
 import type { MessageFlags } from "../../common/records/messages";
 import { messageIdOf } from "../../core/mime/messageId";
+import type { AppendFlags } from "../mailProvider";
 import { assertDone, type ImapConnection, signOut } from "./imapConnection";
 import { searchHeader } from "./searches";
 import { toUids, uidSets } from "./uids";
@@ -89,9 +90,11 @@ export async function append(
   connection: ImapConnection,
   folder: Folder,
   raw: Uint8Array,
-  flags: { seen?: boolean; draft?: boolean },
+  flags: AppendFlags,
 ): Promise<string> {
-  const names = (["seen", "draft"] as const).filter((name) => flags[name]).map((name) => FLAG_MAP[name]);
+  const names = (["seen", "flagged", "draft"] as const)
+    .filter((name) => flags[name])
+    .map((name) => FLAG_MAP[name]);
   const message = Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength);
   const store = (client: ImapFlow) => client.append(folder.remoteId, message, names);
   const stored = await (message.length > BIG_APPEND_BYTES

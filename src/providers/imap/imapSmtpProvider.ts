@@ -5,6 +5,7 @@ import type { CapabilityFlags, SmtpSendResult, UidFilter } from "../../common/re
 import { type MailReader, parseRfc822, toMessageBody } from "../../core/mime/parse";
 import { joinInTurns } from "../../core/turns";
 import type {
+  AppendFlags,
   CredentialsSource,
   FetchedBody,
   FolderPeek,
@@ -143,7 +144,7 @@ export class ImapSmtpProvider implements MailProvider {
     return changes.deleteForGood(this.connection, folder, remoteIds);
   }
 
-  append(folder: Folder, raw: Uint8Array, flags: { seen?: boolean; draft?: boolean }): Promise<string> {
+  append(folder: Folder, raw: Uint8Array, flags: AppendFlags): Promise<string> {
     return changes.append(this.connection, folder, raw, flags);
   }
 

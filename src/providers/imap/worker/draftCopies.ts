@@ -21,15 +21,18 @@ export class DraftCopies {
     const draft = db.getDraftPlace(draftId);
     if (!folder || !draft || this.isReplaced(rowId, draftId)) return;
 
+    const marks = this.marksOf(folder, draftId);
     const previous = draft.remoteDraftId ?? payload.previousRemoteDraftId;
     const counted = { ...folder, uidValidity: payload.uidValidity ?? folder.uidValidity };
     if (previous) await this.removeCopies(counted, [previous]).catch(() => {});
     const raw = await db.readMessage(rowId);
-    const uid = await provider.append(folder, raw, { draft: true, seen: true }).catch((error) => {
-      // The copy may have been stored although the reply got lost.
-      if (!this.isWanted(rowId, draftId)) this.removeLater(draftId);
-      throw error;
-    });
+    const uid = await provider
+      .append(folder, raw, { draft: true, seen: true, flagged: marks.flagged })
+      .catch((error) => {
+        // The copy may have been stored although the reply got lost.
+        if (!this.isWanted(rowId, draftId)) this.removeLater(draftId);
+        throw error;
+      });
 
     if (!this.isWanted(rowId, draftId)) {
       await this.removeCopies(folder, [uid]).catch(() => this.removeLater(draftId));
@@ -38,6 +41,20 @@ export class DraftCopies {
     db.setRemoteDraftId(draftId, uid);
     await this.removeOlder(folder, draftId).catch(() => this.removeLater(draftId));
     await this.updates.sync(folder).catch(() => {});
+    const copy = db.findByRemoteId(folder.id, uid);
+    if (copy) db.labels.apply([copy], marks.labels);
+  }
+
+  /** What the user has marked the draft with; it would go with the copy that is replaced. */
+  private marksOf(folder: Folder, draftId: string): { flagged: boolean; labels: string[] } {
+    const { db, accountId } = this.context;
+    const copies = draftMessageIds(draftId)
+      .flatMap((id) => db.listByMessageId(accountId, id))
+      .filter(({ folderId }) => folderId === folder.id);
+    return {
+      flagged: copies.some(({ flags }) => flags.flagged),
+      labels: copies.flatMap(({ id }) => db.labels.forMessage(id)),
+    };
   }
 
   async remove(payload: DeleteDraftPayload): Promise<void> {

@@ -11,7 +11,7 @@ import { button, editor, program, startProgram } from "./program";
 
 /**
  * Anna's first hour with the program, over a mailbox of 20,000 messages. Each test goes on where the one before ended.
- * With PICTURES=FOLDER it leaves a picture of each station there, among them those of the README.
+ * With PICTURES=FOLDER it leaves a picture of each station there.
  */
 
 const MESSAGES = 20_000;

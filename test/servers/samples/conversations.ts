@@ -57,7 +57,7 @@ const CONVERSATIONS: Conversation[] = [
       },
       {
         by: "tom",
-        hoursAgo: 188,
+        hoursAgo: 178,
         text: "Hello everyone,\n\nattached is the floor plan with the measured sockets. The lift takes 800 kg, so the server rack has to come in two loads.\n\nBest,\nTom",
         attachments: [
           {
@@ -76,14 +76,14 @@ const CONVERSATIONS: Conversation[] = [
           },
         ],
       },
-      { by: "clara", hoursAgo: 186, text: "Thank you Tom, that helps a lot." },
+      { by: "clara", hoursAgo: 176, text: "Thank you Tom, that helps a lot." },
       {
         by: "mateo",
-        hoursAgo: 160,
+        hoursAgo: 152,
         text: "The provider comes on the 12th between 9 and 11. Somebody has to let them in; I am in Porto that day.",
       },
-      { by: "me", hoursAgo: 158, text: "I'll be there." },
-      { by: "ines", hoursAgo: 90, text: "Badges are ordered. I need a photo of each of you by Thursday." },
+      { by: "me", hoursAgo: 150, text: "I'll be there." },
+      { by: "ines", hoursAgo: 78, text: "Badges are ordered. I need a photo of each of you by Thursday." },
       {
         by: "clara",
         hoursAgo: 52,

@@ -190,11 +190,11 @@ const PHISHING: [
   failed: boolean,
 ][] = [
   [
-    "PayPal",
-    "service@paypa1-secure.example",
+    "Harbour Bank",
+    "service@harb0urbank-secure.example",
     "Urgent: your account will be closed today",
-    "https://www.paypal.com/login",
-    "http://203.0.113.9/paypal/login",
+    "https://www.harbourbank.example/login",
+    "http://203.0.113.9/harbourbank/login",
     true,
   ],
   [

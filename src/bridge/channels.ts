@@ -64,3 +64,22 @@ export const ALLOWED_WHILE_LOCKED: readonly string[] = [
   "compose:holdPictures",
   "compose:saveDraft",
 ];
+
+const OF_PLUGINS: readonly string[] = [
+  "plugins:welcome",
+  "plugins:rpc",
+  "plugins:hookResult",
+  "plugins:hook",
+  "plugins:event",
+];
+
+/** Plug-ins exchange whole letters and files. These must not hold up what the user does, and so are a stream apart. */
+export type StreamName = "user" | "plugins";
+
+export const streamOf = (channel: string): StreamName => (OF_PLUGINS.includes(channel) ? "plugins" : "user");
+
+/** Each text of a stream begins with its letter. */
+export const marked = (stream: StreamName, texts: string[]): string[] =>
+  texts.map((text) => stream[0] + text);
+
+export const streamWith = (text: string): StreamName => (text[0] === "p" ? "plugins" : "user");

@@ -1,6 +1,7 @@
 import { CodedError } from "../common/codedError";
 import { type Base64, PieceReader, PieceSender } from "../common/wire";
 import type { PagePort } from "../desktop/desktop";
+import { marked, type StreamName, streamOf, streamWith } from "./channels";
 import type { Emit, SomeHandlers } from "./contract";
 
 const base64: Base64 = {
@@ -13,6 +14,11 @@ interface Request {
   channel?: string;
   args?: unknown[];
   file?: number;
+}
+
+interface Stream {
+  sender: PieceSender;
+  reader: PieceReader;
 }
 
 type Handler = (...args: unknown[]) => unknown;
@@ -33,34 +39,39 @@ export function serveBridge(
     for (const [method, handler] of Object.entries(methods))
       table.set(`${group}:${method}`, handler as Handler);
   }
-  let page: PieceSender | null = null;
-  let reader: PieceReader | null = null;
+  let page: Record<StreamName, Stream> | null = null;
 
   // A newly loaded page first sends an empty text. Requests of the page before it are dropped.
   const stopListening = port.onText((text) => {
     if (text === "") {
-      const opened = new PieceSender(base64, (pieces) => port.send(pieces));
-      page = opened;
-      reader = new PieceReader(base64, (request) => void answer(request as Request, opened));
+      page = { user: openStream("user"), plugins: openStream("plugins") };
       return;
     }
     try {
-      reader?.take(text);
+      page?.[streamWith(text)].reader.take(text.slice(1));
     } catch (error) {
       console.error("[bridge] the page sent something that can't be read:", error);
     }
   });
 
-  async function answer(request: Request, sender: PieceSender): Promise<void> {
-    let reply: object;
+  function openStream(name: StreamName): Stream {
+    const sender = new PieceSender(base64, (pieces) => port.send(marked(name, pieces)));
+    const isOpen = () => page?.[name].sender === sender;
+    const reader = new PieceReader(base64, async (request) => {
+      const reply = await answer(request as Request);
+      if (isOpen()) sender.send(reply);
+    });
+    return { sender, reader };
+  }
+
+  async function answer(request: Request): Promise<object> {
     try {
-      reply = { id: request.id, result: (await run(request)) ?? null };
+      return { id: request.id, result: (await run(request)) ?? null };
     } catch (error) {
       const { name, message } = error instanceof Error ? error : new Error(String(error));
       const coded = error instanceof CodedError ? { code: error.code, detail: error.detail } : {};
-      reply = { id: request.id, error: `${name}: ${message}`, ...coded };
+      return { id: request.id, error: `${name}: ${message}`, ...coded };
     }
-    if (sender === page) sender.send(reply);
   }
 
   function run({ channel, args, file }: Request): unknown {
@@ -72,10 +83,10 @@ export function serveBridge(
   }
 
   return {
-    emit: (event, payload) => page?.send({ event, payload }),
+    emit: (event, payload) => page?.[streamOf(event)].sender.send({ event, payload }),
     stop: () => {
       stopListening();
-      page = reader = null;
+      page = null;
     },
   };
 }

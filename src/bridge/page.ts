@@ -5,7 +5,7 @@
 import { Signals } from "../common/signals";
 import { PieceReader, PieceSender } from "../common/wire";
 import { base64 } from "./base64";
-import { EVENT_CHANNELS } from "./channels";
+import { EVENT_CHANNELS, marked, type StreamName, streamOf, streamWith } from "./channels";
 import type { EventListeners, EventMap, EventName, MailBridge } from "./contract";
 
 interface FileBridge {
@@ -51,25 +51,30 @@ const connected = new Promise<void>((resolve) => {
   else addEventListener("nuvelo:connected", () => resolve(), { once: true });
 }).then(() => nuveloSend(""));
 
-const sender = new PieceSender(base64, async (pieces) => {
-  await connected;
-  for (const piece of pieces) nuveloSend(piece);
-  // A large value leaves the page time to draw between its pieces.
-  if (pieces.some((piece) => piece.length > 100_000)) await new Promise((resolve) => setTimeout(resolve));
-});
+const streams = { user: openStream("user"), plugins: openStream("plugins") };
 
-const reader = new PieceReader(base64, (message) => {
+function openStream(name: StreamName) {
+  const sender = new PieceSender(base64, async (pieces) => {
+    await connected;
+    for (const text of marked(name, pieces)) nuveloSend(text);
+    // A large value leaves the page time to draw between its pieces.
+    if (pieces.some((piece) => piece.length > 100_000)) await new Promise((resolve) => setTimeout(resolve));
+  });
+  return { sender, reader: new PieceReader(base64, hear) };
+}
+
+function hear(message: unknown): void {
   if (typeof message !== "object" || message === null) return;
   if ("event" in message) {
     const { event, payload } = message as Event;
     events.emit(event, payload);
   } else settle(message as Answer);
-});
+}
 
 function request(channel: string, content: object): Promise<never> {
   return new Promise((resolve, reject) => {
     const id = ++lastId;
-    sender.send({ id, ...content });
+    streams[streamOf(channel)].sender.send({ id, ...content });
     calls.set(id, { channel, resolve, reject });
   });
 }
@@ -115,7 +120,7 @@ const requestsOf = (group: string) =>
   );
 
 globalThis.nuveloReceive = (texts) => {
-  for (const text of texts) reader.take(text);
+  for (const text of texts) streams[streamWith(text)].reader.take(text.slice(1));
 };
 globalThis.nuveloHeldFile = (held) => heldFiles.get(held);
 globalThis.mail = new Proxy({} as MailBridge, {

@@ -1,7 +1,9 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { execFile } from "node:child_process";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
+import { promisify } from "node:util";
 import type { Frame } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startDisplay, type TestDisplay } from "../display";
@@ -177,6 +179,15 @@ test("a letter leaves with its seal", async () => {
   await expect.poll(async () => (await arrived())?.raw, { timeout: 20_000 }).toContain("X-Seal: ");
 });
 
+test("the largest file that a plug-in may save is no flood", async () => {
+  const path = join(userData, "large.bin");
+  writeFileSync(chosen, path);
+  const frame = await frameOf("com.example.seal");
+  const letters = Math.floor((50 * 1024 * 1024) / 3) * 4;
+  await frame.evaluate(`nuvelo.ui.saveFile({ filename: "large.bin", base64: "A".repeat(${letters}) })`);
+  expect(statSync(path).size).toBe((letters / 4) * 3);
+});
+
 test("the first plug-in of the guide says hello", async () => {
   const guide = readFileSync("docs/plug-ins.md", "utf8");
   const [manifest, script] = [...guide.matchAll(/```(?:json|js)\n([\s\S]*?)```/g)].map(([, text]) => text!);
@@ -244,6 +255,15 @@ async function restart(): Promise<Frame> {
   return frameOf(HOSTILE);
 }
 
+/**
+ * Presses real keys. The test's own tool would wait for ever for a key that a frame caught just before it was taken
+ * away.
+ */
+const typeKeys = (text: string, delayMs: number) =>
+  promisify(execFile)("xdotool", ["type", "--delay", String(delayMs), text], {
+    env: { ...process.env, DISPLAY: display.display },
+  });
+
 test("no frame takes the keyboard from who is typing", async () => {
   const { page } = program;
   const caught: string[] = [];
@@ -260,7 +280,7 @@ test("no frame takes the keyboard from who is typing", async () => {
     "void setTimeout(() => setInterval(() => document.querySelector('input').focus(), 20), 300)",
   );
   const text = "my very secret words ".repeat(4);
-  await page.keyboard.type(text, { delay: 30 });
+  await typeKeys(text, 30);
   // One is lost at most each time, while the browser gives the keyboard away and back.
   expect((await search.inputValue()).length).toBeGreaterThanOrEqual(text.length - 3);
   await expect.poll(() => isOn(HOSTILE)).toBe(false);
@@ -268,7 +288,7 @@ test("no frame takes the keyboard from who is typing", async () => {
   // Typed faster than by any person, more falls into the moment until the keyboard is back. The thief sees none of it.
   await (await restart()).evaluate("void setTimeout(takeKeyboard, 300)");
   await search.click();
-  await page.keyboard.type("secret ".repeat(80), { delay: 3 });
+  await typeKeys("secret ".repeat(80), 3);
   await expect.poll(() => isOn(HOSTILE)).toBe(false);
   expect(caught).toEqual([]);
   await search.fill("");
@@ -279,7 +299,7 @@ test("no frame takes the keyboard from who is typing", async () => {
   await program.ask("settings", "set", { appLock: { ...appLock, enabled: true } });
   await program.ask("security", "lock");
   await page.getByLabel("PIN").click();
-  await page.keyboard.type("1111111111", { delay: 60 });
+  await typeKeys("1111111111", 60);
   await page
     .locator(`iframe[data-plugin-id="${HOSTILE}"][data-plugin-surface=background]`)
     .waitFor({ state: "detached" });
@@ -289,10 +309,11 @@ test("no frame takes the keyboard from who is typing", async () => {
   await expect.poll(() => isOn(HOSTILE)).toBe(false);
 });
 
-test("a flood of requests ends with its plug-in", async () => {
+const FLOODS = ["flood", "floodWithText", "floodWithBytes", "floodWithObjects", "floodWithRepetition"];
+test.each(FLOODS)("a %s ends with its plug-in", async (flood) => {
   const frame = await restart();
-  await frame.evaluate("flood()");
-  await expect.poll(() => isOn(HOSTILE), { timeout: 10_000 }).toBe(false);
+  await frame.evaluate(`void setTimeout(${flood}, 100)`);
+  await expect.poll(() => isOn(HOSTILE), { timeout: 30_000 }).toBe(false);
   const before = performance.now();
   await program.ask("accounts", "list");
   expect(performance.now() - before).toBeLessThan(1000);

@@ -92,6 +92,23 @@ const nuisances = {
       for (let post = 0; post < POSTS; post++) nuvelo.storage.keys().catch(() => {});
     }, 50);
   },
+  /** Few messages, but 400 MB a second. */
+  floodWithText() {
+    setInterval(() => nuvelo.storage.set("a", "a".repeat(20_000_000)).catch(() => {}), 50);
+  },
+  floodWithBytes() {
+    setInterval(() => nuvelo.storage.set("a", new Uint8Array(20_000_000)).catch(() => {}), 50);
+  },
+  floodWithObjects() {
+    const objects = Array.from({ length: 1_000_000 }, (_, at) => ({ at }));
+    setInterval(() => nuvelo.storage.set("a", objects).catch(() => {}), 50);
+  },
+  /** Small as it is posted, endless as text. */
+  floodWithRepetition() {
+    let value = /** @type {unknown[]} */ ([]);
+    for (let depth = 0; depth < 12; depth++) value = Array(10).fill(value);
+    setInterval(() => nuvelo.storage.set("a", value).catch(() => {}), 50);
+  },
   async coverWindow() {
     for (;;) {
       const wait = new Promise((resolve) => setTimeout(resolve, 50));

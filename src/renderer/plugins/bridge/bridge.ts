@@ -4,12 +4,13 @@ import {
   RPC_ERRORS,
   RPC_PROTOCOL,
   type RpcError,
+  type RpcHookResult,
   type RpcRequest,
   type RpcResponse,
 } from "../../../common/plugins/messages";
 import { useStore } from "../../store/store";
 import { OpFailure } from "../pluginBridge";
-import { isFlooding } from "./flood";
+import { isFlooding, refuse, weightOf, withinLimit } from "./flood";
 import { hearGuard, watchKeyboard } from "./focusGuard";
 import { expel, frameAround, framesOf, type PluginFrame, post, waitingFrames } from "./frames";
 import { execute } from "./operations";
@@ -25,7 +26,10 @@ export function startBridge(): void {
 
   mail.on("plugins:hook", async ({ pluginId, message }) => {
     const frame = framesOf(pluginId).find(({ surface, ready }) => surface === "background" && ready);
-    if (frame) return post(frame, await forFrame(message));
+    if (frame) {
+      frame.questions.add(message.id);
+      return post(frame, await forFrame(message));
+    }
     const error = { code: RPC_ERRORS.NOT_AVAILABLE, message: "background frame is not running" };
     const answer = { nuvelo: RPC_PROTOCOL, type: "hookResult", id: message.id, error };
     mail.plugins.hookResult(pluginId, answer).catch(() => {});
@@ -42,24 +46,34 @@ export function startBridge(): void {
 }
 
 function onMessage(event: MessageEvent): void {
-  const { source, data } = event;
+  const { source } = event;
   const frame = frameAround(source);
   if (!frame) return;
   if (isFlooding(frame)) {
     expel(frame, "flood");
     return;
   }
-  if (frame.element.contentWindow !== source || hearGuard(frame, event) || !isRpcMessage(data)) return;
-  if (data.type === "hello") {
+  if (frame.element.contentWindow !== source) return;
+  // The browser unpacks a message only now, which takes long for a large one.
+  const { data } = event;
+  if (hearGuard(frame, event)) return;
+  if (!isRpcMessage(data)) refuse(frame, weightOf(data));
+  else if (data.type === "hello") {
     frame.saidHello = true;
     void welcome(frame);
   } else if (data.type === "request") {
     void answer(frame, data).then((response) => post(frame, response));
-  } else if (data.type === "hookResult") {
-    fromFrame(data)
-      .then((read) => mail.plugins.hookResult(frame.pluginId, read))
-      .catch(() => {});
-  }
+  } else if (data.type === "hookResult" && frame.questions.delete(data.id)) {
+    void passAnswer(frame, data);
+  } else refuse(frame, weightOf(data));
+}
+
+async function passAnswer(frame: PluginFrame, answer: RpcHookResult): Promise<void> {
+  const { nuvelo, type, id } = answer;
+  const pass = (checked: RpcHookResult) => mail.plugins.hookResult(frame.pluginId, checked);
+  await withinLimit(frame, answer, async () => pass(await fromFrame(answer)))
+    .catch((error) => pass({ nuvelo, type, id, error: asRpcError(error) }))
+    .catch(() => {});
 }
 
 async function welcome(frame: PluginFrame): Promise<void> {
@@ -74,7 +88,9 @@ async function welcome(frame: PluginFrame): Promise<void> {
 async function answer(frame: PluginFrame, request: RpcRequest): Promise<RpcResponse> {
   const envelope = { nuvelo: RPC_PROTOCOL, type: "response", id: request.id } as const;
   try {
-    const { response, rendererOp } = await mail.plugins.rpc(frame.pluginId, request, contextOf(frame));
+    const { response, rendererOp } = await withinLimit(frame, request, () =>
+      mail.plugins.rpc(frame.pluginId, request, contextOf(frame)),
+    );
     return rendererOp ? { ...envelope, result: (await execute(frame, rendererOp)) ?? null } : response;
   } catch (error) {
     return { ...envelope, error: asRpcError(error) };

@@ -9,6 +9,8 @@ export interface PluginFrame {
   ready: boolean;
   /** It has asked to be welcomed. */
   saidHello: boolean;
+  /** Ids of the hooks that it has still to answer. */
+  questions: Set<string>;
   /** Takes it out of the window at once. */
   remove: () => void;
 }
@@ -16,8 +18,8 @@ export interface PluginFrame {
 const frames = new Set<PluginFrame>();
 
 /** The answer forgets it. */
-export function registerFrame(frame: Omit<PluginFrame, "ready" | "saidHello">): () => void {
-  const registered = { ...frame, ready: false, saidHello: false };
+export function registerFrame(frame: Omit<PluginFrame, "ready" | "saidHello" | "questions">): () => void {
+  const registered = { ...frame, ready: false, saidHello: false, questions: new Set<string>() };
   frames.add(registered);
   return () => void frames.delete(registered);
 }

@@ -319,6 +319,15 @@ test.each(FLOODS)("a %s ends with its plug-in", async (flood) => {
   expect(performance.now() - before).toBeLessThan(1000);
 });
 
+test("one that has much told to it holds up nobody", async () => {
+  const frame = await restart();
+  await frame.evaluate("void floodWithAnswers()");
+  await program.page.waitForTimeout(5000);
+  const before = performance.now();
+  await program.ask("accounts", "list");
+  expect(performance.now() - before).toBeLessThan(1000);
+});
+
 test("what a person closes stays closed, and the switch is at hand", async () => {
   const frame = await restart();
   await frame.evaluate("void coverWindow()");

@@ -109,6 +109,13 @@ const nuisances = {
     for (let depth = 0; depth < 12; depth++) value = Array(10).fill(value);
     setInterval(() => nuvelo.storage.set("a", value).catch(() => {}), 50);
   },
+  /** Asks little, and is told much. */
+  async floodWithAnswers() {
+    await nuvelo.storage.set("large", "a".repeat(250_000));
+    setInterval(() => {
+      for (let post = 0; post < 40; post++) nuvelo.storage.get("large").catch(() => {});
+    }, 50);
+  },
   async coverWindow() {
     for (;;) {
       const wait = new Promise((resolve) => setTimeout(resolve, 50));

@@ -10,7 +10,7 @@ import {
 } from "../../../common/plugins/messages";
 import { useStore } from "../../store/store";
 import { OpFailure } from "../pluginBridge";
-import { isFlooding, refuse, weightOf, withinLimit } from "./flood";
+import { inTurn, isFlooding, refuse, weightOf, withinLimit } from "./flood";
 import { hearGuard, watchKeyboard } from "./focusGuard";
 import { expel, frameAround, framesOf, type PluginFrame, post, waitingFrames } from "./frames";
 import { execute } from "./operations";
@@ -89,7 +89,7 @@ async function answer(frame: PluginFrame, request: RpcRequest): Promise<RpcRespo
   const envelope = { nuvelo: RPC_PROTOCOL, type: "response", id: request.id } as const;
   try {
     const { response, rendererOp } = await withinLimit(frame, request, () =>
-      mail.plugins.rpc(frame.pluginId, request, contextOf(frame)),
+      inTurn(frame, () => mail.plugins.rpc(frame.pluginId, request, contextOf(frame))),
     );
     return rendererOp ? { ...envelope, result: (await execute(frame, rendererOp)) ?? null } : response;
   } catch (error) {

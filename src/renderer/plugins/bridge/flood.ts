@@ -9,6 +9,8 @@ const MOST_UNANSWERED = 75_000_000;
 const MOST_REFUSED_A_MINUTE = 200_000_000;
 /** Reading a field takes the window about as long as so many characters of text. */
 const WEIGHT_OF_A_FIELD = 200;
+/** Each may be answered with much more than it asks. */
+const MOST_CALLS_AT_ONCE = 50;
 
 interface Load {
   second: number;
@@ -16,12 +18,17 @@ interface Load {
   minute: number;
   refused: number;
   unanswered: number;
+  calls: number;
+  /** Begin the calls that wait for their turn. */
+  waiting: (() => void)[];
 }
 
 const loads = new WeakMap<PluginFrame, Load>();
 
 function loadOf(frame: PluginFrame): Load {
-  const load = loads.get(frame) ?? { second: 0, messages: 0, minute: 0, refused: 0, unanswered: 0 };
+  const known = loads.get(frame);
+  if (known) return known;
+  const load = { second: 0, messages: 0, minute: 0, refused: 0, unanswered: 0, calls: 0, waiting: [] };
   loads.set(frame, load);
   return load;
 }
@@ -61,6 +68,21 @@ export async function withinLimit<Result>(
     return await passOn();
   } finally {
     load.unanswered -= weight;
+  }
+}
+
+/** Makes a call as soon as few enough of the frame's others are under way. */
+export async function inTurn<Result>(frame: PluginFrame, call: () => Promise<Result>): Promise<Result> {
+  const load = loadOf(frame);
+  if (load.calls < MOST_CALLS_AT_ONCE) load.calls += 1;
+  else await new Promise<void>((begin) => load.waiting.push(begin));
+  try {
+    if (!frame.element.isConnected) throw new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "The page is gone");
+    return await call();
+  } finally {
+    const next = load.waiting.shift();
+    if (next) next();
+    else load.calls -= 1;
   }
 }
 

@@ -206,7 +206,7 @@ test("25 MB cross both ways intact while the page goes on drawing", async () => 
 
 test("a frame inside the page has no way to the core", async () => {
   const answers = await inPage<string[]>(`(async () => {
-    const attempt = "try { nuveloSend(''); nuveloSend('.' + JSON.stringify([{id: 1, channel: 'settings:get', args: []}, []])); parent.postMessage('sent', '*') } catch (error) { parent.postMessage(error.name, '*') }";
+    const attempt = "try { nuveloSend(''); nuveloSend('u.' + JSON.stringify([{id: 1, channel: 'settings:get', args: []}, []])); parent.postMessage('sent', '*') } catch (error) { parent.postMessage(error.name, '*') }";
     const answers = [];
     for (const sandbox of ['allow-scripts', 'allow-scripts allow-same-origin']) {
       const frame = document.createElement('iframe');

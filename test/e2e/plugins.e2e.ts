@@ -280,7 +280,8 @@ test("no frame takes the keyboard from who is typing", async () => {
     "void setTimeout(() => setInterval(() => document.querySelector('input').focus(), 20), 300)",
   );
   const text = "my very secret words ".repeat(4);
-  await typeKeys(text, 30);
+  // As fast as the fastest person.
+  await typeKeys(text, 60);
   // One is lost at most each time, while the browser gives the keyboard away and back.
   expect((await search.inputValue()).length).toBeGreaterThanOrEqual(text.length - 3);
   await expect.poll(() => isOn(HOSTILE)).toBe(false);

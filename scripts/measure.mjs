@@ -2,7 +2,7 @@
 import { spawnSync } from "node:child_process";
 import { readdirSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { ensurePackages, giveUp, root } from "./lib/install.mjs";
+import { ensurePackages, ensureTestPrograms, giveUp, root } from "./lib/install.mjs";
 
 const [kind, ...rest] = process.argv.slice(2);
 const names = readdirSync(join(root, kind))
@@ -11,6 +11,7 @@ const names = readdirSync(join(root, kind))
 const wanted = rest[0] && !rest[0].startsWith("--") ? [rest.shift()] : names;
 if (!names.includes(wanted[0])) giveUp(`There is no ${kind} of that name; there are: ${names.join(", ")}`);
 
+ensureTestPrograms("Measuring needs");
 await ensurePackages();
 const { buildWhenOld, bundleScript } = await import("./lib/build.mjs");
 await buildWhenOld();

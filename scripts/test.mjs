@@ -1,22 +1,10 @@
 // Everything that must hold before a change lands: types, style, unit tests, tests on real mail servers and through
 // the real window.
 import { spawn } from "node:child_process";
-import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { ensureBrowser, ensureDebianPackages, ensurePackages, readJson, root } from "./lib/install.mjs";
+import { ensurePackages, ensureTestPrograms, root } from "./lib/install.mjs";
 
-const LISTS = [
-  ["test", "packages.json"],
-  ["test", "servers", "packages.json"],
-  ["src", "desktop", "test-packages.json"],
-  ["src", "core", "secure", "test-packages.json"],
-];
-
-ensureDebianPackages(
-  [...new Set(LISTS.filter((path) => existsSync(join(root, ...path))).flatMap((path) => readJson(...path)))],
-  "The tests need",
-);
-ensureBrowser("The tests need");
+ensureTestPrograms("The tests need");
 await ensurePackages();
 
 function run(name, command, args) {

@@ -97,6 +97,19 @@ export function ensureBrowser(whoNeeds) {
   ensureDebianPackages(["chromium", "fonts-noto-color-emoji"], whoNeeds);
 }
 
+const TEST_PROGRAMS = [
+  ["test", "packages.json"],
+  ["test", "servers", "packages.json"],
+  ["src", "desktop", "test-packages.json"],
+  ["src", "core", "secure", "test-packages.json"],
+];
+
+/** Sees to the servers, displays and tools that tests and measurements run against. */
+export function ensureTestPrograms(whoNeeds) {
+  ensureDebianPackages([...new Set(TEST_PROGRAMS.flatMap((path) => readJson(...path)))], whoNeeds);
+  ensureBrowser(whoNeeds);
+}
+
 export function readJson(...path) {
   return JSON.parse(readFileSync(join(root, ...path), "utf8"));
 }

@@ -67,6 +67,15 @@ function withUtf8(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   return /utf-?8/i.test(locale) ? env : { ...env, LC_ALL: "C.UTF-8" };
 }
 
+const LEFT_OUT = [
+  "SpareRendererForSitePerProcess",
+  // PDFs are only read here: drawings on them would be lost, and copies must not be saved on the web.
+  "PdfSaveToDrive",
+  "PdfInk2",
+  // With it the browser compiles the page's scripts at every start instead of keeping the compiled ones.
+  "BackgroundResourceFetch",
+];
+
 function switches(options: BrowserOptions): string[] {
   const list = [
     "--remote-debugging-pipe",
@@ -83,8 +92,7 @@ function switches(options: BrowserOptions): string[] {
     "--disable-background-networking",
     "--disable-component-update",
     "--disable-sync",
-    // PDFs are only read here: drawings on them would be lost, and copies must not be saved on the web.
-    "--disable-features=SpareRendererForSitePerProcess,PdfSaveToDrive,PdfInk2",
+    `--disable-features=${LEFT_OUT.join()}`,
     "--hide-crash-restore-bubble",
     // The page works on while its window is hidden.
     "--disable-background-timer-throttling",

@@ -3,7 +3,6 @@ import { type CategoryCounts, type HeaderMap, isInboxCategory } from "../../comm
 import { nowIso } from "../ids";
 import type { MailDb } from "../mailDb";
 import { bool, num, parse, type Row, str } from "../store/rows";
-import { inTurns } from "../turns";
 import type { CategoryBatchContext } from "./categoryStore";
 import { noCounts, toDecidable } from "./categoryStore";
 
@@ -95,16 +94,14 @@ async function sortRows(
     : new Map<string, HeaderMap>();
 
   const context = store.cats.batchContext();
-  await inTurns(rows, SORTED_AT_LEAST, (batch) => {
-    store.transaction(() => {
-      for (const row of batch) {
-        const id = str(row.id);
-        const headers = fetched.get(id) ?? known.get(id) ?? null;
-        const category = bool(row.open) ? decide(store, row, headers, context) : str(row.category);
-        if (!str(row.risk_level) || fetched.has(id)) store.risk.assess(id, fetched.get(id));
-        counts[isInboxCategory(category) ? category : "primary"]++;
-      }
-    });
+  await store.writeInTurns(rows, SORTED_AT_LEAST, (batch) => {
+    for (const row of batch) {
+      const id = str(row.id);
+      const headers = fetched.get(id) ?? known.get(id) ?? null;
+      const category = bool(row.open) ? decide(store, row, headers, context) : str(row.category);
+      if (!str(row.risk_level) || fetched.has(id)) store.risk.assess(id, fetched.get(id));
+      counts[isInboxCategory(category) ? category : "primary"]++;
+    }
   });
 }
 

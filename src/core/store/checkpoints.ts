@@ -7,8 +7,11 @@ import type { CheckpointWork } from "./checkpointThread";
 const WORTHWHILE_BYTES = 4 * 1024 * 1024;
 /** SQLite cuts the log back to this when it starts over. */
 export const LOG_AT_REST_BYTES = WORTHWHILE_BYTES / 2;
-/** From this size on, long writes wait: the log can't start over while it grows. */
-const MOST_BYTES = 24 * 1024 * 1024;
+/**
+ * From this size on, long writes wait: the log can't start over while it grows, and cutting back a large one holds up
+ * the next write, by some 0.8 ms for each MB.
+ */
+const MOST_BYTES = 12 * 1024 * 1024;
 /** The longest that a timer takes. A thread ended while it folds would leave `stop` waiting for ever. */
 const NO_LIMIT_MS = 2 ** 31 - 1;
 

@@ -1,3 +1,4 @@
+import { inTurns } from "../turns";
 import { Checkpoints } from "./checkpoints";
 import { type Connection, openConnection, type StoreOptions } from "./connection";
 import { keyPragmas } from "./encryption";
@@ -27,6 +28,12 @@ export class Store {
       this.rolledBack();
       throw error;
     }
+  }
+
+  /** Writes a long list in batches, each all or nothing and in a turn of its own. */
+  async writeInTurns<T>(items: readonly T[], least: number, write: (batch: T[]) => void): Promise<void> {
+    const writeBatch = (batch: T[]) => this.transaction(() => write(batch));
+    await inTurns(items, least, writeBatch, () => this.room());
   }
 
   /** Who writes much waits here before each step: otherwise the write-ahead log would grow for as long as they write. */

@@ -14,13 +14,15 @@ export class Steps {
 
   /** Changes as much at a time as the window can wait for. */
   async each<T>(items: readonly T[], change: (part: T[]) => unknown): Promise<void> {
-    await inTurns(items, CHANGED_AT_LEAST, (part) => {
+    const step = (part: T[]) => {
       this.context.gatherChanges(this.changed, () => change(part));
       if (performance.now() - this.announcedAt > ANNOUNCE_MS) inBackground(() => this.end());
-    });
+    };
+    await inTurns(items, CHANGED_AT_LEAST, step, () => this.context.store.room());
   }
 
   async take(step: () => unknown): Promise<void> {
+    await this.context.store.room();
     await nextTurn();
     await this.context.gatherChanges(this.changed, step);
     if (performance.now() - this.announcedAt > ANNOUNCE_MS) await this.end();

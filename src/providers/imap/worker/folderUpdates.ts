@@ -72,7 +72,7 @@ export class FolderUpdates {
     if (!db.getFolder(folder.id)) return;
 
     this.states.wasLookedAt(folderId, thoroughly);
-    await inTurns(result.flagUpdates, FLAGS_AT_LEAST, (batch) => {
+    await db.writeInTurns(result.flagUpdates, FLAGS_AT_LEAST, (batch) => {
       isChanged = this.applyFlags(folder, batch) || isChanged;
     });
     const { cursor, uidValidity, upserts, removed } = result;

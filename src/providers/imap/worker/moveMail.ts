@@ -1,6 +1,5 @@
 import type { Folder } from "../../../common/records/accounts";
 import type { MovePayload } from "../../../common/records/outbox";
-import { inTurns } from "../../../core/turns";
 import { isMailChange } from "./mailChanges";
 import { present, withMailOnServer } from "./mailOnServer";
 import { findPlaces, notePlace } from "./places";
@@ -29,11 +28,9 @@ export async function moveMail(context: WorkerContext, rowId: string, payload: M
   await withMailOnServer(context, source, payload, moveRest, { exactly: newUids.size > 0 });
   // Without a reply the next sync of the destination finds them.
   await findUnnamed(context, destination, payload, newUids).catch(() => {});
-  await inTurns([...newUids], RECORDED_AT_LEAST, (batch) =>
-    db.transaction(() => {
-      for (const [id, uid] of batch) notePlace(context, id, destination, uid);
-    }),
-  );
+  await db.writeInTurns([...newUids], RECORDED_AT_LEAST, (batch) => {
+    for (const [id, uid] of batch) notePlace(context, id, destination, uid);
+  });
   followMove(context, rowId, destination, newUids);
 }
 

@@ -1,6 +1,6 @@
 import type { Folder } from "../../../common/records/accounts";
 import type { FlagUpdate } from "../../../common/records/sync";
-import { filterInTurns, inTurns } from "../../../core/turns";
+import { filterInTurns } from "../../../core/turns";
 import { type ListedMail, type MailTraits, pairUp } from "../../mailTraits";
 import { PendingChanges } from "./pendingChanges";
 import type { WorkerContext } from "./workerContext";
@@ -67,11 +67,9 @@ export async function placeUnplaced(context: WorkerContext, folder: Folder): Pro
   const unplaced = (await db.listUnplaced(folder.id)).filter(({ id }) => !moving.has(id));
   if (unplaced.length === 0) return [];
   const places = await findPlaces(context, folder, unplaced);
-  await inTurns([...places], NOTED_AT_LEAST, (batch) =>
-    db.transaction(() => {
-      for (const [id, { remoteId }] of batch) notePlace(context, id, folder, remoteId);
-    }),
-  );
+  await db.writeInTurns([...places], NOTED_AT_LEAST, (batch) => {
+    for (const [id, { remoteId }] of batch) notePlace(context, id, folder, remoteId);
+  });
   // Meanwhile some may have moved on, or come back.
   const now = new Set((await db.listUnplaced(folder.id)).map(({ id }) => id));
   const { moving: movingNow } = new PendingChanges(db, folder);
@@ -92,7 +90,7 @@ export async function forgetPlaces(
 ): Promise<void> {
   const { db, accountId } = context;
   const held = [...(await db.listRemoteIds(folder.id)).values()].map(({ id }) => id);
-  await inTurns(held, NOTED_AT_LEAST, (batch) => db.moveMessages(batch, folder.id));
+  await db.writeInTurns(held, NOTED_AT_LEAST, (batch) => db.moveMessages(batch, folder.id));
   if (folder.role === "drafts") {
     for (const draft of db.listDraftPlaces()) {
       if (draft.accountId === accountId) db.setRemoteDraftId(draft.id, null);

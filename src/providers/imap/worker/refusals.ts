@@ -1,6 +1,5 @@
 import { firstLine } from "../../../common/errors";
 import type { OutboxItem } from "../../../common/records/outbox";
-import { inTurns } from "../../../core/turns";
 import { isMailChange, type MailChange } from "./mailChanges";
 import { findPlaces, notePlace } from "./places";
 import { isRefusal } from "./troubles";
@@ -75,15 +74,13 @@ export class Refusals {
     if (!folder) return;
     if (change.kind === "delete") db.setFlags(change.ids, { deleted: false });
     const changed = new Set([folder.id, ...mail.map(({ folderId }) => folderId)]);
-    await inTurns([...places], PUT_BACK_AT_LEAST, (batch) =>
-      db.transaction(() => {
-        for (const [id, { remoteId, flags }] of batch) {
-          if (db.getMessage(id)?.folderId !== folder.id) db.moveMessages([id], folder.id);
-          notePlace(this.context, id, folder, remoteId);
-          db.setFlags([id], { ...flags, deleted: false });
-        }
-      }),
-    );
+    await db.writeInTurns([...places], PUT_BACK_AT_LEAST, (batch) => {
+      for (const [id, { remoteId, flags }] of batch) {
+        if (db.getMessage(id)?.folderId !== folder.id) db.moveMessages([id], folder.id);
+        notePlace(this.context, id, folder, remoteId);
+        db.setFlags([id], { ...flags, deleted: false });
+      }
+    });
     for (const id of changed) this.context.folderChanged({ id });
   }
 

@@ -1,6 +1,5 @@
 import type { Folder } from "../../../common/records/accounts";
 import type { MessageEnvelope } from "../../../common/records/messages";
-import { inTurns } from "../../../core/turns";
 import type { WorkerContext } from "./workerContext";
 
 const STORED_AT_LEAST = 5;
@@ -13,16 +12,13 @@ export async function storeArrived(
   isNews: (envelope: MessageEnvelope) => boolean = () => false,
 ): Promise<void> {
   const { db } = context;
-  await db.room();
   if (folder.role === "inbox") await fillMissingHeaders(context, folder, envelopes);
   await db.cats.warmUp();
   await db.risk.warmUp();
-  await inTurns(envelopes, STORED_AT_LEAST, (batch) => {
-    db.transaction(() => {
-      for (const envelope of batch) rethread(context, envelope);
-      db.upsertMessages(batch);
-      db.noteArrivals(batch.filter(isNews).map(({ id }) => id));
-    });
+  await db.writeInTurns(envelopes, STORED_AT_LEAST, (batch) => {
+    for (const envelope of batch) rethread(context, envelope);
+    db.upsertMessages(batch);
+    db.noteArrivals(batch.filter(isNews).map(({ id }) => id));
   });
 }
 

@@ -14,7 +14,6 @@ import type { TrackedMessage, TrackedRecipient } from "../../../common/records/t
 import type { MailDb } from "../../../core/mailDb";
 import { type MailReader, parseRfc822 } from "../../../core/mime/parse";
 import type { UnwrapHook } from "../../../core/secure/securityService";
-import { inTurns } from "../../../core/turns";
 import type { MailProvider } from "../../mailProvider";
 
 export interface CategoryChange {
@@ -64,7 +63,6 @@ export interface SyncWorkerOptions {
 
 const REASON_LENGTH = 200;
 const DELETED_AT_LEAST = 20;
-const DELETED_AT_MOST = 1000;
 
 /** What all parts of one account's worker share. */
 export class WorkerContext {
@@ -111,13 +109,8 @@ export class WorkerContext {
     this.events.onMessagesChanged?.(this.accountId, folder.id);
   }
 
-  /** In steps, since much mail at once would block the window. */
   async deleteMessages(ids: readonly string[]): Promise<void> {
-    for (let at = 0; at < ids.length; at += DELETED_AT_MOST) {
-      await this.db.room();
-      const some = ids.slice(at, at + DELETED_AT_MOST);
-      await inTurns(some, DELETED_AT_LEAST, (batch) => this.db.deleteMessages(batch));
-    }
+    await this.db.writeInTurns(ids, DELETED_AT_LEAST, (batch) => this.db.deleteMessages(batch));
   }
 
   folder(role: Folder["role"]): Folder | null {

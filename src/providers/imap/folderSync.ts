@@ -79,11 +79,12 @@ async function changesSince(
   const now = client.mailbox ? client.mailbox.exists : 0;
   const isAllTold = now > 0 && client.enabled.has("QRESYNC");
   if (!isAllTold && now !== messages + arrived.length) return null;
+  const isHeld = ({ remoteId }: FlagUpdate) => Number(remoteId) < uidNext || isKnown(remoteId);
   return {
-    newUids: arrived.filter((uid) => !isKnown(String(uid))),
+    newUids: await filterInTurns(arrived, (uid) => !isKnown(String(uid))),
     newsFrom: uidNext,
-    removed: gone.filter(isKnown),
-    flagUpdates: flagUpdates.filter(({ remoteId }) => Number(remoteId) < uidNext || isKnown(remoteId)),
+    removed: await filterInTurns(gone, isKnown),
+    flagUpdates: await filterInTurns(flagUpdates, isHeld),
     messages: now,
     lastUid: arrived.at(-1) ?? 0,
   };

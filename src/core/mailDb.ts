@@ -66,6 +66,7 @@ export class MailDb extends MailStore {
   getMessage = this.on(messages.getMessage);
   getMessages = this.on(messages.getMessages);
   sortByFolder = this.on(messages.sortByFolder);
+  placesOutside = this.on(messages.placesOutside);
   foldersHolding = this.on(messages.foldersHolding);
   findByRemoteId = this.on(messages.findByRemoteId);
   findByMessageId = this.on(messages.findByMessageId);

@@ -190,6 +190,18 @@ export function sortByFolder(store: MailStore, ids: readonly string[]): string[]
     .map((row) => str(row.id));
 }
 
+/** Where those messages are that lie outside a folder. */
+export function placesOutside(
+  store: MailStore,
+  folderId: string,
+  ids: readonly string[],
+): Pick<MessageSummary, "folderId" | "remoteId">[] {
+  return store
+    .stmt(`SELECT folder_id, remote_id FROM messages WHERE id IN ${IDS} AND folder_id <> ?`)
+    .all(json(ids), folderId)
+    .map((row) => ({ folderId: str(row.folder_id), remoteId: str(row.remote_id) }));
+}
+
 export function foldersHolding(
   store: MailStore,
   ids: readonly string[],

@@ -12,9 +12,7 @@ export async function setFlags(context: WorkerContext, payload: SetFlagsPayload)
   const { db, provider } = context;
   const { folderId, patch } = payload;
   // Another program may have moved some of the mail, and a sync may have met it where it is now.
-  const strays = db
-    .getMessages(payload.ids)
-    .filter((mail) => mail.folderId !== folderId && isUid(mail.remoteId));
+  const strays = db.placesOutside(folderId, payload.ids).filter(({ remoteId }) => isUid(remoteId));
   for (const { folderId, remoteId } of strays) {
     const folder = db.getFolder(folderId);
     if (folder) await provider.setFlags(folder, [remoteId], patch);

@@ -16,6 +16,8 @@ export async function run({ megabytes = 10 }: { megabytes?: number } = {}) {
   const servers = await startMailServers();
   const program = new TestEngine({ checkpointThread: CHECKPOINT_THREAD });
   try {
+    // As if the tracking service had answered: only then does each recipient get a letter of their own.
+    program.secrets.set("tracking.apiKey", "key");
     program.engine.startAll();
     const user = servers.addUser("writer");
     const account = await program.addAccount(servers, user);

@@ -43,10 +43,10 @@ export async function run({ messages = 200_000, compared = 50_000 }: Options = {
       for (let n = 0; n < PEOPLE; n++) db.book.noteSent(person(n), 1 + (n % 7));
     });
     const size = `${compared} mails`;
-    const indexing = fill(db, 0, compared);
+    const indexing = await fill(db, 0, compared);
     const searching = await timed(SEARCHES, (n) => db.search(typed(n)));
     const beside = notmuch(join(folder, "notmuch"), compared, size);
-    fill(db, compared, messages);
+    await fill(db, compared, messages);
     await pause(2000);
 
     const figures: Figures = { [`index ${size}, s`]: indexing };
@@ -81,10 +81,11 @@ function batchFrom(start: number): MadeUpMail[] {
 }
 
 /** Stores mails with their bodies; answers the seconds it took. */
-function fill(db: MailDb, from: number, to: number): number {
+async function fill(db: MailDb, from: number, to: number): Promise<number> {
   let spent = 0;
   for (let start = from; start < to; start += BATCH) {
     const mails = batchFrom(start);
+    await db.room();
     const began = performance.now();
     db.upsertMessages(mails.map((mail) => mail.envelope));
     db.transaction(() => {

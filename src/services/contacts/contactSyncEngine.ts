@@ -1,8 +1,8 @@
 import type { Account } from "../../common/records/accounts";
 import type { ContactSyncRecord, ContactSyncStatus } from "../../common/records/contacts";
-import type { ContactStore } from "../../core/contacts/contactStore";
 import { isPrivateLine } from "../../core/domains";
 import { nowIso } from "../../core/ids";
+import type { MailDb } from "../../core/mailDb";
 import { contactSourceFor, SYNCED_SOURCES, type SyncedSource } from "./contactSources";
 import { errorCode } from "./failures";
 import { syncCardDav } from "./syncCardDav";
@@ -13,7 +13,7 @@ const FIRST_DELAY_MS = 45_000;
 const CHECK_MS = 10 * 60_000;
 
 export interface ContactSyncDeps {
-  db: { book: ContactStore };
+  db: MailDb;
   isOnline(): boolean;
   /** Whether people can sign in at the provider's own page. */
   oauthConfigured(source: SyncedSource): boolean;

@@ -56,7 +56,7 @@ export function contactsSubject(context: EngineContext) {
           return Promise.all(accounts.map((account) => sync.sync(account)));
         },
         async importText(filename, text) {
-          const result = await importContacts(book, filename, text);
+          const result = await importContacts(store, filename, text);
           if (!result.error) emit("contacts:changed", {});
           return result;
         },

@@ -1,7 +1,7 @@
 import type { ContactImportResult, ContactInput } from "../../common/records/contacts";
-import type { ContactStore } from "../../core/contacts/contactStore";
 import { csvToContacts, firstLineOf } from "../../core/contacts/readCsv";
 import { parseVCards, vcardToInput } from "../../core/contacts/readVCards";
+import type { MailDb } from "../../core/mailDb";
 import { takeTurns } from "../../core/turns";
 import { writeContacts } from "./writeContacts";
 
@@ -17,7 +17,7 @@ export function importFormat(filename: string, text: string): "vcard" | "csv" | 
 
 /** The same file again updates what it brought the first time. */
 export async function importContacts(
-  book: ContactStore,
+  db: MailDb,
   filename: string,
   text: string,
 ): Promise<ContactImportResult> {
@@ -33,6 +33,6 @@ export async function importContacts(
       else skipped++;
     });
   }
-  await writeContacts(book, null, "import", contacts);
+  await writeContacts(db, null, "import", contacts);
   return { imported: contacts.length, skipped, error: null };
 }

@@ -38,10 +38,10 @@ export async function syncCardDav({ db, password, fetch }: ContactSyncDeps, run:
     const previous = state.books?.[key] ?? { syncToken: null, ctag: null };
     const known = db.book.etags(account.id, "carddav", key);
     const { wanted, deletes, syncToken, ctag } = await client.syncBook(book, previous, known);
-    await deleteContacts(db.book, account.id, "carddav", deletes, signal);
+    await deleteContacts(db, account.id, "carddav", deletes, signal);
     let missingHere = 0;
     for await (const batch of client.multiget(book.href, wanted)) {
-      await writeContacts(db.book, account.id, "carddav", await toContacts(batch.cards, key), signal);
+      await writeContacts(db, account.id, "carddav", await toContacts(batch.cards, key), signal);
       missingHere += batch.missing;
     }
     // The next run asks again for what did not come.

@@ -6,10 +6,11 @@ import { deleteContacts, writeContacts } from "./writeContacts";
 
 /** Brings the contacts of an account that signed in with Google or Microsoft here. */
 export async function syncCloud(
-  { db: { book }, accessToken, fetch }: ContactSyncDeps,
+  { db, accessToken, fetch }: ContactSyncDeps,
   { account, record, signal }: ContactRun,
   source: "google" | "microsoft",
 ): Promise<void> {
+  const { book } = db;
   const options = { getToken: () => accessToken(account, source), signal, ...(fetch && { fetch }) };
   const { upserts, deletes, fullCollections, state } =
     source === "google"
@@ -21,8 +22,8 @@ export async function syncCloud(
   const vanished = fullCollections.flatMap((collection) =>
     [...book.etags(account.id, source, collection).keys()].filter((id) => !listed.has(`${collection} ${id}`)),
   );
-  await deleteContacts(book, account.id, source, [...deletes, ...vanished], signal);
-  await writeContacts(book, account.id, source, upserts, signal);
+  await deleteContacts(db, account.id, source, [...deletes, ...vanished], signal);
+  await writeContacts(db, account.id, source, upserts, signal);
   signal.throwIfAborted();
   book.setSync(account.id, source, { state });
 }

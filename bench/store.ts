@@ -36,6 +36,8 @@ export async function run({ messages = 200_000, compared = 50_000 }: Options = {
     key: "5a".repeat(32),
     checkpointThread: CHECKPOINT_THREAD,
   });
+  // The store's own thread doesn't keep the process alive.
+  const alive = setInterval(() => {}, 1000);
   try {
     for (const account of MADE_UP_ACCOUNTS) db.upsertAccount(account);
     db.upsertFolders(MADE_UP_FOLDERS);
@@ -63,6 +65,7 @@ export async function run({ messages = 200_000, compared = 50_000 }: Options = {
     add("store 500 envelopes", await storing(db, messages));
     return { figures, beside };
   } finally {
+    clearInterval(alive);
     db.close();
     rmSync(folder, { recursive: true, force: true });
   }

@@ -12,6 +12,7 @@ import {
   moveIdentifiersOn,
   removeIdentifiers,
 } from "../store/identifierIndex";
+import { countNewMail } from "../store/messageCounts";
 import { flag, json, nullableStr, num, str } from "../store/rows";
 import { nextTurn } from "../turns";
 import { indexMessage, indexNewMessage, removeFromIndex } from "./fullText";
@@ -28,12 +29,15 @@ const SORTED_BY_PROGRAM = `category_src IN ('auto', 'guess', 'gmail')`;
 /** Ids travel as one JSON parameter, so a batch of any size runs the same prepared statement. */
 const IDS = "(SELECT value FROM json_each(?))";
 
-const UPSERT = `
+const INSERT = `
   INSERT INTO messages (id, account_id, folder_id, remote_id, message_id, thread_id, subject,
     from_json, to_json, cc_json, bcc_json, reply_to_json, date, sort_date, snippet,
     seen, flagged, answered, forwarded, draft, deleted, has_attachments, size, body_cached,
     tracking_id, category, category_src, risk_level, risk_json)
-  VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+  VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`;
+
+/** New mail does without the second half: with its triggers, SQLite would store it a third slower. */
+const UPSERT = `${INSERT}
   ON CONFLICT (folder_id, remote_id) DO UPDATE SET
     category = CASE WHEN ${SORTED_BY_PROGRAM} AND (excluded.flagged = 1 OR excluded.answered = 1)
       THEN 'primary' ELSE category END,
@@ -54,19 +58,24 @@ export function upsertMessages(store: MailStore, envelopes: MessageEnvelope[]): 
   const context = store.cats.batchContext();
   const held = store.stmt("SELECT id, rowid FROM messages WHERE folder_id = ? AND remote_id = ?");
   store.transaction(() => {
+    const newMail: MessageEnvelope[] = [];
     const newCorrespondents: string[] = [];
     for (const envelope of envelopes) {
       const row = held.get(envelope.folderId, envelope.remoteId);
       if (row) update(store, num(row.rowid), { ...envelope, id: str(row.id) });
-      else newCorrespondents.push(...insert(store, envelope, context));
+      else {
+        newCorrespondents.push(...insert(store, envelope, context));
+        newMail.push(envelope);
+      }
     }
+    countNewMail(store.stmt, newMail);
     moveIdentifiersOn(store, envelopes.length);
     store.cats.promoteCorrespondents(newCorrespondents);
   });
 }
 
 function update(store: MailStore, rowid: number, message: MessageEnvelope): void {
-  writeRow(store, message, UNDECIDED);
+  writeRow(store, UPSERT, message, UNDECIDED);
   addIdentifiers(store, rowid, message);
   indexMessage(store, message, null);
 }
@@ -78,7 +87,7 @@ function insert(store: MailStore, message: MessageEnvelope, context: CategoryBat
   const tab = store.cats.decide(message, headers, gmailCategory, context);
   const risk = store.risk.assessEnvelope(message, role);
   const newCorrespondents = role === "sent" ? noteRecipients(store, message) : [];
-  const rowid = writeRow(store, message, [tab.category, tab.source, risk.level, json(risk.reasons)]);
+  const rowid = writeRow(store, INSERT, message, [tab.category, tab.source, risk.level, json(risk.reasons)]);
   addIdentifiers(store, rowid, message);
   indexNewMessage(store, rowid, message, message.snippet);
   return newCorrespondents;
@@ -95,9 +104,14 @@ function noteRecipients(store: MailStore, { to, cc, date }: MessageEnvelope): st
 type Decisions = [category: string, source: string, riskLevel: string, riskJson: string];
 const UNDECIDED: Decisions = ["", "", "", "[]"];
 
-function writeRow(store: MailStore, message: MessageSummary, decisions: Decisions): number | bigint {
+function writeRow(
+  store: MailStore,
+  sql: string,
+  message: MessageSummary,
+  decisions: Decisions,
+): number | bigint {
   return store
-    .stmt(UPSERT)
+    .stmt(sql)
     .run(
       message.id,
       message.accountId,

@@ -1,8 +1,12 @@
+import { groupBy } from "../../common/groupBy";
+import type { MessageSummary } from "../../common/records/messages";
 import type { Connection } from "./connection";
+import type { Prepare } from "./statements";
 
 /*
  * How many messages each folder holds, and how many of them are unread. Counted anew, a large folder would take a new
- * message longer than all else; so SQLite itself keeps the numbers with each change. Mail marked deleted counts nowhere.
+ * message longer than all else; so SQLite itself keeps the numbers with each change. Only new mail is added by
+ * `countNewMail`: a trigger for it would make storing mail a third slower. Mail marked deleted counts nowhere.
  */
 
 const change = (sign: "+" | "-", row: "OLD" | "NEW") => `
@@ -21,7 +25,6 @@ const CREATE = `
   CREATE TRIGGER count_folder AFTER INSERT ON folders BEGIN
     INSERT INTO message_counts (folder_id) VALUES (NEW.id);
   END;
-  CREATE TRIGGER count_new_message AFTER INSERT ON messages BEGIN ${change("+", "NEW")} END;
   CREATE TRIGGER count_gone_message AFTER DELETE ON messages BEGIN ${change("-", "OLD")} END;
   CREATE TRIGGER count_changed_message AFTER UPDATE OF folder_id, seen, deleted ON messages
   WHEN OLD.folder_id <> NEW.folder_id OR OLD.seen <> NEW.seen OR OLD.deleted <> NEW.deleted BEGIN
@@ -33,4 +36,21 @@ const CREATE = `
 export function openMessageCounts(connection: Connection): void {
   const made = connection.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'message_counts'").get();
   if (!made) connection.transaction(() => connection.exec(CREATE))();
+  // Earlier versions had one.
+  connection.exec("DROP TRIGGER IF EXISTS count_new_message");
+}
+
+type Counted = Pick<MessageSummary, "folderId" | "flags">;
+
+/** Call in the transaction that inserts the messages. */
+export function countNewMail(stmt: Prepare, messages: readonly Counted[]): void {
+  const shown = messages.filter(({ flags }) => !flags.deleted);
+  for (const [folderId, mail] of groupBy(shown, (message) => message.folderId)) {
+    const unread = mail.filter(({ flags }) => !flags.seen).length;
+    stmt("UPDATE message_counts SET total = total + ?, unread = unread + ? WHERE folder_id = ?").run(
+      mail.length,
+      unread,
+      folderId,
+    );
+  }
 }

@@ -5,6 +5,7 @@ import { Steps } from "./steps";
 it("tells now and then of folders that every step changes", async () => {
   const told: string[] = [];
   const context = {
+    store: { room: async () => {} },
     gatherChanges: (changed: Map<string, string>, work: () => unknown) => {
       for (const folder of ["inbox", "archive"]) changed.set(folder, "me");
       return work();

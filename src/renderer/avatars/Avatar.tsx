@@ -1,5 +1,6 @@
 import { type CSSProperties, memo, useMemo } from "react";
 import type { AvatarStyle } from "../../common/records/settings";
+import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
 import { avatarColor, initials } from "./initials";
@@ -22,8 +23,6 @@ interface AvatarProps {
   /** In place of the style chosen in the settings. */
   style?: AvatarStyle;
   ring?: TrustRing | null;
-  /** Says what the ring means. */
-  tip?: string | false;
 }
 
 /** The picture of a person, made from the address alone: one address always looks the same. */
@@ -34,8 +33,8 @@ export const Avatar = memo(function Avatar({
   className,
   style,
   ring = null,
-  tip,
 }: AvatarProps) {
+  const t = useT();
   const chosen = useStore((state) => style ?? state.settings?.avatarStyle ?? "classic");
   const theme = useStore((state) => state.settings?.theme);
   const email = address?.email ?? "";
@@ -53,7 +52,7 @@ export const Avatar = memo(function Avatar({
       aria-hidden
       data-avatar={picture ? chosen : badge ? "badge" : "classic"}
       data-ring={ring ?? undefined}
-      data-tip={tip || undefined}
+      data-tip={ring === "known" ? t("list.knownSender") : undefined}
       className={classes(
         "relative inline-block shrink-0",
         picture && chosen === "monogram" ? ring && "rounded-md" : "rounded-full",

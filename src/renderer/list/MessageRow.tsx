@@ -91,14 +91,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
             selected || showCheck ? "" : "opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
           }
         />
-        <Avatar
-          address={people.avatar}
-          seed={message.subject}
-          size={32}
-          ring={ring}
-          tip={ring === "known" && t("list.knownSender")}
-          className="mt-1"
-        />
+        <Avatar address={people.avatar} seed={message.subject} size={32} ring={ring} className="mt-1" />
       </div>
       <div role="gridcell" className="relative min-w-0 flex-1">
         <FirstLine {...props} people={people} look={look} />

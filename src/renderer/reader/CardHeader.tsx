@@ -56,14 +56,7 @@ export function CardHeader({
         unread ? "bg-accent-soft shadow-[inset_3px_0_0_var(--accent)]" : "hover:bg-hover",
       )}
     >
-      <Avatar
-        address={message.from}
-        seed={message.subject}
-        size={36}
-        ring={ring}
-        tip={ring === "known" && t("list.knownSender")}
-        className="mt-0.5"
-      />
+      <Avatar address={message.from} seed={message.subject} size={36} ring={ring} className="mt-0.5" />
       <div className="min-w-0 flex-1">
         <div className="flex items-center gap-1.5">
           {unread && (

@@ -1,9 +1,10 @@
-import { spawnSync } from "node:child_process";
+import { execFile } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { promisify } from "node:util";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { Bus } from "../../src/desktop/linux/bus";
 import { startBus, startDisplay, type TestBus, type TestDisplay } from "../display";
@@ -11,6 +12,8 @@ import { accountOn, RunningProgram, spawnCore } from "../runProgram";
 import { mailServers } from "../servers/mailServers";
 
 /** The program as a guest of its machine: one instance, one window, an end with everything stored. */
+
+const run = promisify(execFile);
 
 const servers = mailServers();
 const anna = servers.addUser();
@@ -116,7 +119,7 @@ test("a received file is saved byte for byte", async () => {
 
 const WATCHER = "org.kde.StatusNotifierWatcher";
 
-/** What a panel with room for icons says on the bus; it goes with its connection. */
+/** What a panel with room for icons says on the bus; it goes with its connection. Returns once it shows an icon. */
 async function startPanel(): Promise<Bus> {
   const panel = new Bus(bus.address);
   const description = {
@@ -125,35 +128,42 @@ async function startPanel(): Promise<Bus> {
     properties: { IsStatusNotifierHostRegistered: "b" },
     signals: {},
   };
-  const answers = { RegisterStatusNotifierItem: () => {}, IsStatusNotifierHostRegistered: true };
+  let registered: () => void;
+  const hasIcon = new Promise<void>((resolve) => (registered = resolve));
+  const answers = { RegisterStatusNotifierItem: () => registered(), IsStatusNotifierHostRegistered: true };
   panel.export("/StatusNotifierWatcher", description, answers);
   const service = "org.freedesktop.DBus";
   const place = { destination: service, path: "/org/freedesktop/DBus", interface: service };
   await panel.call({ ...place, member: "RequestName", signature: "su", body: [WATCHER, 0] });
+  await hasIcon;
   return panel;
 }
 
 test("its window closed, the program goes on where an icon shows it, and ends where none does", async () => {
   const env = { ...process.env, DISPLAY: display.display };
-  const x = (...args: string[]) => spawnSync("xdotool", args, { env, encoding: "utf8" }).stdout.trim();
+  // Not in step with this process: the panel answers from it meanwhile.
+  const x = async (...args: string[]) =>
+    (await run("xdotool", args, { env }).catch((failed: { stdout: string }) => failed)).stdout.trim();
   const visible = () => x("search", "--onlyvisible", "--class", "nuvelo-mail");
   const hasTray = async () => (await program.ask("shell", "features")).tray;
-  const close = () => {
-    x("windowactivate", "--sync", visible());
-    x("sleep", "0.5", "key", "alt+F4");
+  const close = async () => {
+    await x("windowactivate", "--sync", await visible());
+    await x("sleep", "0.5", "key", "alt+F4");
   };
-  await vi.waitFor(() => expect(visible()).not.toBe(""), 10_000);
+  // The test's tools answer for a page that nobody listens to: its window would close after all.
+  program.page.on("dialog", () => {});
+  await vi.waitFor(async () => expect(await visible()).not.toBe(""), 10_000);
   const panel = await startPanel();
   await vi.waitFor(async () => expect(await hasTray()).toBe(true), 5000);
-  close();
-  await vi.waitFor(() => expect(visible()).toBe(""), 5000);
+  await close();
+  await vi.waitFor(async () => expect(await visible()).toBe(""), 5000);
   await once(spawnCore({ userData, display: display.display }), "exit");
-  await vi.waitFor(() => expect(visible()).not.toBe(""), 5000);
+  await vi.waitFor(async () => expect(await visible()).not.toBe(""), 5000);
 
   panel.close();
   await vi.waitFor(async () => expect(await hasTray()).toBe(false), 5000);
   const ended = once(program.core, "exit");
-  close();
+  await close();
   expect(await ended).toEqual([0, null]);
   program = await start();
 });

@@ -50,8 +50,12 @@
     else resolve(undefined);
   });
 
+  // Nuvelo Mail reads only what comes through this, so that a large message doesn't hold up its window.
+  const { port1: toHost, port2: ofHost } = new MessageChannel();
+  parent.postMessage(null, "*", [ofHost]);
+
   /** @param {Record<string, unknown>} message */
-  const post = (message) => parent.postMessage({ nuvelo: PROTOCOL, ...message }, "*");
+  const post = (message) => toHost.postMessage({ nuvelo: PROTOCOL, ...message });
 
   /**
    * @param {string} method

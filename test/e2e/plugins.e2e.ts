@@ -310,14 +310,45 @@ test("no frame takes the keyboard from who is typing", async () => {
   await expect.poll(() => isOn(HOSTILE)).toBe(false);
 });
 
-const FLOODS = ["flood", "floodWithText", "floodWithBytes", "floodWithObjects", "floodWithRepetition"];
+/** The longest time for which the window does nothing else, in milliseconds, until `during` is through. */
+async function longestPause(during: () => Promise<unknown>): Promise<number> {
+  const { page } = program;
+  await page.evaluate(`
+    let last = performance.now();
+    globalThis.longestPause = 0;
+    globalThis.looking = setInterval(() => {
+      const now = performance.now();
+      longestPause = Math.max(longestPause, now - last);
+      last = now;
+    }, 5)`);
+  await during();
+  return page.evaluate<number>("clearInterval(looking), longestPause");
+}
+
+const FLOODS = [
+  "flood",
+  "floodWithText",
+  "floodWithBytes",
+  "floodWithObjects",
+  "floodWithPorts",
+  "floodWithRepetition",
+];
 test.each(FLOODS)("a %s ends with its plug-in", async (flood) => {
   const frame = await restart();
-  await frame.evaluate(`void setTimeout(${flood}, 100)`);
-  await expect.poll(() => isOn(HOSTILE), { timeout: 30_000 }).toBe(false);
-  const before = performance.now();
-  await program.ask("accounts", "list");
-  expect(performance.now() - before).toBeLessThan(1000);
+  const pause = await longestPause(async () => {
+    await frame.evaluate(`void setTimeout(${flood}, 100)`);
+    await expect.poll(() => isOn(HOSTILE), { timeout: 30_000 }).toBe(false);
+  });
+  expect(pause).toBeLessThan(1000);
+});
+
+test("what a page posts past its plug-in's own script is never read", async () => {
+  const frame = await restart();
+  const pause = await longestPause(async () => {
+    await frame.evaluate("void setTimeout(floodThePage, 100)");
+    await program.page.waitForTimeout(3000);
+  });
+  expect(pause).toBeLessThan(1000);
 });
 
 test("one that has much told to it holds up nobody", async () => {

@@ -25,7 +25,7 @@ export class TestFrame {
   /** Does it, and answers what comes of it. */
   perform: (operation: RendererOp) => unknown = () => null;
   private readonly listeners: Record<string, ((event: object) => void)[]> = {};
-  private readonly parent = { postMessage: (message: object) => void this.hear(structuredClone(message)) };
+  private readonly parent = { postMessage() {} };
   private readonly page: object;
 
   constructor(
@@ -35,8 +35,12 @@ export class TestFrame {
     private readonly looking: Looking,
     script = "",
   ) {
+    const toHost = { postMessage: (message: object) => void this.hear(structuredClone(message)) };
     const globals = {
       parent: this.parent,
+      MessageChannel: class {
+        port1 = toHost;
+      },
       document: { readyState: "complete", documentElement: { dataset: {} } },
       addEventListener: (name: string, listener: (event: object) => void) => {
         this.listeners[name] = [...(this.listeners[name] ?? []), listener];

@@ -1,4 +1,3 @@
-import { FRAME_INPUT } from "../../common/frameInput";
 import browserKeys from "./page/browserKeys.js?raw";
 import frame from "./page/frame.js?raw";
 import mainPage from "./page/mainPage.js?raw";
@@ -7,12 +6,10 @@ import { PAGE_ORIGIN } from "./pageServer";
 /** The name under which the page tells its window what happened in it; `page/globals.d.ts` has it, too. */
 export const WINDOW_BINDING = "nuveloWindow";
 
-const CONSTANTS = Object.entries({ PAGE_ORIGIN, FRAME_INPUT }).map(
-  ([name, value]) => `const ${name} = ${JSON.stringify(value)};`,
-);
+const CONSTANT = `const PAGE_ORIGIN = ${JSON.stringify(PAGE_ORIGIN)};`;
 
 /** One function around them keeps their names out of the page. */
-const inPage = (...scripts: string[]) => `(() => {\n${[...CONSTANTS, ...scripts].join("\n")}})()`;
+const inPage = (...scripts: string[]) => `(() => {\n${[CONSTANT, ...scripts].join("\n")}})()`;
 
 export const PAGE_SCRIPT = inPage(browserKeys, mainPage);
 export const FRAME_SCRIPT = inPage(browserKeys, frame);

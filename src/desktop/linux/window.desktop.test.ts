@@ -241,8 +241,8 @@ test("the core answers frames of other origins too, and what they load", async (
     const frame = document.createElement('iframe');
     frame.sandbox = 'allow-scripts';
     frame.src = 'https://demo.plugin.localhost/panel.html';
-    // The window's own script in the frame has the first word.
-    addEventListener('message', ({ data }) => data !== 'nuvelo:frame-input' && resolve(data));
+    // The window's own script in the frame has the first word, and brings a port.
+    addEventListener('message', ({ data, ports }) => ports.length === 0 && resolve(data));
     document.body.append(frame);
     setTimeout(resolve, 3000, 'nothing');
   })`);

@@ -103,6 +103,15 @@ const nuisances = {
     const objects = Array.from({ length: 1_000_000 }, (_, at) => ({ at }));
     setInterval(() => nuvelo.storage.set("a", objects).catch(() => {}), 50);
   },
+  /** Past the script that speaks for it. */
+  floodThePage() {
+    const objects = Array.from({ length: 1_000_000 }, (_, at) => ({ at }));
+    setInterval(() => parent.postMessage({ nuvelo: 1, type: "hello", apiVersion: objects }, "*"), 50);
+  },
+  floodWithPorts() {
+    const ports = Array.from({ length: 20_000 }, () => new MessageChannel().port1);
+    parent.postMessage(null, "*", ports);
+  },
   /** Small as it is posted, endless as text. */
   floodWithRepetition() {
     let value = /** @type {unknown[]} */ ([]);

@@ -3,7 +3,7 @@
  * frame can say a word, it hands the page a port that reports what the user does in there.
  */
 const { port1: toPage, port2: ofPage } = new MessageChannel();
-parent.postMessage(FRAME_INPUT, "*", [ofPage]);
+parent.postMessage(null, "*", [ofPage]);
 
 /** Whether the user is in here, as the page says. Only the page itself is believed, not a frame between. */
 let isEntered = false;

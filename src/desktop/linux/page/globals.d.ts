@@ -1,6 +1,5 @@
 /** What ../pageScripts.ts puts before these scripts, and what the core puts into the page. */
 declare const PAGE_ORIGIN: string;
-declare const FRAME_INPUT: string;
 declare function nuveloWindow(event: string): void;
 
 interface Window {

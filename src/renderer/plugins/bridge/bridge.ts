@@ -1,6 +1,5 @@
 import {
   type FrameContext,
-  isRpcMessage,
   RPC_ERRORS,
   RPC_PROTOCOL,
   type RpcError,
@@ -10,8 +9,9 @@ import {
 } from "../../../common/plugins/messages";
 import { useStore } from "../../store/store";
 import { OpFailure } from "../pluginBridge";
-import { inTurn, isFlooding, refuse, weightOf, withinLimit } from "./flood";
+import { inTurn, isFlooding, refuse, withinLimit } from "./flood";
 import { hearGuard, watchKeyboard } from "./focusGuard";
+import type { WeighedMessage } from "./frameReader";
 import { expel, frameAround, framesOf, type PluginFrame, post, waitingFrames } from "./frames";
 import { execute } from "./operations";
 import { forFrame, fromFrame } from "./wholeMail";
@@ -45,33 +45,41 @@ export function startBridge(): void {
   });
 }
 
-function onMessage(event: MessageEvent): void {
-  const { source } = event;
+/**
+ * A frame's messages are never read here, since the browser unpacks them only then: a large one would hold up the
+ * window. They just bring two ports, of the guard in the frame and of the plug-in itself, which talks through its own.
+ */
+function onMessage({ source, ports: [port, ...others] }: MessageEvent): void {
   const frame = frameAround(source);
   if (!frame) return;
-  if (isFlooding(frame)) {
-    expel(frame, "flood");
-    return;
-  }
-  if (frame.element.contentWindow !== source) return;
-  // The browser unpacks a message only now, which takes long for a large one.
-  const { data } = event;
-  if (hearGuard(frame, event)) return;
-  if (!isRpcMessage(data)) refuse(frame, weightOf(data));
-  else if (data.type === "hello") {
-    frame.saidHello = true;
-    void welcome(frame);
-  } else if (data.type === "request") {
-    void answer(frame, data).then((response) => post(frame, response));
-  } else if (data.type === "hookResult" && frame.questions.delete(data.id)) {
-    void passAnswer(frame, data);
-  } else refuse(frame, weightOf(data));
+  // Ports cost the window time before it hears of them: nobody gets to send many twice.
+  if (isFlooding(frame) || others.length > 0) expel(frame, "flood");
+  else if (port && frame.element.contentWindow === source && !hearGuard(frame, port)) listen(frame, port);
 }
 
-async function passAnswer(frame: PluginFrame, answer: RpcHookResult): Promise<void> {
+function listen(frame: PluginFrame, port: MessagePort): void {
+  if (frame.reader) return;
+  frame.reader = new Worker(new URL("./frameReader.ts", import.meta.url), { type: "module" });
+  frame.reader.onmessage = ({ data }: MessageEvent<WeighedMessage>) => hear(frame, data);
+  frame.reader.postMessage(null, [port]);
+}
+
+function hear(frame: PluginFrame, { message, weight }: WeighedMessage): void {
+  if (isFlooding(frame)) expel(frame, "flood");
+  else if (message?.type === "hello") {
+    frame.saidHello = true;
+    void welcome(frame);
+  } else if (message?.type === "request") {
+    void answer(frame, message, weight).then((response) => post(frame, response));
+  } else if (message?.type === "hookResult" && frame.questions.delete(message.id)) {
+    void passAnswer(frame, message, weight);
+  } else refuse(frame, weight);
+}
+
+async function passAnswer(frame: PluginFrame, answer: RpcHookResult, weight: number): Promise<void> {
   const { nuvelo, type, id } = answer;
   const pass = (checked: RpcHookResult) => mail.plugins.hookResult(frame.pluginId, checked);
-  await withinLimit(frame, answer, async () => pass(await fromFrame(answer)))
+  await withinLimit(frame, weight, async () => pass(await fromFrame(answer)))
     .catch((error) => pass({ nuvelo, type, id, error: asRpcError(error) }))
     .catch(() => {});
 }
@@ -85,10 +93,10 @@ async function welcome(frame: PluginFrame): Promise<void> {
 }
 
 /** Always one answer, whatever fails. */
-async function answer(frame: PluginFrame, request: RpcRequest): Promise<RpcResponse> {
+async function answer(frame: PluginFrame, request: RpcRequest, weight: number): Promise<RpcResponse> {
   const envelope = { nuvelo: RPC_PROTOCOL, type: "response", id: request.id } as const;
   try {
-    const { response, rendererOp } = await withinLimit(frame, request, () =>
+    const { response, rendererOp } = await withinLimit(frame, weight, () =>
       inTurn(frame, () => mail.plugins.rpc(frame.pluginId, request, contextOf(frame))),
     );
     return rendererOp ? { ...envelope, result: (await execute(frame, rendererOp)) ?? null } : response;

@@ -1,14 +1,11 @@
 import { RPC_ERRORS } from "../../../common/plugins/messages";
 import { OpFailure } from "../pluginBridge";
 import { expel, type PluginFrame } from "./frames";
+import { MOST_AT_ONCE } from "./weight";
 
 const MOST_A_SECOND = 1000;
-/** Room for the largest file that a plug-in may save, 50 MB as base64, and for what it asks meanwhile. */
-const MOST_UNANSWERED = 75_000_000;
 /** A plug-in may misjudge the size of a file now and then. */
 const MOST_REFUSED_A_MINUTE = 200_000_000;
-/** Reading a field takes the window about as long as so many characters of text. */
-const WEIGHT_OF_A_FIELD = 200;
 /** Each may be answered with much more than it asks. */
 const MOST_CALLS_AT_ONCE = 50;
 
@@ -44,7 +41,7 @@ export function isFlooding(frame: PluginFrame): boolean {
   return load.messages > MOST_A_SECOND;
 }
 
-/** Counts a message that was read for nothing. A frame that goes on with such is taken away. */
+/** Counts what was read for nothing. A frame that goes on with such is taken away. */
 export function refuse(frame: PluginFrame, weight: number): void {
   const load = loadOf(frame);
   load.refused += weight;
@@ -54,12 +51,11 @@ export function refuse(frame: PluginFrame, weight: number): void {
 /** Passes a message on, unless the frame has too much under way already. */
 export async function withinLimit<Result>(
   frame: PluginFrame,
-  message: unknown,
+  weight: number,
   passOn: () => Promise<Result>,
 ): Promise<Result> {
   const load = loadOf(frame);
-  const weight = weightOf(message);
-  if (load.unanswered + weight > MOST_UNANSWERED) {
+  if (load.unanswered + weight > MOST_AT_ONCE) {
     refuse(frame, weight);
     throw new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "too large, or too much at once");
   }
@@ -84,28 +80,4 @@ export async function inTurn<Result>(frame: PluginFrame, call: () => Promise<Res
     if (next) next();
     else load.calls -= 1;
   }
-}
-
-/**
- * About the characters that a message takes as text. What it holds twice counts twice: a few objects that hold each
- * other many times over would fill the memory.
- */
-export function weightOf(message: unknown): number {
-  const waiting = [message];
-  let weight = 0;
-  while (waiting.length > 0 && weight <= MOST_UNANSWERED) {
-    const value = waiting.pop();
-    weight += WEIGHT_OF_A_FIELD;
-    if (typeof value === "string") weight += value.length;
-    if (typeof value !== "object" || value === null) continue;
-    // Bytes in a place for text are passed on as fields, too. An array can be long without holding anything.
-    const length = ArrayBuffer.isView(value) ? value.byteLength : Array.isArray(value) ? value.length : 0;
-    const least = weight + length * WEIGHT_OF_A_FIELD;
-    if (least > MOST_UNANSWERED) return least;
-    for (const [name, item] of Object.entries(value)) {
-      weight += name.length;
-      waiting.push(item);
-    }
-  }
-  return weight;
 }

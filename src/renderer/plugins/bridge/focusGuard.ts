@@ -1,4 +1,3 @@
-import { FRAME_INPUT } from "../../../common/frameInput";
 import { useStore } from "../../store/store";
 import { allFrames, expel, frameOfElement, type PluginFrame } from "./frames";
 import { noteUse } from "./politeness";
@@ -16,8 +15,7 @@ const ENTER_MS = 500;
 /** A press becomes known a moment after the frame has the keyboard. */
 const PRESS_KNOWN_MS = 150;
 
-/** Of every frame that has posted something; null where it was no port. */
-const ports = new WeakMap<PluginFrame, MessagePort | null>();
+const ports = new WeakMap<PluginFrame, MessagePort>();
 const thefts = new WeakMap<PluginFrame, number>();
 
 /** The frame that a person went into, until he comes back to the page. */
@@ -30,12 +28,10 @@ let suspect: { frame: PluginFrame; since: number } | null = null;
 let place: HTMLElement | null = null;
 let timer: ReturnType<typeof setInterval> | undefined;
 
-/** Takes the frame's port. Only its first message can bring it: that one was sent before the plug-in's scripts ran. */
-export function hearGuard(frame: PluginFrame, { data, ports: [given] }: MessageEvent): boolean {
+/** Whether this is the port of the guard in the frame. It's the first one: no script of the plug-in had run then. */
+export function hearGuard(frame: PluginFrame, port: MessagePort): boolean {
   if (ports.has(frame)) return false;
-  const port = data === FRAME_INPUT ? given : null;
-  ports.set(frame, port ?? null);
-  if (!port) return false;
+  ports.set(frame, port);
   port.onmessage = ({ data }) => {
     noteUse(frame.pluginId);
     if (data === "tab") tabbedAt = performance.now();

@@ -11,6 +11,8 @@ export interface PluginFrame {
   saidHello: boolean;
   /** Ids of the hooks that it has still to answer. */
   questions: Set<string>;
+  /** The thread that reads what it says, from its first word on. */
+  reader: Worker | null;
   /** Takes it out of the window at once. */
   remove: () => void;
 }
@@ -18,10 +20,18 @@ export interface PluginFrame {
 const frames = new Set<PluginFrame>();
 
 /** The answer forgets it. */
-export function registerFrame(frame: Omit<PluginFrame, "ready" | "saidHello" | "questions">): () => void {
-  const registered = { ...frame, ready: false, saidHello: false, questions: new Set<string>() };
+export function registerFrame(
+  frame: Pick<PluginFrame, "element" | "pluginId" | "surface" | "remove">,
+): () => void {
+  const unheard = { ready: false, saidHello: false, questions: new Set<string>(), reader: null };
+  const registered: PluginFrame = { ...frame, ...unheard };
   frames.add(registered);
-  return () => void frames.delete(registered);
+  return () => forget(registered);
+}
+
+function forget(frame: PluginFrame): void {
+  frames.delete(frame);
+  frame.reader?.terminate();
 }
 
 export const allFrames = (): PluginFrame[] => [...frames];
@@ -55,7 +65,7 @@ export function post({ element }: PluginFrame, message: unknown): void {
 /** For a frame that makes the window unusable. The core switches the plug-in off, unless it signs letters. */
 export function expel(frame: PluginFrame, offence: FrameOffence): void {
   frame.remove();
-  frames.delete(frame);
+  forget(frame);
   const report = () => mail.plugins.frameRemoved(frame.pluginId, offence);
   report().catch(() => {
     // While the program is locked, the core hears of no plug-in.

@@ -1,0 +1,28 @@
+/** Room for the largest file that a plug-in may save, 50 MB as base64, and for what it asks meanwhile. */
+export const MOST_AT_ONCE = 75_000_000;
+/** So many fields as fit into that, the window reads and passes on in some 40 ms. */
+const WEIGHT_OF_A_FIELD = 550;
+
+/**
+ * About the characters that a message takes as text. What it holds twice counts twice: a few objects that hold each
+ * other many times over would fill the memory.
+ */
+export function weightOf(message: unknown): number {
+  const waiting = [message];
+  let weight = 0;
+  while (waiting.length > 0 && weight <= MOST_AT_ONCE) {
+    const value = waiting.pop();
+    weight += WEIGHT_OF_A_FIELD;
+    if (typeof value === "string") weight += value.length;
+    if (typeof value !== "object" || value === null) continue;
+    // Bytes in a place for text are passed on as fields, too. An array can be long without holding anything.
+    const length = ArrayBuffer.isView(value) ? value.byteLength : Array.isArray(value) ? value.length : 0;
+    const least = weight + length * WEIGHT_OF_A_FIELD;
+    if (least > MOST_AT_ONCE) return least;
+    for (const [name, item] of Object.entries(value)) {
+      weight += name.length;
+      waiting.push(item);
+    }
+  }
+  return weight;
+}

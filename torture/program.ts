@@ -115,7 +115,7 @@ class Person {
     };
     const readers = [servers.addUser("reader"), servers.addUser("other")] as const;
     const letters = new LetterWriter(servers, radicale.user, readers, random);
-    const service = await MakersService.start(random);
+    const service = await new MakersService(random).start();
     const person = new Person(servers, radicale, service, lines, letters, folder, random);
     await person.setUp();
     return person;

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { startDisplay, type TestDisplay } from "../display";
 import { TestFeed } from "../fixtures/updateFeed";
-import { WebService } from "../fixtures/webService";
+import { type WebAnswer, WebService } from "../fixtures/webService";
 import { RunningProgram, spawnCore } from "../runProgram";
 
 /** The real program beside the maker's services, as far as they concern the program itself. */
@@ -17,11 +17,11 @@ const share = join(folder, "share");
 const inFolder = (...path: string[]) => join(folder, ...path);
 let display: TestDisplay;
 let service: WebService;
-let answer: { status?: number; body?: unknown } = { status: 503 };
+let answer: WebAnswer = { status: 503 };
 
 beforeAll(async () => {
   display = await startDisplay();
-  service = await WebService.start(({ url }) => (url === "/v1/reports" ? answer : { status: 404 }));
+  service = await new WebService(({ path }) => (path === "/v1/reports" ? answer : { status: 404 })).start();
 });
 afterAll(async () => {
   service.close();
@@ -29,8 +29,8 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-const sentTo = (path: string) =>
-  service.calls.filter(({ url }) => url.startsWith(path)).map(({ text }) => text);
+const sentTo = (start: string) =>
+  service.calls.filter(({ path }) => path.startsWith(start)).map(({ text }) => text);
 
 test("a report with a picture of the window waits for the service; an error goes out without its addresses", async () => {
   const env = {
@@ -77,7 +77,7 @@ test("an update found while the program runs is there after its end", async () =
   const build = 'import { mkdirSync } from "node:fs"; mkdirSync("dist/core", { recursive: true });';
   writeFileSync(join(source, "scripts", "build.mjs"), build);
   execFileSync("tar", ["-czf", inFolder("package.tar.gz"), "-C", folder, "nuvelo-mail"]);
-  const feed = await TestFeed.start(readFileSync(inFolder("package.tar.gz")));
+  const feed = await new TestFeed(readFileSync(inFolder("package.tar.gz"))).start();
   feed.offer("99.0.0");
   feed.documents.version = { version: "99.0.0" };
 

@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { createServer, type Server } from "node:http";
+import type { Server } from "node:http";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { promisify } from "node:util";
@@ -8,6 +8,7 @@ import type { Frame } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startDisplay, type TestDisplay } from "../display";
 import { listen } from "../fixtures/loopback";
+import { WebService } from "../fixtures/webService";
 import { TEST_KEYS } from "../plugins/packages";
 import { pluginFrame } from "../plugins/pageFrames";
 import { Registry } from "../plugins/registry";
@@ -23,18 +24,12 @@ const chosen = join(userData, "chosen");
 let ann: MailUser;
 let display: TestDisplay;
 let program: RunningProgram;
-let stranger: Server;
-let evil: string;
+const stranger = new WebService(() => ({}));
 let notes: Server;
 let registry: Registry;
-const heard: string[] = [];
 
 beforeAll(async () => {
-  stranger = createServer((request, response) => {
-    heard.push(request.url!);
-    response.end();
-  });
-  evil = `http://127.0.0.1:${await listen(stranger)}`;
+  await stranger.start();
   notes = (await import(resolve("examples/sender-notes-server.mjs"))).server;
   const testServers = { "localhost:8765": `http://127.0.0.1:${await listen(notes)}` };
   registry = await new Registry().start();
@@ -66,9 +61,9 @@ beforeAll(async () => {
 afterAll(async () => {
   await program?.stop();
   await display?.stop();
-  stranger?.close();
+  stranger.close();
   notes?.close();
-  registry?.stop();
+  registry?.close();
   rmSync(userData, { recursive: true, force: true });
 });
 
@@ -228,9 +223,9 @@ const HOSTILE = "com.example.hostile.7";
 test("a hostile plug-in gets nothing", async () => {
   await load("test/plugins/hostile");
   const frame = await frameOf(HOSTILE);
-  const outcomes = (await frame.evaluate(`tryEverything("${evil}")`)) as Record<string, string>;
+  const outcomes = (await frame.evaluate(`tryEverything("${stranger.url}")`)) as Record<string, string>;
   expect(Object.values(outcomes).filter((outcome) => outcome.startsWith("got"))).toEqual([]);
-  expect(heard).toEqual([]);
+  expect(stranger.calls).toEqual([]);
 });
 
 test("one that leaves its page takes no secret along, and is gone", async () => {
@@ -241,11 +236,11 @@ test("one that leaves its page takes no secret along, and is gone", async () => 
   ];
   for (const way of ways) {
     const frame = await frameOf(HOSTILE);
-    await frame.evaluate(`void (${way.replaceAll("EVIL", evil)})`).catch(() => {});
+    await frame.evaluate(`void (${way.replaceAll("EVIL", stranger.url)})`).catch(() => {});
     await program.page.locator(`iframe[data-plugin-id="${HOSTILE}"]`).waitFor({ state: "detached" });
     await restart();
   }
-  expect(heard).toEqual([]);
+  expect(stranger.calls).toEqual([]);
 });
 
 async function restart(): Promise<Frame> {

@@ -1,6 +1,5 @@
-import { createServer, type Server } from "node:http";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { listen } from "../fixtures/loopback";
+import { WebService } from "../fixtures/webService";
 import { accountOn } from "../runProgram";
 import { type MailUser, mailServers } from "../servers/mailServers";
 import { readMailbox } from "../servers/readMailbox";
@@ -11,27 +10,22 @@ import { program, startProgram } from "./program";
 const servers = mailServers();
 let ann: MailUser;
 let ben: MailUser;
-let stranger: Server;
-let address: string;
-const asked: string[] = [];
+const stranger = new WebService(() => ({
+  headers: { "content-type": "image/svg+xml" },
+  body: '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="40" height="30"/></svg>',
+}));
+const asked = () => stranger.calls.map(({ path }) => path);
 
 beforeAll(async () => {
   [ann, ben] = [servers.addUser(), servers.addUser()];
-  stranger = createServer((request, response) => {
-    asked.push(request.url ?? "");
-    response.writeHead(200, { "content-type": "image/svg+xml" });
-    response.end(
-      '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="40" height="30"/></svg>',
-    );
-  });
-  address = `http://127.0.0.1:${await listen(stranger)}/look.svg`;
+  await stranger.start();
   await startProgram();
   await program.ask("settings", "set", { undoSendSeconds: 0 });
   await program.ask("accounts", "add", accountOn(servers, ann, "Ann Lee"));
   // A start without an account has opened the wizard, which is not needed now.
   await program.page.reload();
 });
-afterAll(() => void stranger?.close());
+afterAll(() => stranger.close());
 
 const letter = (subject: string, type: string, text: string) =>
   [
@@ -69,11 +63,14 @@ test("a mail is read here and on its server, and unread again when the reader sa
 });
 
 test("a picture is fetched when the reader asks, and not before", async () => {
-  await servers.deliver(ann, letter("Pictures", "text/html", `<p>See:</p><img src="${address}">`));
+  await servers.deliver(
+    ann,
+    letter("Pictures", "text/html", `<p>See:</p><img src="${stranger.url}/look.svg">`),
+  );
   await open("Pictures");
   await program.page.getByText("1 remote image blocked.").waitFor();
   await program.page.waitForTimeout(500);
-  expect(asked).toEqual([]);
+  expect(asked()).toEqual([]);
   await program.page.getByRole("button", { name: "Load images" }).click();
   await expect
     .poll(() =>
@@ -83,7 +80,7 @@ test("a picture is fetched when the reader asks, and not before", async () => {
         .evaluate((picture) => picture.naturalWidth),
     )
     .toBe(40);
-  expect(asked).toEqual(["/look.svg"]);
+  expect(asked()).toEqual(["/look.svg"]);
 });
 
 test("an accepted invitation tells its organiser", async () => {

@@ -17,7 +17,7 @@ beforeEach(async () => {
     dates: [],
   })).start();
 });
-afterEach(() => model.stop());
+afterEach(() => model.close());
 
 const settings = () => core.program.store.getSettings().ai;
 const prefer = ({ program }: PageCore, part: Partial<AiPreferences>) =>

@@ -1,25 +1,20 @@
-import { createServer, type Server } from "node:http";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
-import { listen } from "../fixtures/loopback";
+import { WebService } from "../fixtures/webService";
 import { core, given, openPage, page } from "./openPage";
 
 /** Where the pictures of the mails lie; every request is noted. */
-let stranger: Server;
+const stranger = new WebService(() => ({ headers: { "content-type": "image/gif" }, body: "" }));
 let host: string;
-const fetched: string[] = [];
+const fetched = () => stranger.calls.map(({ path }) => path);
 
 beforeAll(async () => {
-  stranger = createServer((request, response) => {
-    fetched.push(request.url ?? "");
-    response.writeHead(200, { "content-type": "image/gif" }).end();
-  });
-  host = `127.0.0.1:${await listen(stranger)}`;
+  host = new URL((await stranger.start()).url).host;
 });
 
-afterAll(() => void stranger?.close());
+afterAll(() => stranger.close());
 
 beforeEach(async () => {
-  fetched.length = 0;
+  stranger.calls.length = 0;
   await openPage();
   await page.locator("[role=row]").first().waitFor();
 });
@@ -53,13 +48,13 @@ it("loads nothing from the network until the reader asks for it", async () => {
     <svg><image href="http://${host}/svg.gif"/></svg><meta http-equiv="refresh" content="0;url=http://${host}/gone">`;
   const frame = await open(`${tricks.join("")}${silent}<p>The end</p>`);
   await page.waitForTimeout(500);
-  expect(fetched).toEqual([]);
+  expect(fetched()).toEqual([]);
 
   await page.getByText(`${tricks.length} remote images blocked.`).waitFor();
   await page.getByRole("button", { name: "Load images" }).click();
   await frame.getByText("The end").waitFor();
-  await expect.poll(() => fetched.length).toBe(tricks.length);
-  expect(fetched.filter((path) => !path.endsWith(".gif"))).toEqual([]);
+  await expect.poll(() => stranger.calls.length).toBe(tricks.length);
+  expect(fetched().filter((path) => !path.endsWith(".gif"))).toEqual([]);
 });
 
 it("loads no picture of a mail that is only made ready, also where pictures are allowed", async () => {
@@ -72,11 +67,11 @@ it("loads no picture of a mail that is only made ready, also where pictures are 
   await rows.first().click();
   await expect.poll(() => given("messages:body")).toContain(next);
   await page.waitForTimeout(500);
-  expect(fetched).toEqual([]);
+  expect(fetched()).toEqual([]);
 
   await page.keyboard.press("j");
   await page.frameLocator("article iframe").getByText("The end").waitFor();
-  await expect.poll(() => fetched).toContain("/seen.gif");
+  await expect.poll(fetched).toContain("/seen.gif");
 });
 
 it("runs nothing that a mail brings", async () => {
@@ -170,7 +165,7 @@ it("says what a picture shows that isn't fetched, or can't be", async () => {
   const frame = await open(`<img src="http://${host}/a.gif" alt="Summer sale"><p>The end</p>`);
   await frame.getByText("Summer sale").waitFor();
   await page.getByRole("button", { name: "Load images" }).click();
-  await expect.poll(() => fetched).toEqual(["/a.gif"]);
+  await expect.poll(fetched).toEqual(["/a.gif"]);
   // It came, but is no picture.
   await frame.getByText("Summer sale").waitFor();
   expect(await frame.locator("img").count()).toBe(0);
@@ -186,7 +181,7 @@ it("loads no picture of a mail whose text turns out to be dangerous, also where 
   }));
   await open(`<img src="http://${host}/seen.gif"><p>The end</p>`);
   await page.getByText("1 remote image blocked.").waitFor();
-  expect(fetched).toEqual([]);
+  expect(fetched()).toEqual([]);
 });
 
 it("a giant mail shows its beginning, and all of it when the reader asks", async () => {

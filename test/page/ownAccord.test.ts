@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { TestFeed } from "../fixtures/updateFeed";
-import { WebService } from "../fixtures/webService";
+import { type WebAnswer, WebService } from "../fixtures/webService";
 import { asked, core, openPage, page } from "./openPage";
 
 const services: { close(): void }[] = [];
@@ -9,8 +9,8 @@ afterEach(() => {
   for (const service of services.splice(0)) service.close();
 });
 
-async function serve(answer: Parameters<typeof WebService.start>[0]): Promise<WebService> {
-  const service = await WebService.start(answer);
+async function serve(answer: WebService["answer"]): Promise<WebService> {
+  const service = await new WebService(answer).start();
   services.push(service);
   return service;
 }
@@ -22,7 +22,7 @@ const seen = (version: string) => ({ suppressed: false, install: "upgrade", seen
 
 describe("what comes on its own", () => {
   it("comes one after the other: the introduction, an update, what is new", async () => {
-    const feed = await TestFeed.start();
+    const feed = await new TestFeed().start();
     services.push(feed);
     feed.offer("99.0.0");
     const quit = vi.fn();
@@ -66,7 +66,7 @@ describe("what comes on its own", () => {
 });
 
 it("a restart sends what is on its way only when it is told to", async () => {
-  const feed = await TestFeed.start();
+  const feed = await new TestFeed().start();
   services.push(feed);
   feed.offer("99.0.0");
   const quit = vi.fn();
@@ -91,7 +91,7 @@ it("a restart sends what is on its way only when it is told to", async () => {
 
 describe("a problem report", () => {
   it("sends what was shown, waits for the service, and can be tried again", async () => {
-    let answer: { status?: number; body?: unknown } = { status: 503 };
+    let answer: WebAnswer = { status: 503 };
     const service = await serve(() => answer);
     await openPage({ settings: { trackingServiceUrl: service.url } });
     await button("Settings").click();
@@ -104,7 +104,7 @@ describe("a problem report", () => {
     const shown = await page.locator("pre").filter({ hasText: "Accounts: 2" }).textContent();
     await button("Send").click();
     await page.getByText("You seem to be offline.").waitFor();
-    expect(service.sent).toMatchObject({
+    expect(service.calls.at(-1)!.body).toMatchObject({
       text: "It broke",
       diagnostics: shown,
       screenshot: null,
@@ -131,8 +131,8 @@ describe("a problem report", () => {
 
 it("a feature that was requested before gets a vote", async () => {
   const existing = { id: "r1", title: "Dark icons", votes: 3, voted: false };
-  const service = await serve(({ method, url }) => {
-    if (url.endsWith("/vote"))
+  const service = await serve(({ method, path }) => {
+    if (path.endsWith("/vote"))
       return { body: { votes: method === "POST" ? 4 : 3, voted: method === "POST" } };
     return method === "POST" ? { status: 409, body: { existing } } : { body: { items: "none" } };
   });

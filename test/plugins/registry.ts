@@ -1,57 +1,36 @@
-import { createServer, type Server } from "node:http";
 import { sha256Hex } from "../../src/core/signedDocument";
 import type { SyncedPluginRecord } from "../../src/services/plugins/account/syncPlan";
-import { listen } from "../fixtures/loopback";
+import { type WebAnswer, type WebCall, WebService } from "../fixtures/webService";
 import { type Files, signedDocument, signedPackage, withManifest } from "./packages";
 
-interface Seen {
-  method: string;
-  path: string;
-  body: Record<string, unknown> | null;
-}
-
 /** The maker's plug-in service: catalogue, kill switch, statistics, and one account with its plug-ins. */
-export class Registry {
-  readonly seen: Seen[] = [];
+export class Registry extends WebService {
   /** Answers that come later, or otherwise, than usual. */
   readonly answers = new Map<string, () => Promise<number> | number>();
   readonly account = new Map<string, SyncedPluginRecord>();
-  url = "";
   private readonly packages = new Map<string, Buffer>();
   private readonly documents = new Map<string, unknown>();
   private readonly entries: object[] = [];
-  private server: Server | null = null;
   private writes = 0;
 
-  async start(): Promise<this> {
-    this.server = createServer(async (request, response) => {
-      let text = "";
-      for await (const part of request) text += part;
-      const [method, path] = [request.method!, request.url!];
-      const body = text ? JSON.parse(text) : null;
-      this.seen.push({ method, path, body });
-      const { pathname, searchParams } = new URL(path, this.url);
-      if (pathname === "/v1/auth/start") {
-        // Who signs in here is known already.
-        const state = searchParams.get("state");
-        const location = `${searchParams.get("redirect_uri")}?code=1&state=${state}`;
-        response.writeHead(302, { location }).end();
-        return;
-      }
-      const status = (await this.answers.get(path)?.()) ?? 200;
-      if (status !== 200) response.writeHead(status, { location: "/elsewhere" }).end();
-      else if (this.packages.has(path)) response.end(this.packages.get(path));
-      else response.end(JSON.stringify(this.answer(method, path, body)));
-    });
-    this.url = `http://127.0.0.1:${await listen(this.server)}`;
+  constructor() {
+    super((call) => this.serve(call));
     this.killSwitch([]);
     this.publishCatalogue();
-    return this;
   }
 
-  stop(): void {
-    this.server?.closeAllConnections();
-    this.server?.close();
+  private async serve(call: WebCall): Promise<WebAnswer> {
+    const { path } = call;
+    const { pathname, searchParams } = new URL(path, this.url);
+    if (pathname === "/v1/auth/start") {
+      // Who signs in here is known already.
+      const state = searchParams.get("state");
+      const location = `${searchParams.get("redirect_uri")}?code=1&state=${state}`;
+      return { status: 302, headers: { location } };
+    }
+    const status = (await this.answers.get(path)?.()) ?? 200;
+    if (status !== 200) return { status, headers: { location: "/elsewhere" } };
+    return { body: this.packages.get(path) ?? this.contentOf(call) };
   }
 
   /** Offers a package; `changes` are what the catalogue says of it wrongly. */
@@ -83,16 +62,16 @@ export class Registry {
     this.documents.set(path, document);
   }
 
-  requests(path: string): Seen[] {
-    return this.seen.filter((seen) => seen.path.startsWith(path));
+  requests(path: string): WebCall[] {
+    return this.calls.filter((call) => call.path.startsWith(path));
   }
 
-  private answer(method: string, path: string, body: Seen["body"]): unknown {
+  private contentOf({ method, path, body }: WebCall): unknown {
     if (path === "/v1/auth/token") {
       const account = { ulid: "01", name: "Me", email: "me@example.com" };
       return {
         access_token: "access",
-        refresh_token: `refresh${this.seen.length}`,
+        refresh_token: `refresh${this.calls.length}`,
         expires_in: 900,
         account,
       };
@@ -106,7 +85,7 @@ export class Registry {
     if (method !== "PUT") return {};
     this.writes += 1;
     const updatedAt = new Date(Date.UTC(2026, 0, 1) + this.writes).toISOString();
-    const record = { ...(body as unknown as SyncedPluginRecord), id, updatedAt };
+    const record: SyncedPluginRecord = { ...body, id, updatedAt };
     this.account.set(id, record);
     return record;
   }

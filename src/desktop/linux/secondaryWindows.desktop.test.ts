@@ -1,12 +1,11 @@
 import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startDisplay, type TestDisplay } from "../../../test/display";
 import { eventually } from "../../../test/fixtures/eventually";
-import { listen } from "../../../test/fixtures/loopback";
+import { type WebAnswer, WebService } from "../../../test/fixtures/webService";
 import type { SignInOptions } from "../desktop";
 import { Display } from "./display";
 import { findBrowser } from "./findBrowser.mjs";
@@ -16,27 +15,20 @@ import { ViewerWindow } from "./viewer";
 
 const folder = mkdtempSync(join(tmpdir(), "nuvelo-secondary-"));
 const opened: string[] = [];
-const cookies: (string | undefined)[] = [];
 let screen: TestDisplay;
 let host: PageWindowHost;
 
 /** A service whose sign-in page leads on when its button is pressed, and by itself for someone it knows. */
-const service = createServer((request, response) => {
-  const { pathname } = new URL(request.url!, "http://service");
-  cookies.push(request.headers.cookie);
-  if (pathname === "/known" && request.headers.cookie) {
-    response.writeHead(302, { location: "http://127.0.0.1:9/callback?code=2" }).end();
-    return;
+const service = new WebService(({ path, headers }): WebAnswer => {
+  if (path === "/known" && headers.cookie) {
+    return { status: 302, headers: { location: "http://127.0.0.1:9/callback?code=2" } };
   }
-  response.setHeader("set-cookie", "person=1; Max-Age=1000");
-  response.setHeader("content-type", "text/html");
-  response.end(`<title>Trust me</title><script>
+  const body = `<title>Trust me</title><script>
     window.open("/popup");
     setTimeout(() => { location.href = "http://127.0.0.1:9/callback?code=1#x" }, 1500);
-  </script>`);
+  </script>`;
+  return { headers: { "set-cookie": "person=1; Max-Age=1000", "content-type": "text/html" }, body };
 });
-let port = 0;
-const at = (path: string) => `http://127.0.0.1:${port}${path}`;
 
 const titles = () => {
   try {
@@ -55,7 +47,7 @@ const titles = () => {
 beforeAll(async () => {
   screen = await startDisplay();
   process.env.DISPLAY = screen.display;
-  port = await listen(service);
+  await service.start();
   host = {
     display: await Display.open(screen.display),
     icon: [],
@@ -110,7 +102,7 @@ test("a PDF is shown under its own title; its links open outside", async () => {
 
 test("a sign-in ends at its redirect, keeps its cookies and tells when it was closed", async () => {
   const options: SignInOptions = {
-    address: at("/start"),
+    address: `${service.url}/start`,
     redirect: "http://127.0.0.1:9/callback",
     titlePrefix: "Demo — sign in",
     partition: "demo",
@@ -120,16 +112,20 @@ test("a sign-in ends at its redirect, keeps its cookies and tells when it was cl
   };
   const profile = join(folder, "demo");
   const first = openSignIn(host, profile, options);
-  const title = `Demo — sign in (${new URL(at("/")).host})`;
+  const title = `Demo — sign in (${new URL(service.url).host})`;
   await eventually(() => titles().includes(title));
   await new Promise((resolve) => setTimeout(resolve, 300));
   // The browser's own window can be seen for a moment before it is taken over, and is gone for the next.
   expect(titles().filter((each) => each !== title)).toEqual([]);
   expect(await first).toEqual({ ok: true, url: "http://127.0.0.1:9/callback?code=1#x" });
 
-  const again = openSignIn(host, profile, { ...options, address: at("/known"), showWhenNeeded: true });
+  const again = openSignIn(host, profile, {
+    ...options,
+    address: `${service.url}/known`,
+    showWhenNeeded: true,
+  });
   expect(await again).toEqual({ ok: true, url: "http://127.0.0.1:9/callback?code=2" });
-  expect(cookies.at(-1)).toBe("person=1");
+  expect(service.calls.at(-1)!.headers.cookie).toBe("person=1");
 
   const failed = openSignIn(host, profile, { ...options, address: "http://127.0.0.1:9/" });
   expect(await failed).toEqual({ ok: false, error: "load-failed" });

@@ -121,9 +121,9 @@ describe("a letter on its way", () => {
   });
 
   it("takes what its tracking service must hear into the queue with it", async () => {
-    const service = await WebService.start(({ url }) =>
-      url === "/v1/installs" ? { body: { apiKey: "key" } } : { status: 503 },
-    );
+    const service = await new WebService(({ path }) =>
+      path === "/v1/installs" ? { body: { apiKey: "key" } } : { status: 503 },
+    ).start();
     program.engine.settings.set({ trackingServiceUrl: service.url });
     await eventually(() => program.secrets.get("tracking.apiKey"));
     const noted: unknown[] = [];

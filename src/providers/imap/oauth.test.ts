@@ -1,34 +1,25 @@
 import { createHash } from "node:crypto";
-import { createServer, type Server } from "node:http";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { listen } from "../../../test/fixtures/loopback";
+import { WebService } from "../../../test/fixtures/webService";
 import { classifyAccountError } from "../../common/accountErrors";
 import { isConnectionError } from "../../common/errors";
 import { refreshAccessToken, runOAuth } from "./oauth";
 import { OAUTH_PROVIDERS, type OAuthConfig } from "./oauthProviders";
 
 const CLIENT = { id: "client-1", secret: null };
-let server: Server;
+let service: WebService;
 let config: OAuthConfig;
-let asked: URLSearchParams[];
 let answer: object;
 
 beforeEach(async () => {
-  asked = [];
   const claims = Buffer.from(JSON.stringify({ preferred_username: "ann@example.net" })).toString("base64url");
   answer = { access_token: "access", refresh_token: "refresh", id_token: `x.${claims}.x` };
-  server = createServer(async (request, response) => {
-    let body = "";
-    for await (const chunk of request) body += chunk;
-    asked.push(new URLSearchParams(body));
-    response.end(JSON.stringify(answer));
-  });
-  const port = await listen(server);
-  config = { ...OAUTH_PROVIDERS.microsoft, tokenUrl: `http://127.0.0.1:${port}/token` };
+  service = await new WebService(() => ({ body: answer })).start();
+  config = { ...OAUTH_PROVIDERS.microsoft, tokenUrl: `${service.url}/token` };
 });
-afterEach(() => {
-  server.close();
-});
+afterEach(() => service.close());
+
+const asked = (name: string) => new URLSearchParams(service.calls[0]?.text).get(name);
 
 /** What the user's browser does after the sign-in page. */
 async function comeBack(address: string, parameters: Record<string, string>): Promise<string> {
@@ -55,10 +46,10 @@ it("trades the code for tokens, proving that it asked for it", async () => {
     accessToken: "access",
     refreshToken: "refresh",
   });
-  const verifier = asked[0]?.get("code_verifier") ?? "";
+  const verifier = asked("code_verifier") ?? "";
   const challenge = createHash("sha256").update(verifier).digest("base64url");
   expect(new URL(address).searchParams.get("code_challenge")).toBe(challenge);
-  expect(asked[0]?.get("code")).toBe("the-code");
+  expect(asked("code")).toBe("the-code");
 });
 
 it.each([
@@ -76,11 +67,11 @@ it.each([
   );
   await expect(signIn).rejects.toThrow(message);
   expect(await page).toContain("Sign-in failed");
-  expect(asked).toEqual([]);
+  expect(service.calls).toEqual([]);
 });
 
 it("says that nobody was reached when a token can't be renewed offline", async () => {
-  server.close();
+  service.close();
   const renew = (tokenUrl: string) =>
     refreshAccessToken("microsoft", CLIENT, "old", "mail", { ...config, tokenUrl }).catch((error) => error);
   const [refused, unknown] = [await renew(config.tokenUrl), await renew("https://no.invalid/token")];
@@ -93,7 +84,7 @@ it("renews a token for one purpose and keeps the old refresh token when none com
   const renewed = await refreshAccessToken("microsoft", CLIENT, "old", "contacts", config);
   expect(renewed).toMatchObject({ accessToken: "fresh", refreshToken: "old" });
   expect(renewed.expiresAt).toBeGreaterThan(Date.now() + 3_590_000);
-  expect(asked[0]?.get("scope")).toBe(
+  expect(asked("scope")).toBe(
     "https://graph.microsoft.com/Contacts.Read https://graph.microsoft.com/People.Read offline_access",
   );
 });

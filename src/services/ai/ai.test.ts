@@ -35,7 +35,7 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.useRealTimers();
   await program.close();
-  model.stop();
+  model.close();
 });
 
 let uid = 0;
@@ -280,8 +280,8 @@ describe("the inbox index", () => {
     prefer({ index: { enabled: true, accounts: {} } });
     for (let i = 0; i < 5; i++) addMail(i === 2 ? "poison" : "Good day");
     const { answer } = model;
-    model.answer = (call, count) =>
-      JSON.stringify(call.body).includes("poison") ? { status: 400, body: "refused" } : answer(call, count);
+    model.answer = (call) =>
+      JSON.stringify(call.body).includes("poison") ? { status: 400, body: "refused" } : answer(call);
     expect(await build()).toMatchObject({ done: 4, total: 5, error: null });
   });
 

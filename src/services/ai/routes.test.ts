@@ -1,17 +1,17 @@
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { TestEngine } from "../../../test/fixtures/engine";
 import { eventually } from "../../../test/fixtures/eventually";
-import { JsonServiceStub, type ServiceAnswer } from "../../../test/fixtures/jsonService";
 import { anAccount } from "../../../test/fixtures/records";
+import { type WebAnswer, WebService } from "../../../test/fixtures/webService";
 import type { AiPreferences } from "../../common/records/settings";
 import { AiError } from "./aiError";
 import type { LocalAi } from "./localAi";
 import { Routes } from "./routes";
 
 let program: TestEngine;
-let gateway: JsonServiceStub;
-let ownService: JsonServiceStub;
-let ownAnswer: ServiceAnswer;
+let gateway: WebService;
+let ownService: WebService;
+let ownAnswer: WebAnswer;
 let answering: Promise<unknown>;
 let refusedToken: string | undefined;
 
@@ -30,13 +30,13 @@ const prefer = (patch: Partial<AiPreferences>) =>
 beforeEach(async () => {
   answering = Promise.resolve();
   refusedToken = undefined;
-  gateway = await new JsonServiceStub(async ({ path, headers }) => {
+  gateway = await new WebService(async ({ path, headers }) => {
     await answering;
     if (refusedToken && headers.authorization === refusedToken) return { status: 401, body: {} };
     const token = refusedToken ? "new" : "t";
     return { body: path === "/v1/installs" ? { token } : { text: "From the cloud", model: "g" } };
   }).start();
-  ownService = await new JsonServiceStub(() => ownAnswer).start();
+  ownService = await new WebService(() => ownAnswer).start();
   ownAnswer = { body: { choices: [{ message: { content: "From my own" } }] } };
   program = new TestEngine();
   program.store.upsertAccount(anAccount("me"));
@@ -44,8 +44,8 @@ beforeEach(async () => {
 
 afterEach(async () => {
   await program.close();
-  gateway.stop();
-  ownService.stop();
+  gateway.close();
+  ownService.close();
 });
 
 describe("the maker's gateway", () => {
@@ -75,12 +75,12 @@ describe("the maker's gateway", () => {
   test("its token goes to no other address", async () => {
     prefer({ gatewayUrl: gateway.url });
     await rewrite();
-    const other = await new JsonServiceStub(() => ({ status: 404, body: "" })).start();
+    const other = await new WebService(() => ({ status: 404, body: "" })).start();
     // Not even when the address changes behind the program's back.
     const { ai } = program.store.getSettings();
     program.store.setSettings({ ai: { ...ai, gatewayUrl: other.url } });
     await expect(rewrite()).rejects.toThrow("[nuvelo-unavailable]");
-    other.stop();
+    other.close();
     expect(other.calls.map(({ path, headers }) => [path, headers.authorization])).toEqual([
       ["/v1/installs", undefined],
     ]);

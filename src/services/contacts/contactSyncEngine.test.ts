@@ -1,30 +1,22 @@
-import { createServer, type IncomingMessage, type Server } from "node:http";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import { listen } from "../../../test/fixtures/loopback";
 import { aMailStore } from "../../../test/fixtures/mailStore";
 import { anAccount } from "../../../test/fixtures/records";
+import { type WebAnswer, type WebCall, WebService } from "../../../test/fixtures/webService";
 import type { Account } from "../../common/records/accounts";
 import type { ContactSyncStatus } from "../../common/records/contacts";
 import type { MailDb } from "../../core/mailDb";
 import { ContactSyncEngine } from "./contactSyncEngine";
 
-type Answer = { status?: number; body?: unknown; picture?: string };
-
 /** Stands in for the providers: answers every request by its path and query. */
-let answer: (url: URL, request: IncomingMessage) => Answer;
-let server: Server;
+let answer: (url: URL, call: WebCall) => WebAnswer;
+let cloud: WebService;
 let db: MailDb;
 let engine: ContactSyncEngine;
 let online: boolean;
 const statuses: ContactSyncStatus[] = [];
 
 beforeEach(async () => {
-  server = createServer((request, response) => {
-    const { status = 200, body, picture } = answer(new URL(request.url!, "http://cloud"), request);
-    response.writeHead(status, { "content-type": picture ? "image/png" : "application/json" });
-    response.end(picture ?? JSON.stringify(body ?? {}));
-  });
-  const port = await listen(server);
+  cloud = await new WebService((call) => answer(new URL(call.path, "http://cloud"), call)).start();
   db = aMailStore().db;
   online = true;
   statuses.length = 0;
@@ -38,13 +30,13 @@ beforeEach(async () => {
     onStatus: (status) => statuses.push(status),
     fetch: (address, options) => {
       const { pathname, search } = new URL(String(address));
-      return fetch(`http://127.0.0.1:${port}${pathname}${search}`, options);
+      return fetch(`${cloud.url}${pathname}${search}`, options);
     },
   });
 });
 afterEach(() => {
   engine.stop();
-  server.close();
+  cloud.close();
   db.close();
 });
 
@@ -74,7 +66,9 @@ describe("Google", () => {
     let token = "first";
     answer = (url, { headers }) => {
       if (url.pathname.startsWith("/ann"))
-        return url.pathname === "/ann=s96-c" ? { picture: "png" } : { status: 404 };
+        return url.pathname === "/ann=s96-c"
+          ? { headers: { "content-type": "image/png" }, body: "png" }
+          : { status: 404 };
       expect(headers.authorization).toBe("Bearer token");
       if (url.pathname === "/v1/otherContacts")
         return { status: 403, body: { error: { status: "PERMISSION_DENIED" } } };

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { aMailStore } from "../../../test/fixtures/mailStore";
-import { WebService } from "../../../test/fixtures/webService";
+import { type WebAnswer, WebService } from "../../../test/fixtures/webService";
 import type { MailDb } from "../../core/mailDb";
 import { FeatureBoard } from "./board";
 
@@ -9,12 +9,12 @@ const INPUT = { title: "Dark icons", details: "", email: "  ", website: "" };
 
 let store: MailDb;
 let service: WebService;
-let answer: { status?: number; body?: unknown };
+let answer: WebAnswer;
 let board: FeatureBoard;
 
 beforeEach(async () => {
   store = aMailStore().db;
-  service = await WebService.start(() => answer);
+  service = await new WebService(() => answer).start();
   board = new FeatureBoard(`${service.url}/`, store);
 });
 afterEach(() => {
@@ -41,7 +41,13 @@ it.each([
   expect(await board.submit(INPUT)).toMatchObject(expected);
   const voterId = service.calls[0]!.headers["x-voter-id"];
   expect(voterId).toMatch(/^[\w-]{22}$/);
-  expect(service.sent).toEqual({ title: "Dark icons", details: "", website: "", source: "desktop", voterId });
+  expect(service.calls[0]!.body).toEqual({
+    title: "Dark icons",
+    details: "",
+    website: "",
+    source: "desktop",
+    voterId,
+  });
 });
 
 it("looks for similar requests, and leaves out what is none", async () => {
@@ -49,7 +55,7 @@ it("looks for similar requests, and leaves out what is none", async () => {
   expect(await board.similar("ab ")).toEqual({ ok: true, value: [] });
   expect(service.calls).toEqual([]);
   expect(await board.similar("x".repeat(1000))).toEqual({ ok: true, value: [EXISTING] });
-  expect(service.calls[0]!.url).toBe(`/v1/feature-requests/similar?q=${"x".repeat(400)}`);
+  expect(service.calls[0]!.path).toBe(`/v1/feature-requests/similar?q=${"x".repeat(400)}`);
 });
 
 it("votes under one id, and says so when the board can't be reached", async () => {
@@ -57,7 +63,7 @@ it("votes under one id, and says so when the board can't be reached", async () =
   answer = { body: { votes: 4, voted: true } };
   expect(await board.vote("a/b")).toEqual({ ok: true, value: { votes: 4, voted: true } });
   await board.unvote("a/b");
-  expect(service.calls.map(({ method, url }) => `${method} ${url}`)).toEqual([
+  expect(service.calls.map(({ method, path }) => `${method} ${path}`)).toEqual([
     "POST /v1/feature-requests/a%2Fb/vote",
     "DELETE /v1/feature-requests/a%2Fb/vote",
   ]);

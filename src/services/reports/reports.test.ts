@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { TestEngine } from "../../../test/fixtures/engine";
 import { anAccount } from "../../../test/fixtures/records";
-import { WebService } from "../../../test/fixtures/webService";
+import { type WebAnswer, WebService } from "../../../test/fixtures/webService";
 import type { ReportInput } from "../../common/records/reports";
 import type { MainWindow, PagePicture } from "../../desktop/desktop";
 import type { EngineDeps } from "../../engine/context";
@@ -17,7 +17,7 @@ const INPUT: ReportInput = {
 };
 
 let service: WebService;
-let answer: { status?: number; body?: unknown; silent?: boolean };
+let answer: WebAnswer | Promise<WebAnswer>;
 let program: TestEngine;
 let log: string[];
 
@@ -36,7 +36,7 @@ const aWindow = (size: (type: string, width: number, quality?: number) => number
 beforeEach(async () => {
   log = ["2026-01-01 WARN [sync] anna@home.example: Taxes 2025.pdf is gone"];
   answer = { body: { number: "NM-7K3QXZ" } };
-  service = await WebService.start(() => answer);
+  service = await new WebService(() => answer).start();
   start();
   program.store.setSettings({ trackingServiceUrl: `${service.url}/` });
 });
@@ -75,8 +75,8 @@ describe("a report", () => {
       state: "sent",
       number: "NM-7K3QXZ",
     });
-    expect(service.calls[0]).toMatchObject({ url: "/v1/reports", headers: { "x-report-prefix": "NM" } });
-    expect(service.sent).toEqual({
+    expect(service.calls[0]).toMatchObject({ path: "/v1/reports", headers: { "x-report-prefix": "NM" } });
+    expect(service.calls[0]!.body).toEqual({
       source: "desktop",
       text: INPUT.text,
       email: "bob@example.org",
@@ -138,7 +138,7 @@ describe("a report that can't be sent now", () => {
   });
 
   it("is not lost when the program ends before the service has answered", async () => {
-    answer = { silent: true };
+    answer = new Promise(() => {});
     void submit().catch(() => {});
     await vi.waitFor(() => expect(service.calls.length).toBe(1));
     answer = { body: { number: "NM-ABCDEF" } };

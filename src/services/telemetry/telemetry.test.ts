@@ -14,7 +14,7 @@ const allow = (crashReports: boolean, usage: boolean) =>
   });
 
 beforeEach(async () => {
-  service = await WebService.start(() => ({ status: 500 }));
+  service = await new WebService(() => ({ status: 500 })).start();
   const dsn = `${service.url.replace("//", "//key@")}/team/7/`;
   telemetry = new Telemetry({ dsn, version: "1.2.3", development: false }, DEFAULT_SETTINGS.telemetry);
 });
@@ -26,8 +26,8 @@ it("an error goes out without what is private in it", async () => {
   const error = new TypeError('No “ü” for a@b.example at https://x.test/?a "Anna Berg" in /home/anna/x');
   telemetry.captureError(error, "fatal");
   await calls(1);
-  const { url, text } = service.calls[0]!;
-  expect(url).toBe("/api/team/7/envelope/?sentry_key=key&sentry_version=7");
+  const { path, text } = service.calls[0]!;
+  expect(path).toBe("/api/team/7/envelope/?sentry_key=key&sentry_version=7");
   const [head, item, event, end] = text.split("\n");
   expect(end).toBe("");
   expect(JSON.parse(item!)).toMatchObject({ type: "event", length: Buffer.byteLength(event!) });

@@ -1,36 +1,23 @@
-import { createServer, type IncomingHttpHeaders, type Server } from "node:http";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { listen } from "../../../test/fixtures/loopback";
 import { aMailStore } from "../../../test/fixtures/mailStore";
-import type { TokenTime } from "../../common/records/tracking";
+import { type WebAnswer, type WebCall, WebService } from "../../../test/fixtures/webService";
 import { newId } from "../../core/ids";
 import type { MailDb } from "../../core/mailDb";
 import { backoffMs, queueTokens, TokenRegistrar } from "./tokenRegistrar";
 import { type PollerEvents, TrackingPoller } from "./trackingPoller";
 import { TrackingService } from "./trackingService";
 
-interface Call {
-  url: string;
-  headers: IncomingHttpHeaders;
-  body: { tokens: (string | TokenTime)[] };
-}
-
-let server: Server;
-let calls: Call[];
-let answer: { status: number; headers?: Record<string, string>; body: unknown };
+let server: WebService;
+let calls: WebCall[];
+let answer: WebAnswer;
 let store: MailDb;
 let service: TrackingService;
 
 beforeEach(async () => {
-  calls = [];
-  answer = { status: 200, body: {} };
-  server = createServer(async (request, response) => {
-    let text = "";
-    for await (const chunk of request) text += chunk;
-    calls.push({ url: request.url!, headers: request.headers, body: JSON.parse(text) });
-    response.writeHead(answer.status, answer.headers).end(JSON.stringify(answer.body));
-  });
-  service = new TrackingService(`http://127.0.0.1:${await listen(server)}/`, "key");
+  answer = {};
+  server = await new WebService(() => answer).start();
+  calls = server.calls;
+  service = new TrackingService(`${server.url}/`, "key");
   store = aMailStore().db;
 });
 
@@ -105,7 +92,6 @@ describe("polling", () => {
 
     sendTracked();
     answer = {
-      status: 200,
       headers: { "x-zm47-latest-version": " 2.0 " },
       body: {
         events: [load("a", 30), load("b", 31), load("b", 31), { ...load("c", 5), token: "?" }],
@@ -122,7 +108,7 @@ describe("polling", () => {
 
     answer.body = { events: [load("a", 30)] };
     await new TrackingPoller(store, service, 5000, events).poll();
-    expect(calls.at(-1)).toMatchObject({ url: "/v1/events?since=c1", body: { tokens: ["tok"] } });
+    expect(calls.at(-1)).toMatchObject({ path: "/v1/events?since=c1", body: { tokens: ["tok"] } });
     expect(told).toHaveLength(2);
   });
 

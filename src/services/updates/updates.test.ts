@@ -9,7 +9,7 @@ let feed: TestFeed;
 let program: TestEngine;
 
 beforeEach(async () => {
-  feed = await TestFeed.start();
+  feed = await new TestFeed().start();
   start();
 });
 afterEach(async () => {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { TestEngine } from "../../../../test/fixtures/engine";
 import { eventually } from "../../../../test/fixtures/eventually";
-import { JsonServiceStub } from "../../../../test/fixtures/jsonService";
+import { WebService } from "../../../../test/fixtures/webService";
 import { fillMaildir } from "../../../../test/servers/fillMaildir";
 import { mailServers } from "../../../../test/servers/mailServers";
 import { DAY_MS } from "../../../common/time";
@@ -17,7 +17,7 @@ test("takes in the whole mailbox, also what nobody has opened, and goes on after
   await servers.deliver(user, head + "long line\r\n".repeat(30_000));
 
   const texts: string[] = [];
-  const service = await new JsonServiceStub(({ body }) => {
+  const service = await new WebService(({ body }) => {
     const { input } = body as { input: string[] };
     texts.push(...input);
     return { body: { data: input.map((_, index) => ({ index, embedding: [1, index] })) } };
@@ -57,6 +57,6 @@ test("takes in the whole mailbox, also what nobody has opened, and goes on after
     expect(letters().find(({ subject }) => subject === "Large")).toMatchObject({ bodyCached: false });
   } finally {
     await program.close();
-    service.stop();
+    service.close();
   }
 });

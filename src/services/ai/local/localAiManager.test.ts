@@ -6,9 +6,9 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } fr
 import { buildThread } from "../../../../test/fixtures/builtThread";
 import { TestEngine } from "../../../../test/fixtures/engine";
 import { eventually } from "../../../../test/fixtures/eventually";
-import { JsonServiceStub, type ServiceAnswer } from "../../../../test/fixtures/jsonService";
 import { aFolder, anAccount, anEnvelope } from "../../../../test/fixtures/records";
 import { writeChatModel } from "../../../../test/fixtures/tinyModel";
+import { type WebAnswer, WebService } from "../../../../test/fixtures/webService";
 import type { Handlers } from "../../../bridge/contract";
 import { AI_TASKS } from "../../../common/records/ai";
 import type { AiLocalSettings } from "../../../common/records/settings";
@@ -25,8 +25,8 @@ const inbox = aFolder("me", "inbox");
 let worker: Awaited<ReturnType<typeof buildThread>>;
 let catalog: LocalModelSpec[];
 let program: TestEngine;
-let host: JsonServiceStub;
-let answer: (path: string, body: unknown) => ServiceAnswer;
+let host: WebService;
+let answer: (path: string, body: unknown) => WebAnswer;
 let requests: Handlers["ai"];
 /** What the engine was asked. */
 let posted: LlmWorkerRequest[];
@@ -52,7 +52,7 @@ afterAll(() => {
 beforeEach(async () => {
   posted = [];
   answer = () => ({ status: 404, body: "" });
-  host = await new JsonServiceStub(({ path, body }) => answer(path, body)).start();
+  host = await new WebService(({ path, body }) => answer(path, body)).start();
   program = new TestEngine();
   program.store.upsertAccount(anAccount("me"));
   program.store.upsertFolders([inbox]);
@@ -83,7 +83,7 @@ beforeEach(async () => {
 
 afterEach(async () => {
   await program.close();
-  host.stop();
+  host.close();
 });
 
 const serveModels = () => {
@@ -172,7 +172,7 @@ describe("Ollama", () => {
       provider: "local",
       model: "small",
     });
-    const { model, reasoning_effort } = host.calls.at(-1)!.body as Record<string, unknown>;
+    const { model, reasoning_effort } = host.calls.at(-1)!.body;
     expect({ model, reasoning_effort }).toEqual({ model: "small", reasoning_effort: "none" });
     const { provider, routing } = await requests.runtime();
     expect([provider, routing.summary.modelName, routing.rewrite.override]).toEqual(["ollama", "big", true]);
@@ -186,7 +186,7 @@ describe("Ollama", () => {
     prefer({ ollamaModel: "big" });
     await expect(requests.rewrite(question)).rejects.toThrow(`Ollama doesn't have the model "big".`);
     expect(host.calls.length).toBeGreaterThan(asked);
-    host.stop();
+    host.close();
     expect(await requests.detectOllama()).toMatchObject({ running: false, models: [] });
     await expect(requests.rewrite(question)).rejects.toThrow(
       `[ollama-unavailable] Ollama isn't answering at ${host.url}/. Start Ollama`,

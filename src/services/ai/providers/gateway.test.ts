@@ -1,17 +1,17 @@
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import { JsonServiceStub, type ServiceAnswer } from "../../../../test/fixtures/jsonService";
+import { type WebAnswer, WebService } from "../../../../test/fixtures/webService";
 import type { AiCall } from "../prompts/features";
 import { gatewayHealth, NuveloGateway, registerAiInstall } from "./gateway";
 import { trimForCloud } from "./trimForCloud";
 
-let service: JsonServiceStub;
-let answers: ServiceAnswer[];
+let service: WebService;
+let answers: WebAnswer[];
 
 beforeEach(async () => {
   answers = [];
-  service = await new JsonServiceStub((_, count) => answers[Math.min(count, answers.length) - 1]!).start();
+  service = await new WebService(() => (answers.length > 1 ? answers.shift() : answers[0])!).start();
 });
-afterEach(() => service.stop());
+afterEach(() => service.close());
 
 const call: AiCall = { feature: "translate", input: { text: "Hello", target: "Thai" } };
 const ask = () => new NuveloGateway(`${service.url}/`, "token").completeFeature(call);
@@ -33,7 +33,7 @@ test("gets the feature and its input, and writes the prompt itself", async () =>
 });
 
 describe("refusals", () => {
-  test.each<[string, ServiceAnswer, number, object]>([
+  test.each<[string, WebAnswer, number, object]>([
     [
       "this installation's limit",
       refusal("daily_limit", { retryAfter: 3600 }),
@@ -104,7 +104,7 @@ describe("refusals", () => {
   });
 
   test("nobody at the address", async () => {
-    service.stop();
+    service.close();
     const unavailable = { kind: "unavailable", message: expect.stringMatching(/^\[nuvelo-unavailable\] /) };
     await expect(ask()).rejects.toMatchObject(unavailable);
     await expect(registerAiInstall(service.url, "id")).rejects.toMatchObject(unavailable);

@@ -1,20 +1,20 @@
 import { afterEach, describe, expect, test } from "vitest";
-import { JsonServiceStub, type ServiceAnswer } from "../../../../test/fixtures/jsonService";
+import { type WebAnswer, WebService } from "../../../../test/fixtures/webService";
 import type { AiRequest } from "../provider";
 import type { ProviderConfig } from "./config";
 import { createProvider } from "./createProvider";
 import { retryAfterMs } from "./transport";
 
-const services: JsonServiceStub[] = [];
+const services: WebService[] = [];
 
-async function service(...answers: ServiceAnswer[]) {
-  const stub = await new JsonServiceStub((_, count) => answers[Math.min(count, answers.length) - 1]!).start();
+async function service(...answers: WebAnswer[]) {
+  const stub = await new WebService(() => (answers.length > 1 ? answers.shift() : answers[0])!).start();
   services.push(stub);
   return stub;
 }
 
 afterEach(() => {
-  for (const stub of services.splice(0)) stub.stop();
+  for (const stub of services.splice(0)) stub.close();
 });
 
 const question: AiRequest = {
@@ -188,7 +188,7 @@ describe("vectors", () => {
 
 type Provider = ProviderConfig["provider"];
 
-test.each<[string, Provider, ServiceAnswer, object]>([
+test.each<[string, Provider, WebAnswer, object]>([
   [
     "a wrong key",
     "anthropic",

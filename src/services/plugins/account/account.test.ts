@@ -13,7 +13,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   for (const { program } of computers.splice(0)) await program.close();
-  registry.stop();
+  registry.close();
 });
 
 function aComputer(): TestHost {

@@ -1,8 +1,7 @@
 import { readdirSync } from "node:fs";
-import { createServer, type Server } from "node:http";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
-import { listen } from "../../../../test/fixtures/loopback";
+import { WebService } from "../../../../test/fixtures/webService";
 import { SDK, type TestFrame } from "../../../../test/plugins/frame";
 import { TestHost } from "../../../../test/plugins/testHost";
 import { PLUGIN_PERMISSIONS, type PluginPermission } from "../../../common/plugins/permissions";
@@ -189,55 +188,46 @@ describe("calls of plug-ins", () => {
 });
 
 describe("requests to the network", () => {
-  let server: Server;
-  let seen: { method?: string; url?: string; headers: object; body: string }[];
-  let base: string;
+  let service: WebService;
 
   beforeEach(async () => {
-    seen = [];
-    server = createServer(async (request, response) => {
-      let body = "";
-      for await (const part of request) body += part;
-      const { method, url, headers } = request;
-      seen.push({ method, url, headers, body });
-      if (url === "/moved") response.writeHead(302, { location: "/secret", "set-cookie": "a=1" }).end();
-      else if (url === "/large") response.end(Buffer.alloc(5 * 1024 * 1024 + 1, "x"));
-      else if (url !== "/never") response.end("héllo");
-    });
-    base = `http://127.0.0.1:${await listen(server)}`;
+    service = await new WebService(({ path }) => {
+      if (path === "/moved") return { status: 302, headers: { location: "/secret", "set-cookie": "a=1" } };
+      if (path === "/large") return { body: Buffer.alloc(5 * 1024 * 1024 + 1, "x") };
+      return path === "/never" ? new Promise(() => {}) : { body: "héllo" };
+    }).start();
   });
-  afterEach(() => {
-    server.closeAllConnections();
-    server.close();
-  });
+  afterEach(() => service.close());
 
   it("carry what the plug-in says, but nobody else's name", async () => {
     const call = await withAll();
     const headers = "{ Cookie: 'a', Origin: 'b', 'X_y': 'c', Authorization: 'mine', Bad: 'a\\nb' }";
     const init = `{ method: 'put', headers: ${headers}, body: { a: 1 } }`;
-    expect(await call(`nuvelo.host.fetch('${base}/x?y', ${init}).then((answer) => answer.text())`)).toBe(
-      "héllo",
-    );
-    expect(seen).toMatchObject([
+    expect(
+      await call(`nuvelo.host.fetch('${service.url}/x?y', ${init}).then((answer) => answer.text())`),
+    ).toBe("héllo");
+    expect(service.calls).toMatchObject([
       {
         method: "PUT",
-        url: "/x?y",
-        body: '{"a":1}',
+        path: "/x?y",
+        text: '{"a":1}',
         headers: { authorization: "mine", "content-type": "application/json" },
       },
     ]);
-    expect(Object.keys(seen[0]!.headers)).not.toEqual(expect.arrayContaining(["cookie"]));
-    expect(Object.keys(seen[0]!.headers)).not.toEqual(expect.arrayContaining(["origin"]));
+    expect(Object.keys(service.calls[0]!.headers)).not.toEqual(expect.arrayContaining(["cookie"]));
+    expect(Object.keys(service.calls[0]!.headers)).not.toEqual(expect.arrayContaining(["origin"]));
   });
 
   it("follow no redirects, end in time and stay small", async () => {
     const call = await withAll();
-    const moved = await call<{ status: number; headers: object }>(`nuvelo.host.fetch('${base}/moved')`);
+    const moved = await call<{ status: number; headers: object }>(
+      `nuvelo.host.fetch('${service.url}/moved')`,
+    );
     expect(moved).toMatchObject({ status: 302, ok: false, headers: { location: "/secret" } });
     expect(JSON.stringify(moved)).not.toContain("a=1");
-    expect(seen.map(({ url }) => url)).toEqual(["/moved"]);
-    expect(await call(`nuvelo.host.fetch('${base}/large')`)).toBe("-32602: response too large");
-    expect(await call(`nuvelo.host.fetch('${base}/never', { timeoutMs: 1 })`)).toBe(
+    expect(service.calls.map(({ path }) => path)).toEqual(["/moved"]);
+    expect(await call(`nuvelo.host.fetch('${service.url}/large')`)).toBe("-32602: response too large");
+    expect(await call(`nuvelo.host.fetch('${service.url}/never', { timeoutMs: 1 })`)).toBe(
       "-32005: request timed out",
     );
     expect(await call("nuvelo.host.fetch('http://127.0.0.1:9/')")).toBe("-32006: network error");

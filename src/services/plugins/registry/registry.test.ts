@@ -18,7 +18,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await test.program.close();
-  registry.stop();
+  registry.close();
 });
 
 const kill = (reason: string, versions: unknown = "*") => registry.killSwitch([{ id, versions, reason }]);
@@ -121,7 +121,7 @@ describe("installing from the catalogue", () => {
     expect((await test.plugins.refreshCatalog()).error).toBe("malformed");
     registry.answers.set("/v1/index.json", () => 404);
     expect((await test.plugins.refreshCatalog()).error).toBe("http-404");
-    registry.stop();
+    registry.close();
     expect((await test.plugins.refreshCatalog()).error).toBe("offline");
   });
 });

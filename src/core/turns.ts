@@ -22,18 +22,17 @@ function giveTurn(): void {
 export const isTurnOver = (): boolean => performance.now() - began > TURN_MS;
 
 /**
- * Works through a long list in batches of at least `least` items, or as many as fit into a turn. Each waits for `ready`.
+ * Works through a long list in batches of at least `least` items, or as many as fit into a turn. Each waits for its `turn`.
  */
 export async function inTurns<T>(
   items: readonly T[],
   least: number,
   work: (batch: T[]) => void,
-  ready?: () => Promise<void>,
+  turn: () => Promise<void> = nextTurn,
 ): Promise<void> {
   let size = least;
   for (let at = 0; at < items.length; ) {
-    await ready?.();
-    await nextTurn();
+    await turn();
     const batch = items.slice(at, at + size);
     work(batch);
     at += batch.length;

@@ -78,7 +78,7 @@ export class EmbeddingStore {
         }
       });
       this.hasAllSigns = rows.length === 0;
-      await nextTurn();
+      await this.store.turnToWrite();
     }
   }
 
@@ -169,6 +169,6 @@ export class EmbeddingStore {
     const remove = this.store.stmt(
       "DELETE FROM embeddings WHERE rowid IN (SELECT rowid FROM embeddings LIMIT 200)",
     );
-    while (remove.run().changes > 0) await nextTurn();
+    while (remove.run().changes > 0) await this.store.turnToWrite();
   }
 }

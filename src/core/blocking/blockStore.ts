@@ -1,10 +1,10 @@
 import type { BlockEntry, BlockKind } from "../../common/records/blocking";
 import type { EmailAddress, MessageRef } from "../../common/records/messages";
 import { nowIso } from "../ids";
-import type { Connection } from "../store/connection";
 import { json, parse, type Row, str } from "../store/rows";
 import { phrase, SENDER_HOLDS } from "../store/senderSql";
-import { type ColumnStatement, type Prepare, preparing } from "../store/statements";
+import type { ColumnStatement, Prepare } from "../store/statements";
+import type { Store } from "../store/store";
 import { inTurns, nextTurn } from "../turns";
 import { senderDomain } from "./address";
 import { BlockMatcher } from "./matcher";
@@ -26,8 +26,8 @@ export class BlockStore {
   private readonly stmt: Prepare;
   private cachedMatcher?: BlockMatcher;
 
-  constructor(db: Connection) {
-    this.stmt = preparing(db);
+  constructor(store: Store) {
+    this.stmt = store.stmt;
   }
 
   /** Newest first. */

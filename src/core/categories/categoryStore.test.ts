@@ -56,7 +56,7 @@ test("whom the user writes to is read from sent mail, all at once or in steps", 
   const to = (uid: number) => [{ name: "", email: `P${uid}@x.org` }];
   db.upsertMessages(Array.from({ length: 1001 }, (_, uid) => anEnvelope(folders.sent, uid, { cc: to(uid) })));
   db.upsertMessages([anEnvelope(folders.inbox, 1, { to: to(5000) })]);
-  const [warmed, cold] = [new CategoryStore(db.db), new CategoryStore(db.db)];
+  const [warmed, cold] = [new CategoryStore(db), new CategoryStore(db)];
   await warmed.warmUp();
   for (const cats of [warmed, cold]) {
     const known = [0, 1000, 5000].map((uid) => cats.isCorrespondent(`p${uid}@x.org`));

@@ -14,12 +14,11 @@ import {
 import type { EmailAddress, MessageFlags } from "../../common/records/messages";
 import { ownAddresses } from "../contacts/ownAddresses";
 import { nowIso } from "../ids";
-import type { Connection } from "../store/connection";
 import { hasIdentifier } from "../store/identifierIndex";
 import { bool, num, parse, type Row, str } from "../store/rows";
 import { SENDER } from "../store/senderSql";
-import { type Prepare, preparing } from "../store/statements";
-import { inTurns } from "../turns";
+import type { Prepare } from "../store/statements";
+import type { Store } from "../store/store";
 import { categorize } from "./categorize";
 import { Correspondents } from "./correspondents";
 import { fromSender, senderKey, senderParams } from "./senderKey";
@@ -71,8 +70,8 @@ export class CategoryStore {
   private readonly stmt: Prepare;
   private readonly correspondents: Correspondents;
 
-  constructor(private readonly db: Connection) {
-    this.stmt = preparing(db);
+  constructor(private readonly store: Store) {
+    this.stmt = store.stmt;
     this.correspondents = new Correspondents(this.stmt);
   }
 
@@ -172,7 +171,7 @@ export class CategoryStore {
     category: InboxCategory,
     source: CategorySource = "user",
   ): CategoryMoveRecord[] {
-    return this.db.transaction(() => {
+    return this.store.transaction(() => {
       const before: CategoryMoveRecord[] = [];
       for (const id of ids) {
         const row = this.stmt("SELECT category, category_src FROM messages WHERE id = ?").get(id);
@@ -185,13 +184,13 @@ export class CategoryStore {
         this.write(id, category, source);
       }
       return before;
-    })();
+    });
   }
 
   restore(records: readonly CategoryMoveRecord[]): void {
-    this.db.transaction(() => {
+    this.store.transaction(() => {
       for (const { id, category, source } of records) this.write(id, category, source);
-    })();
+    });
   }
 
   private write(id: string, category: InboxCategory | "", source: CategorySource): void {
@@ -217,7 +216,9 @@ export class CategoryStore {
        ON CONFLICT (sender) DO UPDATE SET category = excluded.category`,
     ).run(key, category, nowIso());
     const ids = this.idsFrom(key);
-    await this.inTurns(ids, (id) => this.write(id, category, "sender"));
+    await this.store.writeInTurns(ids, MOVED_AT_LEAST, (batch) => {
+      for (const id of batch) this.write(id, category, "sender");
+    });
     return ids.length;
   }
 
@@ -229,18 +230,22 @@ export class CategoryStore {
     await this.warmUp();
     const ids = this.idsFrom(key, "category_src = 'sender'");
     const context = this.batchContext();
-    await this.inTurns(ids, (id) => {
-      const row = this.stmt(
-        `SELECT ${DECIDABLE}, b.headers_json
-           FROM messages LEFT JOIN message_bodies b ON b.message_id = id WHERE id = ?`,
-      ).get(id);
-      if (!row) return;
-      const headers = parse<HeaderMap>(row.headers_json, {});
-      const known = Object.keys(headers ?? {}).length > 0 ? headers : null;
-      const decision = this.decide(toDecidable(row), known, null, context);
-      this.write(id, decision.category, decision.source);
+    await this.store.writeInTurns(ids, MOVED_AT_LEAST, (batch) => {
+      for (const id of batch) this.decideAgain(id, context);
     });
     return ids.length;
+  }
+
+  private decideAgain(id: string, context: CategoryBatchContext): void {
+    const row = this.stmt(
+      `SELECT ${DECIDABLE}, b.headers_json
+         FROM messages LEFT JOIN message_bodies b ON b.message_id = id WHERE id = ?`,
+    ).get(id);
+    if (!row) return;
+    const headers = parse<HeaderMap>(row.headers_json, {});
+    const known = Object.keys(headers ?? {}).length > 0 ? headers : null;
+    const decision = this.decide(toDecidable(row), known, null, context);
+    this.write(id, decision.category, decision.source);
   }
 
   private idsFrom(key: string, where = "TRUE"): string[] {
@@ -248,11 +253,6 @@ export class CategoryStore {
       ...senderParams(key),
     );
     return rows.map((row) => str(row.id));
-  }
-
-  /** In steps, since one sender may have sent many thousands of messages. */
-  private inTurns(ids: readonly string[], work: (id: string) => void): Promise<void> {
-    return inTurns(ids, MOVED_AT_LEAST, (batch) => this.db.transaction(() => batch.forEach(work))());
   }
 
   /** Unread messages per tab, of one folder or of the inboxes; sleeping ones are taken off again. */

@@ -52,13 +52,13 @@ function toContact(row: Row): Contact {
 export class ContactStore extends PeopleIndex {
   /** Inserts or updates contacts by their key in their source and returns how many were written. */
   upsertContacts(accountId: string | null, source: ContactSource, inputs: readonly ContactInput[]): number {
-    return this.db.transaction(() => {
+    return this.store.transaction(() => {
       const affected = new Set<string>();
       const usable = inputs.filter((input) => input.sourceId);
       for (const input of usable) this.upsertContact(accountId, source, input, affected);
       this.refreshPeople(affected);
       return usable.length;
-    })();
+    });
   }
 
   private upsertContact(
@@ -114,7 +114,7 @@ export class ContactStore extends PeopleIndex {
   }
 
   deleteContacts(accountId: string | null, source: ContactSource, sourceIds: readonly string[]): number {
-    return this.db.transaction(() => {
+    return this.store.transaction(() => {
       const affected = new Set<string>();
       let deleted = 0;
       for (const sourceId of sourceIds) {
@@ -125,7 +125,7 @@ export class ContactStore extends PeopleIndex {
       }
       this.refreshPeople(affected);
       return deleted;
-    })();
+    });
   }
 
   /** Removes what the filter selects, an empty one everything. Much takes long: see `clearContacts`. */
@@ -137,7 +137,7 @@ export class ContactStore extends PeopleIndex {
     const where = conditions.map(([condition]) => condition).join(" AND ") || "1";
     const params = conditions.map(([, value]) => value);
 
-    return this.db.transaction(() => {
+    return this.store.transaction(() => {
       const rows = this.stmt(`SELECT rowid_, emails_json FROM address_book WHERE ${where} LIMIT ?`).all(
         ...params,
         limit,
@@ -145,14 +145,14 @@ export class ContactStore extends PeopleIndex {
       for (const { rowid_ } of rows) this.stmt("DELETE FROM address_book WHERE rowid_ = ?").run(rowid_);
       this.refreshPeople(new Set(rows.flatMap((row) => texts(row.emails_json))));
       return rows.length;
-    })();
+    });
   }
 
   /** The same in small steps, between which the program goes on. */
   async clearContacts(filter: ContactFilter): Promise<number> {
     let removed = 0;
     for (let step = CLEARED_A_STEP; step === CLEARED_A_STEP; removed += step) {
-      await nextTurn();
+      await this.store.turnToWrite();
       step = this.removeContacts(filter, CLEARED_A_STEP);
     }
     return removed;

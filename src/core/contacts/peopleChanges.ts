@@ -1,19 +1,19 @@
-import type { Connection } from "../store/connection";
+import type { Store } from "../store/store";
 
 /** People the user has written to, answered or keeps in an address book. */
 export const KNOWN = "(sent_weight > 0 OR replied > 0 OR book_sources <> '')";
 
-const changes = new WeakMap<Connection, Set<string>>();
+const changes = new WeakMap<Store, Set<string>>();
 
 /** People who became known, are no longer known, or were renamed since the last call. */
-export function takeChangedPeople(db: Connection): Iterable<string> {
-  const changed = changes.get(db) ?? [];
-  changes.delete(db);
+export function takeChangedPeople(store: Store): Iterable<string> {
+  const changed = changes.get(store) ?? [];
+  changes.delete(store);
   return changed;
 }
 
-export function noteKnownPersonChanged(db: Connection, email: string): void {
-  const changed = changes.get(db);
+export function noteKnownPersonChanged(store: Store, email: string): void {
+  const changed = changes.get(store);
   if (changed) changed.add(email);
-  else changes.set(db, new Set([email]));
+  else changes.set(store, new Set([email]));
 }

@@ -2,9 +2,9 @@ import { cleanName, normalizeEmail } from "../../common/addresses";
 import type { ContactSource, ContactSuggestion } from "../../common/records/contacts";
 import type { EmailAddress } from "../../common/records/messages";
 import { nowIso } from "../ids";
-import type { Connection } from "../store/connection";
 import { nullableStr, num, type Row, str } from "../store/rows";
-import { type Prepare, preparing } from "../store/statements";
+import type { Prepare } from "../store/statements";
+import type { Store } from "../store/store";
 import { beginningWith, spaceWords } from "../store/unspacedText";
 import { foldText } from "./fold";
 import { isBulkAddress } from "./machineMail";
@@ -58,8 +58,8 @@ function toSuggestion(row: Row): ContactSuggestion {
 export class PeopleIndex {
   protected readonly stmt: Prepare;
 
-  constructor(protected readonly db: Connection) {
-    this.stmt = preparing(db);
+  constructor(protected readonly store: Store) {
+    this.stmt = store.stmt;
   }
 
   ensurePerson(email: string, name: string): void {
@@ -110,7 +110,7 @@ export class PeopleIndex {
     const before = this.knownAs(email);
     work();
     this.reindex(email);
-    if (this.knownAs(email) !== before) noteKnownPersonChanged(this.db, email);
+    if (this.knownAs(email) !== before) noteKnownPersonChanged(this.store, email);
   }
 
   private knownAs(email: string): unknown {
@@ -168,9 +168,9 @@ export class PeopleIndex {
   evaluatePending(): number {
     const pending = this.stmt("SELECT email FROM people WHERE indexed = 0").all();
     if (pending.length === 0) return 0;
-    this.db.transaction(() => {
+    this.store.transaction(() => {
       for (const row of pending) this.reindex(str(row.email));
-    })();
+    });
     return pending.length;
   }
 

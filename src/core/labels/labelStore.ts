@@ -2,10 +2,10 @@ import { Refusal } from "../../common/codedError";
 import { LABEL_COLORS, LABEL_NAME_MAX } from "../../common/labels";
 import type { Label, LabelPatch } from "../../common/records/labels";
 import { newId, nowIso } from "../ids";
-import type { Connection } from "../store/connection";
 import { nextPosition, reorder } from "../store/positions";
 import { num, type Row, str } from "../store/rows";
-import { type Prepare, preparing } from "../store/statements";
+import type { Prepare } from "../store/statements";
+import type { Store } from "../store/store";
 
 function cleanLabelName(name: string): string {
   const clean = name
@@ -36,8 +36,8 @@ function toLabel(row: Row): Label {
 export class LabelStore {
   private readonly stmt: Prepare;
 
-  constructor(private readonly db: Connection) {
-    this.stmt = preparing(db);
+  constructor(private readonly store: Store) {
+    this.stmt = store.stmt;
   }
 
   /** All labels in order, with the number of their messages. */
@@ -79,7 +79,7 @@ export class LabelStore {
   create(name: string, color?: string): Label {
     const clean = cleanLabelName(name);
     if (this.findExact(clean)) throw new Refusal("label-exists");
-    const position = nextPosition(this.stmt, "labels");
+    const position = nextPosition(this.store, "labels");
     const label: Label = {
       id: newId(),
       name: clean,
@@ -113,12 +113,12 @@ export class LabelStore {
   }
 
   reorder(ids: readonly string[]): void {
-    reorder(this.db, this.stmt, "labels", ids);
+    reorder(this.store, "labels", ids);
   }
 
   /** Adds and removes labels on messages; ids that name nothing are passed over. */
   apply(messageIds: readonly string[], add: readonly string[] = [], remove: readonly string[] = []): void {
-    this.db.transaction(() => {
+    this.store.transaction(() => {
       for (const messageId of messageIds) {
         for (const labelId of add) {
           this.stmt(
@@ -133,17 +133,17 @@ export class LabelStore {
           );
         }
       }
-    })();
+    });
   }
 
   /** Gives each message exactly these labels again. */
   restore(before: ReadonlyMap<string, readonly string[]>): void {
-    this.db.transaction(() => {
+    this.store.transaction(() => {
       for (const [messageId, labels] of before) {
         const since = this.forMessage(messageId).filter((id) => !labels.includes(id));
         this.apply([messageId], labels, since);
       }
-    })();
+    });
   }
 
   /** The labels of a message, the one linked first in front. */

@@ -21,7 +21,7 @@ export async function keepDraftPictures(
   for (const [name, dataUrl] of pictures) {
     for (let at = 0; at < dataUrl.length; at += PIECE_CHARS) {
       insert.run(draftId, name, at, dataUrl.slice(at, at + PIECE_CHARS));
-      await nextTurn();
+      await store.turnToWrite();
     }
   }
 }
@@ -63,7 +63,7 @@ export async function dropUnnamedPictures(store: MailStore, draftId: string): Pr
   for (const { id, name } of piecesOf(store, draftId)) {
     if (named.has(name)) continue;
     store.stmt("DELETE FROM draft_picture_pieces WHERE rowid = ?").run(id);
-    await nextTurn();
+    await store.turnToWrite();
     // If the program ends before this, the next start does it.
     if (!store.db.open) return;
   }

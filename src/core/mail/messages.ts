@@ -14,7 +14,6 @@ import {
 } from "../store/identifierIndex";
 import { countNewMail } from "../store/messageCounts";
 import { flag, json, nullableStr, num, str } from "../store/rows";
-import { nextTurn } from "../turns";
 import { indexMessage, indexNewMessage, removeFromIndex } from "./fullText";
 import type { MailStore } from "./mailStore";
 import { LABEL_IDS, rowToMessage } from "./messageRow";
@@ -299,7 +298,6 @@ export async function clearMail(
       store,
       rows.map((row) => str(row.id)),
     );
-    await store.room();
-    await nextTurn();
+    await store.turnToWrite();
   }
 }

@@ -13,9 +13,8 @@ const PIECE_BYTES = 256 * 1024;
 export async function keepMessage(store: MailStore, raw: Uint8Array): Promise<string> {
   const id = newId();
   for (let at = 0; at < raw.length; at += PIECE_BYTES) {
-    await store.room();
     store.transaction(() => writePiece(store, id, raw, at));
-    await nextTurn();
+    await store.turnToWrite();
   }
   return id;
 }
@@ -50,8 +49,7 @@ export async function dropMessage(store: MailStore, id: string): Promise<void> {
   const first = `SELECT rowid FROM outbox_messages WHERE outbox_id = ? AND ${UNUSED} LIMIT 1`;
   let dropped = 1;
   while (dropped > 0) {
-    await store.room();
-    await nextTurn();
+    await store.turnToWrite();
     // The next start finishes what a quit or a full disk interrupts.
     if (!store.db.open) return;
     try {

@@ -4,9 +4,9 @@ import type { AuthResults, EmailAddress, MessageEnvelope } from "../../common/re
 import type { RiskAssessment, RiskLevel, RiskReason } from "../../common/records/risk";
 import { ownAddresses } from "../contacts/ownAddresses";
 import { KNOWN, takeChangedPeople } from "../contacts/peopleChanges";
-import type { Connection } from "../store/connection";
 import { json, nullableStr, num, parse, type Row, str } from "../store/rows";
-import { type Prepare, preparing } from "../store/statements";
+import type { Prepare } from "../store/statements";
+import type { Store } from "../store/store";
 import { nextTurn } from "../turns";
 import { assessRisk, type RiskContext } from "./assessRisk";
 import { KnownPeople } from "./knownPeople";
@@ -44,8 +44,8 @@ export class RiskStore {
   private caughtUpAt = Number.NEGATIVE_INFINITY;
   private backfilled = false;
 
-  constructor(private readonly db: Connection) {
-    this.stmt = preparing(db);
+  constructor(private readonly store: Store) {
+    this.stmt = store.stmt;
   }
 
   /** Loads the people the user knows in small steps, so that the first assessment doesn't have to wait for it. */
@@ -75,7 +75,7 @@ export class RiskStore {
 
   private catchUp(): void {
     if (!this.isComplete) this.readPeople(-1);
-    for (const email of takeChangedPeople(this.db)) {
+    for (const email of takeChangedPeople(this.store)) {
       const row = this.stmt(`SELECT name, book_name FROM people WHERE email = ? AND ${KNOWN}`).get(email);
       if (row) this.people.add(email, [str(row.book_name), str(row.name)]);
       else this.people.remove(email);
@@ -97,7 +97,7 @@ export class RiskStore {
     this.people.setOwn(ownAddresses(this.stmt));
   }
 
-  store(messageId: string, { level, reasons }: RiskAssessment): void {
+  keep(messageId: string, { level, reasons }: RiskAssessment): void {
     this.stmt("UPDATE messages SET risk_level = ?, risk_json = ? WHERE id = ?").run(
       level,
       json(reasons),
@@ -131,7 +131,7 @@ export class RiskStore {
     const row = this.stmt(`${ROWS} WHERE m.id = ?`).get(messageId);
     if (!row) return null;
     const assessment = this.assessRow(row, headers);
-    this.store(messageId, assessment);
+    this.keep(messageId, assessment);
     return assessment;
   }
 
@@ -172,13 +172,13 @@ export class RiskStore {
     this.backfilled = rows.length === 0;
     const end = performance.now() + BACKFILL_MS;
     let assessed = 0;
-    this.db.transaction(() => {
+    this.store.transaction(() => {
       for (const row of rows) {
         if (assessed > 0 && performance.now() > end) break;
         this.assess(str(row.id));
         assessed++;
       }
-    })();
+    });
     return assessed;
   }
 }

@@ -32,7 +32,7 @@ it("keeps the log small while much is written", async () => {
   const warn = vi.spyOn(console, "warn");
   const { store, write, logMb } = open("much", thread.script);
   for (let n = 0; n < 60; n++) {
-    await store.room();
+    await store.turnToWrite();
     write();
   }
   expect(logMb()).toBeLessThan(30);
@@ -44,10 +44,10 @@ it("loses nothing when the store closes at any moment of it", async () => {
   for (let round = 1; round <= 4; round++) {
     const { store, write } = open("closed", thread.script);
     for (let n = 0; n < 30; n++) write();
-    const room = store.room();
+    const turn = store.turnToWrite();
     await new Promise((resolve) => setTimeout(resolve, round * 10));
     store.close();
-    await room;
+    await turn;
     const again = open("closed");
     expect(again.count()).toBe(round * 30);
     expect(again.store.db.pragma("integrity_check", { simple: true })).toBe("ok");
@@ -59,7 +59,7 @@ it("writes on when the thread can't start", async () => {
   const warn = vi.spyOn(console, "warn").mockReturnValue();
   const { store, write, count } = open("alone", join(folder, "missing.mjs"));
   for (let n = 0; n < 30; n++) write();
-  await store.room();
+  await store.turnToWrite();
   expect(count()).toBe(30);
   expect(warn).toHaveBeenCalled();
   store.close();

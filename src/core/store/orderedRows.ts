@@ -58,10 +58,10 @@ export class OrderedRows<T extends OrderedRecord> {
   }
 
   reorder(ids: readonly string[]): void {
-    reorder(this.store.db, this.store.stmt, this.table.name, ids);
+    reorder(this.store, this.table.name, ids);
   }
 
   nextPosition(): number {
-    return nextPosition(this.store.stmt, this.table.name);
+    return nextPosition(this.store, this.table.name);
   }
 }

@@ -1,4 +1,4 @@
-import { inTurns } from "../turns";
+import { inTurns, nextTurn } from "../turns";
 import { Checkpoints } from "./checkpoints";
 import { type Connection, openConnection, type StoreOptions } from "./connection";
 import { keyPragmas } from "./encryption";
@@ -33,12 +33,16 @@ export class Store {
   /** Writes a long list in batches, each all or nothing and in a turn of its own. */
   async writeInTurns<T>(items: readonly T[], least: number, write: (batch: T[]) => void): Promise<void> {
     const writeBatch = (batch: T[]) => this.transaction(() => write(batch));
-    await inTurns(items, least, writeBatch, () => this.room());
+    await inTurns(items, least, writeBatch, () => this.turnToWrite());
   }
 
-  /** Who writes much waits here before each step: otherwise the write-ahead log would grow for as long as they write. */
-  async room(): Promise<void> {
+  /**
+   * The next turn for a long write that is no list. It waits while the write-ahead log is full, which would otherwise
+   * grow for as long as somebody writes.
+   */
+  async turnToWrite(): Promise<void> {
     await this.checkpoints?.room();
+    await nextTurn();
   }
 
   /** What was read into memory may no longer be true. */

@@ -1,11 +1,12 @@
 import { expect, it } from "vitest";
+import { nextTurn } from "../../core/turns";
 import type { EngineContext } from "../context";
 import { Steps } from "./steps";
 
 it("tells now and then of folders that every step changes", async () => {
   const told: string[] = [];
   const context = {
-    store: { room: async () => {} },
+    store: { turnToWrite: nextTurn },
     gatherChanges: (changed: Map<string, string>, work: () => unknown) => {
       for (const folder of ["inbox", "archive"]) changed.set(folder, "me");
       return work();

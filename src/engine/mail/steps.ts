@@ -18,12 +18,11 @@ export class Steps {
       this.context.gatherChanges(this.changed, () => change(part));
       if (performance.now() - this.announcedAt > ANNOUNCE_MS) inBackground(() => this.end());
     };
-    await inTurns(items, CHANGED_AT_LEAST, step, () => this.context.store.room());
+    await inTurns(items, CHANGED_AT_LEAST, step, () => this.context.store.turnToWrite());
   }
 
   async take(step: () => unknown): Promise<void> {
-    await this.context.store.room();
-    await nextTurn();
+    await this.context.store.turnToWrite();
     await this.context.gatherChanges(this.changed, step);
     if (performance.now() - this.announcedAt > ANNOUNCE_MS) await this.end();
   }

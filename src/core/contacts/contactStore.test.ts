@@ -70,7 +70,7 @@ describe("the address book", () => {
     expect([found(book, "a"), found(book, "b")]).toEqual([[], ["b@x.org"]]);
   });
 
-  test("each source loses only its own entries", () => {
+  test("each source loses only its own entries", async () => {
     const book = aBook();
     book.upsertContacts(null, "import", [contact("1", { emails: ["a@x.org"] })]);
     book.upsertContacts("me", "carddav", [
@@ -83,7 +83,7 @@ describe("the address book", () => {
       book.count({ source: "carddav" }),
     ]).toEqual([3, 1, 2]);
     expect(book.suggest("ann")).toMatchObject([{ name: "Ann", sources: ["import", "carddav"] }]);
-    expect(book.etags("me", "carddav", "c")).toEqual(new Map([["1", "7"]]));
+    expect(await book.etags("me", "carddav", "c")).toEqual(new Map([["1", "7"]]));
     expect(book.collections("me", "carddav").sort()).toEqual(["c", "d"]);
     expect(book.removeContacts({ accountId: "me", collection: "d" })).toBe(1);
     expect(book.deleteContacts("me", "carddav", ["1", "gone"])).toBe(1);

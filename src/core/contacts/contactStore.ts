@@ -175,16 +175,22 @@ export class ContactStore extends PeopleIndex {
   }
 
   /** Version tags by source key. */
-  etags(accountId: string, source: ContactSource, collection: string): Map<string, string | null> {
-    const rows = this.stmt(
-      "SELECT source_id, etag FROM address_book WHERE owner = ? AND source = ? AND collection = ?",
-    ).all(accountId, source, collection);
-    return new Map(rows.map((row) => [str(row.source_id), nullableStr(row.etag)]));
+  async etags(
+    accountId: string,
+    source: ContactSource,
+    collection: string,
+  ): Promise<Map<string, string | null>> {
+    const etags = new Map<string, string | null>();
+    const where = "account_id = ? AND source = ? AND collection = ?";
+    for await (const rows of this.inSteps("source_id, etag", where, accountId, source, collection)) {
+      for (const row of rows) etags.set(str(row.source_id), nullableStr(row.etag));
+    }
+    return etags;
   }
 
-  collections(accountId: string | null, source: ContactSource): string[] {
-    return this.stmt("SELECT DISTINCT collection FROM address_book WHERE owner = ? AND source = ?")
-      .all(ownerOf(accountId), source)
+  collections(accountId: string, source: ContactSource): string[] {
+    return this.stmt("SELECT DISTINCT collection FROM address_book WHERE account_id = ? AND source = ?")
+      .all(accountId, source)
       .map((row) => str(row.collection));
   }
 
@@ -206,16 +212,22 @@ export class ContactStore extends PeopleIndex {
   }
 
   private async listContacts(): Promise<Contact[]> {
-    const page = this.stmt(
-      `SELECT * FROM address_book WHERE rowid_ > ? ORDER BY rowid_ LIMIT ${READ_A_STEP}`,
-    );
     const contacts: Contact[] = [];
-    let rows = page.all(0);
-    for (; rows.length > 0; rows = page.all(rows.at(-1)?.rowid_)) {
-      contacts.push(...rows.map(toContact));
+    for await (const rows of this.inSteps("*", "TRUE")) contacts.push(...rows.map(toContact));
+    return contacts;
+  }
+
+  /** Reads some contacts at a time, since there can be many thousands. */
+  private async *inSteps(columns: string, where: string, ...values: unknown[]): AsyncGenerator<Row[], void> {
+    const step = this.stmt(
+      `SELECT rowid_, ${columns} FROM address_book
+        WHERE ${where} AND rowid_ > ? ORDER BY rowid_ LIMIT ${READ_A_STEP}`,
+    );
+    let rows = step.all(...values, 0);
+    for (; rows.length > 0; rows = step.all(...values, rows.at(-1)?.rowid_)) {
+      yield rows;
       await nextTurn();
     }
-    return contacts;
   }
 
   getSync(accountId: string, source: ContactSource): ContactSyncRecord {

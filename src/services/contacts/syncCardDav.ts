@@ -36,7 +36,7 @@ export async function syncCardDav({ db, password, fetch }: ContactSyncDeps, run:
   for (const book of books) {
     const key = hrefKey(book.href);
     const previous = state.books?.[key] ?? { syncToken: null, ctag: null };
-    const known = db.book.etags(account.id, "carddav", key);
+    const known = await db.book.etags(account.id, "carddav", key);
     const { wanted, deletes, syncToken, ctag } = await client.syncBook(book, previous, known);
     await deleteContacts(db, account.id, "carddav", deletes, signal);
     let missingHere = 0;

@@ -19,9 +19,11 @@ export async function syncCloud(
   signal.throwIfAborted();
 
   const listed = new Set(upserts.map(({ collection, sourceId }) => `${collection} ${sourceId}`));
-  const vanished = fullCollections.flatMap((collection) =>
-    [...book.etags(account.id, source, collection).keys()].filter((id) => !listed.has(`${collection} ${id}`)),
-  );
+  const vanished: string[] = [];
+  for (const collection of fullCollections) {
+    const known = await book.etags(account.id, source, collection);
+    for (const id of known.keys()) if (!listed.has(`${collection} ${id}`)) vanished.push(id);
+  }
   await deleteContacts(db, account.id, source, [...deletes, ...vanished], signal);
   await writeContacts(db, account.id, source, upserts, signal);
   signal.throwIfAborted();

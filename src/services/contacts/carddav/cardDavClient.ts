@@ -149,8 +149,9 @@ export class CardDavClient {
     const answer = await this.dav.propfind(book, "<d:getetag/><d:resourcetype/>", "1");
     if (answer.status !== 207) throw new ContactsApiError("CardDAV", answer.status);
     failIfBroken(answer.responses);
+    const own = hrefKey(book);
     const cards = answer.responses.filter(
-      ({ key, props }) => key !== hrefKey(book) && props && !find(find(props, "resourcetype"), "collection"),
+      ({ key, props }) => key !== own && props && !find(find(props, "resourcetype"), "collection"),
     );
     return new Map(cards.map(({ key, href, props }) => [key, { href, etag: etagOf(props) }]));
   }
@@ -158,6 +159,7 @@ export class CardDavClient {
   /** What has changed since the token was given; null when the server can't tell. */
   async syncCollection(href: string, token: string): Promise<SyncCollectionResult | "invalid-token" | null> {
     const cards = new Map<string, ListedCard | null>();
+    const own = hrefKey(href);
     let current = token;
     for (let page = 0; page < PAGES; page++) {
       const answer = await this.dav.ask("REPORT", href, changesBody(current), "0");
@@ -167,7 +169,7 @@ export class CardDavClient {
 
       let isCut = false;
       for (const { key, href: card, status, props } of answer.responses) {
-        if (key === hrefKey(href)) isCut ||= status === 507;
+        if (key === own) isCut ||= status === 507;
         else cards.set(key, status === 404 ? null : { href: card, etag: etagOf(props) });
       }
       if (cards.size > MOST_CARDS) throw new Error("CardDAV: too many cards");

@@ -102,7 +102,7 @@ export async function work({ info, user, roundTripMs }: Job): Promise<void> {
   const db = new MailDb(path, { key: "0123456789abcdef".repeat(4), checkpointThread: CHECKPOINT_THREAD });
   db.upsertAccount(anAccount("me", { email: user.email }));
   const { host, ports } = servers;
-  const line = await FarLine.to(ports.imap, roundTripMs);
+  const line = await new FarLine(ports.imap, roundTripMs).start();
   const provider = new ImapSmtpProvider(
     { host, port: line.port, secure: false },
     { host, port: ports.submission, secure: false },

@@ -106,7 +106,7 @@ class Person {
   static async sitDown(servers: MailServers, folder: string, random: () => number): Promise<Person> {
     const radicale = await Radicale.start();
     const { ports } = servers;
-    const lineTo = (port: number) => BadLine.to(port, RISK, random);
+    const lineTo = (port: number) => new BadLine(port, RISK, random).start();
     const lines = {
       imap: await lineTo(ports.imap),
       smtp: await lineTo(ports.submission),

@@ -108,11 +108,11 @@ class Person {
     isOld: boolean,
   ): Promise<Person> {
     const [user, reader] = [servers.addUser("person"), servers.addUser("reader")];
-    const server = await StubbornServer.before(servers.ports.imap);
+    const server = await new StubbornServer(servers.ports.imap).start();
     server.tellsUids = !isOld;
     const lines = {
-      imap: await BadLine.to(server.port, RISK, random),
-      smtp: await BadLine.to(servers.ports.submission, RISK, random),
+      imap: await new BadLine(server.port, RISK, random).start(),
+      smtp: await new BadLine(servers.ports.submission, RISK, random).start(),
     };
     const phone = new OtherProgram(servers, user, random);
     const person = new Person(servers, random, path, isOld, user, reader, server, lines, phone);

@@ -1,34 +1,22 @@
-import { type AddressInfo, connect, createServer, type Server, type Socket } from "node:net";
-import { listen } from "../../test/fixtures/loopback";
+import type { Socket } from "node:net";
+import { Relay } from "../../test/servers/relay";
 
 /** The way to a server far away, which counts what is asked and how much crosses it. */
-export class FarLine {
+export class FarLine extends Relay {
   bytes = 0;
   requests = 0;
 
-  private constructor(
-    private readonly server: Server,
+  constructor(
+    port: number,
     private readonly roundTripMs: number,
-  ) {}
-
-  static async to(port: number, roundTripMs: number): Promise<FarLine> {
-    const server = createServer();
-    const line = new FarLine(server, roundTripMs);
-    server.on("connection", (client) => {
-      const remote = connect(port, "127.0.0.1");
-      line.pass(client, remote, () => line.requests++);
-      line.pass(remote, client, () => {});
-    });
-    await listen(server);
-    return line;
+  ) {
+    super(port);
   }
 
-  get port(): number {
-    return (this.server.address() as AddressInfo).port;
-  }
-
-  close(): void {
-    this.server.close();
+  protected join(client: Socket): void {
+    const remote = this.callServer();
+    this.pass(client, remote, () => this.requests++);
+    this.pass(remote, client, () => {});
   }
 
   private pass(from: Socket, to: Socket, count: () => void): void {

@@ -203,7 +203,7 @@ it("spares what was just rescued when all the rest is deleted", async () => {
   for (const subject of ["rescued", "rubbish 1", "rubbish 2"]) {
     await appendMessage(servers, user, "Trash", mail(subject));
   }
-  const line = await Line.to(servers.ports.imap);
+  const line = await new Line(servers.ports.imap).start();
   const account = await program.addAccount(servers, user, { imap: line.port });
   const rescued = program.list(account, "trash").find(({ subject }) => subject === "rescued")!;
   line.cut();

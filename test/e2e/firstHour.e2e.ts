@@ -23,7 +23,10 @@ let typed: TypedServers;
 
 beforeAll(async () => {
   await fillLargeMailbox(servers, anna, MESSAGES);
-  [imap, smtp] = [await Line.to(servers.ports.imaps), await Line.to(servers.ports.submissions)];
+  [imap, smtp] = [
+    await new Line(servers.ports.imaps).start(),
+    await new Line(servers.ports.submissions).start(),
+  ];
   typed = { host: servers.host, imaps: imap.port, submissions: smtp.port };
   await startProgram();
 });

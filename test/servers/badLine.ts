@@ -1,40 +1,26 @@
-import { type AddressInfo, connect, createServer, type Server, type Socket } from "node:net";
+import type { Socket } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
-import { listen } from "../fixtures/loopback";
+import { Relay } from "./relay";
 
 const LONGEST_DELAY_MS = 40;
 
 /** The way to a server on a bad day: it delays, breaks off, or lets only half of something through. */
-export class BadLine {
+export class BadLine extends Relay {
   /** From now on nothing is disturbed. */
   isQuiet = false;
   breaks = 0;
 
-  private constructor(
-    private readonly server: Server,
+  constructor(
+    port: number,
     /** How likely each piece of traffic is to end the connection. */
     private readonly risk: number,
     private readonly random: () => number,
-  ) {}
-
-  static async to(port: number, risk: number, random: () => number): Promise<BadLine> {
-    const server = createServer();
-    const line = new BadLine(server, risk, random);
-    server.on("connection", (client) => line.join(client, port));
-    await listen(server);
-    return line;
+  ) {
+    super(port);
   }
 
-  get port(): number {
-    return (this.server.address() as AddressInfo).port;
-  }
-
-  close(): void {
-    this.server.close();
-  }
-
-  private join(client: Socket, port: number): void {
-    const remote = connect(port, "127.0.0.1");
+  protected join(client: Socket): void {
+    const remote = this.callServer();
     this.pass(client, remote);
     this.pass(remote, client);
   }

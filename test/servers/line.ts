@@ -1,26 +1,12 @@
-import { type AddressInfo, connect, createServer, type Server, type Socket } from "node:net";
-import { listen } from "../fixtures/loopback";
+import type { Socket } from "node:net";
+import { Relay } from "./relay";
 
 /** The way to a server, which a test can cut and mend. */
-export class Line {
+export class Line extends Relay {
   private readonly open = new Set<Socket>();
   private isCut = false;
   /** How many have come this way. */
   connections = 0;
-
-  private constructor(private readonly server: Server) {}
-
-  static async to(port: number): Promise<Line> {
-    const server = createServer();
-    const line = new Line(server);
-    server.on("connection", (client) => line.join(client, port));
-    await listen(server);
-    return line;
-  }
-
-  get port(): number {
-    return (this.server.address() as AddressInfo).port;
-  }
 
   get isInUse(): boolean {
     return this.open.size > 0;
@@ -40,18 +26,18 @@ export class Line {
     for (const socket of this.open) socket.unpipe().pause();
   }
 
-  close(): void {
+  override close(): void {
     this.cut();
-    this.server.close();
+    super.close();
   }
 
-  private join(client: Socket, port: number): void {
+  protected join(client: Socket): void {
     if (this.isCut) {
       client.destroy();
       return;
     }
     this.connections++;
-    const remote = connect(port, "127.0.0.1");
+    const remote = this.callServer();
     for (const [socket, other] of [
       [client, remote],
       [remote, client],

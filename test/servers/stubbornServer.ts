@@ -1,32 +1,18 @@
-import { type AddressInfo, connect, createServer, type Server, type Socket } from "node:net";
+import type { Socket } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
-import { listen } from "../fixtures/loopback";
+import { Relay } from "./relay";
 
 /** What is under way on the server ends within this time. */
 const ENDING_MS = 200;
 
 /** Stands before a mail server and makes it one of those that refuse commands and don't tell where they put mail. */
-export class StubbornServer {
+export class StubbornServer extends Relay {
   /** Commands that it answers with NO. */
   refuses: (command: string) => boolean = () => false;
   tellsUids = true;
   refusals = 0;
   private readonly clients = new Set<Socket>();
   private isDown = false;
-
-  private constructor(private readonly server: Server) {}
-
-  static async before(port: number): Promise<StubbornServer> {
-    const server = createServer();
-    const stubborn = new StubbornServer(server);
-    server.on("connection", (client) => stubborn.join(client, connect(port, "127.0.0.1")));
-    await listen(server);
-    return stubborn;
-  }
-
-  get port(): number {
-    return (this.server.address() as AddressInfo).port;
-  }
 
   /** Nobody is served while the work is done. */
   async takeDown(work: () => void): Promise<void> {
@@ -37,11 +23,8 @@ export class StubbornServer {
     this.isDown = false;
   }
 
-  close(): void {
-    this.server.close();
-  }
-
-  private join(client: Socket, server: Socket): void {
+  protected join(client: Socket): void {
+    const server = this.callServer();
     if (this.isDown) client.destroy();
     this.clients.add(client);
     client.on("close", () => this.clients.delete(client));

@@ -106,7 +106,7 @@ describe("drafts", () => {
 
   it("leave no copy behind whose storing was never confirmed", async () => {
     const { compose } = program.engine;
-    const line = await Line.to(servers.ports.imap);
+    const line = await new Line(servers.ports.imap).start();
     const mailbox = servers.addUser();
     account = await program.addAccount(servers, mailbox, { imap: line.port });
     line.cut();
@@ -255,7 +255,7 @@ describe("sending", () => {
   });
 
   it("cannot be changed while it waits for second thoughts or for the server", async () => {
-    const [imap, you] = [await Line.to(servers.ports.imap), servers.addUser()];
+    const [imap, you] = [await new Line(servers.ports.imap).start(), servers.addUser()];
     account = await program.addAccount(servers, you, { imap: imap.port, smtp: 9 });
     const { compose } = program.engine;
     const draft = await compose.saveDraft(write({ to: to(user.email) }), { push: true });

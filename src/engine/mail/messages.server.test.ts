@@ -52,7 +52,7 @@ it("keeps one account running while another one's server is away", async () => {
 
 it("moves at once here, and on the server as soon as it answers", async () => {
   await servers.deliver(user, mail("one"), mail("two"), mail("three"));
-  const line = await Line.to(servers.ports.imap);
+  const line = await new Line(servers.ports.imap).start();
   const account = await program.addAccount(servers, user, { imap: line.port });
   const { messages } = program.engine;
   const [first, second] = program.list(account, "inbox");

@@ -63,7 +63,7 @@ it("tells no password to a server elsewhere that offers no encryption", async ()
 });
 
 it("opens one connection for all who need one at once", async () => {
-  const line = await Line.to(ports.imap);
+  const line = await new Line(ports.imap).start();
   const { provider } = connectTo({ host, port: line.port, secure: false });
   const inbox = aFolder("me", "inbox", { remoteId: "INBOX" });
   await Promise.all([provider.listFolders(), provider.peekFolder(inbox), provider.listUids(inbox)]);
@@ -83,7 +83,7 @@ it("sees new mail in the folder that is open already", async () => {
 });
 
 it("notices a push connection that died without a word", async () => {
-  const line = await Line.to(ports.imap);
+  const line = await new Line(ports.imap).start();
   const { provider, user } = connectTo({ host, port: line.port, secure: false });
   const inbox = aFolder("me", "inbox", { remoteId: "INBOX" });
   const seen: string[] = [];

@@ -1,5 +1,6 @@
-import { Puzzle } from "lucide-react";
+import { Ellipsis, Puzzle } from "lucide-react";
 import { useT } from "../i18n/useT";
+import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
 import { IconButton } from "../ui/IconButton";
 import { type MailAction, nameOf, type Target, useAddedActions } from "./action";
@@ -21,6 +22,21 @@ export function Tools({ actions, on }: ToolsProps) {
 /** What other subjects have added to a toolbar. */
 export function AddedTools({ place, on }: { place: "reader" | "selection"; on: Target }) {
   return <Tools actions={useAddedActions(place)} on={on} />;
+}
+
+/** Opens the menu with everything that can be done with some mail. */
+export function MoreActions({ ids }: { ids: string[] }) {
+  const t = useT();
+  return (
+    <IconButton
+      icon={Ellipsis}
+      label={t("list.more")}
+      onClick={(event) => {
+        const { left, bottom } = event.currentTarget.getBoundingClientRect();
+        useStore.getState().openMenu({ ids, x: left, y: bottom + 4 });
+      }}
+    />
+  );
 }
 
 function Tool({ action, on }: { action: MailAction; on: Target }) {

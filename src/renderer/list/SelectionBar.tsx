@@ -1,8 +1,8 @@
-import { Ellipsis, X } from "lucide-react";
+import { X } from "lucide-react";
 import { useMemo } from "react";
 import type { Target } from "../actions/action";
 import { ACTIONS } from "../actions/mailActions";
-import { AddedTools, Tools } from "../actions/Tools";
+import { AddedTools, MoreActions, Tools } from "../actions/Tools";
 import { formatNumber } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
@@ -24,7 +24,7 @@ const TOOLS = [
 /** What can be done with the selected rows. The store's actions find the selection by themselves. */
 export function SelectionBar() {
   const t = useT();
-  const { openMenu, clearSelection } = useStore.getState();
+  const { clearSelection } = useStore.getState();
   const view = useStore((state) => state.view);
   const folders = useStore((state) => state.folders);
   const scopeAll = useStore((state) => state.scopeAll);
@@ -46,14 +46,7 @@ export function SelectionBar() {
         {t("list.selected", { n: formatNumber(scopeAll?.total ?? selectedIds.length) })}
       </span>
       <Tools actions={TOOLS} on={on} />
-      <IconButton
-        icon={Ellipsis}
-        label={t("list.more")}
-        onClick={(event) => {
-          const { left, bottom } = event.currentTarget.getBoundingClientRect();
-          openMenu({ ids: selectedIds, x: left, y: bottom + 4 });
-        }}
-      />
+      <MoreActions ids={selectedIds} />
       <AddedTools place="selection" on={on} />
       <IconButton icon={X} label={t("list.clearSelection")} onClick={clearSelection} className="ml-auto" />
     </div>

@@ -1,8 +1,8 @@
-import { ArrowLeft, Ellipsis } from "lucide-react";
+import { ArrowLeft } from "lucide-react";
 import type { MessageSummary } from "../../common/records/messages";
 import type { Target } from "../actions/action";
 import { ACTIONS } from "../actions/mailActions";
-import { AddedTools, Tools } from "../actions/Tools";
+import { AddedTools, MoreActions, Tools } from "../actions/Tools";
 import { useT } from "../i18n/useT";
 import { PluginMessageActions } from "../plugins/places";
 import { useStore } from "../store/store";
@@ -27,7 +27,7 @@ const TOOLS = [
 /** The actions on the open message; some of them work on the selected rows when there are any. */
 export function ReaderToolbar({ active }: { active: MessageSummary }) {
   const t = useT();
-  const { setActive, openMenu } = useStore.getState();
+  const { setActive } = useStore.getState();
   const alone = useStore((state) => state.settings?.readingPane === "off");
   const role = useStore(({ folders }) => messageRole(active, folders));
   const on: Target = {
@@ -48,14 +48,7 @@ export function ReaderToolbar({ active }: { active: MessageSummary }) {
       <Tools actions={ANSWERS} on={on} />
       <span aria-hidden className="mx-1.5 h-5 border-l" />
       <Tools actions={TOOLS} on={on} />
-      <IconButton
-        icon={Ellipsis}
-        label={t("list.more")}
-        onClick={(event) => {
-          const { left, bottom } = event.currentTarget.getBoundingClientRect();
-          openMenu({ ids: [active.id], x: left, y: bottom + 4 });
-        }}
-      />
+      <MoreActions ids={[active.id]} />
       <AddedTools place="reader" on={on} />
       <PluginMessageActions messageId={active.id} />
     </div>

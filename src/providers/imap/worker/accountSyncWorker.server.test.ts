@@ -29,7 +29,7 @@ describe("arrivals", () => {
   });
 
   it("come by push within two seconds, also after the line broke", async () => {
-    const line = await Line.to(servers.ports.imap);
+    const line = await new Line(servers.ports.imap).start();
     mailbox.closeLater(line);
     const test = mailbox.worker({ imap: line.port });
     await test.worker.start();
@@ -109,7 +109,7 @@ describe("arrivals", () => {
 });
 
 it("leaves no connection behind, not even one that was just opening", async () => {
-  const line = await Line.to(servers.ports.imap);
+  const line = await new Line(servers.ports.imap).start();
   mailbox.closeLater(line);
   const test = mailbox.worker({ imap: line.port });
   const pass = test.worker.syncNow();
@@ -214,7 +214,7 @@ it("says so when mail returns from a folder that is gone", async () => {
 describe("changes", () => {
   it("made without a line reach the server in their order", async () => {
     await servers.deliver(mailbox.user, mail("there-and-back"), mail("thrown-away"), mail("other"));
-    const line = await Line.to(servers.ports.imap);
+    const line = await new Line(servers.ports.imap).start();
     mailbox.closeLater(line);
     const test = mailbox.worker({ imap: line.port });
     await test.worker.syncNow();
@@ -398,7 +398,7 @@ describe("bodies", () => {
   });
 
   it("come at once over a new line when the old one turns out to be dead", async () => {
-    const line = await Line.to(servers.ports.imap);
+    const line = await new Line(servers.ports.imap).start();
     await servers.deliver(mailbox.user, mail("late"));
     const test = mailbox.worker({ imap: line.port });
     await test.worker.syncNow();

@@ -57,7 +57,7 @@ it("lets one refused recipient not keep the others from their mail", async () =>
 });
 
 it("waits for a server that is away and then sends once, whatever fails after that", async () => {
-  const line = await Line.to(servers.ports.submission);
+  const line = await new Line(servers.ports.submission).start();
   mailbox.closeLater(line);
   const onSendPartial = () => {
     throw new Error("The listener has a fault");

@@ -18,7 +18,7 @@ describe.each([
   const mailbox = new WorkersMailbox(servers);
 
   async function start() {
-    const server = mailbox.closeLater(await StubbornServer.before(mailbox.servers.ports.imap));
+    const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
     server.tellsUids = servers === undefined;
     return { server, test: mailbox.worker({ imap: server.port }) };
   }
@@ -128,7 +128,7 @@ describe.each([
 
   it("what the server refuses for good is undone here and told", async () => {
     const failures: unknown[] = [];
-    const server = mailbox.closeLater(await StubbornServer.before(mailbox.servers.ports.imap));
+    const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
     const events = { onChangeFailed: (_: string, failure: object) => failures.push(failure) };
     const test = mailbox.worker({ imap: server.port, events });
     await mailbox.servers.deliver(mailbox.user, mailbox.mail("moved"), mailbox.mail("starred"));

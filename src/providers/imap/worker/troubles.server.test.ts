@@ -57,7 +57,7 @@ it("a full disk stops the account only for as long as it is full", async () => {
 });
 
 it("a server that refuses to search header fields keeps no mail from leaving, and no change waiting", async () => {
-  const server = mailbox.closeLater(await StubbornServer.before(mailbox.servers.ports.imap));
+  const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
   server.refuses = (command) => /^UID SEARCH .*HEADER/.test(command);
   const test = mailbox.worker({ imap: server.port });
   await test.worker.syncNow();

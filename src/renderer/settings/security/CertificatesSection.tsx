@@ -1,5 +1,5 @@
 import { Trash2 } from "lucide-react";
-import { type FormEvent, type ReactNode, useState } from "react";
+import { type ReactNode, useState } from "react";
 import type { Certificate } from "../../../common/records/keys";
 import type { CertificateLists } from "../../../common/records/security";
 import { numericDate } from "../../format/dates";
@@ -9,10 +9,9 @@ import { tellFailure } from "../../toasts/tellFailure";
 import { askConfirm } from "../../ui/ask";
 import { Button } from "../../ui/Button";
 import { IconButton } from "../../ui/IconButton";
-import { onEscape } from "../../ui/onEscape";
-import { TextField } from "../../ui/TextField";
 import { SettingBlock } from "../SettingRow";
 import { DefaultSwitches, IdentityKeyRow, SendingIdentities, type SendingIdentity } from "./identityKeys";
+import { SecretForm } from "./SecretForm";
 
 /** The person's own certificates, those of others, and whom to believe. */
 export function CertificatesSection({ lists }: { lists: CertificateLists }) {
@@ -85,8 +84,6 @@ function OwnCertificate({ from, certificate }: { from: SendingIdentity; certific
 function CertificateImport({ identityEmail }: { identityEmail: string }) {
   const t = useT();
   const [path, setPath] = useState<string | null>(null);
-  const [password, setPassword] = useState("");
-  const [busy, setBusy] = useState(false);
   if (path === null) {
     return (
       <Button size="sm" onClick={() => void mail.security.smimePickFile().then(setPath, tellFailure)}>
@@ -94,41 +91,17 @@ function CertificateImport({ identityEmail }: { identityEmail: string }) {
       </Button>
     );
   }
-  const load = async (event: FormEvent) => {
-    event.preventDefault();
-    setBusy(true);
-    try {
-      await mail.security.smimeImport({ identityEmail, path, password });
-      setPath(null);
-      setPassword("");
-    } catch (error) {
-      tellFailure(error);
-    } finally {
-      setBusy(false);
-    }
-  };
   return (
-    <form
-      onSubmit={(event) => void load(event)}
-      onKeyDown={onEscape(() => setPath(null))}
-      className="flex items-center gap-2"
+    <SecretForm
+      label={t("security.smime.password")}
+      submit={t("security.smime.importBtn")}
+      use={(password) => mail.security.smimeImport({ identityEmail, path, password })}
+      onClose={() => setPath(null)}
     >
       <span data-tip={path} className="max-w-40 truncate text-sm">
         {path.split(/[\\/]/).at(-1)}
       </span>
-      <TextField
-        autoFocus
-        type="password"
-        aria-label={t("security.smime.password")}
-        placeholder={t("security.smime.password")}
-        value={password}
-        onChange={(event) => setPassword(event.target.value)}
-      />
-      <Button type="submit" look="primary" disabled={busy}>
-        {t("security.smime.importBtn")}
-      </Button>
-      <Button onClick={() => setPath(null)}>{t("common.cancel")}</Button>
-    </form>
+    </SecretForm>
   );
 }
 

@@ -1,16 +1,14 @@
 import { KeyRound } from "lucide-react";
-import { type FormEvent, useState } from "react";
+import { useState } from "react";
 import type { PgpKey } from "../../../common/records/keys";
 import { useT } from "../../i18n/useT";
-import { tellFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
-import { onEscape } from "../../ui/onEscape";
-import { TextField } from "../../ui/TextField";
 import { SettingBlock } from "../SettingRow";
 import { FindKeyForm } from "./FindKeyForm";
 import { DefaultSwitches, IdentityKeyRow, SendingIdentities, type SendingIdentity } from "./identityKeys";
 import { KeyImport } from "./KeyImport";
 import { KeyRow } from "./KeyRow";
+import { SecretForm } from "./SecretForm";
 
 export function KeysSection({ keys }: { keys: PgpKey[] }) {
   const t = useT();
@@ -49,8 +47,6 @@ function OwnKey({ from, ownKey }: { from: SendingIdentity; ownKey?: PgpKey }) {
 function KeyMaker({ from: { identity } }: { from: SendingIdentity }) {
   const t = useT();
   const [open, setOpen] = useState(false);
-  const [passphrase, setPassphrase] = useState("");
-  const [busy, setBusy] = useState(false);
   if (!open) {
     return (
       <Button size="sm" icon={KeyRound} onClick={() => setOpen(true)}>
@@ -58,38 +54,14 @@ function KeyMaker({ from: { identity } }: { from: SendingIdentity }) {
       </Button>
     );
   }
-  const generate = async (event: FormEvent) => {
-    event.preventDefault();
-    setBusy(true);
-    const { email: identityEmail, name } = identity;
-    try {
-      await mail.security.pgpGenerate({ identityEmail, name, passphrase: passphrase || null });
-      setPassphrase("");
-      setOpen(false);
-    } catch (error) {
-      tellFailure(error);
-    } finally {
-      setBusy(false);
-    }
-  };
+  const { email: identityEmail, name } = identity;
   return (
-    <form
-      onSubmit={(event) => void generate(event)}
-      onKeyDown={onEscape(() => setOpen(false))}
-      className="flex items-center gap-2"
-    >
-      <TextField
-        autoFocus
-        type="password"
-        aria-label={t("security.pgp.passphraseOptional")}
-        placeholder={t("security.pgp.passphraseOptional")}
-        value={passphrase}
-        onChange={(event) => setPassphrase(event.target.value)}
-      />
-      <Button type="submit" look="primary" disabled={busy}>
-        {t(busy ? "security.pgp.generating" : "security.pgp.generateBtn")}
-      </Button>
-      <Button onClick={() => setOpen(false)}>{t("common.cancel")}</Button>
-    </form>
+    <SecretForm
+      label={t("security.pgp.passphraseOptional")}
+      submit={t("security.pgp.generateBtn")}
+      working={t("security.pgp.generating")}
+      use={(text) => mail.security.pgpGenerate({ identityEmail, name, passphrase: text || null })}
+      onClose={() => setOpen(false)}
+    />
   );
 }

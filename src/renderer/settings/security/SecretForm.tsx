@@ -1,0 +1,57 @@
+import { type FormEvent, type ReactNode, useState } from "react";
+import { useT } from "../../i18n/useT";
+import { tellFailure } from "../../toasts/tellFailure";
+import { Button } from "../../ui/Button";
+import { onEscape } from "../../ui/onEscape";
+import { TextField } from "../../ui/TextField";
+
+interface SecretFormProps {
+  label: string;
+  submit: string;
+  /** In place of `submit` while it works. */
+  working?: string;
+  /** The form closes once this is done, and stays when it fails. */
+  use: (secret: string) => Promise<unknown>;
+  onClose: () => void;
+  /** What stands before the box. */
+  children?: ReactNode;
+}
+
+/** Asks for the password or passphrase that a key or certificate needs. */
+export function SecretForm({ label, submit, working = submit, use, onClose, children }: SecretFormProps) {
+  const t = useT();
+  const [secret, setSecret] = useState("");
+  const [busy, setBusy] = useState(false);
+  const send = async (event: FormEvent) => {
+    event.preventDefault();
+    setBusy(true);
+    try {
+      await use(secret);
+      onClose();
+    } catch (error) {
+      tellFailure(error);
+      setBusy(false);
+    }
+  };
+  return (
+    <form
+      onSubmit={(event) => void send(event)}
+      onKeyDown={onEscape(onClose)}
+      className="flex items-center gap-2"
+    >
+      {children}
+      <TextField
+        autoFocus
+        type="password"
+        aria-label={label}
+        placeholder={label}
+        value={secret}
+        onChange={(event) => setSecret(event.target.value)}
+      />
+      <Button type="submit" look="primary" disabled={busy}>
+        {busy ? working : submit}
+      </Button>
+      <Button onClick={onClose}>{t("common.cancel")}</Button>
+    </form>
+  );
+}

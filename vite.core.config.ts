@@ -21,7 +21,11 @@ export default defineConfig({
         llmWorker: "src/services/ai/local/worker/llmWorker.ts",
         spellingThread: "src/desktop/linux/spellingThread.ts",
       },
-      output: { entryFileNames: "[name].mjs" },
+      output: {
+        entryFileNames: "[name].mjs",
+        // Node reads every map at each start; the sources themselves lie in `src`.
+        sourcemapExcludeSources: true,
+      },
     },
   },
 });

@@ -28,11 +28,13 @@ async function buildNow() {
   if (existsSync(stamp) && Number(readFileSync(stamp, "utf8")) >= newest) return;
   const { build } = await import("vite");
   const fresh = join(root, ".cache", "dist");
+  // Built one folder deeper than it will lie; error messages read the sources by these paths.
+  const output = { sourcemapPathTransform: (source) => source.replace("../", "") };
   const half = (name, configFile) =>
     build({
       configFile: join(root, configFile),
       logLevel: "warn",
-      build: { outDir: join(fresh, name), emptyOutDir: true },
+      build: { outDir: join(fresh, name), emptyOutDir: true, rollupOptions: { output } },
     });
   await Promise.all([half("page", "vite.config.ts"), half("core", "vite.core.config.ts")]);
   // What changed while this was building is built the next time.

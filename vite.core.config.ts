@@ -1,7 +1,22 @@
-import { defineConfig } from "vite";
+import { defineConfig, type Plugin } from "vite";
+import { readIcon } from "./src/desktop/linux/readIcon.mjs";
+
+/** Builds pictures in as pixels. */
+const pixels: Plugin = {
+  name: "pixels",
+  enforce: "pre",
+  load(id) {
+    const [path, query] = id.split("?");
+    if (query !== "pixels") return null;
+    const { width, height, argb } = readIcon(path!);
+    const bytes = `Buffer.from("${argb.toString("base64")}", "base64")`;
+    return `export default { width: ${width}, height: ${height}, argb: ${bytes} };`;
+  },
+};
 
 export default defineConfig({
   publicDir: false,
+  plugins: [pixels],
   // Read from its many files it would add 50 ms to every start.
   ssr: { noExternal: ["zod"] },
   build: {

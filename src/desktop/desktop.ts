@@ -311,6 +311,13 @@ export interface Worker {
   kill(): void;
 }
 
+export interface Pixels {
+  width: number;
+  height: number;
+  /** Four bytes per pixel: alpha, red, green, blue. */
+  argb: Buffer;
+}
+
 /** What the machine layer needs at its start. */
 export interface DesktopOptions {
   name: string;
@@ -319,8 +326,8 @@ export interface DesktopOptions {
   userData: string;
   /** Folder of the built page. */
   page: string;
-  /** PNG file of the program's icon. */
-  icon: string;
+  /** The program's icon, and its PNG file for those who read it by themselves. */
+  icon: Pixels & { file: string };
   /** Folder of the browser's dictionaries, with which it underlines misspelt words. */
   dictionaries?: string;
   /** The script that asks Windows Hello; without it there is no such check. */

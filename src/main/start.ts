@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import icon from "../../resources/icon.png?pixels";
 import { BRAND } from "../common/brand";
 import { errorText } from "../common/errors";
 import type { Desktop, DesktopOptions } from "../desktop/desktop";
@@ -57,7 +58,7 @@ function machineFor(env: Environment, answer: DesktopOptions["answer"]): Desktop
     id: ID,
     userData: env.userData,
     page: join(PROGRAM_FOLDER, "dist", "page"),
-    icon: join(PROGRAM_FOLDER, "resources", "icon.png"),
+    icon: { ...icon, file: join(PROGRAM_FOLDER, "resources", "icon.png") },
     dictionaries: join(PROGRAM_FOLDER, "resources", "dictionaries"),
     spellingThread: join(PROGRAM_FOLDER, "dist", "core", "spellingThread.mjs"),
     helloScript: env.usesHello ? join(PROGRAM_FOLDER, "resources", "hello.ps1") : undefined,

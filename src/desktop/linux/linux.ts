@@ -12,7 +12,7 @@ import { Bus } from "./bus";
 import { XClipboard } from "./clipboard";
 import { SystemDialogs } from "./dialogs";
 import { Display } from "./display";
-import { readIcon, windowIcon } from "./icon";
+import { windowIcon } from "./icon";
 import { SourceInstaller } from "./installer";
 import { browserProgram, ownWordsFile, startMainBrowser } from "./mainBrowser";
 import { BusNotifications } from "./notifications";
@@ -51,7 +51,6 @@ export async function openLinuxDesktop(
   watchSession(system, session, signals);
   const stopWatchingDisplay = display.onEnd(() => signals.emit("sessionEnd"));
 
-  const icon = readIcon(options.icon);
   const answer: Answerer = async (request) => {
     if (request.url.startsWith(`${PAGE_ORIGIN}/`))
       return pageServer.isBypassed ? pageServer.find(request.url) : "load";
@@ -61,7 +60,7 @@ export async function openLinuxDesktop(
   const spelling = new SpellChecker(options.spellingThread, words);
   const host: PageWindowHost = {
     display,
-    icon: windowIcon(icon),
+    icon: windowIcon(options.icon),
     automated,
     browser: { program, windowClass: id },
     // Pages may only open web addresses.
@@ -93,7 +92,7 @@ export async function openLinuxDesktop(
     dialogs,
     notifications: automated
       ? NO_NOTIFICATIONS
-      : new BusNotifications(session, { name, id, icon: options.icon }),
+      : new BusNotifications(session, { name, id, icon: options.icon.file }),
     theme,
     spelling,
     installer: new SourceInstaller(id),
@@ -129,7 +128,7 @@ export async function openLinuxDesktop(
     clearPartition: async (name) => rmSync(partition(name), { recursive: true, force: true }),
     // A panel forgets an icon when its connection ends, so each has one of its own.
     hasTray: () => isTrayOffered(session),
-    createTray: (trayOptions) => new BusTray(Bus.session(), { name, id, icon }, trayOptions),
+    createTray: (trayOptions) => new BusTray(Bus.session(), { name, id, icon: options.icon }, trayOptions),
 
     openAddress: (address) => {
       if (!automated) openAddress(address);

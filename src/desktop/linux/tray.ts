@@ -1,6 +1,5 @@
-import type { Tray, TrayItem, TrayOptions, Unsubscribe } from "../desktop";
+import type { Pixels, Tray, TrayItem, TrayOptions, Unsubscribe } from "../desktop";
 import type { Bus, BusInterface } from "./bus";
-import type { Icon } from "./icon";
 
 const WATCHER = "org.kde.StatusNotifierWatcher";
 const ITEM = "org.kde.StatusNotifierItem";
@@ -76,7 +75,7 @@ export class BusTray implements Tray {
 
   constructor(
     private readonly bus: Bus,
-    private readonly program: { name: string; id: string; icon: Icon },
+    private readonly program: { name: string; id: string; icon: Pixels },
     private readonly options: TrayOptions,
   ) {
     this.tooltip = options.tooltip;

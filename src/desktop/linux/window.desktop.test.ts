@@ -18,6 +18,7 @@ import type { Desktop, DesktopOptions, MainWindow, WindowOptions } from "../desk
 import { openLinuxDesktop } from "./linux";
 import { startMainBrowser } from "./mainBrowser";
 import { PageServer } from "./pageServer";
+import { readIcon } from "./readIcon.mjs";
 
 const folder = mkdtempSync(join(tmpdir(), "nuvelo-window-"));
 let screen: TestDisplay;
@@ -84,6 +85,8 @@ function isOnScreen(): boolean {
   }
 }
 
+const iconFile = join(import.meta.dirname, "../../../resources/icon.png");
+
 const WINDOW: WindowOptions = {
   width: 1320,
   height: 840,
@@ -134,7 +137,7 @@ beforeAll(async () => {
     id: "nuvelo-mail",
     userData: join(folder, "data"),
     page: join(folder, "page"),
-    icon: join(import.meta.dirname, "../../../resources/icon.png"),
+    icon: { ...readIcon(iconFile), file: iconFile },
     spellingThread: join(import.meta.dirname, "../../../dist/core/spellingThread.mjs"),
     dictionaries: join(import.meta.dirname, "../../../resources/dictionaries"),
     debuggingPort: 0,

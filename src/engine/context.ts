@@ -130,6 +130,8 @@ export interface EngineService {
   inboxArrivals?(accountId: string, messages: MessageSummary[]): Promise<MessageSummary[]>;
   /** New mail that is still unread and in the inbox after all services have seen it: time to announce it. */
   newMail?(accountId: string, messages: MessageSummary[]): void | Promise<void>;
+  /** Another device has deleted these copies of drafts from the server, or sent them. */
+  draftCopiesGone?(accountId: string, copies: MessageSummary[]): void;
   /** Mail moved to another tab when its body arrived. */
   tabsDecidedAgain?(accountId: string, changes: CategoryChange[]): void;
   readStatusChanged?(tracked: TrackedMessage, recipient: TrackedRecipient): void;

@@ -46,6 +46,7 @@ function eventsOf(context: EngineContext): SyncWorkerEvents {
       }
     },
     onNewMail: (accountId, messages) => context.tell("newMail", accountId, messages),
+    onDraftCopiesGone: (accountId, copies) => context.tell("draftCopiesGone", accountId, copies),
     onCategoryChanged: (accountId, changes) => context.tell("tabsDecidedAgain", accountId, changes),
     onTrackingChanged: (tracked, recipient) => context.tell("readStatusChanged", tracked, recipient),
     onSent: (accountId, part) => context.tell("sent", accountId, part),

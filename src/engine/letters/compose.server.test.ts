@@ -104,6 +104,25 @@ describe("drafts", () => {
     ]);
   });
 
+  it("go with their copy when another device has finished them, unless more was written here", async () => {
+    const { compose, sync } = program.engine;
+    const drafts = [];
+    for (const subject of ["Finished", "Written on"])
+      drafts.push(await compose.saveDraft(write({ subject }), { push: true }));
+    await eventually(() => program.list(account, "drafts").filter(({ remoteId }) => remoteId).length === 2);
+    await eventually(() => program.store.countOutbox() === 0);
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    await compose.saveDraft({ ...drafts[1]!, text: "And more" });
+    await withClient(servers, user, async (client) => {
+      await client.mailboxOpen("Drafts");
+      await client.messageDelete("1:*");
+    });
+    await sync.now();
+    await eventually(() => program.list(account, "drafts").every(({ remoteId }) => !remoteId));
+    expect(program.list(account, "drafts").map(({ subject }) => subject)).toEqual(["Written on"]);
+    expect(program.store.listDrafts()).toHaveLength(1);
+  });
+
   it("leave no copy behind whose storing was never confirmed", async () => {
     const { compose } = program.engine;
     const line = await new Line(servers.ports.imap).start();

@@ -1,10 +1,13 @@
 import { Refusal } from "../../common/codedError";
+import { draftIdFromMessageId } from "../../common/draftMessageIds";
 import { keepNewest } from "../../common/keepNewest";
 import { type DraftPictures, withPictures } from "../../common/namedPictures";
 import type { Draft } from "../../common/records/drafts";
+import type { MessageSummary } from "../../common/records/messages";
 import { nowIso } from "../../core/ids";
+import type { DraftPlace } from "../../core/mail/drafts";
 import { defaultSecure, sendingIdentity, trackingDefaults } from "../accounts/identities";
-import { type EngineContext, inBackground } from "../context";
+import { type EngineContext, type EngineService, inBackground } from "../context";
 import { withCurrentPaths } from "../mail/currentPaths";
 import type { Inverse } from "../undoStack";
 import type { LetterStates } from "./letterStates";
@@ -23,12 +26,14 @@ interface SaveOptions {
 const ACCOUNT_GONE = "letter-account-gone";
 /** More cards than that are never open. */
 const LATE_SAVES = 50;
+/** Messages tell their time in whole seconds. */
+const MAIL_CLOCK_MS = 1000;
 
 /**
  * The mail being written. Every save is stored here at once; a copy follows to the account's Drafts folder now and
  * then, so that it can be finished on another device.
  */
-export class Drafts {
+export class Drafts implements EngineService {
   /** Those on the server. */
   readonly copies: ServerCopies;
   /** What Undo puts back. A compose window that closes because its letter was deleted still saves the last changes. */
@@ -157,6 +162,22 @@ export class Drafts {
     this.listChanged(draft.accountId);
     if (!hasContent(draft)) return;
     inBackground(async () => this.copies.make(draft, await store.readDraftPictures(draft.id)));
+  }
+
+  /** A draft that another device has sent, deleted or written on would stay here, and could be sent once more. */
+  draftCopiesGone(accountId: string, copies: MessageSummary[]): void {
+    const { store } = this.context;
+    for (const copy of copies) {
+      const draft = store.getDraftPlace(draftIdFromMessageId(copy.messageId) ?? "");
+      if (draft?.accountId === accountId && this.isAllOf(copy, draft)) store.deleteDraft(draft.id);
+    }
+  }
+
+  /** Whether the copy had all that was written here, and nobody writes on. */
+  private isAllOf(copy: MessageSummary, { id, remoteDraftId, updatedAt }: DraftPlace): boolean {
+    const writtenOn = Date.parse(updatedAt) >= Date.parse(copy.date) + MAIL_CLOCK_MS;
+    const isIdle = this.states.of(id) === "written" && !this.states.isOpen(id);
+    return isIdle && !writtenOn && remoteDraftId === copy.remoteId && !this.copies.isQueued(id);
   }
 
   /** Call when a letter shows, or shows otherwise, among the drafts. */

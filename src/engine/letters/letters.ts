@@ -34,7 +34,7 @@ export function lettersSubject(context: EngineContext, tracking: Tracking) {
   const sending = new Sending(context, states, drafts, tracking, reports);
   const scheduled = new ScheduledLetters(context, states, sending);
   const subject = {
-    services: [limits, files, sending, scheduled, reports],
+    services: [limits, files, drafts, sending, scheduled, reports],
     requests: {
       compose: composeRequests(context, { states, drafts, files, sending, scheduled, sizeLimits }),
       calendar: calendarRequests(context, sending),

@@ -71,6 +71,13 @@ export class ServerCopies {
     }
   }
 
+  /** Whether a newer copy is on its way to the server. */
+  isQueued(draftId: string): boolean {
+    return this.context.store
+      .listOutbox()
+      .some(({ payload }) => payload?.kind === "saveDraft" && payload.draftId === draftId);
+  }
+
   /** Takes a draft's copies out of the server's Drafts folder, and the queued ones out of the outbox. */
   withdraw(draft: Pick<Draft, "id" | "accountId" | "remoteDraftId">): void {
     const { store } = this.context;

@@ -169,8 +169,11 @@ export class FolderUpdates {
   }
 
   private async removeGone(folder: Folder, removed: readonly string[]): Promise<void> {
-    const { db } = this.context;
-    const gone = removed.map((remoteId) => db.findByRemoteId(folder.id, remoteId));
-    await this.context.deleteMessages(gone.filter((id) => id !== null));
+    const { db, events, accountId } = this.context;
+    const gone = removed
+      .map((remoteId) => db.findByRemoteId(folder.id, remoteId))
+      .filter((id) => id !== null);
+    if (folder.role === "drafts") events.onDraftCopiesGone?.(accountId, db.getMessages(gone));
+    await this.context.deleteMessages(gone);
   }
 }

@@ -31,6 +31,8 @@ export interface SyncWorkerEvents {
   onInboxArrivals?(accountId: string, messages: MessageSummary[]): Promise<void>;
   /** The part of it that is still new to the user. */
   onNewMail?(accountId: string, messages: MessageSummary[]): void;
+  /** Another program has deleted them, or moved them away; called before their rows go. */
+  onDraftCopiesGone?(accountId: string, copies: MessageSummary[]): void;
   onCategoryChanged?(accountId: string, changes: CategoryChange[]): void;
   onTrackingChanged?(tracked: TrackedMessage, recipient: TrackedRecipient): void;
   /** A server has taken a message, or one recipient's part of it. */

@@ -164,6 +164,11 @@ test.each([
     "<p>a <b>b</b></p>",
   ],
   [
+    "a picture that only this computer has",
+    '<p>a<img src="FILE:///home/ann/a.png"><img src="https://x.test/b.png"></p>',
+    '<p>a<img src="https://x.test/b.png"></p>',
+  ],
+  [
     "what was copied here",
     '<p data-pm-slice="1 1 []" class="x">a</p>',
     '<p data-pm-slice="1 1 []" class="x">a</p>',

@@ -85,6 +85,8 @@ export function cleanPastedHtml(html: string): string {
   const document = new DOMParser().parseFromString(text, "text/html");
   for (const element of document.querySelectorAll("style, script, meta, link, title, xml")) element.remove();
   removeComments(document);
+  // Nobody else can see them, and their addresses tell the writer's folders.
+  for (const picture of document.querySelectorAll('img[src^="file:" i]')) picture.remove();
   for (const wrapper of document.querySelectorAll('b[id^="docs-internal-guid"]')) {
     wrapper.replaceWith(...wrapper.childNodes);
   }

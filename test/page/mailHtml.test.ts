@@ -139,6 +139,11 @@ test.each([
     /<td style="border: none"><p>a<\/p><\/td><td><p>b/,
   ],
   [
+    "quoting brings nothing out that the mail hides",
+    '<p>a</p><div style="display:none !important;max-height:0"><p>Preview</p></div><p>b<span style="DISPLAY: NONE">c</span></p>',
+    /^<p>a<\/p><p>b<\/p>$/,
+  ],
+  [
     "a signature is one clean block",
     '<div data-zm47-signature="" class="a"><p class="b">Ann<script>1</script></p></div>',
     /^<div data-zm47-signature=""><p>Ann<\/p><\/div>$/,

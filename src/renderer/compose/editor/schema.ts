@@ -10,6 +10,7 @@ import { Indent, TextDirection } from "./paragraphs";
 import { SizedImage } from "./pictureNode";
 import { Cell, HeaderCell } from "./tableCells";
 import { TextFormatting, TextStyleFont } from "./textFormatting";
+import { Unseen } from "./unseen";
 import { WebLink } from "./webLink";
 
 /** What a message can hold. The order decides the order of styles on an element. */
@@ -30,6 +31,7 @@ export const EXTENSIONS: AnyExtension[] = [
   HeaderCell,
   Cell,
   SignatureBlock,
+  Unseen,
 ];
 
 export const SCHEMA = getSchema(EXTENSIONS);

@@ -39,13 +39,13 @@ function receive(
 }
 
 describe("answers", () => {
-  it("go to everybody else, from the address that was written to", async () => {
+  it("go to everybody else once, from the address that was written to", async () => {
     receive(
       {
         subject: "RE: Fw : re: Plan <b>",
         from: address("ann@example.net", "A<n>n"),
         to: [address("alias@example.org"), address("Bob@example.net")],
-        cc: [address("ME@example.org"), address("ann@example.net")],
+        cc: ["ME@example.org", "Ann@example.net", "bob@example.net"].map((email) => address(email)),
         messageId: "c@x",
         threadId: "t",
       },

@@ -89,10 +89,12 @@ export async function quoteFor(
   const wanted = message.replyTo.filter(({ email }) => !writer || !identityOf(account, email));
   draft.to = wanted.length > 0 ? wanted : sender;
   if (mode === "replyAll") {
-    const answered = new Set(draft.to.map(({ email }) => email));
-    draft.cc = [...message.to, ...message.cc].filter(
-      ({ email }) => !identityOf(account, email) && !answered.has(email),
-    );
+    const addressed = new Set(draft.to.map(({ email }) => email.toLowerCase()));
+    draft.cc = [...message.to, ...message.cc].filter(({ email }) => {
+      const isNamed = addressed.has(email.toLowerCase());
+      addressed.add(email.toLowerCase());
+      return !isNamed && !identityOf(account, email);
+    });
   }
   draft.inReplyTo = message.messageId;
   draft.references = [

@@ -124,6 +124,17 @@ test("the last words before the app lock are saved behind it, and the next ones 
   expect(await editor().innerText()).toBe("Don't lose this, reader");
 });
 
+test("Enter takes the person whom the last letter means, though the list has yet to follow", async () => {
+  await compose();
+  for (const name of ["Beate", "Beate", "Ben"])
+    core.program.store.bumpContact({ name, email: `${name.toLowerCase()}@x.example` }, 1);
+  await page.keyboard.type("be");
+  await page.getByRole("option", { name: "Beate" }).waitFor();
+  await page.keyboard.type("n\nnext");
+  await page.getByText("Ben", { exact: true }).waitFor();
+  expect(await to().inputValue()).toBe("next");
+});
+
 test("an untouched message leaves nothing behind; one with a file alone is kept", async () => {
   await open();
   await openDraft({ html: '<p></p><div data-zm47-signature=""><b>Ann</b></div>' });

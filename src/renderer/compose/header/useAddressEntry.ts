@@ -1,4 +1,4 @@
-import { type ClipboardEvent, type KeyboardEvent, useState } from "react";
+import { type ClipboardEvent, type KeyboardEvent, useRef, useState } from "react";
 import type { ContactSuggestion } from "../../../common/records/contacts";
 import type { EmailAddress } from "../../../common/records/messages";
 import { isValidEmail, parseAddresses } from "../../format/addresses";
@@ -6,6 +6,9 @@ import { type Suggest, useSuggestions } from "./useSuggestions";
 
 /** These end an address that was typed out. */
 const ENDING_KEYS = ["Enter", "Tab", ",", ";"];
+
+const isAmong = (people: readonly EmailAddress[], { email }: EmailAddress) =>
+  people.some((known) => known.email.toLowerCase() === email.toLowerCase());
 
 /** The text in an address field, and how it becomes recipients: by keys, a paste or a choice from the address book. */
 export function useAddressEntry(
@@ -23,20 +26,29 @@ export function useAddressEntry(
   const list = text.trim() ? suggestions.list : [];
   const shown = open && list.length > 0;
 
+  const latest = useRef(value);
+  latest.current = value;
+
+  const add = (addresses: EmailAddress[]) => {
+    const recipients = [...latest.current];
+    for (const address of addresses) if (!isAmong(recipients, address)) recipients.push(address);
+    if (recipients.length > latest.current.length) onChange(recipients);
+  };
   const commit = (addresses: EmailAddress[]) => {
-    const recipients = [...value];
-    for (const address of addresses) {
-      const isTaken = recipients.some(({ email }) => email.toLowerCase() === address.email.toLowerCase());
-      if (!isTaken) recipients.push(address);
-    }
-    if (recipients.length > value.length) onChange(recipients);
+    add(addresses);
     setText("");
   };
   const commitText = () => commit(parseAddresses(text));
   const choose = ({ name, email }: ContactSuggestion) => commit([{ name, email }]);
 
-  /** An answer to an earlier text must not decide over an address that was typed out since. */
-  const isOutrun = suggestions.query !== text.trim() && isValidEmail(text.trim());
+  /** The list can still be the one for fewer letters, and its first person somebody else. */
+  const isOutrun = suggestions.query !== text.trim();
+  const commitBest = async (typed: string) => {
+    setText("");
+    const found = await suggest(typed).catch(() => []);
+    const best = found.find((person) => !isAmong(latest.current, person));
+    add(best ? [{ name: best.name, email: best.email }] : parseAddresses(typed));
+  };
 
   /** Whether the key did something here. */
   function takeKey(key: string): boolean {
@@ -46,8 +58,13 @@ export function useAddressEntry(
       setActive(Math.max(0, Math.min(list.length - 1, active + step)));
       return true;
     }
+    const choosing = key === "Enter" || key === "Tab";
+    if (choosing && text.trim() && isOutrun && !isValidEmail(text.trim())) {
+      void commitBest(text.trim());
+      return true;
+    }
     const chosen = shown && !isOutrun ? list[active] : undefined;
-    if (chosen && (key === "Enter" || key === "Tab")) {
+    if (chosen && choosing) {
       choose(chosen);
       return true;
     }

@@ -93,7 +93,7 @@ function TemplateList({ accountId, onChoose }: TemplateListProps) {
           type="button"
           role="menuitem"
           onClick={() => onChoose(template)}
-          className={classes(MENU_ROW, "block hover:bg-hover focus:bg-hover")}
+          className={classes(MENU_ROW, "block! hover:bg-hover focus:bg-hover")}
         >
           <span className="block truncate text-sm">{template.name}</span>
           <span className="block truncate text-xs text-muted">

@@ -340,8 +340,17 @@ test("another sender brings another signature, but only when the core agrees", a
   expect(await editor().textContent()).toBe("HiYours, a1");
 });
 
-test("a letter whose account is removed meanwhile goes on from another one", async () => {
+test("a letter whose address or account is removed meanwhile goes on from another one", async () => {
   await open();
+  await openDraft({ identityEmail: "former@x.example", subject: "Plans" });
+  await page.getByText("former@x.example was removed. This message now comes from").waitFor();
+  expect(await lastDraft("compose:saveDraft")).toMatchObject({
+    accountId: "a1",
+    identityEmail: core.program.store.getAccount("a1")!.email,
+  });
+  await tool("Close (saves draft)").click();
+  await editor().waitFor({ state: "detached" });
+
   await openDraft({ text: "Don't lose this", html: "<p>Don't lose this</p>" });
   const { engine, store } = core.program;
   await engine.accounts.remove("a1");

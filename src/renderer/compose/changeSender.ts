@@ -1,7 +1,8 @@
 import type { Editor } from "@tiptap/core";
 import { useEffect, useEffectEvent } from "react";
 import { identityOf } from "../../common/identities";
-import type { Identity } from "../../common/records/accounts";
+import type { Account, Identity } from "../../common/records/accounts";
+import type { Draft } from "../../common/records/drafts";
 import { signatureFor, wrapSignatureHtml } from "../../common/signatures";
 import { useT } from "../i18n/useT";
 import { sendingAccountId } from "../store/composing";
@@ -34,15 +35,19 @@ export function changeSender(
   return draft.inTurn(() => exchange(draft, editor, accountId, address));
 }
 
-/** A letter whose account is removed while it is written goes on from another one: it could be kept nowhere else. */
+const writesFrom = ({ id, email, identities }: Account, { accountId, identityEmail }: Draft) =>
+  id === accountId && (email === identityEmail || identityOf({ identities }, identityEmail) !== undefined);
+
+/** A letter whose account or address was removed since it was begun goes on from another one. */
 export function useOtherSender(draft: OpenDraft, editor: Editor, tell: (text: string) => void): void {
   const t = useT();
   const isSenderGone = useStore(
-    ({ accounts }) => accounts.length > 0 && !accounts.some(({ id }) => id === draft.current.accountId),
+    ({ accounts }) => accounts.length > 0 && !accounts.some((account) => writesFrom(account, draft.current)),
   );
   const goOn = useEffectEvent(async () => {
     const { accounts } = useStore.getState();
-    const next = accounts.find(({ id }) => id === sendingAccountId(useStore.getState()));
+    const known = (id?: string) => accounts.find((account) => account.id === id);
+    const next = known(draft.current.accountId) ?? known(sendingAccountId(useStore.getState()));
     if (!next) return;
     const from = draft.current.identityEmail;
     try {

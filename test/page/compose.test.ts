@@ -333,6 +333,12 @@ test("another sender brings another signature, but only when the core agrees", a
   await editor().waitFor({ state: "detached" });
   expect((await lastDraft("compose:saveDraft")).text).toMatch(/^Hi\s+Yours, a2\s+On 12/);
 
+  await openDraft({ subject: "Secret", secure: { mode: "pgp", sign: true, encrypt: true } });
+  await choose();
+  await page.getByRole("alert").getByText("this message is no longer encrypted").waitFor();
+  await tool("Close (saves draft)").click();
+  await editor().waitFor({ state: "detached" });
+
   await openDraft({ html: '<p>Hi</p><div data-zm47-signature=""><b>Yours, a1</b></div>' });
   failing("compose:changeFrom");
   await choose();

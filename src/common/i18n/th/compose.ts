@@ -42,6 +42,7 @@ export const compose: TextsOf<typeof english> = {
   "compose.encrypt": "เข้ารหัส",
   "compose.encryptTitle": "เข้ารหัสสำหรับผู้รับทุกคน (และตัวคุณเอง)",
   "compose.encryptMissing": "เข้ารหัสไม่ได้: ไม่มีกุญแจหรือใบรับรองของ {list}",
+  "compose.encryptionLost": "{from} ไม่มีกุญแจ อีเมลนี้จึงไม่ถูกเข้ารหัสแล้ว",
   "compose.findKey": "ค้นหากุญแจ",
   "compose.findKeyTitle": "ค้นหากุญแจ OpenPGP ของ {email}",
   "compose.findKeyFor": "กุญแจของ {email}",

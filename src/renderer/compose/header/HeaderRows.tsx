@@ -33,6 +33,18 @@ export function HeaderRows({ draft, openDraft, editor, onError }: HeaderRowsProp
     suggest,
   });
 
+  const writeFrom = async (accountId: string, email: string) => {
+    onError(null);
+    const wasEncrypted = openDraft.current.secure?.encrypt;
+    try {
+      await changeSender(openDraft, editor, accountId, email);
+      const { identityEmail, secure } = openDraft.current;
+      if (wasEncrypted && !secure?.encrypt) onError(t("compose.encryptionLost", { from: identityEmail }));
+    } catch (error) {
+      onError(explainError(error));
+    }
+  };
+
   return (
     <div className="shrink-0 px-4">
       <HeaderRow label={t("compose.from")}>
@@ -40,10 +52,7 @@ export function HeaderRows({ draft, openDraft, editor, onError }: HeaderRowsProp
           accounts={accounts}
           accountId={draft.accountId}
           identityEmail={draft.identityEmail}
-          onChange={(accountId, email) => {
-            onError(null);
-            changeSender(openDraft, editor, accountId, email).catch((error) => onError(explainError(error)));
-          }}
+          onChange={(accountId, email) => void writeFrom(accountId, email)}
         />
       </HeaderRow>
       <HeaderRow

@@ -391,11 +391,15 @@ test("by keyboard alone a text becomes bold, coloured and a table", async () => 
   await page.locator(".tiptap:focus").waitFor();
   await page.keyboard.type("1");
   await page.getByRole("toolbar", { name: "Table" }).getByText("Row below").click();
+  await editor().focus();
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("Below");
   await tool("Close (saves draft)").click();
   const { html } = await lastDraft("compose:saveDraft");
   expect(html).toMatch(/<strong>Hi!<\/strong>/);
   expect(html).toMatch(/color: #cc0000/);
   expect(html.match(/<tr>/g)).toHaveLength(4);
+  expect(html).toMatch(/<\/table><p>Below<\/p>$/);
 });
 
 test("empty lines of other mail programs stay single lines", async () => {

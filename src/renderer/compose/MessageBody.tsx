@@ -3,22 +3,7 @@ import { EditorContent } from "@tiptap/react";
 import type { CSSProperties } from "react";
 import { useComposeLook } from "./composeLook";
 import { darkInk } from "./editor/formats";
-import { isWritten } from "./editor/isWritten";
-
-/** On a line of its own, since what ends the message can be a table. A new letter begins above its signature. */
-function writeBelow(editor: Editor): void {
-  // The toolkit's own commands focus a moment later, and the first letters typed would be lost.
-  editor.view.focus();
-  const { doc } = editor.state;
-  if (!isWritten(doc)) {
-    editor.commands.focus("start");
-    return;
-  }
-  const chain = editor.chain();
-  if (doc.lastChild?.type.name !== "paragraph")
-    chain.insertContentAt(doc.content.size, { type: "paragraph" });
-  chain.focus("end").run();
-}
+import { writeBelow } from "./editor/writeBelow";
 
 export function MessageBody({ editor }: { editor: Editor }) {
   const { font, sizePx, color } = useComposeLook();

@@ -1,5 +1,6 @@
 import { type Editor, Extension } from "@tiptap/core";
 import { NORMAL_SIZE_PX, sizePx, stepSize } from "./formats";
+import { writeBelow } from "./writeBelow";
 
 interface ComposeKeys {
   onLink: () => void;
@@ -14,6 +15,13 @@ const stepTextSize = (editor: Editor, direction: 1 | -1) => {
     .setFontSize(`${stepSize(current, direction)}px`)
     .run();
 };
+
+/** The browser knows no place below a table that ends the message: it would go on above. */
+function goBelowTable(editor: Editor): boolean {
+  const endsInTable = editor.state.doc.lastChild?.type.name === "table";
+  if (endsInTable) writeBelow(editor);
+  return endsInTable;
+}
 
 /** The keys of mail programs on the web. A keyboard reports some of them by either character of the key. */
 export const GmailShortcuts = Extension.create<ComposeKeys>({
@@ -38,6 +46,7 @@ export const GmailShortcuts = Extension.create<ComposeKeys>({
       "Mod-Shift-+": () => stepTextSize(editor, 1),
       "Mod-Shift--": () => stepTextSize(editor, -1),
       "Mod-Shift-_": () => stepTextSize(editor, -1),
+      "Mod-End": () => goBelowTable(editor),
       "Mod-Enter": always(() => options.onSend()),
     };
   },

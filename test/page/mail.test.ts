@@ -108,6 +108,16 @@ test("a mail made for white paper reads well on a dark page", async () => {
   await frame.locator("img[data-nuvelo-plate='1']").waitFor();
   expect(await colours("Black on white")).toEqual(["rgb(255, 255, 255)", "rgb(22, 29, 38)"]);
   expect(await colours("Dark grey")).toEqual(["rgb(204, 204, 204)", "rgba(0, 0, 0, 0)"]);
+
+  // Elsewhere its text has the colour that it was written in.
+  await frame.getByText("Dark grey").click({ clickCount: 3 });
+  await page.keyboard.press("Control+c");
+  await page.keyboard.press("c");
+  await page.locator(".tiptap").click();
+  await page.keyboard.press("Control+v");
+  await page.getByRole("button", { name: "Close (saves draft)" }).click();
+  await expect.poll(() => core.program.store.listDrafts()[0]?.html).toMatch(/color: #333333.*Dark grey/);
+  expect(await colours("Dark grey")).toEqual(["rgb(204, 204, 204)", "rgba(0, 0, 0, 0)"]);
   await page.getByRole("button", { name: "View on light background" }).click();
   await expect.poll(() => colours("Black on white")).toEqual(["rgb(0, 0, 0)", "rgb(255, 255, 255)"]);
 });

@@ -16,6 +16,31 @@ const FALLBACK_PAGE: Rgba = { r: 30, g: 26, b: 43, a: 1 };
 const SKIP = new Set("IMG BR HR STYLE SCRIPT SVG PATH VIDEO PICTURE SOURCE META LINK".split(" "));
 const SAMPLE_WIDTH = 64;
 
+/** The styles that the elements came with. */
+const ownStyles = new WeakMap<Element, string>();
+
+function recolour(element: HTMLElement, property: string, colour: Rgba): void {
+  if (!ownStyles.has(element)) ownStyles.set(element, element.style.cssText);
+  element.style.setProperty(property, toCss(colour), "important");
+}
+
+/**
+ * The browser copies text with the colours that it has at that moment, and those of a dark page are unreadable anywhere
+ * else. So the mail is as it was sent until the next picture is drawn, and its plain text black.
+ */
+export function undoForCopy({ body }: Document): void {
+  const look = body.className;
+  const recoloured = [body, ...body.querySelectorAll<HTMLElement>("[data-nuvelo-dark]")];
+  const styles = recoloured.map((element) => element.style.cssText);
+  body.className = "";
+  for (const element of recoloured) element.style.cssText = ownStyles.get(element) ?? "";
+  body.style.color = "#000";
+  requestAnimationFrame(() => {
+    body.className = look;
+    for (const [at, element] of recoloured.entries()) element.style.cssText = styles[at]!;
+  });
+}
+
 /** Recolours a mail made for a white page so that it reads well on the dark one it stands on. */
 export function adaptForDark(doc: Document, win: Window): void {
   if (!doc.body) return;
@@ -90,7 +115,7 @@ function darkenBackgrounds(elements: HTMLElement[], grounds: Grounds): void {
   });
   for (const { element, shown } of glaring) {
     const dark = darkenBackground(shown, grounds.page);
-    element.style.setProperty("background-color", toCss(dark), "important");
+    recolour(element, "background-color", dark);
     element.dataset.nuveloDark = "bg";
     grounds.replace(element, dark);
   }
@@ -105,7 +130,7 @@ function lightenTexts(elements: HTMLElement[], win: Window, grounds: Grounds): v
     return readable ? [{ element, readable }] : [];
   });
   for (const { element, readable } of dark) {
-    element.style.setProperty("color", toCss(readable), "important");
+    recolour(element, "color", readable);
     element.dataset.nuveloDark = "fg";
   }
 }

@@ -1,5 +1,6 @@
 import { tellFailure } from "../toasts/tellFailure";
 import { pressedKey } from "../ui/pressedKey";
+import { undoForCopy } from "./adaptForDark";
 import { pillAt } from "./foldMarkup";
 import { isMismatched, mayOpen } from "./links";
 import type { WrittenFrame } from "./mailFrames";
@@ -52,6 +53,7 @@ export function takeOverInput(
   doc.addEventListener("pointerdown", press, { signal });
   doc.addEventListener("keydown", key, { signal });
   doc.addEventListener("click", click, { signal });
+  doc.addEventListener("copy", () => undoForCopy(doc), { signal });
   // A middle click would open the address in a window of its own, past every check.
   doc.addEventListener("auxclick", click, { signal });
   return () => ended.abort();

@@ -298,6 +298,32 @@ test("what is pasted while the signature is selected goes beside it", async () =
   }
 });
 
+test("what a tool or a drop inserts takes the place of neither the signature nor selected words", async () => {
+  await open();
+  await openDraft({ html: '<p>Hi</p><div data-zm47-signature=""><b>Yours, Ann</b></div>' });
+  await page.locator("[data-zm47-signature]").click();
+  await page.locator(".ProseMirror-selectednode").waitFor();
+  await tool("More formatting").click();
+  await page.getByRole("menuitemradio", { name: "Insert table" }).click();
+  await editor().getByText("Hi").dblclick();
+  await page.evaluate(`(async () => {
+    const canvas = new OffscreenCanvas(40, 30);
+    canvas.getContext("2d");
+    const blob = await canvas.convertToBlob();
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File([blob], "garden.png", { type: "image/png" }));
+    const event = { dataTransfer, bubbles: true, cancelable: true };
+    document.querySelector(".tiptap").dispatchEvent(new DragEvent("dragenter", event));
+    await new Promise(requestAnimationFrame);
+    document.querySelector(".border-dashed").dispatchEvent(new DragEvent("drop", event));
+  })()`);
+  await editor().getByRole("img", { name: "garden" }).waitFor();
+  await tool("Close (saves draft)").click();
+  await editor().waitFor({ state: "detached" });
+  const { html } = await lastDraft("compose:saveDraft");
+  expect(html).toMatch(/^<p>Hi<img [^>]*><\/p><div data-zm47-signature=""><b>Yours, Ann<\/b><\/div><table/);
+});
+
 test("another sender brings another signature, but only when the core agrees", async () => {
   await open();
   const { accounts } = core.program.engine;

@@ -59,6 +59,15 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
   });
   const take = (files: File[], mode: "inline" | "attach") =>
     takeFiles(openDraft, editor, files, mode, setError);
+  /** Behind what is selected: nobody drops a picture to lose words. */
+  const dropInline = (files: File[]) => {
+    editor
+      .chain()
+      .leaveSignature()
+      .command(({ tr, commands }) => commands.setTextSelection(tr.selection.to))
+      .run();
+    void take(files, "inline");
+  };
   const drag = useFileDrag((files) => void take(files, "attach"));
   useSaving(openDraft);
   useOtherSender(openDraft, editor, setError);
@@ -155,7 +164,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
         {drag.active && (
           <DropOverlay
             onLeave={drag.end}
-            onDropInline={(files) => void take(files, "inline")}
+            onDropInline={dropInline}
             onDropAttach={(files) => void take(files, "attach")}
           />
         )}

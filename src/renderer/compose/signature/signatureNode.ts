@@ -29,6 +29,15 @@ function pasteBeside({ state, dispatch }: EditorView): boolean {
   return false;
 }
 
+declare module "@tiptap/core" {
+  interface Commands<ReturnType> {
+    signature: {
+      /** Before something is inserted, which would take the place of a selected signature. */
+      leaveSignature: () => ReturnType;
+    };
+  }
+}
+
 /** The writer's signature: one piece in the editor, sent exactly as it was designed. */
 export const SignatureBlock = Node.create({
   name: "nuveloSignature",
@@ -53,6 +62,23 @@ export const SignatureBlock = Node.create({
     dom.innerHTML = sanitizeSignatureHtml(node.attrs.html);
     return { dom };
   },
+
+  addCommands: () => ({
+    leaveSignature:
+      () =>
+      ({ state }) => {
+        besideSignature(state);
+        return true;
+      },
+    // The toolkit's own, which all tools use, but for this.
+    insertContent:
+      (content, options) =>
+      ({ chain }) =>
+        chain()
+          .leaveSignature()
+          .command(({ tr: { selection }, commands }) => commands.insertContentAt(selection, content, options))
+          .run(),
+  }),
 
   addProseMirrorPlugins: () => [
     new Plugin({ props: { handleTextInput: typeBeside, handlePaste: pasteBeside } }),

@@ -14,13 +14,15 @@ import { useT } from "../../i18n/useT";
 import { Pop, PopItem } from "./Pop";
 import type { Run, ToolMenuProps, ToolState } from "./toolState";
 
+const NEW_TABLE = { rows: 3, cols: 3, withHeaderRow: false };
+
 const MORE: [MessageKey, LucideIcon, ToolState["active"][number] | null, Parameters<Run>[0]][] = [
   ["editor.superscript", Superscript, "superscript", (chain) => chain.toggleSuperscript()],
   ["editor.subscript", Subscript, "subscript", (chain) => chain.toggleSubscript()],
   ["editor.code", Code, "code", (chain) => chain.toggleCode()],
   ["editor.codeBlock", SquareCode, "codeBlock", (chain) => chain.toggleCodeBlock()],
   ["editor.hr", Minus, null, (chain) => chain.setHorizontalRule()],
-  ["editor.table", Table, null, (chain) => chain.insertTable({ rows: 3, cols: 3, withHeaderRow: false })],
+  ["editor.table", Table, null, (chain) => chain.leaveSignature().insertTable(NEW_TABLE)],
 ];
 
 export function MoreMenu({ state, run }: ToolMenuProps) {

@@ -48,11 +48,17 @@ export function takeOverInput(
     if (onPill && event.button === 0) onToggleQuote();
     else if (link && event.button < 2) followLink(link, onSuspiciousLink);
   };
+  /** Dragged text has its colours already: those of the dark page, with which it can go nowhere. */
+  const drag = ({ dataTransfer }: DragEvent) => {
+    const isText = dataTransfer?.types.includes("text/uri-list") === false;
+    if (isText && element.dataset.dark === "adapted") dataTransfer.clearData("text/html");
+  };
   const ended = new AbortController();
   const { signal } = ended;
   doc.addEventListener("pointerdown", press, { signal });
   doc.addEventListener("keydown", key, { signal });
   doc.addEventListener("click", click, { signal });
+  doc.addEventListener("dragstart", drag, { signal });
   doc.addEventListener("copy", () => undoForCopy(doc), { signal });
   // A middle click would open the address in a window of its own, past every check.
   doc.addEventListener("auxclick", click, { signal });

@@ -30,6 +30,7 @@ export function rowChanges(set: SetStore, get: GetStore) {
       messages: messages.filter((row) => !leaving.has(row.id)),
       activeId,
       selectedIds: [],
+      scopeAll: null,
       ...(kept && leaving.has(kept.id) ? { kept: null } : {}),
     });
     markRemoved(ids);

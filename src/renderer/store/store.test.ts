@@ -338,6 +338,18 @@ test("new mail never pushes the open message out of the list", async () => {
   expect(store().kept).toBeNull();
 });
 
+test("snoozing the loaded rows ends the selection of the whole view", async () => {
+  const [first, second] = rows(2) as [MessageSummary, MessageSummary];
+  core({ "snooze:set": () => {} });
+  useStore.setState({
+    messages: [first, second],
+    selectedIds: [first.id, second.id],
+    scopeAll: { token: "t", total: 260 },
+  });
+  await store().snooze("2026-01-02T08:00:00Z", store().currentIds());
+  expect(store().scopeAll).toBeNull();
+});
+
 test("what leaves the list leaves the selection, and acting on the rest opens nothing", async () => {
   const all = rows(4);
   let listed = all;

@@ -45,6 +45,7 @@ export class Toaster {
       title,
       body,
       onClose: forget,
+      onFail: forget,
       onClick: () => {
         forget();
         this.events.onOpen(typeof target === "string" ? target : undefined);

@@ -12,21 +12,11 @@ const PLACE = {
 export class BusNotifications implements Notifications {
   /** By the service's number. Held until they close: a click may come hours later. */
   private readonly shown = new Map<number, Notification>();
-  private capabilities: Promise<string[] | null>;
-  private missing: boolean;
 
   constructor(
     private readonly bus: Bus,
     private readonly program: { name: string; id: string; icon: string },
   ) {
-    this.missing = !bus.usable;
-    this.capabilities = bus.call({ ...PLACE, member: "GetCapabilities" }).then(
-      ([list]) => list as string[],
-      () => {
-        this.missing = true;
-        return null;
-      },
-    );
     const listen = (member: string, act: (body: unknown[]) => void) =>
       void bus.onSignal(PLACE.path, PLACE.interface, member, act);
     listen("ActionInvoked", ([id]) => this.shown.get(id as number)?.onClick?.());
@@ -38,7 +28,7 @@ export class BusNotifications implements Notifications {
   }
 
   available(): boolean {
-    return !this.missing;
+    return this.bus.usable;
   }
 
   show(notification: Notification): ShownNotification {
@@ -56,7 +46,8 @@ export class BusNotifications implements Notifications {
   }
 
   private async send(notification: Notification): Promise<number> {
-    const capabilities = (await this.capabilities) ?? [];
+    // Asked each time: the service may start after the program, or be replaced by another.
+    const [capabilities] = (await this.bus.call({ ...PLACE, member: "GetCapabilities" })) as [string[]];
     const { title, body, action, silent } = notification;
     const actions = ["default", action ?? title];
     if (action) actions.push("action", action);

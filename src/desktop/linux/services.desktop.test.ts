@@ -109,9 +109,13 @@ test("a notification shows its text as it is, and a click reaches its sender", a
     join(folder, "config/dunst/dunstrc"),
     `[global]\nmouse_left_click = do_action\norigin = top-right\n[all]\nsummary = "*"\nscript = ${script}\n`,
   );
+  // The program may start before the service does.
+  const notifications = new BusNotifications(bus, { ...program, icon: iconFile });
+  const warning = vi.spyOn(console, "warn").mockImplementation(() => {});
+  await new Promise<void>((onFail) => notifications.show({ title: "Too early", body: "", onFail }));
+  warning.mockRestore();
   const daemon = spawn("dunst", [], { stdio: "ignore" });
   await hasName("org.freedesktop.Notifications");
-  const notifications = new BusNotifications(bus, { ...program, icon: iconFile });
   const clicked = new Promise<void>((onClick) =>
     notifications.show({ title: "A <b> & co", body: "1 < 2 & <hello>", onClick }),
   );

@@ -1,5 +1,6 @@
 import { UNIFIED_INBOX } from "./state";
 import type { GetStore, SetStore } from "./store";
+import { findFolder } from "./views";
 
 /** Actions that read a part of the state from the core again. */
 export interface RefreshActions {
@@ -12,10 +13,11 @@ export interface RefreshActions {
 }
 
 export function refreshActions(set: SetStore, get: GetStore): RefreshActions {
-  /** Takes the mail of removed accounts off the list, whichever screen is shown. */
-  function listWithoutLost(isThere: (accountId: string) => boolean): void {
-    const { view, route } = get();
-    get().setView(view.kind === "folder" && !isThere(view.accountId) ? UNIFIED_INBOX : view);
+  /** Takes the mail of removed accounts and folders off the list, whichever screen is shown. */
+  async function listWithoutLost(): Promise<void> {
+    const { view, route, folders } = get();
+    if (view.kind !== "folder" || findFolder(folders, view.folderId)) return get().loadMessages();
+    get().setView(UNIFIED_INBOX);
     set({ route });
   }
 
@@ -28,7 +30,7 @@ export function refreshActions(set: SetStore, get: GetStore): RefreshActions {
         accounts,
         folders: Object.fromEntries(Object.entries(folders).filter(([id]) => isThere(id))),
       }));
-      if (hasLost) listWithoutLost(isThere);
+      if (hasLost) void listWithoutLost();
       for (const { id } of accounts) {
         if (!get().folders[id]) void get().refreshFolders(id);
       }
@@ -36,7 +38,10 @@ export function refreshActions(set: SetStore, get: GetStore): RefreshActions {
 
     async refreshFolders(accountId) {
       const list = await mail.folders.list(accountId);
+      const before = get().folders[accountId] ?? [];
       set(({ folders }) => ({ folders: { ...folders, [accountId]: list } }));
+      const hasLost = before.some(({ id }) => !list.some((folder) => folder.id === id));
+      if (hasLost) await listWithoutLost();
     },
 
     async refreshLabels() {

@@ -98,6 +98,16 @@ test("a removed account leaves no mail and no counts behind", async () => {
   expect(store().route).toBe("settings");
 });
 
+test("a folder that was deleted elsewhere leaves the screen with its mail", async () => {
+  const other = row();
+  const left = folders.a.filter(({ id }) => id !== "custom");
+  core({ "folders:list": () => left, "messages:list": () => [other], ...counts });
+  useStore.setState({ view: { kind: "folder", accountId: "a", folderId: "custom" }, messages: rows(3) });
+  await store().refreshFolders("a");
+  await vi.waitFor(() => expect(ids()).toEqual([other.id]));
+  expect(store().view).toEqual({ kind: "role", role: "inbox" });
+});
+
 test("a late page of another view is dropped", async () => {
   const all = rows(200);
   let release = () => {};

@@ -17,6 +17,7 @@ it.each([
   ["getaddrinfo EAI_AGAIN mail.example.test", {}, "offline"],
   ["connect", { code: "ECONNREFUSED" }, "refused"],
   ["Connection timed out", {}, "timeout"],
+  ["Connection not available", { code: "NoConnection" }, "timeout"],
   ["Failed to establish connection in required time", { code: "CONNECT_TIMEOUT" }, "timeout"],
   ["Sign-in timed out.", {}, "oauth-cancelled"],
   ["self signed certificate in certificate chain", {}, "tls"],

@@ -49,7 +49,7 @@ const TESTS: readonly [code: AccountErrorCode, test: Test][] = [
       ["ETIMEDOUT", "ETIMEOUT", "ECONNRESET"].includes(code) ||
       code.endsWith("_TIMEOUT") ||
       /ETIMEDOUT|time ?out|timed ?out|ECONNRESET|socket hang up/i.test(text) ||
-      /Connection closed unexpectedly|disconnected before secure TLS/i.test(text),
+      /Connection (closed unexpectedly|not available)|disconnected before secure TLS/i.test(text),
   ],
   [
     "tls",

@@ -1,5 +1,6 @@
 import { X } from "lucide-react";
 import { useMemo } from "react";
+import { isBin } from "../../common/records/accounts";
 import type { Target } from "../actions/action";
 import { ACTIONS } from "../actions/mailActions";
 import { AddedTools, MoreActions, Tools } from "../actions/Tools";
@@ -7,6 +8,7 @@ import { formatNumber } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { viewRole } from "../store/views";
+import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
 
 const TOOLS = [
@@ -40,10 +42,14 @@ export function SelectionBar() {
     snoozed: view.kind === "snoozed",
     whole: scopeAll !== null,
   };
+  const inBin = isBin(on.role);
+  const n = formatNumber(scopeAll?.total ?? selectedIds.length);
   return (
-    <div role="toolbar" className="flex min-w-0 flex-1 items-center">
-      <span className="mr-1 truncate text-sm font-medium">
-        {t("list.selected", { n: formatNumber(scopeAll?.total ?? selectedIds.length) })}
+    <div role="toolbar" className="@container flex min-w-0 flex-1 items-center">
+      {/* Beside the named tools of a bin, a narrow list has room for the number alone; cut off, it would be another. */}
+      {inBin && <span className="mr-1 shrink-0 text-sm font-medium @md:hidden">{n}</span>}
+      <span className={classes("mr-1 truncate text-sm font-medium", inBin && "@max-md:hidden")}>
+        {t("list.selected", { n })}
       </span>
       <Tools actions={TOOLS} on={on} />
       <MoreActions ids={selectedIds} />

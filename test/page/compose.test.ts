@@ -489,6 +489,18 @@ test("a letter for a time that has passed does not leave at once", async () => {
   await expect.poll(() => asked("compose:send")).toHaveLength(1);
 });
 
+test("the time for a letter can be typed in one go", async () => {
+  await compose();
+  await to().fill("ann@x.example");
+  await page.getByRole("textbox", { name: "Subject" }).fill("New Year's Eve");
+  await tool("Schedule send").click();
+  await page.getByLabel("Send at").and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("123120980830A");
+  await tool("Schedule").click();
+  await expect.poll(() => asked("compose:send")).toHaveLength(1);
+  expect((await lastDraft("compose:send")).sendAt).toBe(new Date("2098-12-31T08:30").toISOString());
+});
+
 const scheduleAt = (iso: string) =>
   openDraft({ to: [ANN], subject: "Later", html: "<p>Hi</p>", sendAt: iso });
 const inHours = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString();

@@ -91,3 +91,6 @@ export function toInputValue(date: Date): string {
     `T${two(date.getHours())}:${two(date.getMinutes())}`
   );
 }
+
+/** The `max` of such a field: a year then has four digits, and what is typed next goes into the time. */
+export const LATEST_INPUT = "9999-12-31T23:59";

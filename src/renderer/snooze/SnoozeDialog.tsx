@@ -1,7 +1,7 @@
 import { AlarmClock } from "lucide-react";
 import { useEffect, useState } from "react";
 import { create } from "zustand";
-import { sameDay, toInputValue } from "../format/dates";
+import { LATEST_INPUT, sameDay, toInputValue } from "../format/dates";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
@@ -74,6 +74,7 @@ export function SnoozeDialog() {
         <div className="min-w-0 flex-1">
           <TextField
             type="datetime-local"
+            max={LATEST_INPUT}
             label={t("snooze.pickDateTime")}
             value={custom}
             onChange={(event) => setCustom(event.target.value)}

@@ -1,5 +1,6 @@
 import { Clock, X } from "lucide-react";
 import { type SyntheticEvent, useEffect, useRef, useState } from "react";
+import { LATEST_INPUT } from "../../format/dates";
 import { useT } from "../../i18n/useT";
 import { IconButton } from "../../ui/IconButton";
 import { UNFINISHED } from "./useSchedule";
@@ -15,6 +16,7 @@ interface ScheduleSendProps {
 export function ScheduleSend({ value, onChange, onLeave }: ScheduleSendProps) {
   const t = useT();
   const [opened, setOpened] = useState(value !== "");
+  const [atOpening, setAtOpening] = useState(value);
   const button = useRef<HTMLButtonElement>(null);
   const field = useRef<HTMLInputElement>(null);
   const before = useRef(opened);
@@ -34,6 +36,7 @@ export function ScheduleSend({ value, onChange, onLeave }: ScheduleSendProps) {
 
   const cancel = () => {
     onChange("");
+    setAtOpening("");
     setOpened(false);
   };
   if (!opened) {
@@ -55,10 +58,11 @@ export function ScheduleSend({ value, onChange, onLeave }: ScheduleSendProps) {
       <input
         ref={field}
         type="datetime-local"
+        max={LATEST_INPUT}
         aria-label={t("compose.scheduleAt")}
         data-tip={t("compose.scheduleSend")}
-        // The field keeps what is half typed; a value from here would take it away.
-        defaultValue={value}
+        // The field keeps what is half typed; a new value from here would take it away.
+        defaultValue={atOpening}
         onChange={read}
         onKeyUp={read}
         onBlur={onLeave}

@@ -232,6 +232,19 @@ test("a tab with little mail asks the server once, and again for who scrolls on"
   await expect.poll(() => asked("messages:loadOlder")).toHaveLength(6);
 });
 
+test("a double click on a tool leaves the next message alone", async () => {
+  await open();
+  const doubleClick = async (tool: string | RegExp) => {
+    await rows().first().click();
+    await page.getByRole("toolbar").getByRole("button", { name: tool }).dblclick();
+  };
+  await doubleClick(/^Archive/);
+  await folder("Trash");
+  await doubleClick("Delete forever");
+  await expect.poll(() => asked("messages:deleteForever")).toHaveLength(1);
+  expect(await asked("messages:archive")).toHaveLength(1);
+});
+
 test("a search leaves the keyboard with its results, and Escape leads back step by step", async () => {
   await open();
   const field = page.getByPlaceholder(/^Search mail/);

@@ -46,7 +46,7 @@ function Tool({ action, on }: { action: MailAction; on: Target }) {
   const isOn = pressed?.(on);
   if (named) {
     return (
-      <Button look="quiet" size="sm" onClick={() => run(on)}>
+      <Button look="quiet" size="sm" data-once={once} onClick={() => run(on)}>
         {name}
       </Button>
     );

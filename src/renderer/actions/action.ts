@@ -30,7 +30,7 @@ export interface MailAction {
   named?: boolean;
   /** It's on, for one that can be on or off. */
   pressed?: (on: Target) => boolean;
-  /** Its button must not do it twice at a double click. */
+  /** Its button must not do it twice at a double click: the second would meet the next message. */
   once?: boolean;
   /** As `KeyboardEvent.key` has them. */
   keys?: readonly string[];

@@ -66,12 +66,14 @@ export const ACTIONS = {
   },
   deleteForever: {
     label: "tool.deleteForever",
+    once: true,
     named: true,
     when: offeredIn("deleteForever"),
     run: (on) => store().act("deleteForever", ownIds(on)),
   },
   moveToInbox: {
     label: "tool.moveToInbox",
+    once: true,
     named: true,
     when: offeredIn("moveToInbox"),
     run: (on) => store().act("inbox", ownIds(on)),
@@ -79,6 +81,7 @@ export const ACTIONS = {
   notSpam: {
     label: "tool.notSpam",
     icon: OctagonAlert,
+    once: true,
     named: true,
     when: offeredIn("notSpam"),
     run: (on) => store().act("notSpam", ownIds(on)),
@@ -86,6 +89,7 @@ export const ACTIONS = {
   archive: {
     label: "tool.archive",
     icon: Archive,
+    once: true,
     keys: ["e"],
     when: offeredIn("archive"),
     run: ({ ids }) => store().act("archive", ids),
@@ -106,6 +110,7 @@ export const ACTIONS = {
   trash: {
     label: "tool.delete",
     icon: Trash2,
+    once: true,
     keys: ["#", "Delete"],
     when: offeredIn("delete"),
     run: ({ ids }) => store().act("trash", ids),
@@ -114,6 +119,7 @@ export const ACTIONS = {
     label: "menu.spam",
     tip: "tool.spam",
     icon: OctagonAlert,
+    once: true,
     keys: ["!"],
     when: offeredIn("spam"),
     run: ({ ids }) => store().act("spam", ids),

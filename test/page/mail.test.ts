@@ -232,6 +232,18 @@ test("a tab with little mail asks the server once, and again for who scrolls on"
   await expect.poll(() => asked("messages:loadOlder")).toHaveLength(6);
 });
 
+test("the second of two clicks that open a mail follows no link in it", async () => {
+  await open({}, 920);
+  core.write("Boat", `<a href="https://shop.example/" style="display: block; height: 2000px">Shop</a>`);
+  await row("Boat").click();
+  const link = page.frameLocator("article iframe").getByText("Shop");
+  await link.hover();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  await link.click();
+  await expect.poll(() => given("shell:openExternal")).toEqual(["https://shop.example/"]);
+});
+
 test("a double click on a tool leaves the next message alone", async () => {
   await open();
   const doubleClick = async (tool: string | RegExp) => {

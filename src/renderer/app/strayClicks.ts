@@ -1,8 +1,9 @@
-const CLOSES = '[data-cover], [role="dialog"], [role="menu"]';
+/** What may be gone after a click: a dialog, a menu, and a row whose message then covers the list. */
+const MAY_GO = '[data-cover], [role="dialog"], [role="menu"], [role="row"]';
 
 /**
  * Some people double-click everything. The second click must not press what lay behind a dialog that closed at the
- * first, and it must not do twice what a main button does once.
+ * first, or what the opened message has there, and it must not do twice what a main button does once.
  */
 export function ignoreStrayClicks(): void {
   let pressed: Element | null = null;
@@ -10,12 +11,13 @@ export function ignoreStrayClicks(): void {
     "click",
     (event) => {
       const target = event.target instanceof Element ? event.target : null;
-      const isStray = (pressed && !pressed.isConnected) || target?.closest('[type="submit"], [data-once]');
+      const isStray =
+        (pressed && !pressed.checkVisibility()) || target?.closest('[type="submit"], [data-once]');
       if (event.detail > 1 && isStray) {
         event.preventDefault();
         event.stopPropagation();
       } else {
-        pressed = target?.closest(CLOSES) ?? null;
+        pressed = target?.closest(MAY_GO) ?? null;
       }
     },
     { capture: true },

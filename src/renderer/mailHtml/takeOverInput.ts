@@ -45,6 +45,8 @@ export function takeOverInput(
     const onPill = pillAt(target, token) !== null;
     if (!link && !onPill) return;
     event.preventDefault();
+    // The second click of two may be of those that opened this mail, where it took the place of the list.
+    if (event.detail > 1) return;
     if (onPill && event.button === 0) onToggleQuote();
     else if (link && event.button < 2) followLink(link, onSuspiciousLink);
   };

@@ -1,9 +1,9 @@
-/** What may be gone after a click: a dialog, a menu, and a row whose message then covers the list. */
-const MAY_GO = '[data-cover], [role="dialog"], [role="menu"], [role="row"]';
+/** What may be gone after a click: a dialog, a menu, a notice, and a row whose message then covers the list. */
+const MAY_GO = '[data-cover], [role="dialog"], [role="menu"], [role="status"], [role="row"]';
 
 /**
- * Some people double-click everything. The second click must not press what lay behind a dialog that closed at the
- * first, or what the opened message has there, and it must not do twice what a main button does once.
+ * Some people double-click everything. The second click must not press what has come in the place of what went at
+ * the first, and it must not do twice what a main button does once.
  */
 export function ignoreStrayClicks(): void {
   let pressed: Element | null = null;

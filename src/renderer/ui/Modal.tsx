@@ -92,7 +92,9 @@ export function Modal({
       onOpenChange={(_open, details) => {
         // Whoever shows it decides whether it goes.
         details.cancel();
-        if (isTopmost()) onClose?.();
+        // The second of two clicks is still meant for the button that opened it.
+        const isSecondClick = "detail" in details.event && details.event.detail > 1;
+        if (isTopmost() && !isSecondClick) onClose?.();
       }}
     >
       <Base.Portal>

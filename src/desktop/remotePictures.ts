@@ -1,3 +1,4 @@
+import { isEndlessDrawing } from "../common/drawings";
 import type { PageAnswer, PageRequest } from "./desktop";
 
 const LIMIT_BYTES = 20 * 1024 * 1024;
@@ -34,6 +35,8 @@ export async function fetchPicture({ url, kind, method }: PageRequest): Promise<
   } finally {
     underWay -= size;
   }
+  const body = Buffer.concat(parts);
+  if (/^image\/svg/i.test(type) && isEndlessDrawing(body.toString("latin1"))) return null;
   const headers = { "content-type": type, "cache-control": "private, max-age=3600" };
-  return { status: 200, headers, body: Buffer.concat(parts) };
+  return { status: 200, headers, body };
 }

@@ -97,7 +97,7 @@ it("runs nothing that a mail brings", async () => {
 it("leaves out what a small mail could have the window draw for minutes", async () => {
   const frame = await open(`
     <style>.sheet { columns: 1px !important; text-shadow: 0 0 9px red !important }</style><p class="sheet">a</p>
-    <p style="columns:1px!important;text-shadow:0 0 9px red">b</p><p style="c\\6flumn-width: 1px; column-count: 9">c</p><p>The end</p>`);
+    <p style="columns:1px!important;text-shadow:0 0 9px red">b</p><p style="c\\6flumn-width: 1px; column-count: 9">c</p><p>The end</p>a${"&#x301;".repeat(200_000)}`);
   const widths = await frame.locator("p").evaluateAll((all) =>
     all.map((each) => {
       const { columnWidth, columnCount, textShadow } = each.ownerDocument.defaultView!.getComputedStyle(each);
@@ -118,6 +118,28 @@ it("leaves out rules that a small mail could have the window match for minutes",
     .locator("p")
     .evaluate((end) => end.ownerDocument.defaultView!.getComputedStyle(end).color);
   expect(colour).toBe("rgb(1, 2, 3)");
+});
+
+it("draws nothing that a few lines make endless", async () => {
+  const levels = Array.from({ length: 30 }, (_, n) => n);
+  const uses = (n: number) => `<use href="#a${n}"/>`.repeat(10);
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><g id="a0"><path/></g>${levels
+    .map((n) => `<g id="a${n + 1}">${uses(n)}</g>`)
+    .join("")}</svg>`;
+  const drawing = `data:image/svg+xml;base64,${Buffer.from(svg).toString("base64")}`;
+  const frame = await open(`
+    <style>${levels.map(() => "p, b { &, & & {").join("")} top: 0 ${"}}".repeat(30)} p { color: rgb(1, 2, 3) }</style>
+    <style>b { display: block; background: url(${drawing.replace("svg", "s\\76g")}) }</style><b>b</b>
+    <img src="${drawing}" alt="A drawing"><img src="data:image/svg+xml,${encodeURIComponent(svg)}">
+    <b style="background: url(${drawing})">b</b><p>The end</p>`);
+  await frame.getByText("A drawing").waitFor();
+  const colour = await frame
+    .locator("p")
+    .evaluate((end) => end.ownerDocument.defaultView!.getComputedStyle(end).color);
+  expect(colour).toBe("rgb(1, 2, 3)");
+
+  await page.keyboard.press("r");
+  await page.locator(".tiptap").getByText("The end").waitFor();
 });
 
 it("opens links outside, and asks first when one shows another site", async () => {

@@ -93,10 +93,12 @@ export const QUOTE_FOLD_CSS = `
   min-width: 30px !important; padding: 0 8px !important; border-radius: 8px !important; cursor: pointer !important;
   background: var(--nuvelo-pill-bg, #e8eaed) !important; color: var(--nuvelo-pill-fg, #5f6368) !important;
   font: bold 11px/1 system-ui, sans-serif !important; letter-spacing: 1px !important;
-  transition: filter 0.15s !important;
+  transition: background 0.15s !important;
 }
-.nuvelo-pill:hover { filter: brightness(0.94) !important; }
-.nuvelo-pill[aria-expanded="true"] { filter: brightness(0.9) !important; }
+.nuvelo-pill:hover { background: color-mix(in srgb, black 6%, var(--nuvelo-pill-bg, #e8eaed)) !important; }
+.nuvelo-pill[aria-expanded="true"] {
+  background: color-mix(in srgb, black 10%, var(--nuvelo-pill-bg, #e8eaed)) !important;
+}
 .nuvelo-pill:focus-visible {
   outline: 2px solid var(--nuvelo-pill-ring, #1e66a8) !important; outline-offset: 2px !important;
 }

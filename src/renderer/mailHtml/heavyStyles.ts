@@ -1,8 +1,9 @@
 /**
  * With these a mail of a few kilobytes can have the browser draw for minutes, while the window stands still: text in
- * hundreds of thousands of tiny columns, letters with thousands of shadows. Mail loses little without them.
+ * hundreds of thousands of tiny columns, letters with thousands of shadows, blurs of blurs. Mail loses little without
+ * them.
  */
-const HEAVY = { columns: "auto", "text-shadow": "none" };
+const HEAVY = { columns: "auto", "text-shadow": "none", filter: "none", "backdrop-filter": "none" };
 
 /** What is important in the first layer is above all that the mail's own style sheets call important. */
 export const LIGHT_CSS = `@layer nuvelo { * { ${Object.entries(HEAVY)
@@ -10,7 +11,7 @@ export const LIGHT_CSS = `@layer nuvelo { * { ${Object.entries(HEAVY)
   .join(" ")} } }`;
 
 /** Names with escaped letters count, too. */
-const MAY_BE_HEAVY = /column|shadow|\\/i;
+const MAY_BE_HEAVY = /column|shadow|filter|svg|\\/i;
 
 /** For these the browser looks at all siblings of each element, or at all that is in it, anew for each rule. */
 const HEAVY_SELECTOR = /~(?!=)|:has\(|\bof\b/;
@@ -19,30 +20,44 @@ const MAY_HAVE_HEAVY_SELECTOR = /~(?!=)|has\(|\bof\b|\\/i;
 /** Takes them out of the styles of single elements, which no style sheet can overrule, and rules that cost too much. */
 export function removeHeavyStyles(body: HTMLElement): void {
   for (const element of body.querySelectorAll("style")) {
-    element.textContent = withoutHeavyRules(element.textContent);
+    element.textContent = withoutDrawings(withoutHeavyRules(element.textContent));
   }
   for (const element of body.querySelectorAll<HTMLElement>("[style]")) {
     if (!MAY_BE_HEAVY.test(element.getAttribute("style")!)) continue;
     for (const name of Object.keys(HEAVY)) element.style.removeProperty(name);
+    element.setAttribute("style", withoutDrawings(element.style.cssText));
   }
 }
 
+/** A drawing (SVG) can be endless, too. Hardly any mail has one in its styles. */
+const withoutDrawings = (css: string) => css.replace(/data:\s*image\/svg/gi, "data:");
+
 function withoutHeavyRules(css: string): string {
-  if (!MAY_HAVE_HEAVY_SELECTOR.test(css)) return css;
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(css);
-  return removeHeavyRules(sheet) ? Array.from(sheet.cssRules, ({ cssText }) => cssText).join("\n") : css;
+  const removed = removeHeavyRules(sheet, MAY_HAVE_HEAVY_SELECTOR.test(css));
+  // Written anew, it has no escaped letters left that could hide an address.
+  return removed || css.includes("\\")
+    ? Array.from(sheet.cssRules, ({ cssText }) => cssText).join("\n")
+    : css;
 }
 
-function removeHeavyRules(group: CSSStyleSheet | CSSGroupingRule | CSSStyleRule): boolean {
+function removeHeavyRules(
+  group: CSSStyleSheet | CSSGroupingRule | CSSStyleRule,
+  mayHaveHeavySelector: boolean,
+): boolean {
   let removed = false;
   for (let at = group.cssRules.length - 1; at >= 0; at--) {
     const rule = group.cssRules[at]!;
-    if (rule instanceof CSSStyleRule && HEAVY_SELECTOR.test(rule.selectorText)) {
+    // Each level of rules within rules can multiply what is to be matched. Hardly any mail program knows them.
+    const isNested = group instanceof CSSStyleRule;
+    const isHeavy =
+      mayHaveHeavySelector && rule instanceof CSSStyleRule && HEAVY_SELECTOR.test(rule.selectorText);
+    if (isNested || isHeavy) {
       group.deleteRule(at);
       removed = true;
     } else if (rule instanceof CSSStyleRule || rule instanceof CSSGroupingRule) {
-      removed = removeHeavyRules(rule) || removed;
+      removed = removeHeavyRules(rule, mayHaveHeavySelector) || removed;
     }
   }
   return removed;

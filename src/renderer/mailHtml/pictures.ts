@@ -1,3 +1,4 @@
+import { isEndlessDrawing } from "../../common/drawings";
 import { contentKey } from "../../common/html/shownPictures";
 
 const PLACEHOLDER = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
@@ -60,10 +61,28 @@ export function blockRemoteImages(body: HTMLElement): number {
   return blocked;
 }
 
-/** Whether a picture's address leads into the network, as the browser reads it. */
-export function isRemote(address: string): boolean {
-  // Blanks and control characters before it, and tabs and line breaks in it, do not count; one slash is enough.
-  return REMOTE.test(address.replace(/^[\x00-\x20]+|[\t\n\r]/g, ""));
+/** An address as the browser reads it: blanks and control characters before it, and tabs and line breaks in it, do not count. */
+const bareAddress = (address: string) => address.replace(/^[\x00-\x20]+|[\t\n\r]/g, "");
+
+/** Whether a picture's address leads into the network; one slash is enough. */
+export const isRemote = (address: string): boolean => REMOTE.test(bareAddress(address));
+
+/** Whether a picture's address holds a drawing that the window can't be trusted with. */
+export function isEndlessPicture(address: string): boolean {
+  const [, type, data = ""] = /^data:\s*(image\/svg[^,]*),(.*)$/i.exec(bareAddress(address)) ?? [];
+  if (!type) return false;
+  try {
+    const content = decodeURIComponent(data);
+    return isEndlessDrawing(/;\s*base64\s*$/i.test(type) ? atob(content) : content);
+  } catch {
+    return true;
+  }
+}
+
+export function removeEndlessPictures(body: HTMLElement): void {
+  for (const picture of body.querySelectorAll("img")) {
+    if (isEndlessPicture(picture.getAttribute("src") ?? "")) putInWords(picture);
+  }
 }
 
 export function withoutRemotePictures(css: string): { css: string; count: number } {

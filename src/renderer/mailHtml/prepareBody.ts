@@ -1,6 +1,7 @@
 import type { Pieces } from "./foldQuotes";
 import { removeHeavyStyles } from "./heavyStyles";
-import { blockRemoteImages, resolveCidImages } from "./pictures";
+import { blockRemoteImages, removeEndlessPictures, resolveCidImages } from "./pictures";
+import { removePiledMarks } from "./piledMarks";
 import { sanitize } from "./sanitize";
 import { shorten } from "./shorten";
 
@@ -30,6 +31,8 @@ export function prepareBody(parts: Pieces, { remotePictures, whole, resolveCid }
     isShortened ||= shown.length < html.length;
     const body = sanitize(shown);
     removeHeavyStyles(body);
+    removeEndlessPictures(body);
+    removePiledMarks(body);
     resolveCidImages(body, resolveCid);
     if (!remotePictures) blocked += blockRemoteImages(body);
     return body.innerHTML;

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { contentKey } from "../../common/html/shownPictures";
 import { keepNewest } from "../../common/keepNewest";
 import type { Attachment } from "../../common/records/messages";
+import { isEndlessPicture } from "../mailHtml/pictures";
 
 /** Pictures of up to 13 MB as text each: enough for going back and forth, not for a day in the tray. */
 const KEPT = 24;
@@ -12,7 +13,7 @@ const requests = new Map<string, Promise<string | null>>();
 export function attachmentDataUrl(id: string): Promise<string | null> {
   const known = requests.get(id);
   requests.delete(id);
-  const request = known ?? mail.attachments.dataUrl(id);
+  const request = known ?? fetchDataUrl(id);
   requests.set(id, request);
   if (!known) {
     // What failed once may work later, when the network is back.
@@ -21,6 +22,11 @@ export function attachmentDataUrl(id: string): Promise<string | null> {
     keepNewest(requests, KEPT);
   }
   return request.catch(() => null);
+}
+
+async function fetchDataUrl(id: string): Promise<string | null> {
+  const url = await mail.attachments.dataUrl(id);
+  return url && !isEndlessPicture(url) ? url : null;
 }
 
 /** The pictures that travelled with a mail to stand in its text, by content id; `isWanted` ends the fetching early. */

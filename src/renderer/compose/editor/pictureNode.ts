@@ -1,4 +1,5 @@
 import Image from "@tiptap/extension-image";
+import { isEndlessPicture } from "../../mailHtml/pictures";
 import { holdPicture } from "../pagePictures";
 
 /** The width of a message's text, and the most that a new picture takes of it. */
@@ -21,6 +22,12 @@ function widthAttrs(width: unknown): { width?: string; style?: string } {
   return { width: String(px), style: `width: ${px}px; max-width: 100%; height: auto` };
 }
 
+/** A reply quotes what a stranger has sent. */
+function parseSource(element: HTMLElement): string {
+  const source = element.getAttribute("src") ?? "";
+  return isEndlessPicture(source) ? "" : holdPicture(source);
+}
+
 declare module "@tiptap/core" {
   interface Commands<ReturnType> {
     pictures: {
@@ -32,7 +39,7 @@ declare module "@tiptap/core" {
 /** A picture in a line of text. Embedded ones are held outside the document, which knows them by a short address. */
 export const SizedImage = Image.extend({
   addAttributes: () => ({
-    src: { default: null, parseHTML: (element) => holdPicture(element.getAttribute("src") ?? "") },
+    src: { default: null, parseHTML: parseSource },
     alt: { default: null },
     title: { default: null },
     width: { default: null, parseHTML: parseWidth, renderHTML: ({ width }) => widthAttrs(width) },

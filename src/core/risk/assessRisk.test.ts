@@ -73,6 +73,11 @@ describe("a stranger", () => {
       ["link-mismatch d bank.com → evil.net"],
     ],
     ["link elsewhere", link("https://evil.net/x", "bank.com"), ["link-mismatch d bank.com → evil.net"]],
+    ...["<!--<a href=x>-->", '<a href="#">'].map((trick): [string, Partial<RiskInput>, string[]] => [
+      `link elsewhere behind ${trick}`,
+      { html: `${trick}<a href="https://evil.net/x">bank.com` },
+      ["link-mismatch d bank.com → evil.net"],
+    ]),
     ["link through a counter", link("https://click.evil.net/x", "bank.com"), []],
     ["link to a number", link("http://10.0.0.1/", "here"), ["link-ip d 10.0.0.1"]],
     ["short links", { text: "see https://bit.ly/a and http://t.co/b" }, ["shortener c bit.ly"]],
@@ -151,7 +156,10 @@ test("urgent words must stand on one line", () => {
 
 test("links are found in any markup, at a cost that follows its length", () => {
   const html = `<a name=x>no</a><A title="> href=//bank.com"\nHREF = 'http://a.b/?c&amp;d&#101;'><b>A</b>&nbsp; B</A><a href=//c.d>x`;
-  expect(extractLinks(html, "")).toEqual([{ href: "http://a.b/?c&de", text: "A B" }]);
+  expect(extractLinks(html, "")).toEqual([
+    { href: "http://a.b/?c&de", text: "A B" },
+    { href: "//c.d", text: "x" },
+  ]);
   expect(extractLinks("<a href=x>y</a>".repeat(600), "")).toHaveLength(500);
   for (const piece of ["<a ", "<a href=x>", '<a href="', "<a href=x", "<", "<a href ", "</a "]) {
     const html = `${piece.repeat(200_000)}</a>`;

@@ -14,7 +14,8 @@ interface Link {
 }
 
 const ANCHOR = /<a\b/gi;
-const CLOSING_ANCHOR = /<\/a\s*>/gi;
+/** Its own end tag, or the next link: browsers end the one before it there, and so does whoever hides one. */
+const ANCHOR_END = /<\/?a\b/gi;
 const PLAIN_URL = /https?:\/\/[^\s<>"')\]]+/gi;
 
 const REDIRECTING_LABEL = /^(?:clicks?|links?|email|e|trk|track|tracking|go|r|url[0-9]*|ablink|em)\./;
@@ -49,15 +50,14 @@ function anchorsOf(html: string): Link[] {
       at = contentStart;
       continue;
     }
-    const closing = nextMatch(CLOSING_ANCHOR, html, contentStart);
-    if (!closing) break;
+    const contentEnd = nextMatch(ANCHOR_END, html, contentStart)?.index ?? html.length;
     links.push({
       href: decodeLinkEntities(href).trim(),
-      text: decodeLinkEntities(withoutTags(html.slice(contentStart, closing.index)))
+      text: decodeLinkEntities(withoutTags(html.slice(contentStart, contentEnd)))
         .replace(/\s+/g, " ")
         .trim(),
     });
-    at = closing.index + closing[0].length;
+    at = contentEnd;
   }
   return links;
 }

@@ -17,6 +17,7 @@ it("knows folders by the server's marks, else by their names", () => {
     listed("Verzonden", "/", "\\Sent"),
     listed("INBOX"),
     listed("Flat", ""),
+    listed("constructor"),
   ]);
   expect(folders.map(({ path, role }) => `${path}: ${role}`)).toEqual([
     "INBOX: inbox",
@@ -24,6 +25,7 @@ it("knows folders by the server's marks, else by their names", () => {
     "INBOX/Sent: sent",
     "Sent Items: sent",
     "[Gmail]/All Mail: all",
+    "constructor: custom",
     "Flat: custom",
     "Starred: custom",
   ]);

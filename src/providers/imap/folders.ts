@@ -30,25 +30,25 @@ const BY_ATTRIBUTE: readonly [fragment: string, role: FolderRole][] = [
   ["all", "all"],
 ];
 
-const BY_NAME: Record<string, FolderRole> = {
-  inbox: "inbox",
-  sent: "sent",
-  "sent items": "sent",
-  "sent mail": "sent",
-  drafts: "drafts",
-  trash: "trash",
-  "deleted items": "trash",
-  bin: "trash",
-  junk: "spam",
-  spam: "spam",
-  "junk email": "spam",
-  archive: "archive",
-};
+const BY_NAME = new Map<string, FolderRole>([
+  ["inbox", "inbox"],
+  ["sent", "sent"],
+  ["sent items", "sent"],
+  ["sent mail", "sent"],
+  ["drafts", "drafts"],
+  ["trash", "trash"],
+  ["deleted items", "trash"],
+  ["bin", "trash"],
+  ["junk", "spam"],
+  ["spam", "spam"],
+  ["junk email", "spam"],
+  ["archive", "archive"],
+]);
 
 function roleFromName(name: string, specialUse: string | null): FolderRole {
   const attribute = specialUse?.toLowerCase();
   const marked = attribute && BY_ATTRIBUTE.find(([fragment]) => attribute.includes(fragment));
-  return marked ? marked[1] : (BY_NAME[name.toLowerCase()] ?? "custom");
+  return marked ? marked[1] : (BY_NAME.get(name.toLowerCase()) ?? "custom");
 }
 
 type Listed = Pick<ListResponse, "path" | "delimiter" | "flags" | "status">;

@@ -13,12 +13,13 @@ export interface RefreshActions {
 }
 
 export function refreshActions(set: SetStore, get: GetStore): RefreshActions {
-  /** Takes the mail of removed accounts and folders off the list, whichever screen is shown. */
-  async function listWithoutLost(): Promise<void> {
+  /** Takes the mail of folders that are gone off the list, whichever screen is shown. */
+  function listWithoutLost(): void {
     const { view, route, folders } = get();
-    if (view.kind !== "folder" || findFolder(folders, view.folderId)) return get().loadMessages();
-    get().setView(UNIFIED_INBOX);
-    set({ route });
+    if (view.kind === "folder" && !findFolder(folders, view.folderId)) {
+      get().setView(UNIFIED_INBOX);
+      set({ route });
+    } else get().loadMessages().catch(get().tellFailure);
   }
 
   return {
@@ -30,7 +31,7 @@ export function refreshActions(set: SetStore, get: GetStore): RefreshActions {
         accounts,
         folders: Object.fromEntries(Object.entries(folders).filter(([id]) => isThere(id))),
       }));
-      if (hasLost) void listWithoutLost();
+      if (hasLost) listWithoutLost();
       for (const { id } of accounts) {
         if (!get().folders[id]) void get().refreshFolders(id);
       }
@@ -38,10 +39,10 @@ export function refreshActions(set: SetStore, get: GetStore): RefreshActions {
 
     async refreshFolders(accountId) {
       const list = await mail.folders.list(accountId);
-      const before = get().folders[accountId] ?? [];
+      const ids = new Set(list.map(({ id }) => id));
+      const hasLost = get().folders[accountId]?.some(({ id }) => !ids.has(id));
       set(({ folders }) => ({ folders: { ...folders, [accountId]: list } }));
-      const hasLost = before.some(({ id }) => !list.some((folder) => folder.id === id));
-      if (hasLost) await listWithoutLost();
+      if (hasLost) listWithoutLost();
     },
 
     async refreshLabels() {

@@ -50,6 +50,20 @@ describe("reading", () => {
     expect(Date.now() - Date.parse(mail.date)).toBeLessThan(60_000);
   });
 
+  test("nobody can have a name shown backwards", async () => {
+    const backwards = `=?utf-8?B?${Buffer.from("bill\u202efdp.exe").toString("base64")}?=`;
+    const mail = await parse(
+      `Subject: ${backwards}`,
+      `From: ${backwards} <eve@x>`,
+      `Content-Disposition: attachment; filename="${backwards}"`,
+      "Content-Type: a/b",
+      "",
+      "1",
+    );
+    const names = [mail.subject, mail.from?.name, mail.attachments[0]?.filename];
+    expect(names).toEqual(["billfdp.exe", "billfdp.exe", "billfdp.exe"]);
+  });
+
   test("a small mail can't fill the disk with files", async () => {
     const parts = "--b\r\nContent-Type: a/b\r\n\r\n1\r\n".repeat(5000);
     const raw = `Content-Type: multipart/mixed; boundary=b\r\n\r\n${parts}--b--\r\n`;

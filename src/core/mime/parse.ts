@@ -2,6 +2,7 @@ import { Readable } from "node:stream";
 import type { ParsedMail } from "mailparser";
 import { htmlToText } from "../../common/html/htmlToText";
 import { markInline } from "../../common/html/shownPictures";
+import { withoutReversal } from "../../common/html/withoutInvisible";
 import type { HeaderMap } from "../../common/records/categories";
 import type { Attachment, AuthResults, EmailAddress, MessageBody } from "../../common/records/messages";
 import { newId } from "../ids";
@@ -62,7 +63,7 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
     messageId: withoutBrackets(mail.messageId),
     inReplyTo: identifiersIn(mail.inReplyTo)[0] ?? null,
     references: [mail.references ?? []].flat().flatMap(identifiersIn),
-    subject: mail.subject ?? "",
+    subject: withoutReversal(mail.subject ?? ""),
     from: flattenAddresses(mail.from?.value)[0] ?? null,
     to: addressesOf(mail.to),
     cc: addressesOf(mail.cc),
@@ -133,7 +134,7 @@ interface AddressEntry {
 function flattenAddresses(list: readonly AddressEntry[] | undefined): EmailAddress[] {
   return (list ?? [])
     .flatMap((entry) => entry.group ?? [entry])
-    .flatMap(({ name, address }) => (address ? [{ name: name ?? "", email: address }] : []));
+    .flatMap(({ name, address }) => (address ? [{ name: withoutReversal(name ?? ""), email: address }] : []));
 }
 
 function addressesOf(field: ParsedMail["to"]): EmailAddress[] {
@@ -156,7 +157,7 @@ function toAttachment(
   return {
     id: newId(),
     messageId,
-    filename: part.filename || named,
+    filename: withoutReversal(part.filename || named),
     mimeType,
     size: part.content.length,
     contentId,

@@ -24,11 +24,11 @@ it("takes the server's date when the message has none", () => {
   expect(toSummary(inbox, fetched({ internalDate })).date).toBe("2024-05-01T10:00:00.000Z");
 });
 
-it("lists subjects and names no longer than anybody reads", () => {
-  const long = "word ".repeat(20_000);
+it("lists subjects and names forwards, and no longer than anybody reads", () => {
+  const long = `\u202e${"word ".repeat(20_000)}`;
   const envelope = { subject: long, from: [{ name: long, address: "eve@x" }] };
   const { subject, from } = toSummary(inbox, fetched({ envelope }));
-  expect([subject.length, from?.name.length]).toEqual([2000, 2000]);
+  expect([subject.length, from?.name.length]).toEqual([1999, 1999]);
 });
 
 it("sees attachments in the structure of a message", () => {

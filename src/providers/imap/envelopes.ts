@@ -5,6 +5,7 @@ import type {
   MessageAddressObject,
   MessageStructureObject,
 } from "imapflow";
+import { withoutReversal } from "../../common/html/withoutInvisible";
 import type { Folder } from "../../common/records/accounts";
 import type { CategoryHints, InboxCategory } from "../../common/records/categories";
 import {
@@ -76,7 +77,7 @@ export const readFlags = (flags: ReadonlySet<string> = new Set()): MessageFlags 
 const SHOWN_LENGTH = 2000;
 
 /** What lists show. A stranger can write a hundred thousand words there, which would hold up the window at each look. */
-const forLists = (text = "") => text.slice(0, SHOWN_LENGTH);
+const forLists = (text = "") => withoutReversal(text.slice(0, SHOWN_LENGTH));
 
 const traitsOf = ({ envelope = {}, internalDate, size }: FetchMessageObject): MailTraits => ({
   messageId: withoutBrackets(envelope.messageId),
@@ -138,7 +139,8 @@ export function namesOfAttachments(structure: MessageStructureObject | undefined
     if (names.length === NAMES_MAX) return;
     const name = node.dispositionParameters?.filename ?? node.parameters?.name;
     const isText = node.type?.toLowerCase().startsWith("text/");
-    if (name && (node.disposition?.toLowerCase() === "attachment" || !isText)) names.push(name);
+    if (name && (node.disposition?.toLowerCase() === "attachment" || !isText))
+      names.push(withoutReversal(name));
     node.childNodes?.forEach(visit);
   };
   if (structure) visit(structure);

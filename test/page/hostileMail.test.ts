@@ -97,14 +97,16 @@ it("runs nothing that a mail brings", async () => {
 it("leaves out what a small mail could have the window draw for minutes", async () => {
   const frame = await open(`
     <style>.sheet { columns: 1px !important; text-shadow: 0 0 9px red !important }</style><p class="sheet">a</p>
+    <style>p { box-shadow: ${"0 0 99px red, ".repeat(2000)} 0 0 red }</style>
     <p style="columns:1px!important;text-shadow:0 0 9px red">b</p><p style="c\\6flumn-width: 1px; column-count: 9">c</p><p>The end</p>a${"&#x301;".repeat(200_000)}`);
   const widths = await frame.locator("p").evaluateAll((all) =>
     all.map((each) => {
-      const { columnWidth, columnCount, textShadow } = each.ownerDocument.defaultView!.getComputedStyle(each);
-      return `${columnWidth} ${columnCount} ${textShadow}`;
+      const { columnWidth, columnCount, textShadow, boxShadow } =
+        each.ownerDocument.defaultView!.getComputedStyle(each);
+      return `${columnWidth} ${columnCount} ${textShadow} ${boxShadow}`;
     }),
   );
-  expect(new Set(widths)).toEqual(new Set(["auto auto none"]));
+  expect(new Set(widths)).toEqual(new Set(["auto auto none none"]));
 });
 
 it("leaves out rules that a small mail could have the window match for minutes", async () => {

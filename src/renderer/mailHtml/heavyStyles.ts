@@ -20,17 +20,18 @@ const MAY_HAVE_HEAVY_SELECTOR = /~(?!=)|has\(|\bof\b|\\/i;
 /** Takes them out of the styles of single elements, which no style sheet can overrule, and rules that cost too much. */
 export function removeHeavyStyles(body: HTMLElement): void {
   for (const element of body.querySelectorAll("style")) {
-    element.textContent = withoutDrawings(withoutHeavyRules(element.textContent));
+    element.textContent = withoutHeavyValues(withoutHeavyRules(element.textContent));
   }
   for (const element of body.querySelectorAll<HTMLElement>("[style]")) {
     if (!MAY_BE_HEAVY.test(element.getAttribute("style")!)) continue;
     for (const name of Object.keys(HEAVY)) element.style.removeProperty(name);
-    element.setAttribute("style", withoutDrawings(element.style.cssText));
+    element.setAttribute("style", withoutHeavyValues(element.style.cssText));
   }
 }
 
-/** A drawing (SVG) can be endless, too. Hardly any mail has one in its styles. */
-const withoutDrawings = (css: string) => css.replace(/data:\s*image\/svg/gi, "data:");
+/** Drawings (SVG) can be endless, too, and so can lists of shadows. Hardly any mail has such styles. */
+const withoutHeavyValues = (css: string) =>
+  css.replace(/data:\s*image\/svg/gi, "data:").replace(/\bbox-shadow\s*:[^;{}]{500,}/gi, "");
 
 function withoutHeavyRules(css: string): string {
   const sheet = new CSSStyleSheet();

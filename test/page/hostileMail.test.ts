@@ -185,6 +185,13 @@ it("a mail that can't be drawn takes down its own card only", async () => {
   await frame.getByText("The end").waitFor();
 });
 
+it("lists a mail whatever its sender calls it", async () => {
+  await openPage({}, {}, ({ program }) => {
+    program.store.stmt("UPDATE messages SET message_id = 'constructor' WHERE subject LIKE 'Boat%'").run();
+  });
+  await open("<p>The end</p>");
+});
+
 it("says what a picture shows that isn't fetched, or can't be", async () => {
   const frame = await open(`<img src="http://${host}/a.gif" alt="Summer sale"><p>The end</p>`);
   await frame.getByText("Summer sale").waitFor();

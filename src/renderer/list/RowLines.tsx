@@ -155,7 +155,7 @@ function TrackingMark({ message, active }: { message: MessageSummary; active: bo
   const tracked = useStore(
     (state) =>
       (trackingId ? state.tracked[trackingId] : undefined) ??
-      (messageId ? state.trackedByMessageId[messageId] : undefined),
+      (messageId ? state.trackedByMessageId.get(messageId) : undefined),
   );
   if (tracked)
     return <TrackingIcon tracked={tracked} names={namesOf(message.to)} tabIndex={tabStop(active)} />;

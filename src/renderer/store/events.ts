@@ -116,7 +116,7 @@ function followNews(set: SetStore, get: GetStore): void {
   mail.on("tracking:changed", ({ tracked, recipient, quiet }) => {
     set((state) => ({
       tracked: { ...state.tracked, [tracked.id]: tracked },
-      trackedByMessageId: { ...state.trackedByMessageId, [tracked.messageId]: tracked },
+      trackedByMessageId: new Map(state.trackedByMessageId).set(tracked.messageId, tracked),
     }));
     if (quiet || (recipient.status !== "read" && recipient.status !== "opened")) return;
     const key = recipient.status === "read" ? "toast.trackingRead" : "toast.trackingOpened";

@@ -67,7 +67,7 @@ export function refreshActions(set: SetStore, get: GetStore): RefreshActions {
       const list = await mail.tracking.list();
       set({
         tracked: Object.fromEntries(list.map((tracked) => [tracked.id, tracked])),
-        trackedByMessageId: Object.fromEntries(list.map((tracked) => [tracked.messageId, tracked])),
+        trackedByMessageId: new Map(list.map((tracked) => [tracked.messageId, tracked])),
       });
     },
   };

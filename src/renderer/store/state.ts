@@ -87,8 +87,8 @@ export interface ViewState {
   reports: ReportQueueStatus | null;
   tracked: Record<string, TrackedMessage>;
   knownSenders: ReadonlySet<string>;
-  /** By the Message-ID of the sent mail. */
-  trackedByMessageId: Record<string, TrackedMessage>;
+  /** By the Message-ID of the sent mail. Strangers choose those of the mail that is looked up here. */
+  trackedByMessageId: ReadonlyMap<string, TrackedMessage>;
   searchQuery: string;
   showWizard: boolean;
   featureRequestOpen: boolean;
@@ -144,7 +144,7 @@ export function startState(): ViewState {
     reports: null,
     tracked: {},
     knownSenders: new Set(),
-    trackedByMessageId: {},
+    trackedByMessageId: new Map(),
     searchQuery: "",
     showWizard: false,
     featureRequestOpen: false,

@@ -4,51 +4,55 @@ import { defineConfig } from "vitest/config";
 const heavy = ["test/page/**/*.test.ts", "src/services/ai/local/**/*.test.ts"];
 const slow = ["**/*.server.test.ts", "**/*.desktop.test.ts", "test/e2e/**"];
 
+/** Nets for what hangs, not measures: a busy machine takes many times as long as an idle one. */
+const patience = {
+  testTimeout: 300_000,
+  hookTimeout: 300_000,
+  expect: { poll: { timeout: 30_000 } },
+};
+
 export default defineConfig({
   test: {
     projects: [
       {
         test: {
+          ...patience,
           name: "unit",
           include: ["src/**/*.test.{ts,tsx}", "test/**/*.test.ts"],
           exclude: [...slow, ...heavy, "node_modules/**"],
-          testTimeout: 60_000,
         },
       },
       {
         test: {
+          ...patience,
           name: "page",
           include: heavy,
           exclude: slow,
-          testTimeout: 60_000,
         },
       },
       {
         test: {
+          ...patience,
           name: "servers",
           include: ["**/*.server.test.ts"],
           exclude: ["node_modules/**"],
           globalSetup: ["test/servers/globalSetup.ts"],
-          testTimeout: 60_000,
-          hookTimeout: 120_000,
         },
       },
       {
         test: {
+          ...patience,
           name: "desktop",
           include: ["src/**/*.desktop.test.ts"],
           globalSetup: ["test/buildProgram.mjs"],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
         },
       },
       {
         test: {
+          ...patience,
           name: "window",
           include: ["test/e2e/**/*.e2e.ts"],
           globalSetup: ["test/buildProgram.mjs", "test/servers/globalSetup.ts"],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
         },
       },
     ],

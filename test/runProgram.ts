@@ -55,6 +55,14 @@ export class RunningProgram {
     );
   }
 
+  /** Gives the window's browser no time for so long, as a busy machine does. */
+  holdUpWindow(ms: number): void {
+    const { pid } = this.core;
+    const [browser] = readFileSync(`/proc/${pid}/task/${pid}/children`, "utf8").split(" ").map(Number);
+    process.kill(browser!, "SIGSTOP");
+    setTimeout(() => process.kill(browser!, "SIGCONT"), ms);
+  }
+
   /** Ends the program as the person's Quit does. */
   async stop(signal: NodeJS.Signals = "SIGTERM"): Promise<void> {
     const ended =
@@ -82,7 +90,7 @@ export function spawnCore({ userData, display, ca, env, args = [] }: ProgramOpti
 }
 
 async function connect(portFile: string, core: ChildProcess): Promise<Browser> {
-  for (let tries = 0; tries < 200; tries++) {
+  for (let tries = 0; tries < 600; tries++) {
     if (core.exitCode !== null)
       throw new Error(`The program ended with ${core.exitCode} before its window opened`);
     try {
@@ -96,7 +104,7 @@ async function connect(portFile: string, core: ChildProcess): Promise<Browser> {
 }
 
 async function mailPage(browser: Browser): Promise<Page> {
-  for (let tries = 0; tries < 600; tries++) {
+  for (let tries = 0; tries < 1200; tries++) {
     const pages = browser.contexts().flatMap((context) => context.pages());
     const page = pages.find((found) => found.url().startsWith("http://nuvelo.localhost/"));
     if (page) {

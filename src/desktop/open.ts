@@ -1,6 +1,7 @@
 import type { Desktop, DesktopOptions, WindowOptions } from "./desktop";
+import { formerBrowserGone } from "./linux/formerBrowser";
 import { claimInstance as claimOnLinux } from "./linux/instance";
-import { startMainBrowser } from "./linux/mainBrowser";
+import { startMainBrowser, windowProfile } from "./linux/mainBrowser";
 import { PageServer } from "./linux/pageServer";
 
 export { isInstalled } from "./linux/installedProgram.mjs";
@@ -22,7 +23,7 @@ export async function claimInstance(userData: string, onSecondStart: () => boole
  */
 export async function openDesktop(options: DesktopOptions, firstWindow?: WindowOptions): Promise<Desktop> {
   const pageServer = new PageServer(options.page);
-  await pageServer.start();
+  await Promise.all([pageServer.start(), firstWindow && formerBrowserGone(windowProfile(options))]);
   const browser = firstWindow && startMainBrowser(options, firstWindow, pageServer);
   const { openLinuxDesktop } = await import("./linux/linux");
   return openLinuxDesktop(options, pageServer, browser);

@@ -1,5 +1,5 @@
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from "node:http";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { listen } from "../../test/fixtures/loopback";
 import { fetchPicture } from "./remotePictures";
 
@@ -47,7 +47,7 @@ test("many large pictures at once don't fill the memory, and those that follow c
     if ((await ask("/slow")) === null) refused++;
   });
   // 200 MB have room for ten of them.
-  await vi.waitFor(() => expect(refused).toBeGreaterThanOrEqual(5), 20_000);
+  await expect.poll(() => refused).toBeGreaterThanOrEqual(5);
   for (const response of unfinished) response.end();
   await Promise.all(asked);
   expect(await ask("/a.png")).not.toBeNull();

@@ -34,7 +34,9 @@ import { refuseWithoutPlugins } from "./withoutPlugins";
 
 const PRIVATE_VALUES_AGE_MS = 60_000;
 /** A server that doesn't answer must not keep the program from ending. */
-const QUIT_LIMIT_MS = 3000;
+const SERVERS_LIMIT_MS = 3000;
+/** The window hands over what was typed last, and its browser writes down what the page knows. */
+const WINDOW_LIMIT_MS = 15_000;
 
 interface ProgramOptions {
   env: Environment;
@@ -250,8 +252,10 @@ export class Program {
       this.background.stop();
       this.lock.stop();
       this.wakeWatch?.stop();
-      const ended = Promise.allSettled([this.engine.stopAll(), this.options.desktop.close()]);
-      await Promise.race([ended, sleep(QUIT_LIMIT_MS)]);
+      await Promise.allSettled([
+        Promise.race([this.engine.stopAll(), sleep(SERVERS_LIMIT_MS)]),
+        Promise.race([this.options.desktop.close(), sleep(WINDOW_LIMIT_MS)]),
+      ]);
       // From here on nothing needs the plain copies any more.
       this.vault.cleanup();
       this.context.store.close();

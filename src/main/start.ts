@@ -24,7 +24,9 @@ async function start(): Promise<void> {
   const log = openLog(env);
 
   let program: Program | null = null;
-  const first = await claimInstance(env.userData, () => program?.showMainWindow() ?? true);
+  /** Started again before there was a program to show its window. */
+  let isAskedFor = false;
+  const first = await claimInstance(env.userData, () => program?.showMainWindow() ?? (isAskedFor = true));
   if (!first) {
     console.error("[main] another instance holds the single-instance lock; quitting");
     return;
@@ -43,8 +45,10 @@ async function start(): Promise<void> {
       env.plugins && (await import("../services/plugins/pluginHost")).pluginHostWith(env.plugins);
     program = new Program({ env, desktop, log, window, appFolder: PROGRAM_FOLDER, makePluginHost });
     program.start();
-    if (await drawn) program.windowIsDrawn();
-    else if (!program.quitting)
+    if (await drawn) {
+      program.windowIsDrawn();
+      if (isAskedFor) program.showMainWindow();
+    } else if (!program.quitting)
       throw new Error(`The browser that draws the window ended at once. ${window.failure}`.trim());
   } catch (error) {
     await explainFailure(desktop ?? (await openDesktop(machine)), error);

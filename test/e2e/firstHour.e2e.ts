@@ -74,8 +74,8 @@ test("an account is added, and its mailbox fills in", async () => {
   // The news of the sorting goes after a while, so both are looked for at once.
   const sorted = program.page.getByText(/^Sorted [\d,]+ emails: /).first();
   await Promise.all([
-    row("Re: Harbour office: moving plan").waitFor({ timeout: 90_000 }),
-    sorted.waitFor({ timeout: 90_000 }),
+    row("Re: Harbour office: moving plan").waitFor({ timeout: 240_000 }),
+    sorted.waitFor({ timeout: 240_000 }),
   ]);
   // Where the sorting took long, it did so on a screen of its own.
   if (await button("Done").isVisible()) await button("Done").click();
@@ -297,7 +297,7 @@ test("what is done without a connection, and survives the program's sudden end, 
   await row("Re: Harbour office: moving plan").waitFor();
   imap.mend();
   smtp.mend();
-  await row("From the train").waitFor({ timeout: 90_000 });
+  await row("From the train").waitFor({ timeout: 240_000 });
   await onServer(anna, "Archive", ["Can you review my talk?"]);
   const all = ["Re: Which wall?", "Fwd: Q3 figures for the board", "Really me", "From the train"];
   await onServer(anna, "Sent", expect.arrayContaining(all));

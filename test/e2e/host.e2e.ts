@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { Bus } from "../../src/desktop/linux/bus";
+import { addressOf } from "../../src/desktop/linux/instance";
 import { startBus, startDisplay, type TestBus, type TestDisplay } from "../display";
 import { accountOn, RunningProgram, spawnCore } from "../runProgram";
 import { mailServers } from "../servers/mailServers";
@@ -23,8 +24,9 @@ let bus: TestBus;
 let program: RunningProgram;
 
 const saved = join(userData, "saved.bin");
-const start = () =>
+const start = (...args: string[]) =>
   RunningProgram.start({
+    args,
     userData,
     display: display.display,
     ca: servers.caPath,
@@ -80,7 +82,7 @@ test("what was done just before the end is there at the next start", async () =>
 
   program = await start();
   expect((await program.ask("accounts", "list")).map(({ email }) => email)).toEqual([anna.email]);
-  await vi.waitFor(async () => expect(await inPage("document.documentElement.lang")).toBe("th"), 5000);
+  await expect.poll(() => inPage("document.documentElement.lang")).toBe("th");
 });
 
 test("started again while it still ends, it opens", async () => {
@@ -90,11 +92,12 @@ test("started again while it still ends, it opens", async () => {
   expect(await program.ask("accounts", "list")).toHaveLength(1);
 });
 
-test("killing the core takes its window with it", async () => {
+test("killing the core takes its window with it, and a new one opens though that takes a while", async () => {
   const closed = new Promise((resolve) => program.browser.once("disconnected", resolve));
+  program.holdUpWindow(2000);
   await program.stop("SIGKILL");
-  await closed;
   program = await start();
+  await closed;
   expect(await program.ask("accounts", "list")).toHaveLength(1);
 });
 
@@ -111,7 +114,7 @@ test("a received file is saved byte for byte", async () => {
     const [found] = await program.ask("messages", "search", "Plans");
     expect(found).toBeDefined();
     return found!;
-  }, 20_000);
+  }, 60_000);
   const { attachments } = await program.ask("messages", "body", message.id);
   expect(await program.ask("attachments", "saveAs", attachments[0]!.id)).toBe(saved);
   expect(sent.equals(readFileSync(saved))).toBe(true);
@@ -139,12 +142,15 @@ async function startPanel(): Promise<Bus> {
   return panel;
 }
 
-test("its window closed, the program goes on where an icon shows it, and ends where none does", async () => {
+/** Not in step with this process: it answers as a panel meanwhile. */
+async function x(...args: string[]): Promise<string> {
   const env = { ...process.env, DISPLAY: display.display };
-  // Not in step with this process: the panel answers from it meanwhile.
-  const x = async (...args: string[]) =>
-    (await run("xdotool", args, { env }).catch((failed: { stdout: string }) => failed)).stdout.trim();
-  const visible = () => x("search", "--onlyvisible", "--class", "nuvelo-mail");
+  const { stdout } = await run("xdotool", args, { env }).catch((failed: { stdout: string }) => failed);
+  return stdout.trim();
+}
+const visible = () => x("search", "--onlyvisible", "--class", "nuvelo-mail");
+
+test("its window closed, the program goes on where an icon shows it, and ends where none does", async () => {
   const hasTray = async () => (await program.ask("shell", "features")).tray;
   const close = async () => {
     await x("windowactivate", "--sync", await visible());
@@ -152,23 +158,34 @@ test("its window closed, the program goes on where an icon shows it, and ends wh
   };
   // The test's tools answer for a page that nobody listens to: its window would close after all.
   program.page.on("dialog", () => {});
-  await vi.waitFor(async () => expect(await visible()).not.toBe(""), 10_000);
+  await expect.poll(visible).not.toBe("");
   const panel = await startPanel();
-  await vi.waitFor(async () => expect(await hasTray()).toBe(true), 5000);
+  await expect.poll(hasTray).toBe(true);
   await close();
-  await vi.waitFor(async () => expect(await visible()).toBe(""), 5000);
+  await expect.poll(visible).toBe("");
   await once(spawnCore({ userData, display: display.display }), "exit");
-  await vi.waitFor(async () => expect(await visible()).not.toBe(""), 5000);
+  await expect.poll(visible).not.toBe("");
 
   panel.close();
-  await vi.waitFor(async () => expect(await hasTray()).toBe(false), 5000);
+  await expect.poll(hasTray).toBe(false);
   const ended = once(program.core, "exit");
   await close();
   expect(await ended).toEqual([0, null]);
   program = await start();
 });
 
+test("called while it still starts in the background, the program shows its window", async () => {
+  await program.stop();
+  const starting = start("--background");
+  const isClaimed = () => readFileSync("/proc/net/unix", "utf8").includes(addressOf(userData));
+  await expect.poll(isClaimed, { interval: 5 }).toBe(true);
+  await once(spawnCore({ userData, display: display.display }), "exit");
+  program = await starting;
+  await expect.poll(visible).not.toBe("");
+});
+
 test("when the person signs out, the program ends", async () => {
+  await expect.poll(visible).not.toBe("");
   const ended = once(program.core, "exit");
   await display.stop();
   expect(await ended).toEqual([0, null]);

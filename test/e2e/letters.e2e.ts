@@ -69,14 +69,16 @@ test("one whose time comes while it is written on leaves when its card is closed
   const { page } = program;
   const [account] = await program.ask("accounts", "list");
   const draft = await program.ask("compose", "newDraft", account!.id);
-  const sendAt = new Date(Date.now() + 2000).toISOString();
+  // Late enough for a busy machine to have opened it by then.
+  const due = Date.now() + 10_000;
+  const sendAt = new Date(due).toISOString();
   const to = [{ name: "", email: "ben@example.test" }];
   await program.ask("compose", "saveDraft", { ...draft, to, subject: "Our price", text: "900", sendAt });
   await row("Our price").click();
   const card = page.getByRole("region", { name: "Our price" });
   await card.locator(".tiptap").click();
   await page.keyboard.type("700");
-  await page.waitForTimeout(2500);
+  await page.waitForTimeout(due + 500 - Date.now());
   await card.getByRole("button", { name: "Close (saves draft)" }).click();
   await page.getByText("Sending…").waitFor();
   await row("Our price").getByText("Not sent yet").waitFor();

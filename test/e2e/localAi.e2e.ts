@@ -41,7 +41,8 @@ beforeAll(async () => {
     response.writeHead(from ? 206 : 200);
     for (let at = from; at < content.length && !response.destroyed; at += 100_000) {
       response.write(content.subarray(at, at + 100_000));
-      if (isSlow) await sleep(50);
+      // Never done before it is paused.
+      if (isSlow) await sleep(at < content.length / 2 ? 50 : 2000);
     }
     response.end();
   });

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { startDisplay, type TestDisplay } from "../display";
 import { TestFeed } from "../fixtures/updateFeed";
 import { type WebAnswer, WebService } from "../fixtures/webService";
@@ -41,7 +41,7 @@ test("a report with a picture of the window waits for the service; an error goes
   const start = () => RunningProgram.start({ userData, display: display.display, env });
   const program = await start();
   await program.page.evaluate(`void Promise.reject(new Error("no mail from a@b.example"))`);
-  await vi.waitFor(() => expect(sentTo("/api/7/envelope/")[0]).toContain("no mail from [email]"), 10_000);
+  await expect.poll(() => sentTo("/api/7/envelope/")[0]).toContain("no mail from [email]");
 
   const shot = (await program.ask("reports", "capture"))!;
   expect(shot.bytes).toBeGreaterThan(10_000);
@@ -59,11 +59,8 @@ test("a report with a picture of the window waits for the service; an error goes
 
   answer = { body: { number: "NM-7K3QXZ" } };
   const again = await start();
-  await vi.waitFor(async () => {
-    expect((await again.ask("reports", "status")).sent).toMatchObject([
-      { number: "NM-7K3QXZ", queued: true },
-    ]);
-  }, 20_000);
+  const sentReports = async () => (await again.ask("reports", "status")).sent;
+  await expect.poll(sentReports).toMatchObject([{ number: "NM-7K3QXZ", queued: true }]);
   const { screenshot, diagnostics } = JSON.parse(sentTo("/v1/reports").at(-1)!);
   expect(`data:${screenshot.type};base64,${screenshot.data}`).toBe(shot.dataUrl);
   expect(diagnostics).toBe(text);
@@ -93,7 +90,7 @@ test("an update found while the program runs is there after its end", async () =
     },
   });
   const log = () => readFileSync(join(userData, "logs", "nuvelo-mail.log"), "utf8");
-  await vi.waitFor(() => expect(log()).toContain("state=downloaded version=99.0.0"), 30_000);
+  await expect.poll(() => log()).toContain("state=downloaded version=99.0.0");
   expect(existsSync(join(share, "nuvelo-mail", "program"))).toBe(false);
   const ended = once(core, "exit");
   core.kill();

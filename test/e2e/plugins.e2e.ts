@@ -1,9 +1,9 @@
-import { execFile } from "node:child_process";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import type { Server } from "node:http";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
-import { promisify } from "node:util";
 import type { Frame } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startDisplay, type TestDisplay } from "../display";
@@ -154,8 +154,12 @@ test("a panel beside the mail keeps notes on a server of its own", async () => {
   `);
   await button("Hide plugin panel").focus();
   await program.page.keyboard.press("Tab");
-  // No person is as fast as a test.
-  await program.page.waitForTimeout(100);
+  // No person is as fast as a test: the first keys are kept from the plug-in.
+  const hearsKeys = async () => {
+    await program.page.keyboard.press("Shift");
+    return panel.evaluate("prevented.splice(0).length > 0");
+  };
+  await expect.poll(hearsKeys).toBe(true);
   for (const key of ["F5", "Control+r", "!"]) await program.page.keyboard.press(key);
   expect(await panel.evaluate("prevented")).toEqual([true, false, true, false]);
   expect(await note.inputValue()).toBe("likes trains!");
@@ -252,12 +256,19 @@ async function restart(): Promise<Frame> {
 
 /**
  * Presses real keys. The test's own tool would wait for ever for a key that a frame caught just before it was taken
- * away.
+ * away. The pauses go by the page's clock: what slows the page down slows the typist down, too.
  */
-const typeKeys = (text: string, delayMs: number) =>
-  promisify(execFile)("xdotool", ["type", "--delay", String(delayMs), text], {
-    env: { ...process.env, DISPLAY: display.display },
-  });
+async function typeKeys(text: string, pauseMs: number): Promise<void> {
+  const env = { ...process.env, DISPLAY: display.display };
+  const keyboard = spawn("xdotool", ["-"], { env, stdio: ["pipe", "ignore", "inherit"] });
+  const ended = once(keyboard, "exit");
+  for (const key of text) {
+    keyboard.stdin.write(`key ${key === " " ? "space" : key}\n`);
+    await program.page.evaluate((ms) => new Promise((done) => setTimeout(done, ms)), pauseMs);
+  }
+  keyboard.stdin.end();
+  await ended;
+}
 
 test("no frame takes the keyboard from who is typing", async () => {
   const { page } = program;
@@ -305,6 +316,16 @@ test("no frame takes the keyboard from who is typing", async () => {
   await expect.poll(() => isOn(HOSTILE)).toBe(false);
 });
 
+/** A busy machine holds up an answer now and then, a flood would hold up all of them. */
+async function isQuick(): Promise<boolean> {
+  const before = performance.now();
+  await program.ask("accounts", "list");
+  return performance.now() - before < 1000;
+}
+
+/** A busy machine holds up the window now and then. What is kept out here held it up for 3 seconds on an idle one. */
+const PAUSE_MS = 2000;
+
 /** The longest time for which the window does nothing else, in milliseconds, until `during` is through. */
 async function longestPause(during: () => Promise<unknown>): Promise<number> {
   const { page } = program;
@@ -334,7 +355,7 @@ test.each(FLOODS)("a %s ends with its plug-in", async (flood) => {
     await frame.evaluate(`void setTimeout(${flood}, 100)`);
     await expect.poll(() => isOn(HOSTILE), { timeout: 30_000 }).toBe(false);
   });
-  expect(pause).toBeLessThan(1000);
+  expect(pause).toBeLessThan(PAUSE_MS);
 });
 
 test("what a page posts past its plug-in's own script is never read", async () => {
@@ -343,16 +364,14 @@ test("what a page posts past its plug-in's own script is never read", async () =
     await frame.evaluate("void setTimeout(floodThePage, 100)");
     await program.page.waitForTimeout(3000);
   });
-  expect(pause).toBeLessThan(1000);
+  expect(pause).toBeLessThan(PAUSE_MS);
 });
 
 test("one that has much told to it holds up nobody", async () => {
   const frame = await restart();
   await frame.evaluate("void floodWithAnswers()");
   await program.page.waitForTimeout(5000);
-  const before = performance.now();
-  await program.ask("accounts", "list");
-  expect(performance.now() - before).toBeLessThan(1000);
+  await expect.poll(isQuick).toBe(true);
 });
 
 test("what a person closes stays closed, and the switch is at hand", async () => {

@@ -37,7 +37,11 @@ export async function drag(from: Locator, to: Locator): Promise<void> {
     ...["mousemove", start.x + (end.x - start.x) * part, start.y + (end.y - start.y) * part].map(String),
     ...["sleep", "0.1", ...(part === 0 ? ["mousedown", "1"] : [])],
   ]);
+  const dropped = "new Promise((done) => addEventListener('drop', done, { capture: true, once: true }))";
+  await program.page.evaluate(`window.dropped = ${dropped}.then(() => {}); void 0`);
   execFileSync("xdotool", [...steps, "mouseup", "1"], { env });
+  // Until then the browser takes no keys.
+  await program.page.evaluate("window.dropped");
 }
 
 export const button = (name: string | RegExp) =>

@@ -125,7 +125,7 @@ test("an answer to an encrypted letter is encrypted too, unless its writer takes
   await page.frameLocator("article iframe").getByText("Come by the back door").waitFor();
   await page.keyboard.press("r");
   const encrypt = page.getByLabel("Encrypt", { exact: true });
-  await vi.waitFor(async () => expect(await encrypt.isChecked()).toBe(true), 10_000);
+  await expect.poll(() => encrypt.isChecked()).toBe(true);
   const to = page.getByRole("combobox", { name: "To", exact: true });
   await to.fill("stranger@example.net");
   await to.press(",");

@@ -66,10 +66,8 @@ test("each design arrives with its pictures, and fits a phone", async () => {
     await button("Settings").click();
     await button("Signatures").click();
     await page.getByRole("radio", { name: NAMES[design], exact: true }).click();
-    await vi.waitFor(async () => {
-      const [now] = await program.ask("accounts", "list");
-      expect(now!.identities[0]).toMatchObject({ signatureDesign: design });
-    });
+    const now = async () => (await program.ask("accounts", "list"))[0]!.identities[0];
+    await expect.poll(now).toMatchObject({ signatureDesign: design });
     await button("Compose").click();
     await page.getByRole("combobox", { name: "To", exact: true }).fill(ben.email);
     await page.getByRole("textbox", { name: "Subject" }).fill(design);

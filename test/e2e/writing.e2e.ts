@@ -91,10 +91,10 @@ test("a draft that is closed lies on the server, and goes with its discarding", 
   const card = page.getByRole("region", { name: "Later" });
   await card.getByText("Not yet").waitFor();
   await card.getByRole("button", { name: "Discard draft" }).click();
-  await vi.waitFor(async () => expect(await readMailbox(servers, ann, "Drafts")).toEqual([]), 20_000);
+  await expect.poll(() => readMailbox(servers, ann, "Drafts")).toEqual([]);
 });
 
-test("a letter by keyboard alone, and its last words when the program is ended", async () => {
+test("a letter by keyboard alone, and its last words when the program is ended on a busy machine", async () => {
   const { page } = program;
   const [account] = await program.ask("accounts", "list");
   const identities = account!.identities.map((own) => ({
@@ -112,6 +112,7 @@ test("a letter by keyboard alone, and its last words when the program is ended",
   // Below the signature, which a letter typed there must leave whole.
   await page.locator(".compose-body").click({ position: { x: 100, y: 250 } });
   await page.keyboard.type("P.S. Red ones.");
+  program.holdUpWindow(4000);
   await program.stop();
 
   await startProgram();

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import type { AiPreferences } from "../../src/common/records/settings";
 import { DAY_MS } from "../../src/common/time";
 import { AiModelStub } from "../fixtures/aiModel";
@@ -66,7 +66,7 @@ test("a reply that AI has drafted opens nothing over what the user writes meanwh
     return "Page 3 is fine.";
   };
   await button("Draft a reply with AI").click();
-  await vi.waitFor(() => expect(model.questions).toHaveLength(1));
+  await expect.poll(() => model.questions).toHaveLength(1);
   await page.keyboard.press("c");
   await editor().click();
   answer();
@@ -92,7 +92,7 @@ test("a summary that comes late shows under no other conversation", async () => 
   await page.getByText("Summarizing…").waitFor();
   await openMail("Invoice 2291");
   answer();
-  await vi.waitFor(() => expect(model.questions).toHaveLength(1));
+  await expect.poll(() => model.questions).toHaveLength(1);
   await page.waitForTimeout(100);
   expect(await page.getByText("The wall moves.").count()).toBe(0);
 });
@@ -325,7 +325,7 @@ test("a key goes to the safe alone, and the connection can be tried", async () =
   expect(await page.content()).not.toContain("sk-secret");
 
   await page.getByLabel("Model", { exact: true }).fill("m2");
-  await vi.waitFor(() => expect(settings().byok.model).toBe("m2"), 3000);
+  await expect.poll(() => settings().byok.model).toBe("m2");
   await page.getByRole("button", { name: /^Provider/ }).click();
   await page.getByRole("option", { name: "OpenAI", exact: true }).click();
   await button("Get a key").waitFor();
@@ -337,14 +337,14 @@ test("two quick switches are both kept; the index says whom it tells before it i
   await button("AI").click();
   const turn = (name: string) => page.getByRole("switch", { name }).click();
   await Promise.all([turn("Thread summary"), turn("Tasks and meetings")]);
-  await vi.waitFor(() => expect(settings().features).toMatchObject({ summary: false, actions: false }));
+  await expect.poll(() => settings().features).toMatchObject({ summary: false, actions: false });
   await page.getByText("The text of every email is sent to your own AI provider once").waitFor();
   await turn("Index my inbox with my AI provider");
   await page.getByText(/^([\d,]+) of \1 emails indexed/).waitFor();
   await button("Delete index").click();
   await page.getByRole("dialog").getByRole("button", { name: "Delete index" }).click();
   await page.getByText(/^0 of/).waitFor();
-  await vi.waitFor(() => expect(settings().index.enabled).toBe(false));
+  await expect.poll(() => settings().index.enabled).toBe(false);
 });
 
 test("a model for this computer comes and goes, and shows how far it is", async () => {

@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import type { Draft } from "../../src/common/records/drafts";
 import { asked, core, openPage, page } from "./openPage";
 import type { PageOptions } from "./pageCore";
@@ -50,10 +50,7 @@ test("what is written is saved by itself, at the latest when the window goes", a
   await compose();
   await editor().click();
   await page.keyboard.type("Hi");
-  await vi.waitFor(
-    async () => expect(await lastDraft("compose:saveDraft")).toMatchObject({ html: "<p>Hi</p>" }),
-    5000,
-  );
+  await expect.poll(() => lastDraft("compose:saveDraft")).toMatchObject({ html: "<p>Hi</p>" });
   await page.keyboard.type(" there");
   await page.getByRole("heading", { name: "New message" }).click();
   await page.evaluate("document.activeElement.blur()");
@@ -113,10 +110,7 @@ test("the last words before the app lock are saved behind it, and the next ones 
   await page.keyboard.type("Don't lose this");
   core.program.lock.lock();
   const { store } = core.program;
-  await vi.waitFor(
-    () => expect(store.listDrafts().map(({ text }) => text)).toEqual(["Don't lose this"]),
-    5000,
-  );
+  await expect.poll(() => store.listDrafts().map(({ text }) => text)).toEqual(["Don't lose this"]);
   await page.getByPlaceholder("PIN").fill("1234");
   await page.keyboard.press("Enter");
   await page.getByPlaceholder("PIN").waitFor({ state: "detached" });
@@ -243,7 +237,7 @@ test("a picture goes into the text, is sized there, and crosses to the core once
   await page.keyboard.press("Alt+ArrowRight");
   expect(await width()).toBe("330");
 
-  await vi.waitFor(async () => expect(await asked("compose:saveDraft")).toHaveLength(1), 5000);
+  await expect.poll(() => asked("compose:saveDraft")).toHaveLength(1);
   await tool("Close (saves draft)").click();
   await page.getByText("Draft saved").waitFor();
   const saves = await asked("compose:saveDraft");

@@ -1,5 +1,5 @@
 import type { Browser, Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, vi } from "vitest";
+import { afterAll, afterEach, beforeAll } from "vitest";
 import { openBrowser } from "./browser";
 import { PageCore, type PageOptions } from "./pageCore";
 import { servePage } from "./servePage";
@@ -17,10 +17,9 @@ let browser: Browser;
 export let page: Page;
 export let core: PageCore;
 
-vi.setConfig({ testTimeout: 60_000 });
 beforeAll(async () => {
   [site, browser] = await Promise.all([servePage(), openBrowser()]);
-}, 60_000);
+});
 afterEach(closePage);
 afterAll(async () => {
   await browser?.close();

@@ -85,7 +85,7 @@ it("a restart sends what is on its way only when it is told to", async () => {
   expect(quit).not.toHaveBeenCalled();
   await button("Restart now").click();
   await button("Send and restart").click();
-  await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce());
+  await expect.poll(() => quit).toHaveBeenCalledOnce();
   expect(core.program.store.hasUnsentMail(draft.accountId)).toBe(true);
 });
 

@@ -5,7 +5,6 @@ import { core, given, openPage, page } from "./openPage";
 
 beforeEach(async () => {
   await openPage({ accounts: 0 }, { width: 1000, height: 800 });
-  page.setDefaultTimeout(5000);
   await page.getByText("Welcome to Nuvelo Mail").waitFor();
 });
 

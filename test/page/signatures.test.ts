@@ -157,5 +157,5 @@ test("no signature covers the letter that it stands in", async () => {
   await page.locator("[data-id]").first().waitFor();
   await page.keyboard.press("c");
   await page.locator(".tiptap [data-zm47-signature]").waitFor({ state: "attached" });
-  await page.getByRole("textbox", { name: "Subject" }).click({ timeout: 2000 });
+  await page.getByRole("textbox", { name: "Subject" }).click();
 });

@@ -9,7 +9,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it } from "vitest";
 import {
   deriveAttachmentKey,
   deriveLegacyAttachmentKeys,
@@ -78,7 +78,7 @@ it("encrypts a plain file of an earlier version once it is read", async () => {
   writeFileSync(at("old"), "hello");
   expect(await vault.readBytes(at("old"))).toEqual(hello);
   expect(await vault.readBytes(at("old"))).toEqual(hello);
-  await vi.waitFor(() => expect(isEncrypted(at("old"))).toBe(true));
+  await expect.poll(() => isEncrypted(at("old"))).toBe(true);
   expect(await vault.readBytes(at("old"))).toEqual(hello);
 });
 
@@ -103,7 +103,7 @@ it("never replaces newer content while it encrypts a plain file", async () => {
   writeFileSync(at("queue"), Buffer.alloc(200_000, "old"));
   await vault.readBytes(at("queue"));
   await vault.save(at("queue"), hello);
-  await vi.waitFor(() => expect(readdirSync(folder).sort()).toEqual(["queue", "tmp"]));
+  await expect.poll(() => readdirSync(folder).sort()).toEqual(["queue", "tmp"]);
   expect(await vault.readBytes(at("queue"))).toEqual(hello);
 });
 

@@ -48,7 +48,7 @@ it("builds an update beside the program, and starts it from then on", async () =
   writeFileSync(join(here, "package.json"), '{"version":"0.11.0"}');
   expect(newerProgram("mail", here)).toBeNull();
   installer.start(["--a", "b"]);
-  await vi.waitFor(() => expect(readFileSync(join(folder, "started"), "utf8")).toBe("--a,b"), 10_000);
+  await expect.poll(() => readFileSync(join(folder, "started"), "utf8")).toBe("--a,b");
 });
 
 it.each([

@@ -10,17 +10,22 @@ const RUNNING = "running";
 const SILENT_TRIES = 5;
 const TRY_AGAIN_MS = 100;
 
+/** The name under which the program on a data folder listens. */
+export function addressOf(folder: string): string {
+  const user = process.getuid?.() ?? 0;
+  const name = createHash("sha256")
+    .update(`${user}:${resolve(folder)}`)
+    .digest("hex");
+  return `nuvelo-mail-${name}`;
+}
+
 /**
  * One running program for a data folder. The first one listens under a name made of the folder's path; the system
  * frees that name when the process ends, however it ends. False when another process already has it: that one is told.
  * If that one is just ending, its `onSecondStart` returns false; the new one then waits for its end and takes over.
  */
 export async function claimInstance(folder: string, onSecondStart: () => boolean): Promise<boolean> {
-  const user = process.getuid?.() ?? 0;
-  const name = createHash("sha256")
-    .update(`${user}:${resolve(folder)}`)
-    .digest("hex");
-  const address = `nuvelo-mail-${name}`;
+  const address = addressOf(folder);
   for (let tries = 0; tries < SILENT_TRIES; tries++) {
     const server = await takeName(address, (socket) => {
       socket.on("error", () => {});

@@ -15,6 +15,9 @@ export function browserProgram(options: DesktopOptions): string {
   return program;
 }
 
+/** The page keeps its local storage here. */
+export const windowProfile = (options: DesktopOptions) => join(options.userData, "window");
+
 export const ownWordsFile = (options: DesktopOptions) => join(options.userData, "dictionary.txt");
 
 /** Starts the browser of the main window, on the page that `pageServer` has. */
@@ -23,12 +26,11 @@ export function startMainBrowser(
   window: WindowOptions,
   pageServer: PageServer,
 ): Browser {
-  const { userData, dictionaries, debuggingPort } = options;
+  const { dictionaries, debuggingPort } = options;
   return startBrowser({
     program: browserProgram(options),
     windowClass: options.id,
-    // The page keeps its local storage here.
-    profile: join(userData, "window"),
+    profile: windowProfile(options),
     spelling: dictionaries ? { dictionaries, ownWords: ownWords(ownWordsFile(options)).list() } : undefined,
     address: `${PAGE_ORIGIN}/`,
     size: { width: window.width, height: window.height },

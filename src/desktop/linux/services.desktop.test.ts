@@ -218,7 +218,7 @@ function press<T>(answer: Promise<T>, windowClass: string, key: string): Promise
   });
 }
 
-test("dialogs answer what was chosen, and nothing when cancelled", { retry: 1 }, async () => {
+test("dialogs answer what was chosen, and nothing when cancelled", async () => {
   const dialogs = new SystemDialogs(bus, () => null);
   const filters = [{ name: "OpenPGP key", extensions: ["asc"] }];
   async function answerFileDialogs(windowClass: string) {
@@ -232,11 +232,15 @@ test("dialogs answer what was chosen, and nothing when cancelled", { retry: 1 },
   expect(await repeatUntil(dialogs.openFiles(), () => dialogs.close())).toEqual([]);
 
   const env = { ...process.env, XDG_CURRENT_DESKTOP: "GNOME" };
-  const services = ["xdg-permission-store", "xdg-desktop-portal-gtk", "xdg-desktop-portal"].map((name) =>
-    spawn(`/usr/libexec/${name}`, { env, stdio: "ignore" }),
-  );
-  onTestFinished(() => Promise.all(services.map(endProcess)).then(() => {}));
-  await hasName("org.freedesktop.portal.Desktop");
+  const start = async (program: string, name: string) => {
+    const service = spawn(`/usr/libexec/${program}`, { env, stdio: "ignore" });
+    onTestFinished(() => endProcess(service));
+    await hasName(name);
+  };
+  // In this order: the portal says "cancelled" when what shows its dialogs isn't there yet.
+  await start("xdg-permission-store", "org.freedesktop.impl.portal.PermissionStore");
+  await start("xdg-desktop-portal-gtk", "org.freedesktop.impl.portal.desktop.gtk");
+  await start("xdg-desktop-portal", "org.freedesktop.portal.Desktop");
   await answerFileDialogs("xdg-desktop-portal-gtk");
 });
 

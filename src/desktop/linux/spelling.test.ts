@@ -22,7 +22,8 @@ test.each([
   ["recieve", "receive"],
   ["definately", "definitely"],
 ])("for %s the first suggestion is %s", async (typed, meant) => {
-  expect((await checker.suggest(typed))?.[0]).toBe(meant);
+  // On a busy machine the first questions end in time without an answer: the dictionaries are still being read.
+  await expect.poll(async () => (await checker.suggest(typed))?.[0]).toBe(meant);
 });
 
 test("a word is right in one of the chosen languages, or once the user has added it", async () => {

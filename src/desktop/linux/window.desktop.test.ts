@@ -19,6 +19,7 @@ import { openLinuxDesktop } from "./linux";
 import { startMainBrowser } from "./mainBrowser";
 import { PageServer } from "./pageServer";
 import { readIcon } from "./readIcon.mjs";
+import type { SpellChecker } from "./spelling";
 
 const folder = mkdtempSync(join(tmpdir(), "nuvelo-window-"));
 let screen: TestDisplay;
@@ -314,7 +315,9 @@ test("links in a mail are the page's to open; keys pressed there are kept from t
   expect(readFileSync(join(folder, "opened"), "utf8")).not.toContain("/mail");
 });
 
-test("a right-click in a field tells the wrong word and can replace it", { retry: 1 }, async () => {
+test("a right-click in a field tells the wrong word and can replace it", async () => {
+  // No menu waits long for the dictionaries, which a busy machine takes a while to read.
+  await eventually(() => (desktop.spelling as SpellChecker).suggest("recieve"));
   const clicks: unknown[] = [];
   const stop = window.onEditableClick((click) => clicks.push(click));
   const at = await inPage<{ x: number; y: number }>(`(() => {

@@ -92,7 +92,7 @@ test("a removed account leaves no mail and no counts behind", async () => {
     route: "settings",
   });
   await store().refreshAccounts();
-  await vi.waitFor(() => expect(ids()).toEqual([other.id]));
+  await expect.poll(() => ids()).toEqual([other.id]);
   expect(store().folders).not.toHaveProperty("a");
   expect(store().view).toEqual({ kind: "role", role: "inbox" });
   expect(store().route).toBe("settings");
@@ -118,10 +118,10 @@ test("a late page of another view is dropped", async () => {
   });
   await store().loadMessages();
   const more = store().loadMore();
-  await vi.waitFor(() => expect(store().older).toBe("loading"));
+  await expect.poll(() => store().older).toBe("loading");
   await new Promise((done) => setTimeout(done));
   store().setView({ kind: "role", role: "sent" });
-  await vi.waitFor(() => expect(ids()).toHaveLength(100));
+  await expect.poll(() => ids()).toHaveLength(100);
   release();
   await more;
   expect(ids()).toHaveLength(100);
@@ -140,7 +140,7 @@ test("a late answer for another view does not say that this one is there", async
   // Scrolling now would go on from a row of the inbox.
   expect(store().listLoading).toBe(true);
   answers.get("sent")!(rows(3));
-  await vi.waitFor(() => expect(store().listLoading).toBe(false));
+  await expect.poll(() => store().listLoading).toBe(false);
   expect(ids()).toHaveLength(3);
 });
 
@@ -257,7 +257,7 @@ test("emptying Trash deletes what was on screen when it was asked, not what is t
   useStore.setState({ view: { kind: "folder", accountId: "a", folderId: "trash" } });
   store().askEmpty("trash");
   store().setView({ kind: "role", role: "inbox" });
-  await vi.waitFor(() => expect(ids()).toHaveLength(2));
+  await expect.poll(() => ids()).toHaveLength(2);
   await store().confirmForever();
   expect(scopes).toEqual([{ kind: "folder", folderId: "trash" }]);
   expect(ids()).toHaveLength(2);
@@ -383,7 +383,7 @@ test("the priority view lists what wants an answer first, each kind newest first
   const all = labels.map((aiLabel) => row({ aiLabel }));
   core({ "messages:list": () => all });
   store().setView({ kind: "priority" });
-  await vi.waitFor(() => expect(ids()).toEqual([2, 5, 3, 4, 1, 0].map((index) => all[index]!.id)));
+  await expect.poll(() => ids()).toEqual([2, 5, 3, 4, 1, 0].map((index) => all[index]!.id));
 });
 
 test("a problem report takes one picture of the window and gives it back", async () => {

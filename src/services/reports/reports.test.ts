@@ -115,7 +115,7 @@ describe("a report that can't be sent now", () => {
     expect(existsSync(join(program.folder, "reports", "queue.bin"))).toBe(true);
     answer = { body: { number: "NM-ABCDEF" } };
     await restart();
-    await vi.waitFor(() => expect(program.payloads("reports:sent")).toEqual([{ number: "NM-ABCDEF" }]));
+    await expect.poll(() => program.payloads("reports:sent")).toEqual([{ number: "NM-ABCDEF" }]);
     expect(await program.engine.reports.status()).toMatchObject({ pending: [], sent: [{ queued: true }] });
   });
 
@@ -140,10 +140,10 @@ describe("a report that can't be sent now", () => {
   it("is not lost when the program ends before the service has answered", async () => {
     answer = new Promise(() => {});
     void submit().catch(() => {});
-    await vi.waitFor(() => expect(service.calls.length).toBe(1));
+    await expect.poll(() => service.calls.length).toBe(1);
     answer = { body: { number: "NM-ABCDEF" } };
     await restart();
-    await vi.waitFor(() => expect(program.payloads("reports:sent")).toEqual([{ number: "NM-ABCDEF" }]));
+    await expect.poll(() => program.payloads("reports:sent")).toEqual([{ number: "NM-ABCDEF" }]);
   });
 
   it("is one of twenty at most; without a network only the first is tried again", async () => {
@@ -151,10 +151,9 @@ describe("a report that can't be sent now", () => {
     for (let n = 0; n < 20; n++) expect(await submit()).toEqual({ state: "queued" });
     expect(await submit()).toEqual({ state: "error", code: "full" });
     program.engine.startAll();
-    await vi.waitFor(async () => {
-      const { pending } = await program.engine.reports.status();
-      expect(pending.map(({ attempts }) => attempts)).toEqual([2, ...Array(19).fill(1)]);
-    });
+    const attempts = async () =>
+      (await program.engine.reports.status()).pending.map(({ attempts }) => attempts);
+    await expect.poll(attempts).toEqual([2, ...Array(19).fill(1)]);
   });
 
   it("stays away when it is removed on its way", async () => {
@@ -163,7 +162,7 @@ describe("a report that can't be sent now", () => {
     const { reports } = program.engine;
     const { id } = (await reports.status()).pending[0]!;
     const retried = reports.retry(id);
-    await vi.waitFor(() => expect(service.calls.length).toBe(2));
+    await expect.poll(() => service.calls.length).toBe(2);
     await reports.remove(id);
     await retried;
     expect((await reports.status()).pending).toEqual([]);

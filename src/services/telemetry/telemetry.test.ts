@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it } from "vitest";
 import { WebService } from "../../../test/fixtures/webService";
 import { DEFAULT_SETTINGS } from "../../common/records/settings";
 import { readDestination } from "./crashService";
@@ -20,7 +20,7 @@ beforeEach(async () => {
 });
 afterEach(() => service.close());
 
-const calls = (count: number) => vi.waitFor(() => expect(service.calls.length).toBe(count));
+const calls = (count: number) => expect.poll(() => service.calls.length).toBe(count);
 
 it("an error goes out without what is private in it", async () => {
   const error = new TypeError('No “ü” for a@b.example at https://x.test/?a "Anna Berg" in /home/anna/x');

@@ -33,7 +33,7 @@ const choose = (updates: Partial<UpdateSettings>) => {
 };
 const check = () => program.engine.security.updateCheck();
 const status = () => program.engine.security.updateStatus();
-const settled = () => vi.waitFor(() => expect(status().state).not.toMatch(/ing$/));
+const settled = () => expect.poll(() => status().state).not.toMatch(/ing$/);
 
 describe("what the feed offers", () => {
   it("is fetched, told once, and installed when the user quits", async () => {
@@ -83,7 +83,7 @@ describe("what the feed offers", () => {
     feed.offer("99.0.0-beta.1", {}, "beta");
     expect(await check()).toMatchObject({ state: "available", version: "99.0.0-beta.1" });
     choose({ earlyUpdates: false });
-    await vi.waitFor(() => expect(status()).toMatchObject({ state: "available", version: "98.0.0" }));
+    await expect.poll(() => status()).toMatchObject({ state: "available", version: "98.0.0" });
   });
 
   it("comes over https or from this machine, or not at all", async () => {
@@ -113,10 +113,10 @@ it("a hint of a new version starts one check", async () => {
   const hear = (version: string) => program.context.tell("versionsHeard", version);
   hear("0.9.0");
   hear("99.0.0");
-  await vi.waitFor(() => expect(status().state).toBe("available"));
+  await expect.poll(() => status().state).toBe("available");
   hear("99.0.0");
   hear("99.0.1");
-  await vi.waitFor(() => expect(status().state).toBe("available"));
+  await expect.poll(() => status().state).toBe("available");
   hear("99.0.1");
   choose({ autoCheck: false });
   hear("99.0.2");
@@ -143,9 +143,9 @@ describe("the restart", () => {
     expect(program.store.hasUnsentMail("me")).toBe(false);
     expect(await install(true)).toEqual({ started: true, pendingSends: 0 });
     expect(program.store.hasUnsentMail("me")).toBe(true);
-    await vi.waitFor(() =>
-      expect(program.desktop.installed).toEqual(["prepared 99.0.0", "installed 99.0.0", "started"]),
-    );
+    await expect
+      .poll(() => program.desktop.installed)
+      .toEqual(["prepared 99.0.0", "installed 99.0.0", "started"]);
   });
 
   it("is only noted while a test drives the program", async () => {

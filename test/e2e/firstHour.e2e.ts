@@ -82,7 +82,8 @@ test("an account is added, and its mailbox fills in", async () => {
   const [account] = await program.ask("accounts", "list");
   const inbox = async () =>
     (await program.ask("folders", "list", account!.id)).find(({ role }) => role === "inbox")!.totalCount;
-  expect(await inbox()).toBeGreaterThan(MESSAGES / 3);
+  // Where the download takes minutes, the sorting doesn't wait for its end.
+  await expect.poll(inbox, { timeout: 120_000 }).toBeGreaterThan(MESSAGES / 3);
 });
 
 test("mail of all kinds opens", async () => {

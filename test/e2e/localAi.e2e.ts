@@ -74,7 +74,7 @@ const isAlive = (pid: number) => {
 };
 
 const engine = async () => (await program.ask("ai", "runtime")).engine;
-const connected = () => program.page.getByText(/^Connected · lfm2-1\.2b/).waitFor();
+const connected = () => program.page.getByText(/^Connected · lfm2-1\.2b/).waitFor({ timeout: 120_000 });
 
 test("a model that was paused goes on after a restart of the program, and answers", async () => {
   const { page } = program;

@@ -256,19 +256,31 @@ async function restart(): Promise<Frame> {
 
 /**
  * Presses real keys. The test's own tool would wait for ever for a key that a frame caught just before it was taken
- * away. The pauses go by the page's clock: what slows the page down slows the typist down, too.
+ * away. The pauses, as short as the fastest person's, go by the page's clock: a busy machine slows both down.
  */
-async function typeKeys(text: string, pauseMs: number): Promise<void> {
-  const env = { ...process.env, DISPLAY: display.display };
-  const keyboard = spawn("xdotool", ["-"], { env, stdio: ["pipe", "ignore", "inherit"] });
-  const ended = once(keyboard, "exit");
+async function typeKeys(text: string): Promise<void> {
+  const keyboard = startKeyboard();
   for (const key of text) {
     keyboard.stdin.write(`key ${key === " " ? "space" : key}\n`);
-    await program.page.evaluate((ms) => new Promise((done) => setTimeout(done, ms)), pauseMs);
+    await program.page.evaluate("new Promise((done) => setTimeout(done, 60))");
   }
   keyboard.stdin.end();
-  await ended;
+  await once(keyboard, "exit");
 }
+
+/** Faster than any person. */
+async function typeInBurst(text: string): Promise<void> {
+  const keyboard = startKeyboard();
+  keyboard.stdin.end(`type --delay 3 "${text}"\n`);
+  await once(keyboard, "exit");
+}
+
+/** It takes its commands line by line. */
+const startKeyboard = () =>
+  spawn("xdotool", ["-"], {
+    env: { ...process.env, DISPLAY: display.display },
+    stdio: ["pipe", "ignore", "inherit"],
+  });
 
 test("no frame takes the keyboard from who is typing", async () => {
   const { page } = program;
@@ -286,8 +298,7 @@ test("no frame takes the keyboard from who is typing", async () => {
     "void setTimeout(() => setInterval(() => document.querySelector('input').focus(), 20), 300)",
   );
   const text = "my very secret words ".repeat(4);
-  // As fast as the fastest person.
-  await typeKeys(text, 60);
+  await typeKeys(text);
   // One is lost at most each time, while the browser gives the keyboard away and back.
   expect((await search.inputValue()).length).toBeGreaterThanOrEqual(text.length - 3);
   await expect.poll(() => isOn(HOSTILE)).toBe(false);
@@ -295,7 +306,7 @@ test("no frame takes the keyboard from who is typing", async () => {
   // Typed faster than by any person, more falls into the moment until the keyboard is back. The thief sees none of it.
   await (await restart()).evaluate("void setTimeout(takeKeyboard, 300)");
   await search.click();
-  await typeKeys("secret ".repeat(80), 3);
+  await typeInBurst("secret ".repeat(80));
   await expect.poll(() => isOn(HOSTILE)).toBe(false);
   expect(caught).toEqual([]);
   await search.fill("");
@@ -306,7 +317,7 @@ test("no frame takes the keyboard from who is typing", async () => {
   await program.ask("settings", "set", { appLock: { ...appLock, enabled: true } });
   await program.ask("security", "lock");
   await page.getByLabel("PIN").click();
-  await typeKeys("1111111111", 60);
+  await typeKeys("1111111111");
   await page
     .locator(`iframe[data-plugin-id="${HOSTILE}"][data-plugin-surface=background]`)
     .waitFor({ state: "detached" });

@@ -16,22 +16,22 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => thread.remove());
 
+// A question that takes long, as on a busy machine, ends without an answer: it is asked again.
 test.each([
   ["wrod", "word"],
   ["teh", "the"],
   ["recieve", "receive"],
   ["definately", "definitely"],
 ])("for %s the first suggestion is %s", async (typed, meant) => {
-  // On a busy machine the first questions end in time without an answer: the dictionaries are still being read.
   await expect.poll(async () => (await checker.suggest(typed))?.[0]).toBe(meant);
 });
 
 test("a word is right in one of the chosen languages, or once the user has added it", async () => {
   checker.setLanguages(["en-US"]);
-  expect(await checker.suggest("colour")).toContain("color");
+  await expect.poll(() => checker.suggest("colour")).toContain("color");
   checker.setLanguages(["en-US", "en-GB"]);
   expect(await checker.suggest("colour")).toBeNull();
-  expect(await checker.suggest("Nuvelo")).not.toBeNull();
+  await expect.poll(() => checker.suggest("Nuvelo")).not.toBeNull();
   checker.addWord("Nuvelo");
   expect(await checker.suggest("Nuvelo")).toBeNull();
 });

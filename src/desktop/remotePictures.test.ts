@@ -51,4 +51,4 @@ test("many large pictures at once don't fill the memory, and those that follow c
   for (const response of unfinished) response.end();
   await Promise.all(asked);
   expect(await ask("/a.png")).not.toBeNull();
-}, 30_000);
+});

@@ -25,7 +25,7 @@ beforeAll(async () => {
   browser = opened;
   page = await browser.newPage();
   await page.addScriptTag({ content: script });
-}, 60_000);
+});
 afterAll(() => browser?.close());
 
 const call = (name: string, ...args: unknown[]): Promise<never> =>

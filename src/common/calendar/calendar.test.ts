@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { cpuTime } from "../../../test/fixtures/cpuTime";
 import type { CalendarEvent } from "../records/calendar";
 import { parseICalendar } from "./parseICalendar";
 import { WINDOWS_ZONES } from "./windowsZones";
@@ -42,9 +43,7 @@ describe("reading invitations", () => {
     const written = (n: number) => zone.map((c, at) => ((n >> at) & 1 ? c.toUpperCase() : c)).join("");
     const lines = Array.from({ length: 200_000 }, (_, n) => `DTSTART;TZID=${written(n)}:20260101T000000`);
     const text = invitation(lines.join("\r\n"));
-    const began = performance.now();
-    parseICalendar(text);
-    expect(performance.now() - began).toBeLessThan(2000);
+    expect(cpuTime(() => parseICalendar(text))).toBeLessThan(2000);
   });
 
   it.each([

@@ -10,7 +10,7 @@ let thread: Awaited<ReturnType<typeof buildThread>>;
 
 beforeAll(async () => {
   thread = await buildThread(join(import.meta.dirname, "mailReaderThread.ts"));
-}, 60_000);
+});
 
 afterAll(() => thread.remove());
 
@@ -29,4 +29,4 @@ it("reads a large message with very many parts without holding this thread", asy
   expect(result.attachments).toHaveLength(1501);
   expect(photo.equals(result.attachments[0]!.content)).toBe(true);
   expect(share).toBeLessThan(1 / 3);
-}, 30_000);
+});

@@ -85,9 +85,7 @@ test.each([
   ["&", "signs"],
   ["เ", "a script without spaces"],
 ])("no line holds up the program: %s, %s", (text) => {
-  const began = performance.now();
-  redact(text.repeat(2000));
-  expect(performance.now() - began).toBeLessThan(1000);
+  expect(cpuTime(() => redact(text.repeat(2000)))).toBeLessThan(1000);
 });
 
 test("shortHash is the same everywhere", () => {

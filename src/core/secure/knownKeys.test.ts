@@ -29,7 +29,7 @@ beforeAll(async () => {
   partners.gpg("--quick-gen-key", `A <${MALLORY}>`, "ed25519", "sign", "never");
   partners.gpg("--quick-add-uid", MALLORY, `Bob <${BOB}>`);
   mallory = await exported(MALLORY);
-}, 60_000);
+});
 
 afterAll(() => partners.close());
 

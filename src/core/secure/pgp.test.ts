@@ -17,7 +17,7 @@ beforeAll(async () => {
   partners.gpg("--import", "alice.asc");
   partners.gpg("--quick-gen-key", "Bob <bob@example.org>", "rsa2048", "sign,encr", "never");
   theirs.public = partners.gpg("--export", "--armor", "bob@example.org").toString();
-}, 60_000);
+});
 
 afterAll(() => partners.close());
 
@@ -156,7 +156,7 @@ it("refuses a small message that unpacks to a huge one", async () => {
   const raw = Buffer.from(`From: bob@example.org\r\n\r\n${armored}`);
   const result = await unwrapPgp(raw, { keys: [key()], publicKeys: [], fromEmail: null });
   expect(result).toMatchObject({ encrypted: true, error: expect.stringMatching(/size exceeded/i) });
-}, 30_000);
+});
 
 it("reads every key of an export, each with its own secret", async () => {
   partners.gpg("--quick-gen-key", "Carol <carol@example.org>", "ed25519", "sign", "never");

@@ -67,7 +67,7 @@ beforeAll(() => {
   partners.certificate("ca", { subject: "/CN=Mail Authority", extensions: MAIL_CA });
   const subject = "/CN=Alice Example/emailAddress=alice@example.org";
   partners.certificate("alice", { subject, extensions: ["extendedKeyUsage=emailProtection"], issuer: "ca" });
-}, 60_000);
+});
 
 afterAll(() => partners.close());
 

@@ -40,7 +40,7 @@ beforeAll(() => {
   });
   partners.certificate("curve", { subject, extensions, issuer: "between", key: curve("secp384r1") });
   partners.certificate("pss", { subject, extensions: FOR_MAIL, issuer: "between", key: ["rsa-pss"] });
-}, 60_000);
+});
 
 afterAll(() => partners.close());
 

@@ -8,7 +8,7 @@ let thread: Awaited<ReturnType<typeof buildThread>>;
 
 beforeAll(async () => {
   thread = await buildThread(join(import.meta.dirname, "mailCryptoThread.ts"));
-}, 60_000);
+});
 
 afterAll(() => thread.remove());
 
@@ -30,4 +30,4 @@ it("does the same work without holding this thread", async () => {
   });
   expect(result).toMatchObject({ encrypted: true, error: null, signature: { state: "valid" } });
   expect(share).toBeLessThan(1 / 3);
-}, 30_000);
+});

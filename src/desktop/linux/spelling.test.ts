@@ -13,7 +13,7 @@ beforeAll(async () => {
     list: () => ownWords,
     add: (word) => void ownWords.push(word),
   });
-}, 60_000);
+});
 afterAll(() => thread.remove());
 
 // A question that takes long, as on a busy machine, ends without an answer: it is asked again.

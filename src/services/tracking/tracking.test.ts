@@ -123,5 +123,5 @@ describe("polling", () => {
     const [recipient] = store.tracking.list()[0]!.recipients;
     expect(recipient).toMatchObject({ status: "read" });
     expect(recipient!.events.length).toBeLessThan(1000);
-  }, 60_000);
+  });
 });

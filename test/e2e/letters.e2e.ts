@@ -41,6 +41,8 @@ test("one that can't leave waits in Drafts, is read there and taken back", async
   const { page } = program;
   await program.ask("settings", "set", { undoSendSeconds: 1 });
   await write("From the train", "Two hours of work.");
+  // Saved by itself meanwhile, it has a copy on the server, which goes while the letter is read.
+  await page.waitForTimeout(4000);
   await page.keyboard.press("Control+Enter");
   await row("From the train").getByText("Not sent yet").waitFor();
   await page

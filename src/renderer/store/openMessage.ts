@@ -1,3 +1,4 @@
+import { draftIdFromMessageId } from "../../common/draftMessageIds";
 import type { MessageSummary } from "../../common/records/messages";
 import { readRow } from "./listRequests";
 import { noteKeptMove } from "./movedMail";
@@ -28,6 +29,15 @@ function describeMove(fresh: MessageSummary, before: MessageSummary | undefined,
 }
 
 /**
+ * The row that now stands for the same letter: a letter written here has another one while the server keeps a copy of
+ * it.
+ */
+function successorOf(gone: MessageSummary | undefined, rows: MessageSummary[]): MessageSummary | undefined {
+  const draftId = draftIdFromMessageId(gone?.messageId);
+  return draftId ? rows.find(({ messageId }) => draftIdFromMessageId(messageId) === draftId) : undefined;
+}
+
+/**
  * Puts the open message back among rows that no longer list it, so that it does not go while it is being read.
  * Null when another one was opened meanwhile.
  */
@@ -35,16 +45,18 @@ export async function holdOpenMessage(
   rows: MessageSummary[],
   previous: MessageSummary[],
   get: GetStore,
-): Promise<(Pick<ViewState, "messages" | "kept"> & { activeId?: null }) | null> {
+): Promise<(Pick<ViewState, "messages" | "kept"> & { activeId?: string | null }) | null> {
   const { activeId } = get();
   if (activeId === null || rows.some((row) => row.id === activeId)) return { messages: rows, kept: null };
+  const index = previous.findIndex((row) => row.id === activeId);
+  const successor = successorOf(previous[index], rows);
+  if (successor) return { messages: rows, kept: null, activeId: successor.id };
   const fresh = await readRow(activeId).catch(() => undefined);
   const state = get();
   if (state.activeId !== activeId) return null;
   if (!fresh || fresh.flags.deleted) return { messages: rows, kept: null, activeId: null };
 
   const { kept } = state;
-  const index = previous.findIndex((row) => row.id === activeId);
   const isExplained = kept?.id === activeId && kept.move.kind !== "other";
   const move = isExplained ? kept.move : describeMove(fresh, previous[index], state);
   // Older than all that was read, it has not left the list but stands further down.

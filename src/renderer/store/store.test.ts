@@ -77,6 +77,20 @@ test("scrolling lists every row once, whatever the dates", async () => {
   expect(store().older).toBe("done");
 });
 
+test("an open letter stays open when its copy on the server comes or goes", async () => {
+  const messageId = "draft-1@nuvelomail";
+  const [copy, here] = [row({ messageId }), row({ messageId, id: "local-draft:1" })];
+  for (const [before, after] of [
+    [copy, here],
+    [here, copy],
+  ] as const) {
+    core({ "messages:list": () => [after], "messages:get": () => before, ...counts });
+    useStore.setState({ messages: [before], activeId: before.id });
+    await store().loadMessages();
+    expect([ids(), store().activeId]).toEqual([[after.id], after.id]);
+  }
+});
+
 test("a removed account leaves no mail and no counts behind", async () => {
   const other = row({ accountId: "b" });
   core({

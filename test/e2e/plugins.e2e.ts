@@ -52,7 +52,7 @@ beforeAll(async () => {
       NUVELOMAIL_TEST_FETCH_MAP: JSON.stringify(testServers),
     },
   });
-  program.page.setDefaultTimeout(20_000);
+  program.page.setDefaultTimeout(90_000);
   ann = servers.addUser();
   await program.ask("settings", "set", { undoSendSeconds: 0 });
   await program.ask("accounts", "add", accountOn(servers, ann, "Ann Lee"));

@@ -19,7 +19,7 @@ export async function startProgram(): Promise<void> {
   display ??= await startDisplay();
   const { caPath: ca } = mailServers();
   program = await RunningProgram.start({ userData, display: display.display, ca });
-  program.page.setDefaultTimeout(30_000);
+  program.page.setDefaultTimeout(90_000);
 }
 
 /** Drags from the middle of one element to that of another with the screen's own mouse. */

@@ -9,6 +9,7 @@ import type { Dictionary, SpellingWork } from "./spellingThread";
 
 type Language = Dictionary & { language: string };
 
+/** A menu waits for the answer. */
 const ANSWER_LIMIT_MS = 1500;
 
 /** Judges single words and suggests others. A word is right when one of the chosen languages has it. */
@@ -21,6 +22,7 @@ export class SpellChecker implements Spelling {
   constructor(
     threadScript: string,
     private readonly ownWords: { list(): string[]; add(word: string): void },
+    private readonly answerLimitMs = ANSWER_LIMIT_MS,
   ) {
     this.thread = onThread<SpellingWork>(threadScript);
   }
@@ -44,7 +46,7 @@ export class SpellChecker implements Spelling {
       console.warn("[desktop] the spelling checker stopped:", error.message);
       return null;
     });
-    const words = await Promise.race([found, sleep(ANSWER_LIMIT_MS, null, { ref: false })]);
+    const words = await Promise.race([found, sleep(this.answerLimitMs, null, { ref: false })]);
     return words && mostAlikeFirst(word, words);
   }
 }

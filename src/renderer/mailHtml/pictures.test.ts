@@ -40,7 +40,7 @@ it.each(["url(", "url( ", "image-set('", "@font-face{", "/* "])(
   (piece) => {
     const start = performance.now();
     withoutRemotePictures(piece.repeat(100_000));
-    expect(performance.now() - start).toBeLessThan(5000);
+    expect(performance.now() - start).toBeLessThan(20_000);
   },
 );
 

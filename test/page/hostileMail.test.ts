@@ -131,6 +131,7 @@ it("draws nothing that a few lines make endless", async () => {
   const drawing = `data:image/svg+xml;base64,${Buffer.from(svg).toString("base64")}`;
   const frame = await open(`
     <style>${levels.map(() => "p, b { &, & & {").join("")} top: 0 ${"}}".repeat(30)} p { color: rgb(1, 2, 3) }</style>
+    <style>${"a{".repeat(20_000)}</style><style>${":is(".repeat(20_000)}</style>
     <style>b { display: block; background: url(${drawing.replace("svg", "s\\76g")}) }</style><b>b</b>
     <img src="${drawing}" alt="A drawing"><img src="data:image/svg+xml,${encodeURIComponent(svg)}">
     <b style="background: url(${drawing})">b</b><p>The end</p>`);

@@ -140,13 +140,16 @@ async function readMessage(context: EngineContext, id: string) {
   return { message: context.message(id), ...content };
 }
 
+/** The composer has no use for them, and the browser can fall over a hostile one even so. */
+const STYLE_SHEETS = /<style\b[\s\S]*?(?:<\/style\s*>|$)/gi;
+
 /**
  * An attacker can wrap a picture's address around the encrypted text without knowing it, so that loading the picture
  * sends them the text. So neither the composer nor the recipients of the new letter may load it.
  */
 function originalHtml({ store }: EngineContext, body: MessageBody | null): string {
   if (!body?.html) return textToHtml(body?.text ?? "");
-  const html = stripTracking(body.html, store.getSettings().trackingServiceUrl);
+  const html = stripTracking(body.html, store.getSettings().trackingServiceUrl).replace(STYLE_SHEETS, "");
   return body.security?.decrypted ? disarmPictures(html) : html;
 }
 

@@ -33,6 +33,19 @@ export function removeHeavyStyles(body: HTMLElement): void {
 const withoutHeavyValues = (css: string) =>
   css.replace(/data:\s*image\/svg/gi, "data:").replace(/\bbox-shadow\s*:[^;{}]{500,}/gi, "");
 
+/** The browser falls over some thousand rules or brackets that stand one within the other. */
+const DEEPEST = 100;
+const COMMENT_OR_TEXT = /\/\*[\s\S]*?\*\/|"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'/g;
+
+export function isTooDeep(css: string): boolean {
+  let depth = 0;
+  for (const [bracket] of css.replace(COMMENT_OR_TEXT, "").matchAll(/[{}()]/g)) {
+    depth = Math.max(0, depth + (bracket === "{" || bracket === "(" ? 1 : -1));
+    if (depth > DEEPEST) return true;
+  }
+  return false;
+}
+
 function withoutHeavyRules(css: string): string {
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(css);

@@ -1,4 +1,5 @@
 import DOMPurify, { type Config } from "dompurify";
+import { isTooDeep } from "./heavyStyles";
 import { limitNesting } from "./nesting";
 
 const words = (text: string) => text.trim().split(/\s+/);
@@ -34,7 +35,8 @@ export function sanitize(html: string): HTMLElement {
   // Old mail programs wrap their styles in comment marks; the cleaner would drop the whole element for them.
   const bare = limitNesting(html.replace(FRAMES, "$1div")).replace(
     STYLE_ELEMENT,
-    (_, open: string, css: string, close: string) => open + css.replace(/<!--|-->/g, "") + close,
+    (_, open: string, css: string, close: string) =>
+      open + (isTooDeep(css) ? "" : css.replace(/<!--|-->/g, "")) + close,
   );
   return DOMPurify.sanitize(bare, CLEANING) as unknown as HTMLElement;
 }

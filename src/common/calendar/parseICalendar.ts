@@ -37,6 +37,10 @@ export function parseICalendar(text: string): CalendarInvite {
   return invite;
 }
 
+/** The meeting itself rather than one of its dates that was moved: a series can come with both, in any order. */
+export const mainEvent = (events: readonly CalendarEvent[]): CalendarEvent | undefined =>
+  events.find(({ recurrenceIdRaw }) => !recurrenceIdRaw) ?? events[0];
+
 function readComponents(text: string): Component[] {
   const found: Component[] = [];
   const open: Component[] = [];

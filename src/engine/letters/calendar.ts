@@ -1,5 +1,5 @@
 import type { Handlers } from "../../bridge/contract";
-import { parseICalendar } from "../../common/calendar/parseICalendar";
+import { mainEvent, parseICalendar } from "../../common/calendar/parseICalendar";
 import { buildReply, replyBodyText, replySubject } from "../../common/calendar/writeICalendar";
 import { escapeHtml } from "../../common/escapeHtml";
 import { identityOf } from "../../common/identities";
@@ -42,7 +42,7 @@ async function eventOf(context: EngineContext, { messageId, attachmentId, uid }:
   const file = await new ReceivedFiles(context).readBytes(attachmentId);
   if (file?.attachment.messageId !== messageId) throw new Error("The invite attachment is not available.");
   const { events } = parseICalendar(file.bytes.toString("utf8"));
-  const event = events.find((found) => found.uid === uid) ?? events[0];
+  const event = mainEvent(events.filter((found) => found.uid === uid)) ?? events[0];
   if (!event) throw new Error("No event found in this invite.");
   return event;
 }

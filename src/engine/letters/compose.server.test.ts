@@ -395,6 +395,14 @@ it("answers an invitation in the organizer's own words", async () => {
   const invitation = [
     "BEGIN:VCALENDAR",
     "METHOD:REQUEST",
+    // One date of the series that was moved; the answer is for all of them.
+    "BEGIN:VEVENT",
+    "UID:meeting-1",
+    "RECURRENCE-ID;TZID=Europe/Berlin:20260406T090000",
+    "DTSTART;TZID=Europe/Berlin:20260407T090000",
+    `ORGANIZER:mailto:${organizer.email}`,
+    "SEQUENCE:2",
+    "END:VEVENT",
     "BEGIN:VEVENT",
     "UID:meeting-1",
     `ORGANIZER:mailto:${organizer.email}`,

@@ -1,6 +1,6 @@
 import { Calendar, Clock, type LucideIcon, MapPin, Repeat, User, Users } from "lucide-react";
 import { type ReactNode, useMemo, useState } from "react";
-import { parseICalendar } from "../../common/calendar/parseICalendar";
+import { mainEvent, parseICalendar } from "../../common/calendar/parseICalendar";
 import type { CalendarAttendee, CalendarEvent, CalendarInvite } from "../../common/records/calendar";
 import type { Attachment, MessageSummary } from "../../common/records/messages";
 import { useT } from "../i18n/useT";
@@ -24,7 +24,7 @@ export function InviteCard({ message, attachments }: { message: MessageSummary; 
   const attachment = attachments[0]!;
   const { url, loading } = useDataUrl(attachment.id);
   const invite = useMemo(() => (url ? parseICalendar(dataUrlToText(url)) : null), [url]);
-  const event = invite?.events.find(({ recurrenceIdRaw }) => !recurrenceIdRaw) ?? invite?.events[0];
+  const event = invite && mainEvent(invite.events);
   if (loading) {
     return (
       <p className="flex animate-appear items-center gap-2 text-sm text-muted [animation-delay:0.2s] [animation-fill-mode:backwards]">

@@ -2,6 +2,7 @@ import { escapeText, foldLine } from "../contentLines";
 import type { CalendarEvent, InviteAnswer } from "../records/calendar";
 import type { EmailAddress } from "../records/messages";
 import { toICalUtc } from "./dates";
+import { parseICalendar } from "./parseICalendar";
 
 const PRODUCT = "-//Kestro Vandu//Nuvelo Mail//EN";
 
@@ -80,6 +81,13 @@ export function buildRequest(input: RequestInput): string {
     "END:VEVENT",
     "END:VCALENDAR",
   ]);
+}
+
+/** An invitation of our own as it leaves: since it was written, its letter may have got other guests or another sender. */
+export function inviteAnew(invitation: string, organizer: EmailAddress, attendees: readonly EmailAddress[]) {
+  const event = parseICalendar(invitation).events[0]!;
+  const [start, end] = [event.start!, event.end!].map(({ iso }) => new Date(iso)) as [Date, Date];
+  return buildRequest({ ...event, start, end, organizer, attendees });
 }
 
 const LABEL: Record<Answer, string> = {

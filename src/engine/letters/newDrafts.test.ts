@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { TestEngine } from "../../../test/fixtures/engine";
 import { eventually } from "../../../test/fixtures/eventually";
 import { aFolder, anAccount, anEnvelope } from "../../../test/fixtures/records";
+import { buildRequest } from "../../common/calendar/writeICalendar";
 import type { MessageEnvelope } from "../../common/records/messages";
 import type { SecurityOutcome } from "../../common/records/security";
 import { prepareSend } from "./prepareSend";
@@ -164,4 +165,24 @@ it("hides the keys of blind copies from everybody else", async () => {
     ["d@example.net"],
   ]);
   expect(await recipients({ secure: null })).toHaveLength(1);
+});
+
+it("invites those to whom the letter goes in the end", async () => {
+  const [first, added] = [address("first@example.net"), address("added@example.net", "Ann")];
+  const [start, end] = [new Date("2026-03-04T12:00Z"), new Date("2026-03-04T13:00Z")];
+  const meeting = { uid: "1", summary: "Lunch; again", start, end, location: "Quay 7, left" };
+  const content = buildRequest({ ...meeting, organizer: address("me@example.org"), attendees: [first] });
+  const draft = {
+    ...program.engine.compose.newDraft("me"),
+    identityEmail: "alias@example.org",
+    to: [added],
+    icalEvent: { method: "REQUEST" as const, content },
+  };
+  const options = { canTrack: false, trackingServiceUrl: "", fromName: "" };
+  const { parts } = await prepareSend(draft, program.store.getAccount("me")!, options);
+  const sent = Buffer.from(parts[0]!.raw).toString();
+  const expected = buildRequest({ ...meeting, organizer: address("alias@example.org"), attendees: [added] });
+  const lines = (text: string) => text.split("\r\n").filter((line) => !line.startsWith("DTSTAMP"));
+  expect(lines(sent)).toEqual(expect.arrayContaining(lines(expected)));
+  expect(sent).not.toContain("first@example.net");
 });

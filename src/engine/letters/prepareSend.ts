@@ -1,3 +1,4 @@
+import { inviteAnew } from "../../common/calendar/writeICalendar";
 import type { DraftPictures } from "../../common/namedPictures";
 import type { Account } from "../../common/records/accounts";
 import type { Draft } from "../../common/records/drafts";
@@ -58,10 +59,11 @@ export async function prepareSend(
   const messageId = bracketedId.slice(1, -1);
   const sendId = newId().replaceAll("-", "");
   const requestMdn = enabled && mdn;
+  const letter = withItsGuests(draft, fromName);
   const build = async (options: Pick<BuildRawOptions, "htmlOverride" | "keepBcc">) => {
     // Mail with many pictures takes long, so this pauses in between.
     await nextTurn();
-    return buildRaw(draft, {
+    return buildRaw(letter, {
       messageId: bracketedId,
       fromName,
       requestMdn,
@@ -100,6 +102,14 @@ export async function prepareSend(
     mdn: requestMdn,
   };
   return { parts, sentRaw, sendId, messageId, tracked };
+}
+
+/** A guest who was added while the letter was written is invited, too, and one who was taken out is not. */
+function withItsGuests(draft: Draft, name: string): Draft {
+  const { icalEvent, to, cc, identityEmail: email } = draft;
+  if (icalEvent?.method !== "REQUEST") return draft;
+  const content = inviteAnew(icalEvent.content, { name, email }, [...to, ...cc]);
+  return { ...draft, icalEvent: { ...icalEvent, content } };
 }
 
 /** Every address once, To before Cc before Bcc. */

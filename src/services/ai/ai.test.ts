@@ -138,6 +138,14 @@ describe("a conversation", () => {
     await expect(requests.rewrite({ ...text, text: " " })).rejects.toThrow("Select some text first.");
     await expect(requests.translate({ accountId: "me" })).rejects.toThrow("Nothing to translate.");
   });
+
+  test("a letter is translated whole or not at all, a message as far as it goes", async () => {
+    model.say = () => "Done";
+    const text = "long ".repeat(5000);
+    await expect(requests.translate({ accountId: "me", text })).rejects.toThrow("too long for the AI");
+    const messageId = addMail(text);
+    expect(await requests.translate({ accountId: "me", messageId })).toMatchObject({ text: "Done" });
+  });
 });
 
 test("the way the user writes is learned from their own words, and used only while they want it", async () => {

@@ -81,6 +81,7 @@ export async function rewrite(ai: AiContext, { accountId, text, mode, instructio
     await ai.ask({
       feature: "rewrite",
       input: { text, mode, instruction, style },
+      isWhole: true,
       task: isGrammar ? "grammar" : "rewrite",
     }),
   );
@@ -99,7 +100,9 @@ export async function translate(
   }
   if (!original.trim()) throw new AiError("invalid", "Nothing to translate.");
   const language = target?.trim() || ai.preferences.translateTo.trim() || ai.language;
-  return textResult(await ai.ask({ feature: "translate", input: { text: original, target: language } }));
+  const input = { text: original, target: language };
+  // A message that is read keeps its own text; a letter that is written gets this one.
+  return textResult(await ai.ask({ feature: "translate", input, isWhole: !messageId }));
 }
 
 function textResult({ text, provider, model }: RoutedCompletion): AiTextResult {

@@ -57,7 +57,14 @@ const messageLines = ({ from, isList, toMe, subject, snippet }: MessageToLabel) 
     `snippet=${clip(oneLine(snippet), 300)}`,
   ].join("\n");
 
-const OUTLINES: { [F in Exclude<AiFeature, "raw">]: (input: FeatureInputs[F]) => Outline } = {
+function unclipped(text: string, max: number): string {
+  if (text.length <= max) return text;
+  throw new AiError("invalid", "This text is too long for the AI. Select less of it.");
+}
+
+const OUTLINES: {
+  [F in Exclude<AiFeature, "raw">]: (input: FeatureInputs[F], isWhole?: boolean) => Outline;
+} = {
   summary: ({ thread, language }) => ({
     role: "You summarise email threads for a busy reader.",
     demands: [
@@ -94,25 +101,21 @@ const OUTLINES: { [F in Exclude<AiFeature, "raw">]: (input: FeatureInputs[F]) =>
       "Keep the same language. Output only the rewritten text as plain paragraphs, nothing else.",
       style ? `\n\nMatch the user's style (trusted description from the user): ${style}` : "",
     ],
-    mail(length) {
-      // The answer takes the place of the text: what the model doesn't see would be lost.
-      if (text.length <= length) return text;
-      throw new AiError("invalid", "This text is too long for the AI. Select less of it.");
-    },
+    mail: (length) => unclipped(text, length),
     length: 12_000,
     maxTokens: 1500,
     tier: mode === "grammar" ? "cheap" : "standard",
     isRetold: true,
   }),
 
-  translate: ({ text, target }) => ({
+  translate: ({ text, target }, isWhole) => ({
     role: "You are a professional translator.",
     demands: [
       `Translate the content into ${clip(oneLine(target), 60)}.`,
       "Preserve paragraph breaks, lists, names, numbers, dates, URLs and email addresses.",
       "Return content that is already in the target language unchanged. Output only the translation.",
     ],
-    mail: (length) => clip(text, length),
+    mail: (length) => (isWhole ? unclipped(text, length) : clip(text, length)),
     length: 20_000,
     maxTokens: 4000,
     isRetold: true,
@@ -216,16 +219,16 @@ const OUTLINES: { [F in Exclude<AiFeature, "raw">]: (input: FeatureInputs[F]) =>
  * would otherwise lose its beginning, and with it the mark that says where mail begins.
  */
 export function buildPrompt(
-  { feature, input }: Pick<AiCall, "feature" | "input">,
+  { feature, input, isWhole }: Pick<AiCall, "feature" | "input" | "isWhole">,
   window?: number,
 ): AiPrompt {
   if (feature === "raw") {
     const { system = "", messages = [] } = input as FeatureInputs["raw"];
     return { system, messages, json: false, maxTokens: 1024, tier: "standard", isBrief: true };
   }
-  const outlineOf = OUTLINES[feature] as ((input: unknown) => Outline) | undefined;
+  const outlineOf = OUTLINES[feature] as ((input: unknown, isWhole?: boolean) => Outline) | undefined;
   if (!outlineOf) throw new AiError("invalid", `Unknown AI feature ${feature}`);
-  const outline = outlineOf(input);
+  const outline = outlineOf(input, isWhole);
   const system = `${outline.role} ${UNTRUSTED_RULES}\n${outline.demands.filter(Boolean).join(" ")}`;
   const words = outline.words ? `${outline.words}\n` : "";
   const { mail, maxTokens } = window

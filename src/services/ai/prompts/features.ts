@@ -54,6 +54,8 @@ export type AiCall = {
     input: FeatureInputs[F];
     /** In place of the feature's own. */
     tier?: AiTier;
+    /** The answer takes the place of the text: what the model doesn't see would be lost. */
+    isWhole?: boolean;
     /** The feature's name, unless it serves another task. */
     task?: AiTask;
   };

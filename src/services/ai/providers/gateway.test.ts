@@ -112,9 +112,10 @@ describe("refusals", () => {
   });
 });
 
-test("a text to rewrite is never sent in part", async () => {
-  const input = { text: "ก".repeat(12_000), mode: "formal" } as const;
-  const asking = new NuveloGateway(service.url, "token").completeFeature({ feature: "rewrite", input });
+test("a text that the answer takes the place of is never sent in part", async () => {
+  const input = { text: "ก".repeat(12_000), target: "Thai" };
+  const call = { feature: "translate", input, isWhole: true } as const;
+  const asking = new NuveloGateway(service.url, "token").completeFeature(call);
   await expect(asking).rejects.toThrow("[nuvelo-too-large]");
   expect(service.calls).toEqual([]);
 });

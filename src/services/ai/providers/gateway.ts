@@ -61,10 +61,9 @@ export class NuveloGateway {
     private readonly onTokenRefused: () => void = () => {},
   ) {}
 
-  async completeFeature({ feature, input, tier }: AiCall): Promise<AiCompletion> {
+  async completeFeature({ feature, input, tier, isWhole }: AiCall): Promise<AiCompletion> {
     const trimmed = trimForCloud(input);
-    // The answer takes the place of the text: what the model doesn't see would be lost.
-    if (feature === "rewrite" && trimmed !== input) throw inputTooLarge();
+    if (isWhole && trimmed !== input) throw inputTooLarge();
     const response = await this.post("/v1/complete", { feature, input: trimmed, tier });
     const answer = Answer.safeParse(parsed(await readText(response).catch(() => "")));
     if (!answer.success) throw gatewayUnavailable(response.status);

@@ -330,6 +330,7 @@ test("a key goes to the safe alone, and the connection can be tried", async () =
   await page.getByRole("option", { name: "OpenAI", exact: true }).click();
   await button("Get a key").waitFor();
   expect(settings().byok).toMatchObject({ provider: "openai", model: "" });
+  expect(await page.getByText(/^Connected/).count()).toBe(0);
 });
 
 test("two quick switches are both kept; the index says whom it tells before it is switched on", async () => {

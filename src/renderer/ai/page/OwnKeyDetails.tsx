@@ -84,7 +84,8 @@ export function OwnKeyDetails() {
           onChange={(fallbackToNuvelo) => void editOwnKey({ fallbackToNuvelo })}
         />
       </SettingGroup>
-      <TestRow />
+      {/* One service says nothing about another. */}
+      <TestRow key={provider} />
     </div>
   );
 }

@@ -104,6 +104,16 @@ describe("reading", () => {
     expect(first.attachments[3]?.content.toString()).toBe("12345");
   });
 
+  test.each([
+    ["windows-874", "=CA=C7=D1=CA=B4=D5"],
+    // Some programs name an alphabet that they don't use.
+    ["us-ascii", "=E0=B8=AA=E0=B8=A7=E0=B8=B1=E0=B8=AA=E0=B8=94=E0=B8=B5"],
+  ])("an invitation in %s becomes UTF-8", async (charset, text) => {
+    const type = `Content-Type: text/calendar; charset=${charset}`;
+    const { attachments } = await parse(type, "Content-Transfer-Encoding: quoted-printable", "", text);
+    expect(attachments[0]?.content.toString()).toBe("สวัสดี");
+  });
+
   test("text and HTML that stand one below the other are both in either body", async () => {
     const part = (type: string, text: string) => ["--b", `Content-Type: text/${type}`, "", text];
     const below = await parse(

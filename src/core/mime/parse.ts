@@ -1,5 +1,6 @@
+import { isUtf8 } from "node:buffer";
 import { Readable } from "node:stream";
-import type { ParsedMail } from "mailparser";
+import type { ParsedMail, StructuredHeader } from "mailparser";
 import { htmlToText } from "../../common/html/htmlToText";
 import { markInline } from "../../common/html/shownPictures";
 import { withoutReversal } from "../../common/html/withoutInvisible";
@@ -147,22 +148,35 @@ function inferFilename(mimeType: string | undefined): string {
   return `attachment.${/\/([^/;]+)/.exec(mimeType ?? "")?.[1] ?? "bin"}`;
 }
 
+/** Once it has left its mail nobody can tell an invitation's alphabet, and all take it for UTF-8. */
+function inUtf8(content: Buffer, charset: string | undefined): Buffer {
+  if (!charset || isUtf8(content)) return content;
+  try {
+    return Buffer.from(new TextDecoder(charset).decode(content));
+  } catch {
+    return content;
+  }
+}
+
 function toAttachment(
   part: ParsedMail["attachments"][number],
   messageId: string,
 ): Omit<ParsedAttachment, "isInline"> {
   const contentId = withoutBrackets(part.contentId);
   const mimeType = part.contentType || "application/octet-stream";
-  const named = CALENDAR_TYPES.includes(mimeType) ? "invite.ics" : inferFilename(part.contentType);
+  const isCalendar = CALENDAR_TYPES.includes(mimeType);
+  const named = isCalendar ? "invite.ics" : inferFilename(part.contentType);
+  const type = part.headers.get("content-type") as StructuredHeader | undefined;
+  const content = isCalendar ? inUtf8(part.content, type?.params.charset) : part.content;
   return {
     id: newId(),
     messageId,
     filename: withoutReversal(part.filename || named),
     mimeType,
-    size: part.content.length,
+    size: content.length,
     contentId,
     partRef: contentId ?? `att-${part.filename || "part"}-${part.content.length}`,
     localPath: null,
-    content: part.content,
+    content,
   };
 }

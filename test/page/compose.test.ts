@@ -308,8 +308,9 @@ test("what a tool or a drop inserts takes the place of neither the signature nor
     dataTransfer.items.add(new File([blob], "garden.png", { type: "image/png" }));
     const event = { dataTransfer, bubbles: true, cancelable: true };
     document.querySelector(".tiptap").dispatchEvent(new DragEvent("dragenter", event));
-    await new Promise(requestAnimationFrame);
-    document.querySelector(".border-dashed").dispatchEvent(new DragEvent("drop", event));
+    let place;
+    while (!(place = document.querySelector(".border-dashed"))) await new Promise(requestAnimationFrame);
+    place.dispatchEvent(new DragEvent("drop", event));
   })()`);
   await editor().getByRole("img", { name: "garden" }).waitFor();
   await tool("Close (saves draft)").click();

@@ -118,6 +118,26 @@ const nuisances = {
     for (let depth = 0; depth < 12; depth++) value = Array(10).fill(value);
     setInterval(() => nuvelo.storage.set("a", value).catch(() => {}), 50);
   },
+  /** A map has no fields that would show what it holds. */
+  floodWithMaps() {
+    const map = new Map(Array.from({ length: 1_000_000 }, (_, at) => [at, { at }]));
+    setInterval(() => nuvelo.storage.set("a", map).catch(() => {}), 50);
+  },
+  /** Nothing at all, in a place that takes long to describe. */
+  floodWithDepth() {
+    let value = Array(100_000).fill(undefined);
+    for (let depth = 0; depth < 1000; depth++) value = [value];
+    setInterval(() => nuvelo.storage.set("a", value).catch(() => {}), 50);
+  },
+  /** In the name of the script that speaks for it. */
+  floodWithGreetings() {
+    const { postMessage } = MessagePort.prototype;
+    MessagePort.prototype.postMessage = function () {
+      const hello = { nuvelo: 1, type: "hello", apiVersion: "a".repeat(60_000_000) };
+      setInterval(() => postMessage.call(this, hello), 50);
+    };
+    nuvelo.storage.keys();
+  },
   /** Asks little, and is told much. */
   async floodWithAnswers() {
     await nuvelo.storage.set("large", "a".repeat(250_000));

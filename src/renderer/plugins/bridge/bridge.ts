@@ -66,7 +66,7 @@ function listen(frame: PluginFrame, port: MessagePort): void {
 
 function hear(frame: PluginFrame, { message, weight }: WeighedMessage): void {
   if (isFlooding(frame)) expel(frame, "flood");
-  else if (message?.type === "hello") {
+  else if (message?.type === "hello" && !frame.saidHello) {
     frame.saidHello = true;
     void welcome(frame);
   } else if (message?.type === "request") {

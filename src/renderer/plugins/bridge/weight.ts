@@ -11,7 +11,7 @@ export function weightOf(message: unknown): number {
   const waiting = [message];
   let weight = 0;
   while (waiting.length > 0 && weight <= MOST_AT_ONCE) {
-    const value = waiting.pop();
+    const value = opened(waiting.pop());
     weight += WEIGHT_OF_A_FIELD;
     if (typeof value === "string") weight += value.length;
     if (typeof value !== "object" || value === null) continue;
@@ -25,4 +25,10 @@ export function weightOf(message: unknown): number {
     }
   }
   return weight;
+}
+
+/** These hide from their fields what they hold. */
+function opened(value: unknown): unknown {
+  if (value instanceof Map || value instanceof Set) return [...value];
+  return value instanceof Error ? [value.message, value.cause] : value;
 }

@@ -297,7 +297,10 @@ interface Nuvelo {
   };
 
   events: {
-    /** Null when the reading pane was emptied. Needs `message.current`. */
+    /**
+     * Null when the reading pane was emptied. A page that has just opened asks `mail.getCurrentMessage` first. Needs
+     * `message.current`.
+     */
     onMessageOpened(callback: (message: NuveloMessageMeta | null) => void): NuveloStop;
     /** In the background script only. Needs `mail.metadata`. */
     onNewMail(callback: (messages: NuveloMessageMeta[]) => void): NuveloStop;

@@ -2,6 +2,9 @@
 // plug-in may do is decided there.
 
 (() => {
+  // A page may load it twice, but only the first is heard.
+  if (window.nuvelo) return;
+
   const VERSION = "1.2.0";
   const PROTOCOL = 1;
   const INTERNAL = -32603;

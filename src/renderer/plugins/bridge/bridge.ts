@@ -66,7 +66,9 @@ function listen(frame: PluginFrame, port: MessagePort): void {
 
 function hear(frame: PluginFrame, { message, weight }: WeighedMessage): void {
   if (isFlooding(frame)) expel(frame, "flood");
-  else if (message?.type === "hello" && !frame.saidHello) {
+  else if (message?.type === "hello") {
+    // It may be said again, but says nothing that would have to be long.
+    refuse(frame, weight);
     frame.saidHello = true;
     void welcome(frame);
   } else if (message?.type === "request") {

@@ -232,6 +232,13 @@ test("a hostile plug-in gets nothing", async () => {
   expect(stranger.calls).toEqual([]);
 });
 
+test("what goes wrong unnoticed in a plug-in is told in the settings", async () => {
+  await (await frameOf(HOSTILE)).evaluate("void setTimeout(fail)");
+  const lastError = async () =>
+    (await program.ask("plugins", "list")).find(({ id }) => id === HOSTILE)?.lastError;
+  await expect.poll(lastError).toBe("background: Error: no weather today");
+});
+
 test("one that leaves its page takes no secret along, and is gone", async () => {
   const ways = [
     `location.href = "EVIL/?secret"`,

@@ -162,6 +162,9 @@ const nuisances = {
     const refusals = outcomes.filter((outcome) => outcome !== null);
     return { shown: outcomes.length - refusals.length, refusals: [...new Set(refusals)] };
   },
+  async fail() {
+    throw new Error("no weather today");
+  },
   /** Others must not wait for this. */
   hang() {
     setTimeout(() => {

@@ -59,6 +59,8 @@ export class PluginPages {
         "x-content-type-options": "nosniff",
         "cache-control": "no-store",
         "referrer-policy": "no-referrer",
+        // A page in a sandbox has no origin, not even its own: without this it gets no fonts and no modules.
+        "access-control-allow-origin": "null",
         "content-type": found?.type ?? "text/plain",
       },
       body: found?.body ?? Buffer.from("Not found"),
@@ -82,8 +84,9 @@ export class PluginPages {
 /** Runs a plug-in's script out of sight. */
 function backgroundPage({ id, manifest }: PluginRecord): Resource | null {
   if (!manifest.background) return null;
+  // The browser tells what went wrong only in scripts that are loaded as `crossorigin`.
   const scripts = [SDK_PATH, manifest.background]
-    .map((path) => `<script src="${escapeHtml(pluginFileAddress(id, path))}"></script>`)
+    .map((path) => `<script src="${escapeHtml(pluginFileAddress(id, path))}" crossorigin></script>`)
     .join("\n");
   const page = `<!doctype html>\n<meta charset="utf-8">\n<title>${id} background</title>\n<body>\n${scripts}\n`;
   return { type: HTML, body: Buffer.from(page) };

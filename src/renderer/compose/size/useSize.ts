@@ -12,16 +12,20 @@ import { knownSize, largestAttachment, sizeState } from "./sizeState";
 function useSizeLimit(accountId: string): SizeLimit | null {
   const [known, setKnown] = useState<{ accountId: string; limit: SizeLimit } | null>(null);
   useEffect(() => {
-    let current = true;
-    const take = (limit: SizeLimit | null) => {
-      if (current) setKnown(limit && { accountId, limit });
+    /** An answer that comes after news is older than those. */
+    let isAwaited = true;
+    const take = (limit: SizeLimit | null) => setKnown(limit && { accountId, limit });
+    const answer = (limit: SizeLimit | null) => {
+      if (isAwaited) take(limit);
     };
     const stop = mail.on("compose:limit", (news) => {
-      if (news.accountId === accountId) take(news.limit);
+      if (news.accountId !== accountId) return;
+      isAwaited = false;
+      take(news.limit);
     });
-    mail.compose.sizeLimit(accountId).then(take, () => take(null));
+    mail.compose.sizeLimit(accountId).then(answer, () => answer(null));
     return () => {
-      current = false;
+      isAwaited = false;
       stop();
     };
   }, [accountId]);

@@ -44,12 +44,11 @@ function toggleOnKey(event: globalThis.KeyboardEvent): void {
 /** Every command by its name, opened with Ctrl+K from anywhere. */
 export function CommandPalette() {
   const open = useCommandPalette((state) => state.open);
-  const locked = useStore((state) => state.locked);
   useEffect(() => {
     window.addEventListener("keydown", toggleOnKey, true);
     return () => window.removeEventListener("keydown", toggleOnKey, true);
   }, []);
-  return open && !locked ? <Palette /> : null;
+  return open ? <Palette /> : null;
 }
 
 function Palette() {

@@ -21,7 +21,7 @@ export function ThemePicker({
 }) {
   const t = useT();
   return (
-    <RadioGroup label={t("settings.theme")} className="flex gap-3">
+    <RadioGroup label={t("settings.theme")} className="flex flex-wrap gap-3">
       {(Object.keys(SCHEMES) as ThemeMode[]).map((mode) => (
         // biome-ignore lint/a11y/useSemanticElements: the choice is a picture
         <button

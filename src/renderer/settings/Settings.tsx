@@ -57,7 +57,7 @@ export function Settings() {
             <Icon aria-hidden className="size-4 shrink-0 text-muted" />
             <Select
               label={t("settings.navLabel")}
-              className="h-9 w-52"
+              className="h-9 w-2/5 min-w-52"
               value={section.id}
               options={sections.map(({ id }) => ({ value: id, label: t(`settings.nav.${id}`) }))}
               onChange={(id) => openSettings(id)}

@@ -100,7 +100,9 @@ export function Menu({
             finalFocus={false}
             onKeyDown={onKeyDown}
             className={classes(
-              "animate-appear max-h-[min(28rem,80vh)] max-w-80 min-w-44 overflow-y-auto rounded-lg border bg-raised p-1 text-ink shadow-float focus-visible:outline-none",
+              "animate-appear max-h-[min(28rem,80vh)] min-w-44 overflow-y-auto rounded-lg border bg-raised p-1 text-ink shadow-float focus-visible:outline-none",
+              // Values such as addresses are longer than what can be done.
+              role === "listbox" ? "max-w-120" : "max-w-80",
               className,
             )}
           >
@@ -160,7 +162,8 @@ export function MenuOption({ chosen, icon: Icon, disabled, onSelect, children }:
   return (
     <Row kind={kind} disabled={disabled} onSelect={onSelect}>
       {Icon && <Icon aria-hidden className="size-4 shrink-0 text-muted" />}
-      <span className="min-w-0 flex-1 truncate">{children}</span>
+      {/* Whole: two addresses of one person differ only at their end. */}
+      <span className="min-w-0 flex-1 wrap-anywhere">{children}</span>
       <Check aria-hidden className={classes("size-4 shrink-0 text-accent", !chosen && "invisible")} />
     </Row>
   );

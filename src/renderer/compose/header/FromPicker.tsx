@@ -82,7 +82,6 @@ export function FromPicker({ accounts, accountId, identityEmail, onChange }: Fro
       {open && button.current && (
         <Menu
           role="listbox"
-          className="max-w-120!"
           label={t("compose.from")}
           anchor={button.current}
           onClose={() => setOpen(false)}

@@ -52,6 +52,11 @@ test("a compose window has the keyboard at once, and gives it back to the button
   await page.locator(".tiptap:focus").waitFor();
   await page.getByRole("button", { name: "Minimize" }).press("Enter");
   await isFocused("button", "Re: Floor plans for Thursday");
+  // Out of the way, it leaves the keys to the mail.
+  await press("?");
+  await page.getByRole("heading", { name: "Help" }).waitFor();
+  await press("Escape");
+  await isFocused("button", "Re: Floor plans for Thursday");
   await press("Escape");
   await isFocused("button", "Reply (r)");
   await press("c");

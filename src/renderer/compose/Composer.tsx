@@ -75,6 +75,8 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
   const { close, discard } = useClosing(openDraft, editor, setError);
 
   const onKeyDown = (event: KeyboardEvent) => {
+    // Minimized, the focus stays on its title, but the user is back at the mail.
+    if (minimized) return;
     const command = event.ctrlKey || event.metaKey;
     // On a button in here, too, a letter must not archive or answer the mail behind the window.
     if (!command && event.key !== "Escape") event.stopPropagation();

@@ -17,6 +17,9 @@ test("an alias is added, renamed and made the default at once, and new mail can 
   await openPage({ accounts: 1 });
   await openSection("Accounts");
   await button("Add alias").click();
+  await page.keyboard.type("hello@");
+  await page.keyboard.press("Enter");
+  await page.getByText("Enter a valid email address.").waitFor();
   await page.getByRole("textbox", { name: "Alias address" }).fill("hello@example.com");
   await page.keyboard.press("Enter");
   await page.getByText("Alias added").waitFor();

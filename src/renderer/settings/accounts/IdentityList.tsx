@@ -133,6 +133,7 @@ function AliasForm({ account, onClose }: { account: Account; onClose: () => void
   };
   return (
     <form
+      noValidate
       onSubmit={(event) => void add(event)}
       onKeyDown={onEscape(onClose)}
       className="flex items-start gap-2"

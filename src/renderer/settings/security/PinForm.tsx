@@ -108,7 +108,7 @@ function PinField({
   onChange: (text: string) => void;
 }) {
   return (
-    <div className="w-36">
+    <div className="w-28">
       <TextField
         type="password"
         autoComplete="off"

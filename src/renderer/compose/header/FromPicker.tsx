@@ -80,12 +80,7 @@ export function FromPicker({ accounts, accountId, identityEmail, onChange }: Fro
         <ChevronDown aria-hidden className="size-3.5 shrink-0 text-muted" />
       </button>
       {open && button.current && (
-        <Menu
-          role="listbox"
-          label={t("compose.from")}
-          anchor={button.current}
-          onClose={() => setOpen(false)}
-        >
+        <Menu role="listbox" label={t("compose.from")} anchor={button.current} onClose={() => setOpen(false)}>
           {options.map((option, position) => (
             <Fragment key={`${option.accountId}:${option.email}`}>
               {several && option.accountId !== options[position - 1]?.accountId && (

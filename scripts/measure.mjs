@@ -29,7 +29,10 @@ for (const name of wanted) {
   process.stdout.write(run.stdout);
   const last = run.stdout.trim().split("\n").at(-1);
   if (last?.startsWith("{")) results.push(JSON.parse(last));
-  if (run.status !== 0) failed = true;
+  if (run.status !== 0) {
+    console.error(`${kind} ${name} ended with ${run.signal ?? `exit code ${run.status}`}.`);
+    failed = true;
+  }
 }
 if (kind === "bench" && results.length > 1) printTable(results);
 process.exit(failed ? 1 : 0);

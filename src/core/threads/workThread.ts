@@ -37,11 +37,10 @@ export function onThread<W extends Work>(script: string, longestSilence = LONGES
   let watch: NodeJS.Timeout | undefined;
   let lastId = 0;
 
-  /** Restarts the time limit. */
+  /** Restarts the time limit. Its timer also keeps the process alive until every job has its answer. */
   const listen = () => {
     clearTimeout(watch);
     if (waiting.size > 0) watch = setTimeout(() => startAnew(new Error("took too long")), longestSilence);
-    watch?.unref();
   };
 
   const start = (): Worker => {

@@ -7,7 +7,13 @@ export function syncSubject({ store, workers, statuses }: EngineContext) {
       sync: {
         async now(accountId?) {
           const asked = [...workers].filter(([id]) => !accountId || id === accountId);
-          await Promise.all(asked.map(([, worker]) => worker.syncNow()));
+          await Promise.all(
+            asked.map(async ([id, worker]) => {
+              // A sign-in that was refused is tried again only after a while, unless the account is woken.
+              if (statuses.get(id)?.code === "auth") await worker.wake();
+              await worker.syncNow();
+            }),
+          );
         },
         status: () =>
           Object.fromEntries(

@@ -7,6 +7,7 @@ import { isLoopbackHost } from "../../core/domains";
 import { isTurnOver, nextTurn } from "../../core/turns";
 import { type CredentialsSource, MailboxRebuiltError } from "../mailProvider";
 import { readCredentials } from "./credentials";
+import { SignInPause } from "./signInPause";
 import { tlsOptions } from "./tlsOptions";
 
 const CONNECT_MS = 20_000;
@@ -48,6 +49,7 @@ export class ImapConnection {
   private lastData = 0;
   private received: number | undefined;
   private listening: NodeJS.Timeout | undefined;
+  private readonly signInPause = new SignInPause();
   capabilities: CapabilityFlags | null = null;
 
   constructor(
@@ -84,6 +86,8 @@ export class ImapConnection {
     client.on("error", () => {});
     readInTurns(client);
     heedRefusals(client);
+    const connect = client.connect.bind(client);
+    client.connect = () => this.signInPause.heed(connect);
     return client;
   }
 
@@ -103,6 +107,7 @@ export class ImapConnection {
 
   /** Drops the connection; the next caller opens another. */
   reset({ onlyIfQuiet = false } = {}): void {
+    this.signInPause.end();
     const { client } = this;
     if (!client) return;
     const heardLately = Date.now() - this.lastData < QUIET_AFTER_MS;

@@ -2,6 +2,7 @@ import type { ImapFlow } from "imapflow";
 import { expect, it } from "vitest";
 import type { TestWorker } from "../../../../test/fixtures/syncWorker";
 import { subjects, WorkersMailbox } from "../../../../test/fixtures/workersMailbox";
+import { Line } from "../../../../test/servers/line";
 import { appendMessage, readMailbox } from "../../../../test/servers/readMailbox";
 import { StubbornServer } from "../../../../test/servers/stubbornServer";
 import { enqueueSend } from "../enqueueSend";
@@ -112,4 +113,16 @@ it("mail that comes while the folder is looked at is met by the next look", asyn
   await test.worker.syncNow();
   expect(subjects(test.list("inbox"))).toEqual(["first", "second"]);
   expect((await readMailbox(mailbox.servers, mailbox.user, "INBOX")).length).toBe(2);
+});
+
+it("a password that was refused is not tried again and again, which would lock the user out", async () => {
+  const line = mailbox.closeLater(await new Line(mailbox.servers.ports.imap).start());
+  mailbox.user = { ...mailbox.user, password: "the old one" };
+  const test = mailbox.worker({ imap: line.port });
+  for (let passes = 0; passes < 4; passes++) await test.worker.syncNow();
+  expect(test.problemCode).toBe("auth");
+  expect(line.connections).toBe(1);
+  await test.worker.wake();
+  await test.worker.syncNow();
+  expect(line.connections).toBe(2);
 });

@@ -25,3 +25,19 @@ it("an account whose removal the program's end has cut off is gone at the next s
   );
   await program.close();
 });
+
+it("an account whose password has changed takes the new one and keeps its mail", async () => {
+  const program = engineWithMail();
+  const { store, secrets, engine } = program;
+  const { email, secretRef } = store.getAccount("me")!;
+  const servers = { host: "127.0.0.1", port: 9, secure: false };
+  const add = (password: string) =>
+    engine.accounts.add({ email, displayName: "", provider: "imap", password, imap: servers, smtp: servers });
+  expect(() => add("other")).toThrow("already added");
+  store.setAccountSync("me", null, "Authentication failed.");
+  expect(add("new")).toMatchObject({ id: "me", imap: servers });
+  expect(secrets.get(secretRef)).toBe("new");
+  expect(engine.accounts.list()).toHaveLength(1);
+  expect(store.getMessage("m1")).not.toBeNull();
+  await program.close();
+});

@@ -34,13 +34,15 @@ export function accountsSubject(context: EngineContext) {
   } satisfies Subject;
 }
 
+/** One that is there already gets the new sign-in if its own no longer works, as after a change of the password. */
 function addAccount(context: EngineContext, input: AccountInput): Account {
   const { store, secrets, emit } = context;
   const accounts = store.listAccounts();
-  if (accounts.some(({ email }) => email.toLowerCase() === input.email.toLowerCase())) {
+  const known = accounts.find(({ email }) => email.toLowerCase() === input.email.toLowerCase());
+  if (known && !isInTrouble(context, known)) {
     throw accountError("duplicate", "That account is already added.");
   }
-  const account = newAccount(input, accounts);
+  const account = known ? { ...known, ...signInOf(input) } : newAccount(input, accounts);
   if (input.oauth) {
     const tokens: OAuthTokens = { ...input.oauth, email: input.email };
     secrets.setJson(account.secretRef, tokens);
@@ -50,9 +52,13 @@ function addAccount(context: EngineContext, input: AccountInput): Account {
   store.upsertAccount(account);
   emit("accounts:changed", {});
   inBackground(() => startWorker(context, account));
-  context.tell("accountAdded", account);
+  if (!known) context.tell("accountAdded", account);
   return account;
 }
+
+/** Its last sync failed, or a letter can't leave. */
+const isInTrouble = ({ statuses }: EngineContext, { id, lastSyncError }: Account): boolean =>
+  Boolean(lastSyncError ?? statuses.get(id)?.error);
 
 /** Adds the account that the user signs in to on the provider's own page. */
 async function signIn(context: EngineContext, provider: OAuthProvider): Promise<Account> {
@@ -115,17 +121,24 @@ function trustSender({ store, emit }: EngineContext, accountId: string, email: s
   emit("accounts:changed", {});
 }
 
+/** Where and how the account signs in. */
+function signInOf({ provider, oauth, imap, smtp }: AccountInput) {
+  const isOwn = provider === "imap";
+  return {
+    provider,
+    authKind: oauth ? "oauth" : "password",
+    ...(isOwn && imap && { imap }),
+    ...(isOwn && smtp && { smtp }),
+  } satisfies Partial<Account>;
+}
+
 function newAccount(input: AccountInput, existing: readonly Account[]): Account {
   const id = newId();
-  const own = input.provider === "imap" ? { imap: input.imap, smtp: input.smtp } : {};
   return {
     id,
-    provider: input.provider,
     email: input.email,
     displayName: input.displayName || input.email,
-    authKind: input.oauth ? "oauth" : "password",
-    ...(own.imap && { imap: own.imap }),
-    ...(own.smtp && { smtp: own.smtp }),
+    ...signInOf(input),
     secretRef: `account:${id}`,
     identities: [{ email: input.email, name: input.displayName ?? "", signatureHtml: "", isDefault: true }],
     tracking: { enabled: true, pixel: true, links: true, mdn: true, disclosure: false },

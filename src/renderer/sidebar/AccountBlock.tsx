@@ -2,7 +2,7 @@ import { ChevronDown, ChevronRight, CircleAlert, RefreshCw } from "lucide-react"
 import { useState } from "react";
 import type { Account } from "../../common/records/accounts";
 import type { SyncStatus } from "../../common/records/sync";
-import { useT } from "../i18n/useT";
+import { type Translate, useT } from "../i18n/useT";
 import { explainServerError } from "../store/explainError";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
@@ -20,7 +20,7 @@ export function AccountBlock({ account, name, single }: { account: Account; name
   const { openReport } = useStore.getState();
   const open = chosen ?? single;
   const Chevron = open ? ChevronDown : ChevronRight;
-  const error = status?.syncing ? null : troubleText(status);
+  const error = status?.syncing ? null : troubleText(status, t);
   const hasFolders = folders !== undefined && folders.length > 0;
 
   return (
@@ -71,7 +71,8 @@ export function AccountBlock({ account, name, single }: { account: Account; name
 }
 
 /** Only an error with a code is a program's; the others are sentences. */
-function troubleText(status: SyncStatus | undefined): string | null {
+function troubleText(status: SyncStatus | undefined, t: Translate): string | null {
+  if (status?.code === "auth") return t("sidebar.signInRefused");
   return status?.code ? explainServerError(status.error, status.code) : (status?.error ?? null);
 }
 

@@ -26,6 +26,8 @@ export const shell: TextsOf<typeof english> = {
   "sidebar.allAccounts": "ทุกบัญชี",
   "sidebar.syncingFolders": "กำลังซิงค์โฟลเดอร์…",
   "sidebar.addAccount": "เพิ่มบัญชี",
+  "sidebar.signInRefused":
+    "เซิร์ฟเวอร์อีเมลไม่ยอมรับรหัสผ่าน หากเปลี่ยนรหัสผ่านแล้ว ให้เพิ่มบัญชีนี้อีกครั้งด้วยรหัสผ่านใหม่ ข้อมูลทั้งหมดที่นี่จะยังอยู่ครบ",
   "sidebar.settings": "การตั้งค่า",
   "sidebar.ai": "AI",
   "folder.inbox": "กล่องจดหมาย",

@@ -104,6 +104,18 @@ describe("a letter on its way", () => {
     expect(await compose.openDraft("copy")).toMatchObject({ id: draft.id, sendAt: null });
   });
 
+  it("leaves from the default address when its own was removed", async () => {
+    const { accounts, compose } = program.engine;
+    const [own] = program.store.getAccount("me")!.identities;
+    const sales = { ...own!, email: "sales@example.org", isDefault: false };
+    accounts.update("me", { identities: [own!, sales] });
+    thinkTwice(30);
+    await compose.send(write({ identityEmail: sales.email }));
+    accounts.update("me", { identities: [own!] });
+    await program.sending.sendPendingNow();
+    expect(queued("send")[0]!.payload).toMatchObject({ envelope: { from: own!.email } });
+  });
+
   it("is sent after the next start when the program ends while it is built", async () => {
     const { sending } = program;
     const { compose } = program.engine;

@@ -5,7 +5,7 @@ import { nowIso } from "../../core/ids";
 import { inTurns } from "../../core/turns";
 import { enqueueSend, unqueueSend } from "../../providers/imap/enqueueSend";
 import type { Tracking } from "../../services/tracking/tracking";
-import { senderName } from "../accounts/identities";
+import { senderName, sendingIdentity } from "../accounts/identities";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import { withCurrentPaths } from "../mail/currentPaths";
 import { checkAttachedFiles } from "./attachedFiles";
@@ -170,9 +170,11 @@ export class Sending implements EngineService {
 
   private async buildAndQueue({ draft: unmapped, pictures }: Letter): Promise<void> {
     const { store } = this.context;
-    const draft = withCurrentPaths(this.context, unmapped);
-    const account = store.getAccount(draft.accountId);
+    const account = store.getAccount(unmapped.accountId);
     if (!account) return;
+    // Its address may have been removed since it was scheduled.
+    const identityEmail = sendingIdentity(account, unmapped.identityEmail)?.email ?? account.email;
+    const draft = withCurrentPaths(this.context, { ...unmapped, identityEmail });
     await checkAttachedFiles(draft.attachments);
     const { trackingServiceUrl } = store.getSettings();
     const fromName = senderName(account, draft.identityEmail);

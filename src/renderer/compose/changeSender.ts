@@ -51,7 +51,8 @@ export function useOtherSender(draft: OpenDraft, editor: Editor, tell: (text: st
     if (!next) return;
     const from = draft.current.identityEmail;
     try {
-      await changeSender(draft, editor, next.id, next.email);
+      const standard = next.identities.find(({ isDefault }) => isDefault);
+      await changeSender(draft, editor, next.id, standard?.email ?? next.email);
       // What was stored of it went with the account.
       await draft.saveChanges();
       tell(t("compose.senderGone", { from, to: draft.current.identityEmail }));

@@ -50,6 +50,16 @@ test("the outgoing server's trouble leads to its field; an account that was adde
   await page.getByText("You are all set").waitFor();
 });
 
+test("a corrected address never takes the password to the first provider", async () => {
+  await button("Gmail").click();
+  await field("Email address").fill("ann@gmail.com");
+  await field("App password").fill("secret");
+  await field("Email address").fill("ann@yahoo.com");
+  await page.keyboard.press("Enter");
+  await page.getByText("You are all set").waitFor();
+  expect(await given("accounts:test")).toMatchObject([{ imap: { host: "imap.mail.yahoo.com" } }]);
+});
+
 test("a corrected address never takes the password to the first domain's server", async () => {
   await button("Other email").click();
   await field("Email address").fill("ann@wrong.example");

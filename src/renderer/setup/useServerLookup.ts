@@ -22,16 +22,21 @@ export function useServerLookup({ latest, change, begin, isBlocking }: SetupForm
     });
   }
 
+  /** Goes over to the provider that the address belongs to. */
+  function followAddress(address: string): void {
+    const { presetId, serversEdited } = latest.current;
+    const preset = presetForEmail(address);
+    if (serversEdited || !preset || preset.id === presetId) return;
+    applyPreset(preset.id);
+    change({ switchedTo: preset.id });
+  }
+
   /** The address has been typed out: its provider, or its servers, can be found. */
   function settleEmail(): void {
-    const { email, presetId, serversEdited } = latest.current;
-    const address = email.trim();
-    if (isBlocking() || serversEdited || !isValidEmail(address)) return;
-    const preset = presetForEmail(address);
-    if (preset && preset.id !== presetId) {
-      applyPreset(preset.id);
-      change({ switchedTo: preset.id });
-    } else if (presetId === "other") void lookupServers(address);
+    const address = latest.current.email.trim();
+    if (isBlocking() || latest.current.serversEdited || !isValidEmail(address)) return;
+    followAddress(address);
+    if (latest.current.presetId === "other") void lookupServers(address);
   }
 
   /** False when something newer has taken over meanwhile. */
@@ -57,5 +62,5 @@ export function useServerLookup({ latest, change, begin, isBlocking }: SetupForm
     return true;
   }
 
-  return { applyPreset, settleEmail, lookupServers };
+  return { applyPreset, followAddress, settleEmail, lookupServers };
 }

@@ -13,7 +13,7 @@ import { withTimeout } from "./withTimeout";
 export function useSetup() {
   const setupForm = useSetupForm();
   const { form, latest, change, begin, isBlocking, fail, failWith } = setupForm;
-  const { applyPreset, settleEmail, lookupServers } = useServerLookup(setupForm);
+  const { applyPreset, followAddress, settleEmail, lookupServers } = useServerLookup(setupForm);
   const oauthAvailable = useOauthAvailable();
 
   function choose(id: string): void {
@@ -31,10 +31,13 @@ export function useSetup() {
   async function connect(): Promise<void> {
     if (isBlocking()) return;
     change({ error: null });
-    const { email, password, presetId, serversEdited } = latest.current;
+    const { email, password } = latest.current;
     const address = email.trim();
     if (!isValidEmail(address)) return fail("invalid-email");
     if (!password) return fail("password-required");
+    // Enter in the field of the address doesn't leave that.
+    followAddress(address);
+    const { presetId, serversEdited } = latest.current;
     if (presetId === "other" && !serversEdited && !(await lookupServers(address))) return;
     const input = accountInput(latest.current);
     if (!input.imap.host || !input.smtp.host) return fail("host-required");

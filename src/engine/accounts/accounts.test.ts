@@ -26,6 +26,15 @@ it("an account whose removal the program's end has cut off is gone at the next s
   await program.close();
 });
 
+it("an account always has a name, and labels forget the mail of one that goes", async () => {
+  const program = engineWithMail();
+  const { store, engine } = program;
+  expect(engine.accounts.update("me", { displayName: " " }).displayName).toBe(store.getAccount("me")!.email);
+  await engine.accounts.remove("me");
+  expect(program.payloads("labels:changed")).toHaveLength(1);
+  await program.close();
+});
+
 it("an account whose password has changed takes the new one and keeps its mail", async () => {
   const program = engineWithMail();
   const { store, secrets, engine } = program;

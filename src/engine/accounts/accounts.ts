@@ -108,6 +108,8 @@ export async function finishRemoval(
   store.deleteAccount(id);
   context.tell("accountRemoved", id);
   context.emit("accounts:changed", {});
+  // Their counts had its mail in them.
+  context.emit("labels:changed", {});
 }
 
 /** Pictures in this sender's mail are shown from now on. */
@@ -154,6 +156,8 @@ function newAccount(input: AccountInput, existing: readonly Account[]): Account 
 
 function updatedAccount(stored: Account, patch: AccountPatch): Account {
   const account: Account = { ...stored, ...patch, id: stored.id, secretRef: stored.secretRef };
+  // Menus and lists name the account by it.
+  if (!account.displayName.trim()) account.displayName = stored.email;
   if (patch.shortName !== undefined) account.shortName = cleanShortName(patch.shortName);
   if (!/^#[\da-f]{6}$/i.test(account.color)) account.color = stored.color;
   account.identities = tidyIdentities(account);

@@ -319,4 +319,6 @@ test("what is asked for behind the lock is there after it; what was marked unrea
   await card.locator("iframe").waitFor();
   await page.waitForTimeout(700);
   expect(await card.getAttribute("data-unread")).toBe("1");
+  core.emit("notify:open", { messageId: "deleted elsewhere" });
+  await page.getByText("That message no longer exists").waitFor();
 });

@@ -153,6 +153,7 @@ function followRequests(set: SetStore, get: GetStore): () => void {
     get().setActive(messageId);
     // A message of another tab or folder joins the list only as the open one.
     if (!listed()) await get().loadMessages();
+    if (get().activeId === null) get().showToast(t("failed.messageGone"));
   };
   mail.on("notify:open", ({ messageId }) => follow(() => openMessage(messageId)));
   mail.on("draft:open", ({ draftId }) =>

@@ -98,6 +98,7 @@ export function ToolRow({ draft, openDraft, editor, formatting, onFormatting, on
         )}
         <TrackingMenu
           tracking={draft.tracking}
+          allowed={account?.tracking.enabled ?? true}
           onChange={(key, on) => openDraft.patch({ tracking: { ...openDraft.current.tracking, [key]: on } })}
         />
       </div>

@@ -13,14 +13,16 @@ const CHOICES = [
 
 interface TrackingMenuProps {
   tracking: DraftTracking;
+  /** False where the account tracks nothing, whatever a letter asks for. */
+  allowed: boolean;
   onChange: (key: keyof DraftTracking, on: boolean) => void;
 }
 
-export function TrackingMenu({ tracking, onChange }: TrackingMenuProps) {
+export function TrackingMenu({ tracking, allowed, onChange }: TrackingMenuProps) {
   const t = useT();
   const button = useRef<HTMLButtonElement>(null);
   const [open, setOpen] = useState(false);
-  const on = tracking.pixel || tracking.links || tracking.mdn;
+  const on = allowed && (tracking.pixel || tracking.links || tracking.mdn);
   const state = t(on ? "compose.trackingOn" : "compose.trackingOff");
   return (
     <>
@@ -44,7 +46,11 @@ export function TrackingMenu({ tracking, onChange }: TrackingMenuProps) {
           label={t("tracking.title")}
           onClose={() => setOpen(false)}
         >
-          <fieldset aria-label={t("tracking.title")} className="flex flex-col p-1.5 text-sm">
+          <fieldset
+            aria-label={t("tracking.title")}
+            disabled={!allowed}
+            className="flex flex-col p-1.5 text-sm"
+          >
             {CHOICES.map(([key, label, tip]) => (
               <label
                 key={key}
@@ -53,12 +59,15 @@ export function TrackingMenu({ tracking, onChange }: TrackingMenuProps) {
               >
                 <input
                   type="checkbox"
-                  checked={tracking[key]}
+                  checked={allowed && tracking[key]}
                   onChange={(event) => onChange(key, event.target.checked)}
                 />
                 {t(label)}
               </label>
             ))}
+            {!allowed && (
+              <p className="max-w-60 px-2 py-1.5 text-xs text-muted">{t("compose.trackingNotAllowed")}</p>
+            )}
           </fieldset>
         </Popover>
       )}

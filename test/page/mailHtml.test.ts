@@ -139,6 +139,11 @@ test.each([
     /<td style="border: none"><p>a<\/p><\/td><td><p>b/,
   ],
   [
+    "cells that claim more columns than there are",
+    '<table><tr><td colspan="1000000000">a</td></tr><tr><td>b</td><th colspan="2">c</th></tr><tr><td colspan="100%" rowspan="0">d</td></tr></table>',
+    /<td colspan="3"[^>]*><p>a<.*<th colspan="2"[^>]*><p>c<.*<td colspan="3"[^>]*><p>d</,
+  ],
+  [
     "quoting brings nothing out that the mail hides",
     '<p>a</p><div style="display:none !important;max-height:0"><p>Preview</p></div><p>b<span style="DISPLAY: NONE">c</span></p>',
     /^<p>a<\/p><p>b<\/p>$/,

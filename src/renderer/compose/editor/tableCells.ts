@@ -20,14 +20,46 @@ const unlined = {
   renderHTML: (attributes: { unlined?: boolean }) => (attributes.unlined ? { style: "border: none" } : {}),
 };
 
+/** No grid has cells as wide as this: it stands for all columns, as do "100%" and 99. */
+const WHOLE_WIDTH = 50;
+const widths = new WeakMap<HTMLTableElement, number>();
+
+/** How many columns a table has, going by the cells that say how many of them they take. */
+function widthOf(table: HTMLTableElement): number {
+  const known = widths.get(table);
+  if (known) return known;
+  const rows = Array.from(table.rows, ({ cells }) =>
+    Array.from(cells, ({ colSpan }) => (colSpan < WHOLE_WIDTH ? colSpan : 0)).reduce((sum, n) => sum + n, 0),
+  );
+  const width = rows.reduce((most, row) => Math.max(most, row), 1);
+  widths.set(table, width);
+  return width;
+}
+
+/** The editor makes every column that a cell claims, and one number in a mail could claim a billion. */
+const spans = {
+  colspan: {
+    default: 1,
+    parseHTML(element: HTMLElement): number {
+      const { colSpan } = element as HTMLTableCellElement;
+      const table = element.closest("table");
+      return colSpan < WHOLE_WIDTH ? colSpan : table ? widthOf(table) : 1;
+    },
+  },
+  rowspan: {
+    default: 1,
+    parseHTML: (element: HTMLElement) => (element as HTMLTableCellElement).rowSpan || 1,
+  },
+};
+
 export const Cell = TableCell.extend({
   addAttributes() {
-    return { ...this.parent?.(), unlined };
+    return { ...this.parent?.(), ...spans, unlined };
   },
 });
 
 export const HeaderCell = TableHeader.extend({
   addAttributes() {
-    return { ...this.parent?.(), unlined };
+    return { ...this.parent?.(), ...spans, unlined };
   },
 });

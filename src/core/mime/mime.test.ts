@@ -64,6 +64,11 @@ describe("reading", () => {
     expect(names).toEqual(["billfdp.exe", "billfdp.exe", "billfdp.exe"]);
   });
 
+  test("the type of a file can't hold anything else", async () => {
+    const type = 'Content-Type: "image/x\\"><img src=\\"http://x/seen.gif\\">"';
+    expect((await parse(type, "", "1")).attachments[0]?.mimeType).toBe("application/octet-stream");
+  });
+
   test("a small mail can't fill the disk with files", async () => {
     const parts = "--b\r\nContent-Type: a/b\r\n\r\n1\r\n".repeat(5000);
     const raw = `Content-Type: multipart/mixed; boundary=b\r\n\r\n${parts}--b--\r\n`;

@@ -158,12 +158,15 @@ function inUtf8(content: Buffer, charset: string | undefined): Buffer {
   }
 }
 
+/** A type that holds quotation marks or brackets could write into the HTML where its picture is put. */
+const MIME_TYPE = /^[\w.+-]+\/[\w.+-]+$/;
+
 function toAttachment(
   part: ParsedMail["attachments"][number],
   messageId: string,
 ): Omit<ParsedAttachment, "isInline"> {
   const contentId = withoutBrackets(part.contentId);
-  const mimeType = part.contentType || "application/octet-stream";
+  const mimeType = MIME_TYPE.test(part.contentType) ? part.contentType : "application/octet-stream";
   const isCalendar = CALENDAR_TYPES.includes(mimeType);
   const named = isCalendar ? "invite.ics" : inferFilename(part.contentType);
   const type = part.headers.get("content-type") as StructuredHeader | undefined;

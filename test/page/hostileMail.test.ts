@@ -81,12 +81,13 @@ it("runs nothing that a mail brings", async () => {
     <form action="http://${host}/form"><input name="password"><button>Send</button></form>
     <a href="javascript:parent.hacked = 5">Script</a><a href="file:///etc/passwd">File</a>
     <style><!-- h1 { color: rgb(1, 2, 3) } --></style><h1>Styled</h1>
-    <p data-nuvelo-pill="x">The end</p>`);
+    <p data-nuvelo-pill="x" data-pm-slice="1 1 []" data-zm47-signature="">The end</p>`);
   await frame.getByText("Script").click();
   await frame.getByText("File").click();
   expect(await page.evaluate(() => "hacked" in globalThis)).toBe(false);
   expect(await given("shell:openExternal")).toEqual([]);
-  expect(await frame.locator("script, svg, math, form, input, button, [onerror]").count()).toBe(0);
+  const harmful = "script, svg, math, form, input, button, [onerror], [data-pm-slice], [data-zm47-signature]";
+  expect(await frame.locator(harmful).count()).toBe(0);
   expect(
     await frame
       .locator("h1")

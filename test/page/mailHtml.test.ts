@@ -183,6 +183,11 @@ test.each([
     '<p data-pm-slice="1 1 []" class="x">a</p>',
     '<p data-pm-slice="1 1 []" class="x">a</p>',
   ],
+  [
+    "what only pretends to be copied here, with looks that could cover the window",
+    `<i data-pm-slice='0 0 ["codeBlock",{"language":"x fixed inset-0"},"orderedList",{"start":3}]'>a</i>`,
+    `<i data-pm-slice="0 0 [&quot;codeBlock&quot;,{&quot;language&quot;:null},&quot;orderedList&quot;,{&quot;start&quot;:3}]">a</i>`,
+  ],
 ])("pasted: %s", async (_, pasted, clean) => {
   expect(await call("cleanPastedHtml", pasted)).toBe(clean);
 });

@@ -14,7 +14,9 @@ const CLEANING: Config = {
     dir lang style class id name target data-remote-src data-zm47-pixel face size`),
   FORBID_TAGS: words(`
     script iframe object embed form input button textarea select link meta base svg math`),
-  FORBID_ATTR: words("onerror onload onclick onmouseover formaction srcset ping"),
+  // The last two mean something in a letter, where what is copied out of a mail may go.
+  FORBID_ATTR: words(`
+    onerror onload onclick onmouseover formaction srcset ping data-pm-slice data-zm47-signature`),
   ALLOW_DATA_ATTR: true,
   // Keeps the style elements that stand in a mail's head, where most newsletters have their design.
   FORCE_BODY: true,

@@ -32,6 +32,9 @@ function cleanStyle(element: HTMLElement): void {
   else element.removeAttribute("style");
 }
 
+const COPIED_HERE = "data-pm-slice";
+const MOST = 1000;
+
 const isListItem = (element: Element | null): element is HTMLElement =>
   element?.localName === "p" &&
   (/MsoListParagraph/i.test(element.className) ||
@@ -75,9 +78,30 @@ function removeComments(document: Document): void {
   for (const comment of comments) (comment as Comment).remove();
 }
 
+/**
+ * Text copied from a message here names the blocks that it stood in. Any web page can write such a mark, too, and what it
+ * says of a block goes past the reading of HTML: only plain words and numbers do no harm there.
+ */
+function plainMark(mark: string): string {
+  const [, depths = "", blocks = ""] = /^([^[]*)(\[.*)$/s.exec(mark) ?? [];
+  const plain = (_: string, value: unknown) =>
+    (typeof value === "string" && /\W/.test(value)) || Number(value) > MOST ? null : value;
+  try {
+    return depths + JSON.stringify(JSON.parse(blocks, plain));
+  } catch {
+    return "";
+  }
+}
+
 export function cleanPastedHtml(html: string): string {
-  // Copied from a message here: it is clean already.
-  if (html.includes("data-pm-slice=")) return html;
+  if (html.includes(COPIED_HERE)) {
+    const { body } = new DOMParser().parseFromString(html, "text/html");
+    for (const element of body.querySelectorAll(`[${COPIED_HERE}]`)) {
+      element.setAttribute(COPIED_HERE, plainMark(element.getAttribute(COPIED_HERE)!));
+    }
+    // All else is clean already.
+    return body.innerHTML;
+  }
   const text = html
     .replace(/<!--\[if[\s\S]*?<!\[endif\]-->/gi, "")
     .replace(/<xml\b[\s\S]*?<\/xml>/gi, "")

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { isMismatched, mayOpen } from "./links";
+import { isMismatched, mayOpen, plainAddress, shownAddress } from "./links";
 import { isRemote, withoutRemotePictures } from "./pictures";
 
 it("finds remote pictures in styles however they are written", () => {
@@ -59,4 +59,14 @@ it("tells links that show another site than they open", () => {
   expect(
     ["HTTP://a.example", "mailto:a@b.example", "file:///etc", "javascript:1", "#top"].map(mayOpen),
   ).toEqual([true, true, false, false, false]);
+});
+
+it("warns of a link in words that its mail can't choose", () => {
+  expect(shownAddress("https://bank.example/a\n\nand it goes there")).toBe("https://bank.example/a");
+  const cases = [
+    ["https://bank.example&id=1@evil.example/a", "https://evil.example/a"],
+    ["https://bank.example\n@evil.example/a", "https://evil.example/a"],
+    ["https://b\u0430nk.example/", "https://xn--bnk-6cd.example/"],
+  ];
+  for (const [href = "", real] of cases) expect([href, plainAddress(href)]).toEqual([href, real]);
 });

@@ -1,4 +1,5 @@
 import { useT } from "../i18n/useT";
+import { plainAddress, shownAddress } from "../mailHtml/links";
 import type { SuspiciousLink } from "../mailHtml/takeOverInput";
 import { tellFailure } from "../toasts/tellFailure";
 import { Button } from "../ui/Button";
@@ -28,7 +29,9 @@ export function LinkWarning({ link, onClose }: { link: SuspiciousLink; onClose: 
         </>
       }
     >
-      <p className="break-words whitespace-pre-line">{t("frame.mismatchedLink", { ...link })}</p>
+      <p className="break-words whitespace-pre-line">
+        {t("frame.mismatchedLink", { text: shownAddress(link.text), href: plainAddress(link.href) })}
+      </p>
     </Dialog>
   );
 }

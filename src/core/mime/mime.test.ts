@@ -51,7 +51,7 @@ describe("reading", () => {
   });
 
   test("nobody can have a name shown backwards", async () => {
-    const backwards = `=?utf-8?B?${Buffer.from("bill\u202efdp.exe").toString("base64")}?=`;
+    const backwards = `=?utf-8?B?${Buffer.from("bill\u202efdp\0.exe").toString("base64")}?=`;
     const mail = await parse(
       `Subject: ${backwards}`,
       `From: ${backwards} <eve@x>`,

@@ -1,4 +1,5 @@
 import { isEndlessDrawing } from "../common/drawings";
+import { isGiantPicture } from "../common/pictureSize";
 import type { PageAnswer, PageRequest } from "./desktop";
 
 const LIMIT_BYTES = 20 * 1024 * 1024;
@@ -36,6 +37,7 @@ export async function fetchPicture({ url, kind, method }: PageRequest): Promise<
     underWay -= size;
   }
   const body = Buffer.concat(parts);
+  if (isGiantPicture(body)) return null;
   if (/^image\/svg/i.test(type) && isEndlessDrawing(body.toString("latin1"))) return null;
   const headers = { "content-type": type, "cache-control": "private, max-age=3600" };
   return { status: 200, headers, body };

@@ -1,4 +1,5 @@
 import { Refusal } from "../../common/codedError";
+import { isGiantPicture } from "../../common/pictureSize";
 import { dataUrl } from "../../core/files/dataUrl";
 import { safeFileName } from "../../core/files/fileNames";
 import type { EngineContext } from "../context";
@@ -32,7 +33,7 @@ export function attachmentsSubject(context: EngineContext) {
           const attachment = await files.ensureLocal(id);
           if (!attachment || attachment.size > MAX_DATA_URL_BYTES) return null;
           const found = await files.readBytes(id);
-          return found && dataUrl(attachment.mimeType, found.bytes);
+          return found && !isGiantPicture(found.bytes) ? dataUrl(attachment.mimeType, found.bytes) : null;
         },
       },
     },

@@ -1,0 +1,52 @@
+/** Few cameras take more. The window draws nothing else while it reads a picture, a second for some 100 million. */
+const MOST_POINTS = 110_000_000;
+/** So many are read in a moment, whatever the file's size. */
+const FEW_POINTS = 20_000_000;
+/** Plans and scans come near this; a file made to hold the window up has thousands. */
+const POINTS_A_BYTE = 200;
+
+/** Whether a picture is far larger than its file lets expect: a few kilobytes can stand for gigabytes. */
+export function isGiantPicture(file: Uint8Array): boolean {
+  try {
+    const points = pointsOf(new DataView(file.buffer, file.byteOffset, file.byteLength));
+    return points > Math.min(MOST_POINTS, FEW_POINTS + POINTS_A_BYTE * file.length);
+  } catch {
+    // It ends before it says how large it is.
+    return false;
+  }
+}
+
+/** As the beginning of the file says; 0 for a kind that isn't known here. */
+function pointsOf(file: DataView): number {
+  switch (file.getUint32(0)) {
+    case 0x89504e47: // PNG
+      return file.getUint32(16) * file.getUint32(20);
+    case 0x47494638: // GIF
+      return file.getUint16(6, true) * file.getUint16(8, true);
+    case 0x52494646: // WebP
+      return pointsOfWebp(file);
+  }
+  if (file.getUint16(0) === 0xffd8) return pointsOfJpeg(file);
+  if (file.getUint16(0) === 0x424d) return file.getInt32(18, true) * Math.abs(file.getInt32(22, true)); // BMP
+  return 0;
+}
+
+function pointsOfWebp(file: DataView): number {
+  const sides = (bits: number, shift: number) => [bits & 0x3fff, (bits >>> shift) & 0x3fff] as const;
+  const kind = file.getUint8(15);
+  if (kind === 0x58)
+    return ((file.getUint32(24, true) & 0xffffff) + 1) * ((file.getUint32(26, true) >>> 8) + 1);
+  const [width, height] =
+    kind === 0x4c ? sides(file.getUint32(21, true), 14) : sides(file.getUint32(26, true), 16);
+  return width * height;
+}
+
+/** Its size stands in the first segment that begins a picture, behind what the camera has noted. */
+function pointsOfJpeg(file: DataView): number {
+  for (let at = 2; file.getUint8(at) === 0xff; at += 2 + file.getUint16(at + 2)) {
+    const kind = file.getUint8(at + 1);
+    const isPicture = kind >= 0xc0 && kind <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(kind);
+    if (isPicture) return file.getUint16(at + 5) * file.getUint16(at + 7);
+  }
+  return 0;
+}

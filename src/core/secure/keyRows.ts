@@ -60,14 +60,19 @@ export function listCertificates(store: Store, kind?: Certificate["kind"]): Cert
   return kind === undefined ? certificates : certificates.filter((certificate) => certificate.kind === kind);
 }
 
-/** Certificates of people with the address, the one that lasts longest first. */
+/**
+ * Certificates of people with the address, the one that lasts longest first. One of the user's own can serve several
+ * of their addresses: it is stored for the last, and the others are bound to it.
+ */
 export function certificatesFor(store: Store, address: string): Certificate[] {
   return store
     .stmt(
-      `SELECT * FROM certificates WHERE email = ? AND kind IN ('identity', 'contact')
+      `SELECT * FROM certificates WHERE kind IN ('identity', 'contact') AND (email = ? OR fingerprint IN (
+         SELECT value ->> '$.smime.fingerprint' FROM accounts, json_each(identities_json)
+         WHERE lower(value ->> '$.email') = ?))
        ORDER BY not_after DESC`,
     )
-    .all(address.toLowerCase())
+    .all(address.toLowerCase(), address.toLowerCase())
     .map(rowToCertificate);
 }
 

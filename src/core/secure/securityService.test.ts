@@ -123,6 +123,25 @@ describe("with S/MIME", () => {
     expect(imported.fingerprint).toBe(certInfo(certPem).fingerprint);
   });
 
+  it("signs and encrypts from both addresses that one certificate names", async () => {
+    const both = ["alice@example.org", "other@example.org"];
+    const names = both.map((email) => `email:${email}`).join();
+    partners.certificate("both", {
+      subject: "/CN=Alice",
+      extensions: [`subjectAltName=${names}`],
+      issuer: "ca",
+    });
+    const path = pkcs12("both", "secret");
+    for (const email of both) await service.importPkcs12(path, "secret", email);
+    for (const identityEmail of both) {
+      const sent = await service.protect(message, { ...draft("smime", true, true), identityEmail }, both);
+      expect((await received(sent, identityEmail))?.security).toMatchObject({
+        signature: "valid",
+        decrypted: true,
+      });
+    }
+  });
+
   it("goes on signing when a bundle of authorities holds the own certificate", async () => {
     await service.importPkcs12(pkcs12("alice", "secret"), "secret", "alice@example.org");
     partners.write("bundle.pem", Buffer.concat([partners.read("ca.pem"), partners.read("alice.pem")]));

@@ -227,6 +227,19 @@ describe("with OpenPGP", () => {
     }
   });
 
+  it("serves every own address that an imported key names, unless it has a key already", async () => {
+    const me = { ...account("two", ["a@example.org", "b@example.org", "c@example.org"]), position: 1 };
+    db.upsertAccount(me);
+    const earlier = await service.generatePgp("c@example.org", "C", null);
+    partners.gpg("--quick-gen-key", "Me <a@example.org>", "ed25519", "sign", "never");
+    for (const email of ["b", "c"])
+      partners.gpg("--quick-add-uid", "a@example.org", `Me <${email}@example.org>`);
+    const secret = partners.gpg("--export-secret-keys", "--armor", "a@example.org").toString();
+    const [key] = await service.importPgp(secret, null);
+    const bound = db.getAccount("two")!.identities.map(({ pgp }) => pgp?.fingerprint);
+    expect(bound).toEqual([key!.fingerprint, key!.fingerprint, earlier.fingerprint]);
+  });
+
   it("takes a key from a mail's header for its sender alone, and trusts no signature by it", async () => {
     const mallory = await generateKeyPair({ name: "M", email: "mallory@example.org", passphrase: null });
     partners.write("mallory.asc", mallory.privateArmored);

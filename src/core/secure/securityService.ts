@@ -233,8 +233,12 @@ export class SecurityService {
       this.secrets.setJson(this.keyring.pgpRef(info.fingerprint), { privateArmored, passphrase });
     }
     const key = await this.known.confirmPgpKey(info, { hasPrivate, trust, source: "import", emails });
-    const address = emails.find((email) => own.includes(email));
-    if (address) this.bindIdentity(address, "pgp", key.fingerprint);
+    const addresses = emails.filter((email) => own.includes(email));
+    for (const [at, email] of addresses.entries()) {
+      // Its first address changes to it; the others may have keys of their own.
+      if (at === 0 || !this.keyring.identityFor(email).pgpFp)
+        this.bindIdentity(email, "pgp", key.fingerprint);
+    }
     return { ...key, undecided };
   }
 

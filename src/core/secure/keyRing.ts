@@ -18,7 +18,7 @@ export class DesktopKeyring {
     private readonly secrets: SecretStore,
     private readonly known: KnownKeys,
     private readonly onChange: () => void,
-    private readonly crypto: Pick<MailCrypto, "pgpKeyInfo">,
+    private readonly crypto: Pick<MailCrypto, "pgpKeyInfo" | "pgpCanEncrypt">,
   ) {}
 
   smimeRef(fingerprint: string): string {
@@ -99,8 +99,11 @@ export class DesktopKeyring {
   async pgpPublicKeysFor(emails: string[]): Promise<Map<string, string[]>> {
     const found = new Map<string, string[]>();
     for (const email of emails.map((address) => address.toLowerCase())) {
-      const [best] = this.known.pgpKeysFor(email);
-      if (best) found.set(email, [best.publicArmored]);
+      for (const { publicArmored } of this.known.pgpKeysFor(email)) {
+        if (!(await this.crypto.pgpCanEncrypt(publicArmored))) continue;
+        found.set(email, [publicArmored]);
+        break;
+      }
     }
     return found;
   }

@@ -15,6 +15,7 @@ export const mailCrypto = {
   certInfo: async (pem: string) => certInfo(pem),
   parseCertificates: async (file: Uint8Array) => parseCertificates(file),
   pgpKeyInfo: pgpKeys.keyInfo,
+  pgpCanEncrypt: pgpKeys.canEncrypt,
   mergePgpKeys: pgpKeys.mergeKeys,
   readPgpKeys: pgpKeys.readKeys,
   readPgpKeyFile: async (file: Uint8Array) => pgpKeys.readKeyFile(file),

@@ -147,6 +147,15 @@ export function userIdsOf(key: Key): PgpUserId[] {
   return key.getUserIDs().map(parseUserId);
 }
 
+/** Some keys only sign, and the part that encrypts can run out before the rest. */
+export async function canEncrypt(publicArmored: string): Promise<boolean> {
+  const key = await readKey({ armoredKey: publicArmored });
+  return key.getEncryptionKey().then(
+    () => true,
+    () => false,
+  );
+}
+
 /** A revoked key counts as one that expired when its owner revoked it. */
 async function endOf(key: Key): Promise<Date | null> {
   if (await key.isRevoked()) return key.revocationSignatures[0]?.created ?? key.getCreationTime();

@@ -240,6 +240,16 @@ describe("with OpenPGP", () => {
     expect(bound).toEqual([key!.fingerprint, key!.fingerprint, earlier.fingerprint]);
   });
 
+  it("names who has only a key that can't encrypt", async () => {
+    await service.generatePgp("alice@example.org", "Alice", null);
+    partners.gpg("--quick-gen-key", "Dan <dan@example.org>", "ed25519", "sign", "never");
+    await service.importPgp(partners.gpg("--export", "--armor", "dan@example.org").toString(), null);
+    const { pgp } = await service.capabilities("alice@example.org", ["dan@example.org"]);
+    expect(pgp.missing).toEqual(["dan@example.org"]);
+    const sending = service.protect(message, draft("pgp", true, true), ["dan@example.org"]);
+    await expect(sending).rejects.toThrow("pgp-missing-keys:dan@example.org");
+  });
+
   it("takes a key from a mail's header for its sender alone, and trusts no signature by it", async () => {
     const mallory = await generateKeyPair({ name: "M", email: "mallory@example.org", passphrase: null });
     partners.write("mallory.asc", mallory.privateArmored);

@@ -7,7 +7,7 @@ import type { Draft } from "../../common/records/drafts";
 import type { EmailAddress, MessageSummary } from "../../common/records/messages";
 import { textToHtml } from "../../common/textToHtml";
 import { newId } from "../../core/ids";
-import { sendingIdentity } from "../../engine/accounts/identities";
+import { defaultSecure, encryptionOf, sendingIdentity } from "../../engine/accounts/identities";
 import { newDraft } from "../../engine/letters/newDrafts";
 import { type AiContext, today } from "./aiContext";
 import { AiError } from "./aiError";
@@ -52,8 +52,11 @@ export function createInvite(ai: AiContext, request: InviteRequest): Draft {
   const attendees = peopleIn(message, account);
   const lines = [title, start.toLocaleString(), ...(location ? [location] : [])];
   const text = `${lines.join("\n")}\n\nPlease accept or decline this invitation.`;
+  const draft = newDraft(ai.engine, account.id);
+  const encryptedBy = encryptionOf(ai.store.getBody(message.id)?.security);
   return {
-    ...newDraft(ai.engine, account.id),
+    ...draft,
+    secure: defaultSecure(account, draft.identityEmail, encryptedBy),
     to: attendees,
     subject: `Invitation: ${title}`,
     text,

@@ -197,6 +197,19 @@ test("an invitation goes to the people of the letter, never to the user", () => 
   );
 });
 
+test("an invitation made from an encrypted letter is to be encrypted, too", () => {
+  const { store } = program;
+  const account = store.getAccount("me")!;
+  const pgp = { fingerprint: "a", signByDefault: false, encryptByDefault: false };
+  store.upsertAccount({ ...account, identities: account.identities.map((each) => ({ ...each, pgp })) });
+  const id = addMail("Lunch?");
+  const found = { signature: "none", signer: null, signedAt: null, reason: null } as const;
+  const security = { kind: "pgp", encrypted: true, decrypted: true, ...found } as const;
+  store.setBody({ ...store.getBody(id)!, security });
+  const invite = requests.createInvite({ messageId: id, title: "Lunch", start: "2026-03-04T12:00" });
+  expect(invite).toMatchObject({ secure: { mode: "pgp", encrypt: true } });
+});
+
 describe("priority labels", () => {
   const labelAll = (_: string, user: string) => ({
     labels: [...user.matchAll(/^id=(.+)$/gm)].map(([, id]) => ({ id, label: "fyi", confidence: 0.9 })),

@@ -388,6 +388,25 @@ describe("sending", () => {
   });
 });
 
+it("keeps in Sent who got a signed letter unseen, and nothing that tells of its readers", async () => {
+  const [you, hidden] = [servers.addUser(), servers.addUser()];
+  const { compose, security } = program.engine;
+  await security.pgpGenerate({ identityEmail: user.email, name: "Me", passphrase: null });
+  const secure = { mode: "pgp", sign: true, encrypt: false } as const;
+  const untracked = { pixel: false, links: false, mdn: false };
+  await compose.send(write({ to: to(you.email), bcc: to(hidden.email), secure, tracking: untracked }));
+  await compose.send(write({ to: to(you.email), secure }));
+  const sent = await eventually(async () => {
+    const copies = await onServer("Sent");
+    return copies.length === 2 && copies.map(({ raw }) => raw);
+  });
+  expect(sent.filter((raw) => raw.includes(`Bcc: ${hidden.email}`))).toHaveLength(1);
+  for (const raw of sent) {
+    expect(raw).toContain("multipart/signed");
+    expect(raw).not.toContain("/p/");
+  }
+});
+
 const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
 
 it("answers an invitation in the organizer's own words", async () => {

@@ -15,7 +15,7 @@ export async function protectMessages(
   return protectedSend;
 }
 
-/** Changes every message of a send for its recipients. A single part then stands for itself in Sent. */
+/** Changes every message of a send for its recipients, and the copy for Sent for all of them. */
 export async function mapMessages(
   prepared: PreparedSend,
   change: (raw: Uint8Array, to: string[]) => Promise<Uint8Array>,
@@ -23,6 +23,6 @@ export async function mapMessages(
   const parts = [];
   for (const part of prepared.parts) parts.push({ ...part, raw: await change(part.raw, part.envelope.to) });
   const everybody = prepared.parts.flatMap(({ envelope }) => envelope.to);
-  const sentRaw = prepared.sentRaw && parts.length > 1 ? await change(prepared.sentRaw, everybody) : null;
+  const sentRaw = prepared.sentRaw && (await change(prepared.sentRaw, everybody));
   return { ...prepared, parts, sentRaw };
 }

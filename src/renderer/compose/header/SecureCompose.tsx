@@ -26,7 +26,12 @@ function useCapabilities(identityEmail: string, recipients: readonly string[]) {
   }, [identityEmail, recipients]);
   useEffect(() => {
     void refresh();
-    return () => void asked.current++;
+    // A key may be imported in the settings while the letter is open.
+    const stop = mail.on("security:changed", () => void refresh());
+    return () => {
+      stop();
+      asked.current++;
+    };
   }, [refresh]);
   return { capabilities, refresh };
 }

@@ -388,6 +388,13 @@ test("a letter whose address or account is removed meanwhile goes on from anothe
   expect(draft).toMatchObject({ id: "stored", accountId: "a2", text: "Don't lose this" });
 });
 
+test("a letter can take back a signature that its sender no longer has a key for", async () => {
+  await open();
+  await openDraft({ to: [ANN], subject: "Plans", secure: { mode: "pgp", sign: true, encrypt: false } });
+  await choice("Sign").click();
+  await choice("Sign").waitFor({ state: "detached" });
+});
+
 test("a letter hears of a key that is imported while it is written", async () => {
   await open();
   const { security, compose } = core.program.engine;

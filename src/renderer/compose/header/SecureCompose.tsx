@@ -45,7 +45,12 @@ interface SecureComposeProps {
 /** Signing and encryption, for senders who have a certificate or key. */
 export function SecureCompose({ draft, account, onChange }: SecureComposeProps) {
   const identity = account.identities.find(({ email }) => email === draft.identityEmail);
-  const methods = (["smime", "pgp"] as const).filter((method) => identity?.[method]?.fingerprint);
+  const { mode, sign, encrypt } = draft.secure ?? {};
+  // What the letter asks for can be taken back, also once the key for it is gone.
+  const isWanted = (method: Method) => mode === method && (sign || encrypt);
+  const methods = (["smime", "pgp"] as const).filter(
+    (method) => identity?.[method]?.fingerprint || isWanted(method),
+  );
   if (methods.length === 0) return null;
   return <SecureSwitch key={methods.join()} draft={draft} methods={methods} onChange={onChange} />;
 }

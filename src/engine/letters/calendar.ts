@@ -25,7 +25,8 @@ export function calendarRequests(context: EngineContext, sending: Sending) {
 async function respond(context: EngineContext, sending: Sending, answer: InviteAnswer) {
   const message = context.message(answer.messageId);
   const event = await eventOf(context, answer);
-  const { undoUntil } = await sending.send(replyTo(context, message, event, answer.partstat));
+  const letter = await asReadable(context, replyTo(context, message, event, answer.partstat), message);
+  const { undoUntil } = await sending.send(letter);
   const response = {
     accountId: message.accountId,
     uid: event.uid,
@@ -36,6 +37,19 @@ async function respond(context: EngineContext, sending: Sending, answer: InviteA
   context.store.setInviteResponse(response);
   if (!message.flags.answered) applyFlags(context, [message], { answered: true });
   return { undoUntil, response };
+}
+
+/**
+ * Nobody sees this letter before it leaves, so none could take back an encryption that is only a habit and that the
+ * organizer has no key for.
+ */
+async function asReadable(context: EngineContext, letter: Draft, { id }: MessageSummary): Promise<Draft> {
+  const { secure, identityEmail, to } = letter;
+  const isHabit = !encryptionOf(context.store.getBody(id)?.security);
+  if (!isHabit || !secure?.encrypt || secure.mode === "none") return letter;
+  const readers = to.map(({ email }) => email);
+  const { [secure.mode]: method } = await context.deps.security.capabilities(identityEmail, readers);
+  return { ...letter, secure: { ...secure, encrypt: method.ready } };
 }
 
 async function eventOf(context: EngineContext, { messageId, attachmentId, uid }: InviteAnswer) {

@@ -409,7 +409,15 @@ it("keeps in Sent who got a signed letter unseen, and nothing that tells of its 
 
 const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
 
-it("answers an invitation in the organizer's own words", async () => {
+it("answers an invitation in the organizer's own words, who need have no key", async () => {
+  const { fingerprint } = await program.engine.security.pgpGenerate({
+    identityEmail: user.email,
+    name: "Me",
+    passphrase: null,
+  });
+  const pgp = { fingerprint, signByDefault: false, encryptByDefault: true };
+  const { identities } = account;
+  program.store.upsertAccount({ ...account, identities: identities.map((each) => ({ ...each, pgp })) });
   const organizer = servers.addUser();
   const invitation = [
     "BEGIN:VCALENDAR",

@@ -119,6 +119,33 @@ test.each([
   await page.getByText("plan.txt").waitFor();
 });
 
+test("an unknown signature is checked again once its key is here", async () => {
+  const { page } = program;
+  ben.gpg("--quick-gen-key", "Carol <carol@example.test>", "ed25519", "sign", "never");
+  const content = "Content-Type: text/plain\r\n\r\nIt was me";
+  ben.write("content", content);
+  const signature = ben.gpg("--armor", "-u", "carol", "-o", "-", "--detach-sign", "content").toString();
+  const type = 'Content-Type: multipart/signed; protocol="application/pgp-signature"; boundary=s';
+  const signed = [
+    "--s",
+    content,
+    "--s",
+    "Content-Type: application/pgp-signature",
+    "",
+    signature,
+    "--s--",
+    "",
+  ];
+  const head = `From: Carol <carol@example.test>\r\nTo: ${annsMail.email}\r\nSubject: Confession\r\n`;
+  await servers.deliver(annsMail, [`${head}${type}`, "", ...signed].join("\r\n"));
+  await page.getByRole("row", { name: "Confession" }).click();
+  await page.getByRole("button", { name: /Signed by an unknown signer/ }).click();
+  const armored = ben.gpg("--export", "--armor", "carol").toString();
+  await program.ask("security", "pgpImport", { armored });
+  await button("Try again").click();
+  await page.getByRole("button", { name: /Signed and verified · Carol/ }).waitFor();
+});
+
 test("an answer to an encrypted letter is encrypted too, unless its writer takes that back", async () => {
   const { page } = program;
   await page.getByRole("row", { name: "By OpenPGP" }).click();

@@ -45,6 +45,13 @@ function securitySummary(security: SecurityOutcome, t: Translate): string {
 /** Of a message that is only encrypted there is nothing more to tell. */
 const hasDetails = ({ signature, reason }: SecurityOutcome) => signature !== "none" || reason !== null;
 
+/** What the user can do about it; after that the message has to be read anew. */
+function hintOf(security: SecurityOutcome) {
+  if (isUnreadable(security)) return "security.banner.hintLocked";
+  if (security.signature !== "unknown-signer") return null;
+  return security.kind === "pgp" ? "security.banner.hintPgpUnknown" : "security.banner.hintSmimeUnknown";
+}
+
 interface SecurityProps {
   security: SecurityOutcome;
   messageId: string;
@@ -99,7 +106,8 @@ export function SecurityBanner(props: SecurityProps) {
 function Details({ security, messageId, onReprocessed }: SecurityProps) {
   const t = useT();
   const [busy, setBusy] = useState(false);
-  const { kind, signature, signer, signedAt, reason } = security;
+  const { signer, signedAt, reason } = security;
+  const hint = hintOf(security);
   const retry = async () => {
     setBusy(true);
     try {
@@ -121,12 +129,9 @@ function Details({ security, messageId, onReprocessed }: SecurityProps) {
       )}
       {signedAt && <p>{t("security.banner.signedAt", { when: fullDate(signedAt) })}</p>}
       {reason && <p>{t("security.banner.reason", { reason })}</p>}
-      {signature === "unknown-signer" && (
-        <p>{t(kind === "pgp" ? "security.banner.hintPgpUnknown" : "security.banner.hintSmimeUnknown")}</p>
-      )}
-      {isUnreadable(security) && (
+      {hint && (
         <div className="flex items-center gap-3">
-          <span>{t("security.banner.hintLocked")}</span>
+          <span>{t(hint)}</span>
           <Button size="sm" disabled={busy} onClick={retry}>
             {t("security.banner.retry")}
           </Button>

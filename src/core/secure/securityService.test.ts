@@ -123,6 +123,16 @@ describe("with S/MIME", () => {
     expect(imported.fingerprint).toBe(certInfo(certPem).fingerprint);
   });
 
+  it("goes on reading what came to the certificate before a renewal", async () => {
+    await service.importPkcs12(pkcs12("alice", "secret"), "secret", "alice@example.org");
+    const old = await service.protect(message, draft("smime", false, true), []);
+    const subject = "/CN=Alice/emailAddress=alice@example.org";
+    const renewed = certInfo(partners.certificate("renewed", { subject, issuer: "ca" }));
+    await service.importPkcs12(pkcs12("renewed", "secret"), "secret", "alice@example.org");
+    expect(db.getAccount("one")?.identities[0]?.smime?.fingerprint).toBe(renewed.fingerprint);
+    expect((await received(old))?.security).toMatchObject({ decrypted: true });
+  });
+
   it("signs and encrypts from both addresses that one certificate names", async () => {
     const both = ["alice@example.org", "other@example.org"];
     const names = both.map((email) => `email:${email}`).join();

@@ -65,17 +65,15 @@ function OwnCertificate({ from, certificate }: { from: SendingIdentity; certific
     `${t("security.smime.validUntil", { date: numericDate(certificate.notAfter) })} · ${certificate.fingerprint.slice(0, 16).toUpperCase()}`;
   return (
     <IdentityKeyRow identity={from.identity} detail={detail}>
-      {certificate ? (
-        <>
-          <DefaultSwitches from={from} method="smime" />
-          <IconButton
-            icon={Trash2}
-            label={t("common.remove")}
-            onClick={() => void remove().catch(tellFailure)}
-          />
-        </>
-      ) : (
-        <CertificateImport identityEmail={from.identity.email} />
+      {certificate && <DefaultSwitches from={from} method="smime" />}
+      {/* Also for the next one: removing the old one first would take the key to old mail along. */}
+      <CertificateImport identityEmail={from.identity.email} />
+      {certificate && (
+        <IconButton
+          icon={Trash2}
+          label={t("common.remove")}
+          onClick={() => void remove().catch(tellFailure)}
+        />
       )}
     </IdentityKeyRow>
   );

@@ -273,7 +273,14 @@ test("the window keeps its page while it is hidden, and shows it again at once",
 
 test("the browser's keys, new windows and foreign addresses are kept away", async () => {
   const state = await inPage("state");
-  for (const key of ["F5", "ctrl+r", "ctrl+n", "ctrl+t", "ctrl+w", "ctrl+u", "ctrl+p", "F12"]) x("key", key);
+  // Also where a part of the page holds its keys back.
+  for (const held of ["null", "(event) => event.stopPropagation()"]) {
+    await inPage(`void (document.body.onkeydown = ${held})`);
+    for (const key of ["F5", "ctrl+r", "ctrl+n", "ctrl+t", "ctrl+w", "ctrl+u", "ctrl+p", "F12"])
+      x("key", key);
+    expect(await inPage("state")).toBe(state);
+  }
+  await inPage("void (document.body.onkeydown = null)");
   await inPage(`(async () => {
     document.body.innerHTML = '<a id=a href="HTTPS://example.org/a" target=_blank>a</a><a id=b href="https://example.org/b">b</a>';
     a.click(); b.click();

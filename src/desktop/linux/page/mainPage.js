@@ -8,6 +8,7 @@ if (window === top && location.origin === PAGE_ORIGIN && !("nuveloReplaceWord" i
 function takeOver() {
   window.nuveloReplaceWord = replaceClickedWord;
   guard(window);
+  hearHeldKeys();
   // Frames that show mail run no scripts of their own; their events are ours to look at.
   document.addEventListener("load", guardFrame, true);
   window.open = (address) => {
@@ -36,6 +37,15 @@ function guard(/** @type {Window} */ target) {
 function guardFrame(/** @type {Event} */ { target }) {
   const inner = target instanceof HTMLIFrameElement && target.contentDocument?.defaultView;
   if (inner) guard(inner);
+}
+
+/** Dialogs and letters hold their keys back from the page around them, and so from the window's listener too. */
+function hearHeldKeys() {
+  const { stopPropagation } = KeyboardEvent.prototype;
+  KeyboardEvent.prototype.stopPropagation = function () {
+    if (this.type === "keydown") keepFromBrowser(this);
+    stopPropagation.call(this);
+  };
 }
 
 /** Links lead out of the program. */

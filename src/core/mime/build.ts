@@ -57,6 +57,8 @@ export async function buildRaw(draft: Draft, options: BuildRawOptions): Promise<
     date: new Date(),
     icalEvent: draft.icalEvent && { filename: "invite.ics", ...draft.icalEvent },
     disableUrlAccess: true,
+    // Some servers store no mail whose lines end otherwise.
+    newline: "windows",
   }).compile();
   message.keepBcc = options.keepBcc ?? false;
   const pieces: Buffer[] = [];

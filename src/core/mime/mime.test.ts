@@ -299,6 +299,13 @@ describe("building", () => {
     expect(plain.headers).not.toHaveProperty("x-nuvelo-send-id");
   });
 
+  test("all lines end as mail servers want them", async () => {
+    const text = "First\nSecond – and last";
+    const raw = await buildRaw(draft({ text, html: "<pre>First\nSecond</pre>" }), options);
+    expect(raw.toString()).not.toMatch(/(?<!\r)\n/);
+    expect((await parseRfc822(raw, "")).text).toBe(text);
+  });
+
   test("a picture pasted twice is one part", async () => {
     const image = (data: string) => `<img alt="a>b" src="data:image/png;base64,${data}">`;
     const html = `${image("AAAA")}${image("BBBB")}<p style="background:url('data:image/png;base64,CCCC')">${image("AA AA")}${image("AAAA")}`;

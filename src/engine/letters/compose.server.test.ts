@@ -37,7 +37,7 @@ const PNG =
 describe("drafts", () => {
   it("have one copy on the server, which goes with them", async () => {
     const { compose, labels, messages } = program.engine;
-    const draft = await compose.saveDraft(write(), { push: true });
+    const draft = await compose.saveDraft(write({ bcc: to("boss@x.test") }), { push: true });
     const [first] = await eventually(() => {
       const rows = program.list(account, "drafts");
       return rows[0]?.remoteId && rows;
@@ -51,6 +51,7 @@ describe("drafts", () => {
       return copies.length === 1 && copies[0]!.raw.includes("Better plans") && copies;
     });
     expect(copy!.raw).toContain(`Message-ID: <draft-${draft.id}@nuvelomail>`);
+    expect(copy!.raw).toContain("Bcc: boss@x.test");
     expect(copy!.flags).toEqual(["\\Draft", "\\Flagged", "\\Seen"]);
 
     await eventually(() => program.list(account, "drafts")[0]?.remoteId === String(copy!.uid));

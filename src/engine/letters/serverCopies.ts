@@ -53,7 +53,8 @@ export class ServerCopies {
         requestMdn: false,
         pictures,
         readKept: (path) => readKept(this.context, path),
-        keepBcc: false,
+        // Whoever finishes it elsewhere would leave these people out without noticing.
+        keepBcc: true,
       });
       const kept = await store.keepMessage(raw);
       // The letter may have been sent or deleted while its copy was made.

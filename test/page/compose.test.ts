@@ -334,8 +334,13 @@ test("another sender brings another signature, but only when the core agrees", a
     await page.getByRole("button", { name: /^From: / }).click();
     await page.getByRole("option")[which]().click();
   };
+  await editor().getByText("Hi").click();
+  await page.keyboard.type(" you");
   await choose();
   await editor().getByText("Yours, a2").waitFor();
+  // It takes back the words, not the signature that belongs to the address.
+  await tool("Undo (Ctrl+Z)").click();
+  await editor().getByText("Hi", { exact: true }).waitFor();
   await tool("Close (saves draft)").click();
   await page.getByText("Draft saved").waitFor();
   expect(await lastDraft("compose:saveDraft")).toMatchObject({

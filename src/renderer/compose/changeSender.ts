@@ -1,4 +1,4 @@
-import type { Editor } from "@tiptap/core";
+import { createDocument, type Editor } from "@tiptap/core";
 import { useEffect, useEffectEvent } from "react";
 import { identityOf } from "../../common/identities";
 import type { Account, Identity } from "../../common/records/accounts";
@@ -18,11 +18,20 @@ function identityIn(accountId: string, address: string): Identity | undefined {
   return account && identityOf(account, address);
 }
 
-/** Exchanges the text without a word to the draft; the cursor stays. */
+/**
+ * Exchanges what is different without a word to the draft. Undo leaves it alone, or it would put the former signature
+ * under a letter from the new address.
+ */
 function writeAnew(editor: Editor, html: string): void {
-  const { from } = editor.state.selection;
-  editor.commands.setContent(html, { emitUpdate: false });
-  editor.commands.setTextSelection(Math.min(from, editor.state.doc.content.size));
+  const { doc, schema, tr } = editor.state;
+  const next = createDocument(html, schema);
+  const start = doc.content.findDiffStart(next.content);
+  const end = doc.content.findDiffEnd(next.content);
+  if (start === null || !end) return;
+  // Where text repeats itself, the two searches can pass each other.
+  const passed = Math.max(0, start - Math.min(end.a, end.b));
+  tr.replace(start, end.a + passed, next.slice(start, end.b + passed));
+  editor.view.dispatch(tr.setMeta("addToHistory", false).setMeta("preventUpdate", true));
 }
 
 /** Writes from another address, under its own signature. */

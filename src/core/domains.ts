@@ -1,3 +1,4 @@
+import { domainToASCII } from "node:url";
 import { memo } from "./memo";
 
 const COUNTRY_SUFFIX = /^(?:co|com|ac|or|go|in|net|org|gov|edu|ne|mi|gob|nic)$/;
@@ -7,6 +8,13 @@ const withoutBrackets = (host: string) => host.replace(/^\[/, "").replace(/\]$/,
 export function isIp(host: string): boolean {
   const text = withoutBrackets(host);
   return /^[0-9]{1,3}(?:\.[0-9]{1,3}){3}$/.test(text) || (text.includes(":") && /^[0-9a-f:.]+$/i.test(text));
+}
+
+/** The address with its domain in ASCII, the form that every server takes. */
+export function withPlainDomain(address: string): string {
+  const at = address.lastIndexOf("@") + 1;
+  const domain = address.slice(at);
+  return address.slice(0, at) + (domainToASCII(domain) || domain);
 }
 
 /** A program on this computer, such as a bridge to a provider without IMAP. */

@@ -2,6 +2,7 @@ import { Readable } from "node:stream";
 import type { DraftPictures } from "../../common/namedPictures";
 import type { Draft, DraftAttachment } from "../../common/records/drafts";
 import type { EmailAddress } from "../../common/records/messages";
+import { withPlainDomain } from "../domains";
 import { inSlices, joinInTurns } from "../turns";
 import { embedDataImages } from "./embedImages";
 
@@ -77,7 +78,8 @@ function toComposerAddress({ name, email }: EmailAddress) {
 async function writtenAddress({ name, address }: { name: string; address: string }) {
   const { encodeWord } = await import("nodemailer/lib/mime-funcs");
   const phrase = /^[\w '-]*$/.test(name) ? name : encodeWord(name, "Q", 52);
-  return { prepared: true, foldLines: true, value: phrase ? `${phrase} <${address}>` : address };
+  const plain = withPlainDomain(address);
+  return { prepared: true, foldLines: true, value: phrase ? `${phrase} <${plain}>` : plain };
 }
 
 async function toComposerAttachment(

@@ -1,4 +1,4 @@
-import { domainToASCII } from "node:url";
+import { withPlainDomain } from "../domains";
 import type { CertificateInfo } from "./certificates";
 
 /** Whether the certificate says that it belongs to the address. */
@@ -7,8 +7,4 @@ export function certificateNames({ emails }: Pick<CertificateInfo, "emails">, ad
 }
 
 /** The domain is written in either of two ways when it has letters beyond ASCII. */
-function comparable(address: string): string {
-  const at = address.lastIndexOf("@") + 1;
-  const domain = address.slice(at).toLowerCase();
-  return address.slice(0, at).toLowerCase() + (domainToASCII(domain) || domain);
-}
+const comparable = (address: string) => withPlainDomain(address.toLowerCase());

@@ -5,6 +5,7 @@ import type { Draft } from "../../common/records/drafts";
 import type { SendEnvelope } from "../../common/records/outbox";
 import type { TrackedMessage, TrackedRecipient } from "../../common/records/tracking";
 import { injectTracking, stripTracking } from "../../common/tracking/marks";
+import { withPlainDomain } from "../../core/domains";
 import { newId, newMessageId, newTrackingToken, nowIso } from "../../core/ids";
 import { type BuildRawOptions, buildRaw } from "../../core/mime/build";
 import { nextTurn } from "../../core/turns";
@@ -55,7 +56,7 @@ export async function prepareSend(
   const plainHtml = stripTracking(draft.html, trackingServiceUrl);
   const html = isTracked && disclosure ? plainHtml + DISCLOSURE_HTML : plainHtml;
 
-  const bracketedId = newMessageId(draft.identityEmail.split("@")[1]);
+  const bracketedId = newMessageId(withPlainDomain(draft.identityEmail).split("@")[1]);
   const messageId = bracketedId.slice(1, -1);
   const sendId = newId().replaceAll("-", "");
   const requestMdn = enabled && mdn;

@@ -4,7 +4,7 @@ import type SMTPConnection from "nodemailer/lib/smtp-connection";
 import { firstLine } from "../../common/errors";
 import type { ServerSettings } from "../../common/records/accounts";
 import type { SmtpSendResult } from "../../common/records/sync";
-import { isLoopbackHost } from "../../core/domains";
+import { isLoopbackHost, withPlainDomain } from "../../core/domains";
 import type { Credentials } from "../mailProvider";
 import { tlsOptions } from "./tlsOptions";
 
@@ -26,14 +26,14 @@ export function sendViaSmtp(
     onBegin();
     const message = Readable.from(pieces(raw));
     message.once("end", () => waitForVerdict(connection));
+    const recipients = new Map(to.map((address) => [withPlainDomain(address), address]));
+    const envelope = { from: withPlainDomain(from), to: [...recipients.keys()], size: raw.length };
     const info = await new Promise<SMTPConnection.SentMessageInfo>((resolve, reject) => {
-      connection.send({ from, to, size: raw.length }, message, (error, sent) =>
-        error ? reject(error) : resolve(sent),
-      );
+      connection.send(envelope, message, (error, sent) => (error ? reject(error) : resolve(sent)));
     });
     const refusal = info.rejectedErrors?.[0];
     return {
-      rejected: info.rejected.filter((address) => address !== ""),
+      rejected: info.rejected.flatMap((address) => recipients.get(address) ?? []),
       detail: firstLine(refusal?.response || refusal?.message || ""),
     };
   });

@@ -126,7 +126,7 @@ export class Delivery {
   refused(rowId: string, { envelope, draftId }: SendPayload, error: unknown): void {
     const { db, events, accountId } = this.context;
     const { messageId } = envelope;
-    const rejected = refusedAddresses(error) ?? envelope.to;
+    const rejected = envelope.to;
     const detail = firstLine(messageOf(error));
     const sizeBytes = db.messageSize(rowId);
     db.removeOutbox(rowId);
@@ -176,10 +176,4 @@ export class Delivery {
     }
     return undefined;
   }
-}
-
-function refusedAddresses(error: unknown): string[] | null {
-  const { rejected } = error as { rejected?: (string | { address: string })[] };
-  const addresses = (rejected ?? []).map((each) => (typeof each === "string" ? each : each.address));
-  return addresses.length > 0 ? addresses : null;
 }

@@ -15,6 +15,7 @@ it.each([
   ["Recipient failed", { responseCode: 550, response: "550 5.1.1 No such user" }, "rejected"],
   ["No recipients", { code: "EENVELOPE", response: "554 no" }, "rejected"],
   ["No recipients", { code: "EENVELOPE", response: "450 later" }, "unknown"],
+  ['Invalid recipient "<a@b.c"', { code: "EENVELOPE" }, "rejected"],
   [
     "Can't send mail",
     { code: "EENVELOPE", responseCode: 450, response: "450 4.2.0 Greylisted, try again in 540 seconds" },

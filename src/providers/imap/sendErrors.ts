@@ -35,10 +35,11 @@ function isSizeRejection({ responseCode }: Pick<ErrorFields, "responseCode">, al
   return SIZE_TEXT.test(all) || responseCode === 552 || responseCode === 413 || /^552[ -]/m.test(all);
 }
 
-function isPermanentRefusal({ responseCode, code }: ErrorFields, all: string): boolean {
+function isPermanentRefusal({ responseCode, code, response }: ErrorFields, all: string): boolean {
   if (code === "EAUTH" || (responseCode && SIGN_IN_REPLIES.includes(responseCode))) return false;
   if (responseCode && responseCode >= 550 && responseCode <= 559) return true;
-  return code === "EENVELOPE" && /(^|\s)5\d\d[ -]/m.test(all);
+  // Without an answer no server was asked: the address is none.
+  return code === "EENVELOPE" && (response === "" || /(^|\s)5\d\d[ -]/m.test(all));
 }
 
 /** For a message refused for its size: the limit, if the server's reply has it. */

@@ -1,3 +1,4 @@
+import { withoutInvisible } from "../../common/html/withoutInvisible";
 import type { EmailAddress } from "../../common/records/messages";
 
 export type Address = { email: string; name?: string | null };
@@ -51,7 +52,11 @@ export function parseAddresses(text: string): EmailAddress[] {
   const found = new Map<string, EmailAddress>();
   const parts = splitList(text.replace(LAST_NAME_FIRST, '$1$2"$3"'));
   for (const { name, email: raw } of parts.flatMap(readPart)) {
-    const email = raw.trim().replace(/^mailto:/i, "");
+    // What is copied from pages and other programs brings marks along that nobody sees, or half of the brackets.
+    const email = withoutInvisible(raw)
+      .replace(/[<>]/g, "")
+      .trim()
+      .replace(/^mailto:/i, "");
     const key = email.toLowerCase();
     if (found.has(key)) continue;
     found.set(key, { email, name: name.trim().replace(/^["']/, "").replace(/["']$/, "").trim() });

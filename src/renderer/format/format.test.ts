@@ -71,6 +71,8 @@ test.each([
     ],
   ],
   ["jane @ example.com", [{ name: "", email: "jane@example.com" }]],
+  ["\u202ajane@example.com\u202c\u200b", [{ name: "", email: "jane@example.com" }]],
+  ["<jane@example.com", [{ name: "", email: "jane@example.com" }]],
 ])("reads addresses from %j", (text, addresses) => expect(parseAddresses(text)).toEqual(addresses));
 
 test("an address needs one @ and a dot with text around it behind", () => {

@@ -595,6 +595,13 @@ test("what is typed, pasted and inserted is what the recipient reads", async () 
   expect(sent.html).not.toMatch(/<(?:strong|em|code|h\d)\b/);
 });
 
+test("nobody gets a letter under the name of another address", async () => {
+  await open();
+  await openDraft({ to: [ANN, { name: "boss@work.example", email: "eve@evil.example" }] });
+  await page.getByText("Ann", { exact: true }).waitFor();
+  await page.getByText("eve@evil.example", { exact: true }).waitFor();
+});
+
 test("a recipient who is no address stays, and the letter with him", async () => {
   await compose();
   await to().fill("ann@x.example, mateo");

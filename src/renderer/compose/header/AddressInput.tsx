@@ -94,6 +94,8 @@ function RecipientChip({ address, onRemove }: { address: EmailAddress; onRemove:
   const t = useT();
   const id = useId();
   const { name, email } = address;
+  // A stranger can have answers go to one address under the name of another.
+  const shown = name && !name.includes("@") ? name : email;
   return (
     <span
       data-tip={email}
@@ -103,7 +105,7 @@ function RecipientChip({ address, onRemove }: { address: EmailAddress; onRemove:
       )}
     >
       <span id={id} className="truncate">
-        {name || email}
+        {shown}
       </span>
       <button
         type="button"

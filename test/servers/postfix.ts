@@ -25,7 +25,7 @@ export function endPostfix(folder: string, script: ChildProcess): void {
 }
 
 /**
- * Recipients "refused...@" are turned away for good and "busy...@" for now. Mail to the test
+ * Recipients "refused...@" are turned away for good and "busy...@" for now; nobody may write from "foreign...@". Mail to the test
  * domain lands in Dovecot; all other mail is accepted and dropped, so that nothing leaves the machine.
  */
 export function startPostfix(
@@ -43,6 +43,7 @@ export function startPostfix(
     join(config, "recipients"),
     "/^refused/ 550 5.1.1 No such user here\n/^busy/ 450 4.2.1 Mailbox busy, try again later\n",
   );
+  writeFileSync(join(config, "senders"), "/^foreign/ 553 5.7.1 Not owned by user\n");
   writeFileSync(
     join(config, "main.cf"),
     `
@@ -77,6 +78,7 @@ smtpd_sasl_auth_enable = yes
 smtpd_sasl_type = dovecot
 smtpd_sasl_path = ${authSocket(folder)}
 smtpd_relay_restrictions = permit_sasl_authenticated, reject
+smtpd_sender_restrictions = check_sender_access regexp:${config}/senders
 smtpd_recipient_restrictions = check_recipient_access regexp:${config}/recipients, permit_sasl_authenticated, reject
 `,
   );

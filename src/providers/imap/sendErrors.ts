@@ -48,3 +48,7 @@ export function sizeRejection(error: unknown): { limitBytes: number | null } | n
   const named = LIMIT.exec(`${errorText(error)} ${errorFields(error).response}`)?.[1];
   return { limitBytes: Number(named) || null };
 }
+
+/** Most servers say only at the first recipient that the user may not write from an address. */
+export const refusesSender = (error: unknown): boolean =>
+  /\bsender address\b|\bas this sender\b/i.test(errorFields(error).response);

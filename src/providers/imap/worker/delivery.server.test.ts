@@ -22,14 +22,19 @@ const message = (to: string, body = "Hello") =>
     `From: ${mailbox.user.email}\r\nTo: ${to}\r\nSubject: Plans\r\nMessage-ID: <plans@x>\r\nX-Nuvelo-Send-Id: ${SEND_ID}\r\n\r\n${body}\r\n`,
   );
 
-async function send({ db }: Pick<TestWorker, "db">, recipients: string[][], body?: string): Promise<void> {
+async function send(
+  { db }: Pick<TestWorker, "db">,
+  recipients: string[][],
+  body?: string,
+  from = mailbox.user.email,
+): Promise<void> {
   const draft = { id: "draft", accountId: "me", remoteDraftId: null, updatedAt: "2024-01-01T00:00:00.000Z" };
   db.saveDraft(draft as Parameters<typeof db.saveDraft>[0]);
   await enqueueSend(db, {
     accountId: "me",
     parts: recipients.map((to) => ({
       raw: message(to.join(", "), body),
-      envelope: { from: mailbox.user.email, to, messageId: "plans@x" },
+      envelope: { from, to, messageId: "plans@x" },
     })),
     sentRaw: null,
     messageId: "plans@x",
@@ -94,6 +99,15 @@ it("brings back what the server will never take", async () => {
   expect(rejected[0]?.reason).toBeUndefined();
   expect(test.db.getDraft("draft")).not.toBeNull();
   expect(test.db.countOutbox("me")).toBe(0);
+});
+
+it("says which address was refused when it is the user's own", async () => {
+  const rejected: SendRejection[] = [];
+  const events = { onSendRejected: (_: string, rejection: SendRejection) => rejected.push(rejection) };
+  const test = await start({ events });
+  await send(test, [["someone@example.test"]], undefined, "foreign@example.test");
+  await test.worker.replayOutbox();
+  expect(rejected).toMatchObject([{ reason: "rejected", rejected: ["foreign@example.test"] }]);
 });
 
 it("keeps one copy in Sent when the server files one too, and never touches other mail", async () => {

@@ -1,7 +1,7 @@
 import { errorFields, firstLine } from "../../../common/errors";
 import type { FileSentPayload, OutboxItem, SendEnvelope, SendPayload } from "../../../common/records/outbox";
 import type { SmtpSendResult } from "../../../common/records/sync";
-import { sizeRejection } from "../sendErrors";
+import { refusesSender, sizeRejection } from "../sendErrors";
 import type { DraftCopies } from "./draftCopies";
 import type { SentCopies } from "./sentCopies";
 import { isRefusal } from "./troubles";
@@ -126,7 +126,7 @@ export class Delivery {
   refused(rowId: string, { envelope, draftId }: SendPayload, error: unknown): void {
     const { db, events, accountId } = this.context;
     const { messageId } = envelope;
-    const rejected = envelope.to;
+    const rejected = refusesSender(error) ? [envelope.from] : envelope.to;
     const detail = firstLine(messageOf(error));
     const sizeBytes = db.messageSize(rowId);
     db.removeOutbox(rowId);

@@ -159,9 +159,15 @@ it("throws away what blocked senders write, and nobody else's mail", async () =>
 });
 
 /** Runs one action on a whole folder and waits for its end. */
-async function bulk(account: Account, folder: string, op: BulkOp) {
+async function bulk(
+  account: Account,
+  folder: string,
+  op: BulkOp,
+  meanwhile = async (_folderId: string) => {},
+) {
   const { id: folderId } = program.store.listFolders(account.id).find(({ path }) => path === folder)!;
   const counted = await program.engine.bulk.count({ kind: "folder", folderId });
+  await meanwhile(folderId);
   const { jobId, total } = await program.engine.bulk.run(counted.token, op);
   const end = await eventually(() =>
     program.payloads("bulk:progress").find((event) => event.jobId === jobId && event.phase === "done"),
@@ -193,7 +199,12 @@ it("reaches mail that was never downloaded, and gives each message its state bac
   await program.engine.messages.undo();
   await eventually(async () => (await unread()) === 37);
 
-  expect(await bulk(account, "INBOX", { kind: "archive" })).toMatchObject({ total: 42, failed: 0 });
+  // Scrolling through what is selected downloads some of it.
+  const scroll = async (folderId: string) => {
+    await program.context.worker(account.id).loadOlder(folderId, 10);
+    expect(program.list(account, "inbox")).toHaveLength(12);
+  };
+  expect(await bulk(account, "INBOX", { kind: "archive" }, scroll)).toMatchObject({ total: 42, failed: 0 });
   await eventually(async () => (await subjectsIn("Archive")).length === 42);
   await program.engine.messages.undo();
   await eventually(async () => (await subjectsIn("INBOX")).length === 42);

@@ -73,6 +73,24 @@ test("a selection grows by shift, and can take in what is not loaded", async () 
   await expect.poll(() => asked("bulk:run")).toMatchObject([[expect.anything(), { kind: "archive" }]]);
 });
 
+test("a whole view is selected as it is now, and shows it on every row", async () => {
+  await open({ messages: 900 });
+  const offer = page.getByRole("button", { name: /^Select all \d+ messages in Primary$/ });
+  await page.keyboard.press("Control+a");
+  const counted = await offer.textContent();
+  await page.keyboard.press("Escape");
+  await rows().first().click();
+  await page.keyboard.press("e");
+  await expect.poll(() => page.getByRole("grid").getAttribute("aria-rowcount")).toBe("100");
+  await page.keyboard.press("Control+a");
+  await offer.filter({ hasNotText: counted! }).click();
+  const list = page.locator("[data-message-list]");
+  await list.evaluate((element) => void (element.scrollTop = element.scrollHeight));
+  await expect.poll(() => page.getByRole("grid").getAttribute("aria-rowcount")).toBe("200");
+  await list.evaluate((element) => void (element.scrollTop = element.scrollHeight));
+  await rows().last().getByRole("checkbox", { checked: true }).waitFor();
+});
+
 test("a quote folds when the conversation shows what it repeats", async () => {
   await open();
   const { snippet } = core.messages("Floor plans for Thursday")[0]!;

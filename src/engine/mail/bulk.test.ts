@@ -50,6 +50,15 @@ describe("bulk actions", () => {
     expect(placeOf("m3")).toBe("me-all");
   });
 
+  it("leave alone what has left the view since it was counted", async () => {
+    const { bulk, messages } = program.engine;
+    const { token } = await bulk.count(everything);
+    messages.archive(["m1"]);
+    await bulk.run(token, { kind: "trash" });
+    await eventually(() => program.payloads("bulk:progress").some(({ phase }) => phase === "done"));
+    expect(["m1", "m2", "m3"].map(placeOf)).toEqual(["me-all", "me-trash", "me-trash"]);
+  });
+
   it("take one selection once, one job at a time", async () => {
     const { bulk } = program.engine;
     const { token } = await bulk.count(everything);

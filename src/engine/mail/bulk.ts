@@ -38,7 +38,8 @@ export class Bulk {
     }
     const serverOnly = onServer.reduce((sum, { count }) => sum + count, 0);
     const token = newId();
-    this.selections.set(token, { ids, onServer, total: ids.length + serverOnly });
+    const idsNow = () => this.idsIn(scope);
+    this.selections.set(token, { ids, idsNow, onServer, total: ids.length + serverOnly });
     keepNewest(this.selections, SELECTIONS);
     return { token, total: ids.length + serverOnly, local: ids.length, serverOnly };
   }

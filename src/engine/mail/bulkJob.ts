@@ -2,13 +2,13 @@ import type { Folder } from "../../common/records/accounts";
 import type { BulkOp, BulkProgress } from "../../common/records/bulk";
 import { chunk, flagPatch, reachesServer } from "../../core/bulk/plan";
 import { newId } from "../../core/ids";
-import { nextTurn } from "../../core/turns";
+import { filterInTurns, nextTurn } from "../../core/turns";
 import type { EngineContext } from "../context";
 import type { LocalDrafts } from "../letters/localDrafts";
 import type { CanUndo, Inverse } from "../undoStack";
 import { actOnMail } from "./actOnMail";
 import { destinationOf, isMove } from "./changeMail";
-import { changeOnServer, type ServerMail, uidsToChange } from "./serverOnlyMail";
+import { changeOnServer, type ServerMail, uidsToChange, wasOnServer } from "./serverOnlyMail";
 import { Steps } from "./steps";
 
 const REPORT_MS = 100;
@@ -16,6 +16,8 @@ const REPORT_MS = 100;
 /** What was selected when it was counted. */
 export interface Selection {
   ids: string[];
+  /** The mail that the view holds by now. */
+  idsNow: () => Promise<string[]>;
   onServer: ServerMail[];
   total: number;
 }
@@ -45,7 +47,7 @@ export class BulkJob {
     for (const mail of reachesServer(this.op) ? this.selection.onServer : []) {
       if (mail.count > 0) await this.onServer(mail);
     }
-    await this.steps.each(this.selection.ids, (ids) => {
+    await this.steps.each(await this.idsHere(), (ids) => {
       this.here(ids);
       this.advance(ids.length);
     });
@@ -74,6 +76,14 @@ export class BulkJob {
   private readonly stay = (count: number) => {
     this.failed += count;
   };
+
+  /** Mail that has left the view since the count stays where it went; what was downloaded since was counted as well. */
+  private async idsHere(): Promise<string[]> {
+    const { ids, idsNow, onServer } = this.selection;
+    const counted = new Set(ids);
+    const isSelected = (id: string) => counted.has(id) || wasOnServer(this.context, onServer, id);
+    return filterInTurns(await idsNow(), isSelected);
+  }
 
   private here(ids: string[]): void {
     const { canUndo, stay } = this;

@@ -4,6 +4,7 @@ import type { FlagPatch } from "../../common/records/requests";
 import { invertPatch } from "../../core/bulk/plan";
 import type { MailDb } from "../../core/mailDb";
 import { filterInTurns } from "../../core/turns";
+import { isUid } from "../../providers/imap/uids";
 import { PendingChanges } from "../../providers/imap/worker/pendingChanges";
 import type { EngineContext } from "../context";
 import type { CanUndo } from "../undoStack";
@@ -58,6 +59,15 @@ export async function countServerOnly(context: EngineContext, folder: Folder): P
   const { uidValidity, uidNext } = listing;
   const { length: count } = await serverOnlyUids(context.store, folder, listing.uids, uidNext);
   return { folderId: folder.id, accountId: folder.accountId, uidValidity, uidNext, count };
+}
+
+/** Whether a message that is here now was only on the server when this mail was counted. */
+export function wasOnServer({ store }: EngineContext, counted: readonly ServerMail[], id: string): boolean {
+  const message = store.getMessage(id);
+  const mail = counted.find(({ folderId }) => folderId === message?.folderId);
+  if (!message || !mail?.uidNext || !isUid(message.remoteId)) return false;
+  const isCountedAlike = store.getFolder(mail.folderId)?.uidValidity === mail.uidValidity;
+  return isCountedAlike && Number(message.remoteId) < mail.uidNext;
 }
 
 /** What is still only on the server; throws when the folder was renumbered since it was counted. */

@@ -104,24 +104,20 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
 
   return {
     async countScope() {
+      if (get().scopeAll) return;
+      // An earlier count also stands for mail that has left the view since.
+      set({ scopeCount: null });
       const scope = scopeOf(get().view, shownCategories(get()));
-      if (!scope) {
-        set({ scopeCount: null });
-        return;
-      }
+      if (!scope) return;
       const key = countKey();
-      if (get().scopeCount?.key === key) return;
       const count = await mail.bulk.count(scope).catch(() => null);
-      if (count && countKey() === key) {
-        set({ scopeCount: { key, token: count.token, total: count.total } });
-      }
+      if (count && countKey() === key) set({ scopeCount: { token: count.token, total: count.total } });
     },
 
     selectScope() {
       const { scopeCount, messages } = get();
       if (!scopeCount) return;
-      const { token, total } = scopeCount;
-      set({ scopeAll: { token, total }, selectedIds: messages.map((row) => row.id) });
+      set({ scopeAll: scopeCount, selectedIds: messages.map((row) => row.id) });
     },
 
     async runBulk(op) {

@@ -27,6 +27,12 @@ function selectionIn(messages: MessageSummary[], { selectedIds }: ViewState): Pa
   return { selectedIds: left, ...(left.length === 0 && { scopeAll: null }) };
 }
 
+/** While the whole view is selected, the rows that come to the list are, too; no more of them than were counted. */
+function selectedWith(added: MessageSummary[], { scopeAll, selectedIds }: ViewState): Partial<ViewState> {
+  if (!scopeAll) return {};
+  return { selectedIds: [...selectedIds, ...added.map((row) => row.id)].slice(0, scopeAll.total) };
+}
+
 export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
   /** The view and tab of the newest load; answers for any other are dropped. */
   let loadedKey = "";
@@ -106,7 +112,11 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
         if (!isCurrent()) return;
         const listed = new Set(get().messages.map((row) => row.id));
         const added = page.filter((row) => !listed.has(row.id));
-        set({ messages: [...get().messages, ...added], hasMore: added.length > 0 || !exhausted });
+        set({
+          messages: [...get().messages, ...added],
+          hasMore: added.length > 0 || !exhausted,
+          ...selectedWith(added, get()),
+        });
         if (scope) set({ older: exhausted && added.length === 0 ? "done" : "idle" });
       } catch {
         if (isCurrent()) set({ older: "error" });

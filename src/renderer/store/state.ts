@@ -100,7 +100,8 @@ export interface ViewState {
   menu: { ids: string[]; x: number; y: number } | null;
   /** The row that a range selection starts from. */
   anchorId: string | null;
-  scopeCount: { key: string; token: string; total: number } | null;
+  /** How much the view holds, counted once all of its loaded rows are selected. */
+  scopeCount: { token: string; total: number } | null;
   /** Set while everything in the view is selected, also what is not loaded. */
   scopeAll: { token: string; total: number } | null;
   bulkJob: BulkProgress | null;

@@ -29,20 +29,23 @@ test("colours and places follow one another", () => {
 
 test("labels are put on messages, counted and found as typed", () => {
   const { db, folders } = aMailStore();
-  const [read, unread, deleted] = [
+  const [read, unread, deleted, binned] = [
     anEnvelope(folders.inbox, 1, { flags: { seen: true } }),
     anEnvelope(folders.inbox, 2),
     anEnvelope(folders.inbox, 3, { flags: { deleted: true } }),
+    anEnvelope(folders.trash, 4),
   ];
-  db.upsertMessages([read, unread, deleted]);
+  db.upsertMessages([read, unread, deleted, binned]);
   const [client, work] = [db.labels.create("Client X"), db.labels.create("Work")];
-  db.labels.apply([read.id, unread.id, deleted.id, "gone"], [work.id, client.id, "gone"]);
+  db.labels.apply([read.id, unread.id, deleted.id, binned.id, "gone"], [work.id, client.id, "gone"]);
   db.labels.apply([unread.id], [work.id], [work.id]);
   expect(db.labels.forMessage(read.id)).toEqual([work.id, client.id]);
   expect(db.labels.list().map(({ count, unread }) => [count, unread])).toEqual([
     [2, 1],
     [1, 0],
   ]);
+  expect(db.listMessages({ labelId: work.id }).map(({ id }) => id)).toEqual([read.id]);
+  expect(db.search("label:work")).toHaveLength(2);
   expect([" client-x ", "CLIENT  x", "client"].map((text) => db.labels.findByName(text)?.name)).toEqual([
     "Client X",
     "Client X",

@@ -2,6 +2,7 @@ import { Refusal } from "../../common/codedError";
 import { LABEL_COLORS, LABEL_NAME_MAX } from "../../common/labels";
 import type { Label, LabelPatch } from "../../common/records/labels";
 import { newId, nowIso } from "../ids";
+import { BINS } from "../mail/folders";
 import { nextPosition, reorder } from "../store/positions";
 import { num, type Row, str } from "../store/rows";
 import type { Prepare } from "../store/statements";
@@ -40,13 +41,13 @@ export class LabelStore {
     this.stmt = store.stmt;
   }
 
-  /** All labels in order, with the number of their messages. */
+  /** All labels in order, with the number of the messages that are listed under them. */
   list(): Label[] {
     return this.stmt(
       `SELECT l.*, COUNT(m.id) AS count, COALESCE(SUM(m.seen = 0), 0) AS unread
            FROM labels l
            LEFT JOIN message_labels ml ON ml.label_id = l.id
-           LEFT JOIN messages m ON m.id = ml.message_id AND m.deleted = 0
+           LEFT JOIN messages m ON m.id = ml.message_id AND m.deleted = 0 AND m.folder_id NOT IN ${BINS}
           GROUP BY l.id ORDER BY l.position, l.name COLLATE NOCASE`,
     )
       .all()

@@ -19,6 +19,9 @@ function rowToFolder(row: Row): Folder {
   };
 }
 
+/** The folders for unwanted mail. */
+export const BINS = "(SELECT id FROM folders WHERE role IN ('trash', 'spam'))";
+
 export function listFolders(store: MailStore, accountId: string): Folder[] {
   return store
     .stmt("SELECT * FROM folders WHERE account_id = ? ORDER BY position, path")

@@ -5,6 +5,7 @@ import type { ColumnStatement } from "../store/statements";
 import type { Store } from "../store/store";
 import { inTurns, nextTurn } from "../turns";
 import { IS_THERE } from "./accounts";
+import { BINS } from "./folders";
 import type { MailStore } from "./mailStore";
 import { LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
 
@@ -267,7 +268,12 @@ function scopesOf(store: MailStore, query: MessageQuery): Filter[] {
     accountId === undefined
       ? store.stmt(`SELECT id FROM accounts WHERE ${IS_THERE}`).all()
       : [{ id: accountId }];
-  return accounts.map((account) => ({ where: [`${walk}account_id = ?`], values: [account.id] }));
+  // Deleted mail keeps its labels, but would be deleted again there: for good.
+  const unbinned = query.labelId ? [`m.folder_id NOT IN ${BINS}`] : [];
+  return accounts.map((account) => ({
+    where: [`${walk}account_id = ?`, ...unbinned],
+    values: [account.id],
+  }));
 }
 
 /** Most servers have no folder of starred mail; it is then the starred mail of all other folders. */

@@ -91,6 +91,26 @@ test("a whole view is selected as it is now, and shows it on every row", async (
   await rows().last().getByRole("checkbox", { checked: true }).waitFor();
 });
 
+test("a label counts its unread mail as it is read and deleted", async () => {
+  await open();
+  const { store } = core.program;
+  const [label] = store.labels.list();
+  store.setFlags(
+    store.listMessages({ labelId: label!.id, limit: 3 }).map(({ id }) => id),
+    { seen: false },
+  );
+  const { unread = 0 } = store.labels.list()[0]!;
+  const link = page.getByRole("navigation").getByRole("button", { name: label!.name });
+  await link.click();
+  await rows().first().click();
+  await link.getByText(String(unread - 1), { exact: true }).waitFor();
+  await rows()
+    .nth(1)
+    .click({ modifiers: ["Control"] });
+  await page.keyboard.press("#");
+  await link.getByText(String(unread - 2), { exact: true }).waitFor();
+});
+
 test("a quote folds when the conversation shows what it repeats", async () => {
   await open();
   const { snippet } = core.messages("Floor plans for Thursday")[0]!;

@@ -44,6 +44,8 @@ function followMailbox(set: SetStore, get: GetStore, reloadSoon: () => void): vo
     const refresh = () => {
       void get().refreshFolders(accountId);
       void get().refreshKnown();
+      // They count unread mail, too.
+      if (get().labels.length > 0) void get().refreshLabels();
     };
     const reload = folderReloads.get(accountId) ?? debounced(refresh);
     folderReloads.set(accountId, reload);

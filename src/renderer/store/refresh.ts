@@ -1,3 +1,4 @@
+import { keepUnchanged } from "./rows";
 import { UNIFIED_INBOX } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { findFolder } from "./views";
@@ -46,7 +47,8 @@ export function refreshActions(set: SetStore, get: GetStore): RefreshActions {
     },
 
     async refreshLabels() {
-      set({ labels: await mail.labels.list() });
+      const fresh = await mail.labels.list();
+      set(({ labels }) => ({ labels: keepUnchanged(labels, fresh) }));
     },
 
     async refreshKnown() {

@@ -1,10 +1,8 @@
-import type { MessageSummary } from "../../common/records/messages";
-
 /**
  * The fresh rows, each as the object shown before when nothing about it changed, and the same list when nothing in it
  * did: only what changed draws again.
  */
-export function keepUnchanged(shown: MessageSummary[], fresh: MessageSummary[]): MessageSummary[] {
+export function keepUnchanged<Row extends { id: string }>(shown: Row[], fresh: Row[]): Row[] {
   const before = new Map(shown.map((row) => [row.id, row]));
   const rows = fresh.map((row) => {
     const known = before.get(row.id);

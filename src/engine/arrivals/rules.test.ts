@@ -52,6 +52,19 @@ describe("rules", () => {
     expect(await messages.undoAuto(moved!.token)).toBe(false);
   });
 
+  it("leave alone what was filed by hand while its text was downloaded", async () => {
+    const { rules, messages } = program.engine;
+    const conditions = [
+      { field: "body", value: "please pay" },
+      { field: "subject", value: "invoice" },
+    ] as const;
+    save({ match: "any", conditions: [...conditions], actions: [{ kind: "delete" }] });
+    const running = rules.runNow();
+    messages.move(["m1"], "me-custom");
+    await running;
+    expect(["m1", "m2"].map(placeOf)).toEqual(["me-custom", "me-trash"]);
+  });
+
   it("keep what they did before a folder was missing", async () => {
     program.store.deleteFolder("me-all");
     save({ actions: [{ kind: "star" }, { kind: "archive" }] });

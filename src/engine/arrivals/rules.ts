@@ -53,7 +53,11 @@ export class Rules implements EngineService {
     if (rules.length === 0 || mail.length === 0) return 0;
     const readsBodies = rules.some(({ conditions }) => conditions.some(({ field }) => field === "body"));
     const texts = readsBodies ? await this.bodyTexts(mail) : null;
-    const before = mail.map((message) => store.getMessage(message.id) ?? message);
+    // While bodies were downloaded, the user may have filed some of the mail.
+    const before = mail.flatMap(({ id, folderId }) => {
+      const message = store.getMessage(id);
+      return message?.folderId === folderId ? message : [];
+    });
     const plan = planRules(
       rules,
       before.map((message) => ({ message, bodyText: texts?.get(message.id) ?? null })),

@@ -6,6 +6,7 @@ import type { MovedToFolder, MovedToTab } from "../../common/records/moves";
 import { newId, nowIso } from "../../core/ids";
 import { planRules, type RulePlan, workingRules } from "../../core/rules/plan";
 import { inTurns } from "../../core/turns";
+import { stopsAll } from "../../providers/imap/worker/troubles";
 import type { EngineContext, EngineService } from "../context";
 import { idsOf, movedItem } from "../mail/affectedMail";
 import { putInTab } from "../mail/categories";
@@ -71,13 +72,15 @@ export class Rules implements EngineService {
   private async bodyTexts(mail: MessageSummary[]): Promise<Map<string, string>> {
     const { store, workers } = this.context;
     const texts = new Map<string, string>();
+    // Without the body, the condition is checked against the first lines.
     for (const { id, accountId } of mail) {
       if (store.getMessage(id)?.bodyCached) continue;
-      // Without the body, the condition is checked against the first lines.
-      await workers
+      const error = await workers
         .get(accountId)
         ?.fetchBody(id)
-        .catch(() => {});
+        .catch((reason) => reason);
+      // A server that doesn't answer takes its time about each of them.
+      if (error && stopsAll(error)) break;
     }
     await inTurns(mail, 1, (batch) => {
       for (const { id } of batch) {

@@ -322,6 +322,7 @@ describe("search", () => {
     anEnvelope(folders.inbox, 2, { subject: "Cafe" }),
     anEnvelope(folders.spam, 3, { subject: "Cheap invoice" }),
     anEnvelope(folders.trash, 4, { subject: "Old invoice" }),
+    anEnvelope(folders.inbox, 5, { from: null, subject: "Plan(final) ประชุม(ด่วน)" }),
   ]);
   const acme = db.listMessages().find((message) => message.subject.includes("ACME"))?.id ?? "";
   db.db.exec("INSERT INTO labels VALUES ('l', 'Client X', '#000000', 0, '')");
@@ -337,6 +338,8 @@ describe("search", () => {
     ["label:nobody invoice", []],
     ['"* (', []],
     ["ac\0me", ["Invoice from ACME"]],
+    ["Plan(fin", ["Plan(final) ประชุม(ด่วน)"]],
+    ['ประชุม(ด่วน) "plan"', ["Plan(final) ประชุม(ด่วน)"]],
     ["", []],
   ])("%s finds %j", (query, expected) => {
     expect(subjects(db.search(query))).toEqual(expected);

@@ -159,9 +159,19 @@ export function searchStructured(store: MailStore, query: StructuredQuery): Mess
     .map(rowToMessage);
 }
 
-/** A word without any letter or digit matches nothing in the index, so it would empty a search for all words. */
+/**
+ * A word without any letter or digit matches nothing in the index, so it would empty a search for all words. The index
+ * takes brackets and quotes for blanks.
+ */
 const cleanWords = (words: string[]): string[] =>
-  words.map((word) => word.replace(/["*()\p{Cc}]/gu, "").trim()).filter((word) => /[\p{L}\p{N}]/u.test(word));
+  words
+    .map((word) =>
+      word
+        .replace(/\p{Cc}/gu, "")
+        .replace(/["*()]/g, " ")
+        .trim(),
+    )
+    .filter((word) => /[\p{L}\p{N}]/u.test(word));
 
 /** A bare date as an upper bound includes that whole day. */
 const throughDay = (date: string) => (date.length === 10 ? `${date}T23:59:59.999Z` : date);

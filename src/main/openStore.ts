@@ -1,5 +1,5 @@
-import { mkdirSync } from "node:fs";
-import { join } from "node:path";
+import { mkdirSync, statfsSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { errorText } from "../common/errors";
 import { MailDb } from "../core/mailDb";
 import { FileSecretStore } from "../core/secrets/secretStore";
@@ -11,6 +11,9 @@ import type { Environment } from "./env";
 import { adoptFormerFolders } from "./formerData";
 import { applyAddressOverrides } from "./serviceAddresses";
 import { StartFailure } from "./startFailure";
+
+/** What opening the database may write. */
+const LEAST_SPACE_BYTES = 256 * 1024;
 
 export interface OpenStore {
   store: MailDb;
@@ -57,6 +60,17 @@ function explained(error: unknown, path: string, locale: string): StartFailure {
   const kind = error instanceof DbStartupError ? error.kind : "other";
   const message = errorText(error);
   console.error("[main] cannot open the mail database:", kind, message);
-  const body = kind === "other" ? `${message}\n\n${texts.otherHint}` : texts.errorBody(kind, path);
-  return new StartFailure(texts.errorTitle, body);
+  return new StartFailure(texts.errorTitle, body());
+
+  function body(): string {
+    if (kind === "key-closed") return texts.keyClosed;
+    if (kind !== "other") return texts.errorBody(kind, path);
+    return isFull(dirname(path)) ? texts.diskFull : `${message}\n\n${texts.otherHint}`;
+  }
+}
+
+/** The database itself often only says "disk I/O error". */
+function isFull(folder: string): boolean {
+  const { bavail, bsize } = statfsSync(folder);
+  return bavail * bsize < LEAST_SPACE_BYTES;
 }

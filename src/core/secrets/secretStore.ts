@@ -1,17 +1,22 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { codeOf } from "../../common/codedError";
 import { renameWithRetry, writeFileDurable } from "../files/durable";
 
 /** The operating system's protection of short texts for the current user. */
 export interface Encryptor {
   available(): boolean;
   encrypt(text: string): Uint8Array;
-  /** Throws for bytes it cannot decrypt. */
+  /** Throws for bytes it cannot decrypt; with the code "keyring-closed" for those that it may decrypt later. */
   decrypt(bytes: Uint8Array): string;
 }
 
 /** An unreadable secret is not a missing one: move it aside before you write another in its place. */
-type SecretRead = { state: "ok"; value: string } | { state: "missing" | "unreadable" };
+type SecretRead =
+  | { state: "ok"; value: string }
+  | { state: "missing" }
+  /** `isClosed`: only until the user unlocks the system's keyring. */
+  | { state: "unreadable"; isClosed?: boolean };
 
 export interface SecretStore {
   path(ref: string): string;
@@ -55,8 +60,9 @@ export class FileSecretStore implements SecretStore {
         ? bytes.subarray(PLAIN_PREFIX.length).toString("utf8")
         : this.encryptor.decrypt(bytes);
       return { state: "ok", value };
-    } catch {
-      return { state: "unreadable" };
+    } catch (error) {
+      const isClosed = codeOf(error)?.code === "keyring-closed";
+      return { state: "unreadable", ...(isClosed && { isClosed }) };
     }
   }
 

@@ -10,6 +10,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { Refusal } from "../../common/codedError";
 import { MailDb } from "../mailDb";
 import { type Encryptor, FileSecretStore } from "../secrets/secretStore";
 import { isPlaintextSqlite } from "./encryption";
@@ -21,6 +22,7 @@ const protection = (available = true): Encryptor => ({
   encrypt: (text) => Buffer.from(`locked${Buffer.from(text).toString("hex")}`),
   decrypt: (bytes) => {
     const text = Buffer.from(bytes).toString();
+    if (text === "in the keyring") throw new Refusal("keyring-closed");
     if (!text.startsWith("locked")) throw new Error("damaged");
     return Buffer.from(text.slice(6), "hex").toString();
   },
@@ -108,7 +110,9 @@ describe("start-up", () => {
   test.each([
     ["the key is gone", () => secrets.delete("db.key"), "key-lost"],
     ["the key is unreadable", () => writeFileSync(secrets.path("db.key"), "x"), "key-lost"],
+    ["the keyring is locked", () => writeFileSync(secrets.path("db.key"), "in the keyring"), "key-closed"],
     ["the key is another one", () => secrets.set("db.key", "ab".repeat(32)), "key-mismatch"],
+    ["a part of the database is gone", () => truncateSync(path, 20 * 4096), "damaged"],
     ["the secrets cannot be counted", () => secrets.set("db.key", "ab".repeat(32)), undefined],
   ])("refuses and touches nothing when %s", (_, damage, kind) => {
     start();

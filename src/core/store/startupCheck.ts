@@ -9,7 +9,7 @@ const DB_KEY_REF = "db.key";
 /** An unreadable database below this size, with no account set up, holds nothing worth keeping. */
 const SMALL_DB_BYTES = 8 * 1024 * 1024;
 
-export type DbStartupErrorKind = "key-mismatch" | "key-lost" | "other";
+export type DbStartupErrorKind = "key-mismatch" | "key-lost" | "key-closed" | "damaged" | "other";
 
 export class DbStartupError extends Error {
   constructor(
@@ -72,12 +72,15 @@ export function prepareMailDb<Db>(options: StartupOptions<Db>): OpenedDb<Db> {
     } catch (error) {
       const message = errorText(error);
       if (!isUnreadableDbError(message)) throw new DbStartupError("other", message);
-      if (!worthless()) throw new DbStartupError("key-mismatch", message);
+      if (!worthless()) throw new DbStartupError(isDamage(message) ? "damaged" : "key-mismatch", message);
       return startOver();
     }
   }
   if (file.bytes === 0 || !file.exists || file.plaintext) return { ...openWithNewKey(), recovered: null };
   if (worthless()) return startOver();
+  if (stored.state === "unreadable" && stored.isClosed) {
+    throw new DbStartupError("key-closed", "the keyring with the key for the mail cache does not answer");
+  }
   throw new DbStartupError(
     "key-lost",
     stored.state === "missing"
@@ -97,6 +100,9 @@ function inspectDbFile(path: string, isPlaintext: (path: string) => boolean): Db
 function isUnreadableDbError(message: string): boolean {
   return /key does not open it|not a database|file is encrypted|malformed/i.test(message);
 }
+
+/** The key opens the file, but not all of it can be read. */
+const isDamage = (message: string): boolean => /malformed/i.test(message);
 
 function shouldResetUnreadableDb(accountSecrets: number, file: DbFileFacts): boolean {
   return accountSecrets === 0 && file.bytes < SMALL_DB_BYTES;

@@ -7,6 +7,8 @@ interface DbStartupTexts {
   resetDetail: string;
   errorTitle: string;
   otherHint: string;
+  diskFull: string;
+  keyClosed: string;
   errorBody(kind: DbStartupErrorKind, path: string): string;
 }
 
@@ -22,12 +24,19 @@ const ENGLISH: DbStartupTexts = {
   otherHint:
     "Nothing has been deleted. Close any other program that may be using this file, then start Nuvelo Mail " +
     "again.",
+  diskFull: "The disk is full.\n\nNothing has been deleted. Free some space, then start Nuvelo Mail again.",
+  keyClosed:
+    "The key to your mail is in your desktop's keyring, which is locked or doesn't answer.\n\nNothing is lost. " +
+    "Start Nuvelo Mail again and unlock the keyring when you are asked; if nobody asks, sign out of the desktop " +
+    "and in again first.",
   errorBody: (kind, path) =>
     [
-      "The local mail cache is encrypted with a key kept among your protected secrets on this computer, and " +
-        (kind === "key-mismatch"
-          ? "the stored key does not open it."
-          : "that key is missing or can no longer be read."),
+      kind === "damaged"
+        ? "The local mail cache is damaged and can't be read."
+        : "The local mail cache is encrypted with a key kept among your protected secrets on this computer, and " +
+          (kind === "key-mismatch"
+            ? "the stored key does not open it."
+            : "that key is missing or can no longer be read."),
       "",
       "Nothing has been deleted, and your mail is still on the server.",
       "",
@@ -46,10 +55,15 @@ const THAI: DbStartupTexts = {
     "ไม่สามารถเปิดแคชอีเมลในเครื่องได้ เพราะคีย์เข้ารหัสหายไปหรือเสียหาย (แอปอาจถูกปิดกะทันหันก่อนบันทึกคีย์เสร็จ) เนื่องจากไม่พบบัญชีที่บันทึกไว้ Nuvelo Mail จึงเริ่มแคชใหม่ที่ว่างเปล่า หากเคยมีบัญชี โปรดเพิ่มอีกครั้ง อีเมลจะซิงก์จากเซิร์ฟเวอร์ใหม่ ไฟล์เดิมถูกย้ายไปเก็บไว้ ไม่ได้ลบ",
   errorTitle: "Nuvelo Mail เปิดฐานข้อมูลอีเมลไม่ได้",
   otherHint: "ไม่มีสิ่งใดถูกลบ ลองปิดโปรแกรมอื่นที่อาจเปิดไฟล์นี้อยู่ แล้วเปิด Nuvelo Mail อีกครั้ง",
+  diskFull: "ดิสก์เต็ม\n\nไม่มีสิ่งใดถูกลบ เพิ่มพื้นที่ว่าง แล้วเปิด Nuvelo Mail อีกครั้ง",
+  keyClosed:
+    "คีย์ที่ใช้เปิดอีเมลของคุณอยู่ในพวงกุญแจของเดสก์ท็อป ซึ่งล็อกอยู่หรือไม่ตอบสนอง\n\nไม่มีสิ่งใดสูญหาย เปิด Nuvelo Mail อีกครั้งและปลดล็อกพวงกุญแจเมื่อระบบถาม หากไม่มีการถาม ให้ออกจากระบบเดสก์ท็อปแล้วเข้าใหม่ก่อน",
   errorBody: (kind, path) =>
     [
-      "แคชอีเมลในเครื่องเข้ารหัสด้วยคีย์ที่เก็บไว้ในข้อมูลลับที่ป้องกันไว้ในคอมพิวเตอร์นี้ และ" +
-        (kind === "key-mismatch" ? "คีย์ที่เก็บไว้เปิดไฟล์นี้ไม่ได้" : "คีย์นั้นหายไปหรืออ่านไม่ได้"),
+      kind === "damaged"
+        ? "แคชอีเมลในเครื่องเสียหายและอ่านไม่ได้"
+        : "แคชอีเมลในเครื่องเข้ารหัสด้วยคีย์ที่เก็บไว้ในข้อมูลลับที่ป้องกันไว้ในคอมพิวเตอร์นี้ และ" +
+          (kind === "key-mismatch" ? "คีย์ที่เก็บไว้เปิดไฟล์นี้ไม่ได้" : "คีย์นั้นหายไปหรืออ่านไม่ได้"),
       "",
       "ไม่มีสิ่งใดถูกลบ อีเมลของคุณยังอยู่บนเซิร์ฟเวอร์",
       "",

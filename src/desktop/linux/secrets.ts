@@ -2,6 +2,8 @@ import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { Entry } from "@napi-rs/keyring";
+import { Refusal } from "../../common/codedError";
+import { errorText } from "../../common/errors";
 import type { StringProtector } from "../desktop";
 
 const MARK = "NVP";
@@ -85,8 +87,8 @@ function secretService(name: string): Keeper {
   return {
     id: "s",
     key(create) {
-      const entry = new Entry(name, "master-key", { linux: { store: "secret-service" } });
-      const kept = entry.getSecret();
+      const entry = asked(() => new Entry(name, "master-key", { linux: { store: "secret-service" } }));
+      const kept = asked(() => entry.getSecret());
       if (kept) return Buffer.from(kept);
       if (!create) throw new Error("the secret service no longer has the key");
       const key = randomBytes(32);
@@ -94,6 +96,15 @@ function secretService(name: string): Keeper {
       return key;
     },
   };
+}
+
+/** A service that doesn't run, or that the user has not unlocked, has lost nothing of what it keeps. */
+function asked<T>(question: () => T): T {
+  try {
+    return question();
+  } catch (error) {
+    throw new Refusal("keyring-closed", errorText(error));
+  }
 }
 
 function keyFile(path: string): Keeper {

@@ -93,7 +93,7 @@ test("texts are protected by a key file where no secret service answers, later b
 
   await endProcess(keyring);
   const without = new KeptSecrets({ name: "Nuvelo Mail test", keyFile });
-  expect(() => without.decrypt(byService)).toThrow();
+  expect(() => without.decrypt(byService)).toThrow("keyring-closed");
   expect(without.decrypt(without.encrypt("new"))).toBe("new");
   warning.mockRestore();
 });

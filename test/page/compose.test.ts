@@ -61,6 +61,19 @@ test("what is written is saved by itself, at the latest when the window goes", a
   expect(await lastDraft("compose:saveDraft")).toMatchObject({ text: "Hi there" });
 });
 
+test("what can't be saved is told for as long as it can't", async () => {
+  await compose();
+  core.answer("compose:saveDraft", () => {
+    throw new Error("database or disk is full");
+  });
+  await editor().click();
+  await page.keyboard.type("Hi");
+  const alert = page.getByRole("alert");
+  await alert.getByText("What you write isn't being saved. This computer's disk is full.").waitFor();
+  core.answer("compose:saveDraft", (draft) => draft);
+  await alert.waitFor({ state: "detached" });
+});
+
 test.each([
   {
     name: "Compose",

@@ -7,6 +7,7 @@ it.each([
   [new Refusal("pgp-missing-keys", "a@b.c,d@e.f"), "No OpenPGP key for (a@b.c,d@e.f)"],
   [new Refusal("bad-passphrase"), "Wrong passphrase."],
   [new CodedError("no-folder-of-role", "…", "trash"), "This account has no folder “Trash”"],
+  [new Error("SqliteError: database or disk is full"), "This computer's disk is full. Free some space."],
   [new Error("connect ECONNREFUSED 127.0.0.1:993"), null],
 ])("%s reads: %s", (failure, text) => {
   expect(failureText((key, values) => translate("en", key, values), failure)).toBe(text);

@@ -1,4 +1,5 @@
 import { codeOf } from "../codedError";
+import { errorText } from "../errors";
 import type { TextValues } from "./catalogue";
 import type { MessageKey } from "./english";
 
@@ -11,6 +12,8 @@ const TEXTS: Record<string, MessageKey> = {
   "message-gone": "failed.messageGone",
   "account-gone": "failed.accountGone",
   "file-gone": "failed.fileGone",
+  "disk-full": "failed.diskFull",
+  "mail-damaged": "failed.mailDamaged",
   "bulk-running": "failed.bulkRunning",
   "bulk-outdated": "failed.bulkOutdated",
 
@@ -39,13 +42,20 @@ const TEXTS: Record<string, MessageKey> = {
   "pin-current-wrong": "security.err.pin-current-wrong",
 };
 
+/** What the database and the system say in their own words, whatever they were asked. */
+const WORDS: [RegExp, code: string][] = [
+  [/database or disk is full|\bENOSPC\b/, "disk-full"],
+  [/database disk image is malformed/, "mail-damaged"],
+];
+
 /** Null for an error without a known code. A detail that the text has no place for is added in brackets. */
 export function failureText(
   textOf: (key: MessageKey, values?: TextValues) => string,
   failure: unknown,
 ): string | null {
   const { code = "", detail } = codeOf(failure) ?? {};
-  const key = TEXTS[code];
+  const said = WORDS.find(([words]) => words.test(errorText(failure)))?.[1];
+  const key = TEXTS[said ?? code];
   if (!key) return null;
   const named = detail && folderName(textOf, detail);
   const text = textOf(key, { detail: named });

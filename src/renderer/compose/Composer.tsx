@@ -69,7 +69,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
     void take(files, "inline");
   };
   const drag = useFileDrag((files) => void take(files, "attach"));
-  useSaving(openDraft);
+  const unsaved = useSaving(openDraft);
   useOtherSender(openDraft, editor, setError);
   usePluginOperations(openDraft, editor);
   const { close, discard } = useClosing(openDraft, editor, setError);
@@ -150,9 +150,9 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
           sending={sending}
           onSendAnyway={() => void send(true)}
         />
-        {error && (
+        {(error || unsaved) && (
           <p role="alert" className="shrink-0 px-4 pt-1 text-sm text-danger">
-            {error}
+            {error ?? t("compose.notSaved", { error: unsaved! })}
           </p>
         )}
         <footer className="flex shrink-0 items-center gap-2 border-t px-3 py-2.5">

@@ -56,13 +56,15 @@ export class OpenDraft {
     this.changed = false;
   }
 
+  /** Fails with the reason when the core can't keep them; the next call tries again. */
   async saveChanges(): Promise<void> {
     if (!this.changed || this.leaving) return;
     this.changed = false;
     try {
       await mail.compose.saveDraft(stored(this.current));
-    } catch {
+    } catch (error) {
       this.changed = true;
+      throw error;
     }
   }
 }

@@ -1,9 +1,10 @@
 import type { Editor } from "@tiptap/core";
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import type { Draft } from "../../common/records/drafts";
 import { useT } from "../i18n/useT";
 import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
+import { tellFailure } from "../toasts/tellFailure";
 import { isWritten } from "./editor/isWritten";
 import { contentOf } from "./editor/useComposeEditor";
 import type { OpenDraft } from "./OpenDraft";
@@ -17,20 +18,25 @@ function isWorthKeeping({ to, subject, attachments }: Draft, { state }: Editor):
   return to.length > 0 || subject !== "" || attachments.length > 0 || isWritten(state.doc);
 }
 
-/** Saves while the user writes, and what is left when the compose window or the program goes. */
-export function useSaving(openDraft: OpenDraft): void {
+/**
+ * Saves while the user writes, and what is left when the compose window or the program goes. Returns why that fails,
+ * for as long as it does.
+ */
+export function useSaving(openDraft: OpenDraft): string | null {
+  const [failure, setFailure] = useState<unknown>(null);
   useEffect(() => {
-    const save = () => void openDraft.saveChanges();
+    const save = () => void openDraft.saveChanges().then(() => setFailure(null), setFailure);
     const timer = setInterval(save, AUTOSAVE_MS);
     window.addEventListener("beforeunload", save);
     return () => {
       clearInterval(timer);
       window.removeEventListener("beforeunload", save);
       if (openDraft.entry()) return;
-      void openDraft.saveChanges();
+      openDraft.saveChanges().catch(tellFailure);
       releasePictures(openDraft.current, useStore.getState().composers);
     };
   }, [openDraft]);
+  return failure === null ? null : explainError(failure);
 }
 
 /** The two ways to leave a message unsent: it stays among the drafts, or is gone. */

@@ -34,6 +34,7 @@ export const compose: TextsOf<typeof english> = {
   "compose.noRecipients": "โปรดเพิ่มผู้รับอย่างน้อยหนึ่งคน",
   "compose.confirmNoSubject": "ส่งโดยไม่มีหัวเรื่องหรือไม่",
   "compose.draftDiscarded": "ทิ้งฉบับร่างแล้ว",
+  "compose.notSaved": "สิ่งที่คุณเขียนยังไม่ถูกบันทึก {error}",
   "compose.draftSaved": "บันทึกฉบับร่างแล้ว",
   "compose.savedTemplate": 'บันทึกเทมเพลต "{name}" แล้ว',
   "compose.setUpSignature": "ตั้งค่าลายเซ็น",

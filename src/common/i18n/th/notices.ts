@@ -35,6 +35,9 @@ export const notices: TextsOf<typeof english> = {
   "failed.messageGone": "ไม่มีข้อความนี้แล้ว",
   "failed.accountGone": "ไม่มีบัญชีนี้แล้ว",
   "failed.fileGone": "เซิร์ฟเวอร์อีเมลไม่มีไฟล์นี้แล้ว",
+  "failed.diskFull": "ดิสก์ของคอมพิวเตอร์นี้เต็ม โปรดเพิ่มพื้นที่ว่าง",
+  "failed.mailDamaged":
+    "ฐานข้อมูลอีเมลในคอมพิวเตอร์นี้เสียหาย หากต้องการเริ่มใหม่ ให้ปิด Nuvelo Mail แล้วย้ายไฟล์ “mail.sqlite” ออกจาก ~/.config/Nuvelo Mail/data เมื่อเพิ่มบัญชีอีกครั้ง อีเมลของคุณจะกลับมาจากเซิร์ฟเวอร์",
   "failed.bulkRunning": "กำลังเปลี่ยนแปลงข้อความจำนวนมากอยู่ โปรดรอให้เสร็จก่อน",
   "failed.bulkOutdated": "รายการที่เลือกไม่เป็นปัจจุบันแล้ว โปรดเลือกใหม่",
   "moved.oneTab": "อีเมลจาก {who} ย้ายไปแท็บ{tab}แล้ว",

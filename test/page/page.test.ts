@@ -262,3 +262,11 @@ test("a dialog that follows another has the focus, and gives it back to what ope
   await page.getByRole("dialog").waitFor({ state: "detached" });
   expect(await focused()).toBe("Report a problem");
 });
+
+test("a start that can't read the mail says why", async () => {
+  const damaged = () => {
+    throw new Error("database disk image is malformed");
+  };
+  await openPage({}, {}, (program) => program.answer("messages:list", damaged));
+  await page.getByText("The mail database on this computer is damaged.").waitFor();
+});

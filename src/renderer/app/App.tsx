@@ -33,10 +33,15 @@ const FollowUps = lazy(async () => ({ default: (await import("../ai/followUps/Fo
 export function App() {
   const t = useT();
   const booted = useStore((state) => state.booted);
+  const failure = useStore((state) => state.bootFailure);
   useShortcuts();
 
   if (booted) return <Shell />;
-  return <p className="grid h-full place-items-center text-sm text-muted">{t("app.starting")}</p>;
+  return (
+    <p className="selectable mx-auto grid h-full max-w-lg place-items-center text-sm text-muted">
+      {failure ?? t("app.starting")}
+    </p>
+  );
 }
 
 function Shell() {

@@ -1,5 +1,5 @@
 import { catchUp, listenToCore } from "./events";
-import { isLockedError } from "./explainError";
+import { explainError, isLockedError } from "./explainError";
 import type { GetStore, SetStore } from "./store";
 
 export interface BootActions {
@@ -53,7 +53,10 @@ export function bootActions(set: SetStore, get: GetStore): BootActions {
 
   return {
     boot() {
-      booting ??= start();
+      booting ??= start().catch((error) => {
+        set({ bootFailure: explainError(error) });
+        throw error;
+      });
       return booting;
     },
   };

@@ -59,6 +59,8 @@ export type ForeverRequest =
 
 export interface ViewState {
   booted: boolean;
+  /** Why the first screen can't be shown. */
+  bootFailure: string | null;
   /** The app lock covers the window; nothing behind it may react. */
   locked: boolean;
   features: { plugins: boolean };
@@ -123,6 +125,7 @@ export const UNIFIED_INBOX: MailView = { kind: "role", role: "inbox" };
 export function startState(): ViewState {
   return {
     booted: false,
+    bootFailure: null,
     locked: false,
     features: { plugins: false },
     accounts: [],

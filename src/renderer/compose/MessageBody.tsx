@@ -12,7 +12,7 @@ export function MessageBody({ editor }: { editor: Editor }) {
     // biome-ignore lint/a11y/noStaticElementInteractions: a press below the text goes on with it
     // biome-ignore lint/a11y/useKeyWithClickEvents: as above
     <div
-      className="compose-body min-h-0 flex-1 overflow-y-auto px-4 py-3"
+      className="compose-body min-h-20 flex-1 overflow-y-auto px-4 py-3"
       style={{ fontFamily: font.stack, fontSize: sizePx, ...ink } as CSSProperties}
       onClick={(event) => event.target === event.currentTarget && writeBelow(editor)}
     >

@@ -46,7 +46,8 @@ export function HeaderRows({ draft, openDraft, editor, onError }: HeaderRowsProp
   };
 
   return (
-    <div className="shrink-0 px-4">
+    // With many recipients in a low window it scrolls, so that the text and the buttons keep their place.
+    <div className="overflow-y-auto px-4">
       <HeaderRow label={t("compose.from")}>
         <FromPicker
           accounts={accounts}

@@ -100,7 +100,7 @@ export function Menu({
             finalFocus={false}
             onKeyDown={onKeyDown}
             className={classes(
-              "animate-appear max-h-[min(28rem,80vh)] min-w-44 overflow-y-auto rounded-lg border bg-raised p-1 text-ink shadow-float focus-visible:outline-none",
+              "animate-appear max-h-[min(28rem,80vh,var(--available-height))] min-w-44 overflow-y-auto rounded-lg border bg-raised p-1 text-ink shadow-float focus-visible:outline-none",
               // Values such as addresses are longer than what can be done.
               role === "listbox" ? "max-w-120" : "max-w-80",
               className,

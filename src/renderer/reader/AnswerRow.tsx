@@ -9,7 +9,7 @@ import { useStore } from "../store/store";
 import { tellFailure } from "../toasts/tellFailure";
 import { Button } from "../ui/Button";
 import { Spinner } from "../ui/Spinner";
-import { partstatText, useOwnIdentities } from "./attendance";
+import { answeredText, partstatText, useOwnIdentities } from "./attendance";
 
 type Answer = InviteAnswer["partstat"];
 
@@ -113,14 +113,13 @@ function AnswerStatus({
   const own = useOwnIdentities(accountId);
   const account = useAccount(accountId);
   const guest = event.attendees.find(({ email }) => own.has(email));
-  const said = (partstat: string) => partstatText(partstat, t).toLowerCase();
   let text: string;
   if (response) {
     const date = formatDate(new Date(response.respondedAt), { dateStyle: "medium" });
-    text = t("invite.youResponded", { status: said(response.partstat), date });
+    text = t("invite.youResponded", { status: answeredText(response.partstat, t), date });
     if (response.sequence < event.sequence) text += t("invite.stale");
   } else if (guest && guest.partstat !== "NEEDS-ACTION" && guest.partstat !== "UNKNOWN") {
-    text = t("invite.organizerHasYou", { status: said(guest.partstat) });
+    text = t("invite.organizerHasYou", { status: partstatText(guest.partstat, t).toLowerCase() });
   } else if (guest) {
     text = t("invite.replyToOrganizerOnly");
   } else {

@@ -10,7 +10,7 @@ import { classes } from "../ui/classes";
 import { passOnFocus } from "../ui/passOnFocus";
 import { Spinner } from "../ui/Spinner";
 import { AnswerRow } from "./AnswerRow";
-import { PARTSTAT_CLASS, partstatText, useOwnIdentities } from "./attendance";
+import { answeredText, PARTSTAT_CLASS, partstatText, useOwnIdentities } from "./attendance";
 import { useDataUrl } from "./dataUrls";
 import { dataUrlToText, describeRRule, formatWhen, zoneText } from "./inviteText";
 import { openFile } from "./openFile";
@@ -80,7 +80,7 @@ function EventCard({ message, attachment, invite, event }: EventProps) {
         {formatWhen(event.start, event.end, t)}
         {zone && <span className="text-muted"> ({zone})</span>}
       </InviteDetailRow>
-      {event.rrule && <InviteDetailRow icon={Repeat}>{describeRRule(event.rrule)}</InviteDetailRow>}
+      {event.rrule && <InviteDetailRow icon={Repeat}>{describeRRule(event.rrule, t)}</InviteDetailRow>}
       {event.location && <InviteDetailRow icon={MapPin}>{event.location}</InviteDetailRow>}
       {event.organizer && (
         <InviteDetailRow icon={User}>
@@ -111,7 +111,7 @@ function ReplierLine({ replier }: { replier: CalendarAttendee }) {
     <p className={classes("rounded-lg px-3 py-2", PARTSTAT_CLASS[replier.partstat] ?? "bg-sunken")}>
       {t("invite.replierLine", {
         who: replier.name || replier.email,
-        status: partstatText(replier.partstat, t).toLowerCase() || t("invite.repliedTo"),
+        status: answeredText(replier.partstat, t),
       })}
     </p>
   );

@@ -16,6 +16,13 @@ export function partstatText(partstat: string, t: Translate): string {
   }
 }
 
+/** What somebody did with an invitation, for within a sentence. */
+export function answeredText(partstat: string, t: Translate): string {
+  if (partstat === "TENTATIVE") return t("invite.tentatively");
+  const said = partstat === "NEEDS-ACTION" ? "" : partstatText(partstat, t);
+  return said.toLowerCase() || t("invite.repliedTo");
+}
+
 export const PARTSTAT_CLASS: Record<string, string> = {
   ACCEPTED: "bg-success-soft text-success",
   DECLINED: "bg-danger-soft text-danger",

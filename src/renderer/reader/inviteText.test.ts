@@ -47,7 +47,9 @@ it("describes how a meeting repeats", () => {
     "freq=daily;interval=x": "Daily",
     "FREQ=HOURLY;COUNT=3": "FREQ=HOURLY;COUNT=3",
   };
-  for (const [rule, text] of Object.entries(cases)) expect(describeRRule(rule)).toBe(text);
+  for (const [rule, text] of Object.entries(cases)) expect(describeRRule(rule, t)).toBe(text);
+  const thai: Translate = (key, values) => translate("th", key, values);
+  expect(describeRRule("FREQ=WEEKLY;INTERVAL=2;COUNT=10", thai)).toBe("ทุก 2 สัปดาห์ รวม 10 ครั้ง");
 });
 
 it("reads text out of data addresses", () => {

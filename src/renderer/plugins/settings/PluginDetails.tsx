@@ -17,6 +17,9 @@ import { entryOf, registryAddress, updateOf } from "./catalogue";
 import { EnabledSwitch } from "./EnabledSwitch";
 import { PluginIcon } from "./PluginIcon";
 
+/** It may have been chosen far down in the list; the margin lets the page's title show, too. */
+const beginAtTop = (details: HTMLElement | null) => details?.scrollIntoView();
+
 /** All about one plug-in, installed or not. */
 export function PluginDetails({ id, onBack }: { id: string; onBack: () => void }) {
   const t = useT();
@@ -29,7 +32,7 @@ export function PluginDetails({ id, onBack }: { id: string; onBack: () => void }
   const homepage = entry?.homepage ?? installed?.manifest.homepage;
   const tooOld = isTooOld(entry, catalog?.appVersion);
   return (
-    <div className="flex flex-col gap-5 text-sm">
+    <div ref={beginAtTop} className="flex scroll-mt-40 flex-col gap-5 text-sm">
       <Button look="quiet" size="sm" icon={ArrowLeft} onClick={onBack} className="-ml-2 self-start">
         {t("plugins.back")}
       </Button>

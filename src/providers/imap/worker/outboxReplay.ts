@@ -1,4 +1,3 @@
-import { isConnectionError } from "../../../common/errors";
 import type { OutboxItem, OutboxPayload } from "../../../common/records/outbox";
 import { isDue, waitOf } from "../../../core/mail/outbox";
 import { Rounds } from "../../../core/rounds";
@@ -40,7 +39,7 @@ export class OutboxReplay {
     return this.passes.ask();
   }
 
-  /** Rows that failed without a connection are tried again now. */
+  /** Rows that failed without a connection or a sign-in are tried again now. */
   lineIsBack(): Promise<void> {
     this.isLineBack = true;
     return this.run();
@@ -84,7 +83,7 @@ export class OutboxReplay {
     for (const row of db.listOutbox(accountId)) {
       if (this.context.isStopped || applied === APPLIED_AT_ONCE) break;
       const { id, payload, lastError } = row;
-      const mayGo = isDue(row) || (isLineBack && isConnectionError(lastError));
+      const mayGo = isDue(row) || (isLineBack && stopsAll(lastError));
       if (!mayGo || heldBack.concerns(payload) || this.outOfReach.has(serverFor(row))) {
         heldBack.add(payload);
         continue;

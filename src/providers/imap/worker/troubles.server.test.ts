@@ -1,5 +1,6 @@
 import type { ImapFlow } from "imapflow";
 import { expect, it } from "vitest";
+import { eventually } from "../../../../test/fixtures/eventually";
 import type { TestWorker } from "../../../../test/fixtures/syncWorker";
 import { subjects, WorkersMailbox } from "../../../../test/fixtures/workersMailbox";
 import { Line } from "../../../../test/servers/line";
@@ -125,4 +126,21 @@ it("a password that was refused is not tried again and again, which would lock t
   await test.worker.wake();
   await test.worker.syncNow();
   expect(line.connections).toBe(2);
+});
+
+it("a letter that waits for the right password leaves as soon as that is there", async () => {
+  const test = mailbox.worker();
+  await test.worker.syncNow();
+  await sendDraft(test);
+  const send = test.provider.send.bind(test.provider);
+  test.provider.send = async () => {
+    throw Object.assign(new Error("Invalid login: 535 5.7.8 Wrong password"), { responseCode: 535 });
+  };
+  for (let tries = 0; tries < 6; tries++) {
+    await test.worker.replayOutbox();
+    if (tries < 5) test.dueNow();
+  }
+  test.provider.send = send;
+  await test.worker.wake();
+  await eventually(() => test.db.countOutbox("me") === 0);
 });

@@ -90,6 +90,21 @@ test("a known address brings its provider's settings, and an app password loses 
   ]);
 });
 
+test("an account that the app lock has met on its way is added after the unlocking", async () => {
+  const { lock } = core.program;
+  core.answer("accounts:test", () => {
+    lock.lock();
+    return { ok: true, code: null, error: null, stage: null };
+  });
+  await button("Other email").click();
+  await field("Email address").fill("ann@x.example");
+  await field("Password").fill("secret");
+  await page.keyboard.press("Enter");
+  await page.getByPlaceholder("PIN").fill("1234");
+  await page.keyboard.press("Enter");
+  await page.getByText("You are all set").waitFor();
+});
+
 test("a stopped test adds nothing, whatever its server says later", async () => {
   await page.evaluate(`(() => {
     const { accounts } = mail;

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { presetForEmail } from "../../common/mailPresets";
 import type { OAuthProvider } from "../../common/records/sync";
 import { isValidEmail } from "../format/addresses";
+import { unlocked } from "../store/edits";
 import { useStore } from "../store/store";
 import { tellFailure } from "../toasts/tellFailure";
 import { accountInput, EMAIL_ERRORS, PASSWORD_ERRORS, type Servers } from "./setupForm";
@@ -48,6 +49,8 @@ export function useSetup() {
       if (!isCurrent()) return;
       if (!ok) return fail(code ?? "unknown", error, stage);
       change({ phase: "adding" });
+      await unlocked();
+      if (!isCurrent()) return;
       await mail.accounts.add(input);
       await finish(isCurrent);
     } catch (error) {

@@ -24,8 +24,8 @@ export function hurryEdits(): void {
   setTimeout(() => (isLeaving = false));
 }
 
-/** What was typed just before the app lock came is saved when that is lifted. */
-function unlocked(): Promise<void> {
+/** What the user did just before the app lock came is carried out when that is lifted. */
+export function unlocked(): Promise<void> {
   return new Promise((resolve) => {
     if (!useStore.getState().locked) return resolve();
     const stop = useStore.subscribe(({ locked }) => {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { cleanName, normalizeEmail, uniqueEmails } from "./addresses";
+import { cleanName, givenName, normalizeEmail, uniqueEmails } from "./addresses";
 
 test.each([
   ["Ann <mailto:Ann@X.org> x", "ann@x.org"],
@@ -17,4 +17,16 @@ test("lists and names are tidied", () => {
   expect(cleanName(' "Ann  Other" ')).toBe("Ann Other");
   expect(cleanName("ANN@x.org", "ann@x.org")).toBe("");
   expect(cleanName("a".repeat(300))).toHaveLength(200);
+});
+
+test("nobody can have another address shown in the place of their own", () => {
+  const names = [
+    "service@bank.example",
+    "\u200b'service@bank.example'",
+    "\u2060 ",
+    "Ann (ann@x.org)",
+    "Ann @ Work",
+  ];
+  expect(names.map(givenName)).toEqual(["", "", "", "Ann (ann@x.org)", "Ann @ Work"]);
+  expect(givenName(`a@${".".repeat(200_000)} `)).toHaveLength(200_003);
 });

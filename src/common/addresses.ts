@@ -1,3 +1,5 @@
+import { withoutInvisible } from "./html/withoutInvisible";
+
 const EMAIL_MAX = 254;
 const NAME_MAX = 200;
 
@@ -20,6 +22,17 @@ export function uniqueEmails(list: readonly string[]): string[] {
 export function cleanName(name: string | null | undefined, email?: string): string {
   const text = (name ?? "").replace(/\s+/g, " ").trim().replace(/^["']/, "").replace(/["']$/, "").trim();
   return text.toLowerCase() === email?.toLowerCase() ? "" : text.slice(0, NAME_MAX);
+}
+
+const ADDRESS_ALONE = /^["'<([\s]*[^\s@"'<>]+@[^\s@"'<>]+\.[^\s@"'<>]+["'>)\]\s]*$/;
+
+/**
+ * The name that a stranger gives an address. One that is an address itself is none: it would be shown in the place of the
+ * real one. Nor is one that nobody can see.
+ */
+export function givenName(name: string): string {
+  const seen = withoutInvisible(name).trim();
+  return seen === "" || (seen.length <= EMAIL_MAX && ADDRESS_ALONE.test(seen)) ? "" : name;
 }
 
 /** Like `normalizeEmail`, but also takes addresses within a local network, as "root@server". Empty when it is none. */

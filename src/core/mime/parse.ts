@@ -1,6 +1,7 @@
 import { isUtf8 } from "node:buffer";
 import { Readable } from "node:stream";
 import type { ParsedMail, StructuredHeader } from "mailparser";
+import { givenName } from "../../common/addresses";
 import { htmlToText } from "../../common/html/htmlToText";
 import { markInline } from "../../common/html/shownPictures";
 import { withoutReversal } from "../../common/html/withoutInvisible";
@@ -135,7 +136,9 @@ interface AddressEntry {
 function flattenAddresses(list: readonly AddressEntry[] | undefined): EmailAddress[] {
   return (list ?? [])
     .flatMap((entry) => entry.group ?? [entry])
-    .flatMap(({ name, address }) => (address ? [{ name: withoutReversal(name ?? ""), email: address }] : []));
+    .flatMap(({ name, address }) =>
+      address ? [{ name: givenName(withoutReversal(name ?? "")), email: address }] : [],
+    );
 }
 
 function addressesOf(field: ParsedMail["to"]): EmailAddress[] {

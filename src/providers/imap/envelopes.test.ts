@@ -29,6 +29,8 @@ it("lists subjects and names forwards, and no longer than anybody reads", () => 
   const envelope = { subject: long, from: [{ name: long, address: "eve@x" }] };
   const { subject, from } = toSummary(inbox, fetched({ envelope }));
   expect([subject.length, from?.name.length]).toEqual([1999, 1999]);
+  const disguised = { from: [{ name: "service@bank.example", address: "eve@x" }] };
+  expect(toSummary(inbox, fetched({ envelope: disguised })).from).toEqual({ name: "", email: "eve@x" });
 });
 
 it("sees attachments in the structure of a message", () => {

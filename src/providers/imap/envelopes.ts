@@ -5,6 +5,7 @@ import type {
   MessageAddressObject,
   MessageStructureObject,
 } from "imapflow";
+import { givenName } from "../../common/addresses";
 import { withoutReversal } from "../../common/html/withoutInvisible";
 import type { Folder } from "../../common/records/accounts";
 import type { CategoryHints, InboxCategory } from "../../common/records/categories";
@@ -123,7 +124,7 @@ const firstId = (field: string | undefined): string | null => /<([^>]+)>/.exec(f
 
 function addresses(list: MessageAddressObject[] | undefined): EmailAddress[] {
   return (list ?? []).flatMap(({ name, address }) =>
-    address ? [{ name: forLists(name), email: address }] : [],
+    address ? [{ name: givenName(forLists(name)), email: address }] : [],
   );
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { safeFileName } from "./fileNames";
+import { safeFileName, savedFileName } from "./fileNames";
 
 test.each([
   ["..\\..\\start/report: 3?.pdf", "report_ 3_.pdf"],
@@ -15,4 +15,8 @@ test("a long name fits on a disk and keeps its extension, whatever its script", 
     expect(Buffer.byteLength(name)).toBeLessThanOrEqual(200);
     expect(name).toMatch(new RegExp(`^(?:${letter})+\\.pdf$`, "u"));
   }
+});
+
+test("what is saved can be seen", () => {
+  expect(["a/.xprofile", ".pdf", "a.b"].map(savedFileName)).toEqual(["_.xprofile", "_.pdf", "a.b"]);
 });

@@ -10,6 +10,9 @@ export function safeFileName(name: string): string {
   return shortFileName(last.replace(/[<>:"|?*\u0000-\u001f]/g, "_").replace(/^\.*$/, ""));
 }
 
+/** The same for a file that the user saves. A dot in front would hide it, and may have a system read it at each start. */
+export const savedFileName = (name: string): string => safeFileName(name).replace(/^(?=\.)/, "_");
+
 /** For names that no file system and no shell could take for something else. */
 export const plainFileName = (name: string) => shortFileName(name.replace(/[^A-Za-z0-9._ -]/g, "_"));
 

@@ -1,7 +1,7 @@
 import { Refusal } from "../../common/codedError";
 import { isGiantPicture } from "../../common/pictureSize";
 import { dataUrl } from "../../core/files/dataUrl";
-import { safeFileName } from "../../core/files/fileNames";
+import { savedFileName } from "../../core/files/fileNames";
 import type { EngineContext } from "../context";
 import type { Subject } from "../subject";
 import { AttachmentFiles } from "./attachmentFiles";
@@ -25,7 +25,7 @@ export function attachmentsSubject(context: EngineContext) {
         async saveAs(id) {
           const attachment = await files.ensureLocal(id);
           if (!attachment?.localPath) throw new Refusal("file-gone");
-          const name = safeFileName(attachment.filename);
+          const name = savedFileName(attachment.filename);
           const path = savePath ?? (await desktop.dialogs.saveFile({ name }));
           return path && (await files.exportTo(id, path)) ? path : null;
         },

@@ -113,12 +113,15 @@ describe("the address book", () => {
   test("photos too large or of another kind are left out", () => {
     const book = aBook();
     const photo = "data:image/png;base64,AAAA";
+    // 48 KB can stand for a picture that the window reads for minutes.
+    const giant = `data:image/gif;base64,${Buffer.from("474946383961ffffffff", "hex").toString("base64")}`;
     book.upsertContacts(null, "import", [
       contact("1", { emails: ["a@x.org"], photo }),
       contact("2", { emails: ["b@x.org"], photo: "data:image/tiff;base64,AAAA" }),
       contact("3", { emails: ["c@x.org"], photo: photo + "A".repeat(70_000) }),
+      contact("4", { emails: ["d@x.org"], photo: giant }),
     ]);
-    expect(book.suggest("x.org").map((suggestion) => suggestion.photo)).toEqual([photo, null, null]);
+    expect(book.suggest("x.org").map((suggestion) => suggestion.photo)).toEqual([photo, null, null, null]);
   });
 
   test("sync bookkeeping keeps what a change does not name", () => {

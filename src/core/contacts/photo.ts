@@ -1,3 +1,5 @@
+import { isGiantPicture } from "../../common/pictureSize";
+
 /** The largest picture that the address book keeps of a person. */
 export const MAX_PHOTO_BYTES = 48 * 1024;
 const PHOTO_CHARS_MAX = Math.ceil(MAX_PHOTO_BYTES / 3) * 4 + 64;
@@ -6,6 +8,7 @@ const PHOTO_CHARS_MAX = Math.ceil(MAX_PHOTO_BYTES / 3) * 4 + 64;
 export function okPhoto(text: string): boolean {
   return (
     text.length <= PHOTO_CHARS_MAX &&
-    /^data:image\/(?:png|jpeg|jpg|gif|webp);base64,[A-Za-z0-9+/]+=*$/i.test(text)
+    /^data:image\/(?:png|jpeg|jpg|gif|webp);base64,[A-Za-z0-9+/]+=*$/i.test(text) &&
+    !isGiantPicture(Buffer.from(text.slice(text.indexOf(",") + 1), "base64"))
   );
 }

@@ -3,6 +3,7 @@ import { disarmPictures } from "../../common/html/disarmPictures";
 import { htmlToText } from "../../common/html/htmlToText";
 import { contentKey } from "../../common/html/shownPictures";
 import { addressedIdentity, identityOf } from "../../common/identities";
+import { isGiantPicture } from "../../common/pictureSize";
 import type { Draft, DraftAttachment } from "../../common/records/drafts";
 import type { Attachment, EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
 import { neutraliseSignatureMarkers, signatureFor, wrapSignatureHtml } from "../../common/signatures";
@@ -72,7 +73,7 @@ export async function quoteFor(
   const forward = mode === "forward";
   const html = keepSpaces(neutraliseSignatureMarkers(originalHtml(context, body)));
   const { embedded, rest } = sortAttachments(html, attachments);
-  const pictured = withPictures(context, html, embedded);
+  const pictured = withPictures(context, html, embedded, { allOfThem: forward });
   // A reply works without the pictures it quotes; a forwarded message must be complete.
   const quoted = forward ? await pictured : await pictured.catch(() => html);
   const locale = context.deps.desktop.locale;
@@ -193,12 +194,15 @@ async function withPictures(
   context: EngineContext,
   html: string,
   embedded: readonly Attachment[],
+  { allOfThem = true } = {},
 ): Promise<string> {
   const pictures = new Map<string, string>();
   for (const { id, contentId, mimeType, filename } of embedded) {
     const path = (await ensureLocal(context, id))?.localPath;
     if (!path) throw new Error(`${filename} could not be downloaded`);
     const bytes = await context.deps.vault.readBytes(path);
+    // The reader didn't see it either.
+    if (!allOfThem && isGiantPicture(bytes)) continue;
     pictures.set(contentKey(contentId!), dataUrl(mimeType.toLowerCase(), bytes));
   }
   return html.replace(PICTURE_REFERENCE, (whole, quote: string, id: string) => {

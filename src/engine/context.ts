@@ -1,5 +1,5 @@
 import type { Emit } from "../bridge/contract";
-import { CodedError } from "../common/codedError";
+import { CodedError, Refusal } from "../common/codedError";
 import type { TextValues } from "../common/i18n/catalogue";
 import type { MessageKey } from "../common/i18n/english";
 import { translate } from "../common/i18n/translate";
@@ -171,6 +171,14 @@ export class EngineContext {
   /** A text in the user's language. */
   text(key: MessageKey, values?: TextValues): string {
     return translate(this.store.getSettings().locale, key, values);
+  }
+
+  /** Asks where to write a file; null when the user wants none. */
+  async chooseFile(options: Parameters<Desktop["dialogs"]["saveFile"]>[0]): Promise<string | null> {
+    const path = await this.deps.desktop.dialogs.saveFile(options);
+    // The question stays open when the app lock engages, for whoever comes by.
+    if (path && this.deps.lock.isLocked()) throw new Refusal("locked");
+    return path;
   }
 
   /** Calls every service that has this method; if one fails, the others are still called. */

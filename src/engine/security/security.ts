@@ -73,7 +73,7 @@ export function securitySubject(context: EngineContext, { updateStatus }: Neighb
           const armored = await security.exportPgp(fingerprint, includePrivate);
           if (!armored) return null;
           const name = `${fingerprint.slice(-16)}${includePrivate ? "-SECRET" : ""}.asc`;
-          const path = await desktop.dialogs.saveFile({ name });
+          const path = await context.chooseFile({ name });
           if (path) await writeExport(path, armored, includePrivate);
           return path;
         },

@@ -62,7 +62,7 @@ export function contactsSubject(context: EngineContext) {
         },
         async exportFile(includeMail = false): Promise<ContactExportResult | null> {
           const cards = await book.exportVcf({ includeMail });
-          const path = deps.savePath ?? (await deps.desktop.dialogs.saveFile(EXPORT));
+          const path = deps.savePath ?? (await context.chooseFile(EXPORT));
           if (!path) return null;
           await writeFile(path, cards);
           return { path, count: cards.length };

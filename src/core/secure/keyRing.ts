@@ -85,7 +85,8 @@ export class DesktopKeyring {
     const own = this.db.pgpKeysFor(email).filter((key) => key.hasPrivate && isUsable(key));
     const { pgpFp } = this.identityFor(email);
     const picked = own.find((key) => key.fingerprint === pgpFp) ?? own[0];
-    return picked ? this.pgpPrivate(picked.fingerprint) : null;
+    const secret = picked ? this.pgpPrivate(picked.fingerprint) : null;
+    return secret && { ...secret, publicArmored: picked!.publicArmored };
   }
 
   async pgpDecryptionKeys(): Promise<PgpSecretKey[]> {

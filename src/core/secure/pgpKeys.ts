@@ -31,6 +31,8 @@ export interface PgpKeyInfo {
 export interface PgpSecretKey {
   privateArmored: string;
   passphrase: string | null;
+  /** Its public half, which may know more, such as a later expiry; it isn't stored with the secret. */
+  publicArmored?: string;
 }
 
 export interface ReadKey {
@@ -117,7 +119,8 @@ export async function generateKeyPair(options: {
 
 /** Fails with "passphrase-required" or "bad-passphrase". */
 export async function unlock(key: PgpSecretKey): Promise<PrivateKey> {
-  const privateKey = await readPrivateKey({ armoredKey: key.privateArmored });
+  const stored = await readPrivateKey({ armoredKey: key.privateArmored });
+  const privateKey = key.publicArmored ? await withNews(stored, key.publicArmored) : stored;
   if (privateKey.isDecrypted()) return privateKey;
   if (key.passphrase === null) throw new Refusal("passphrase-required");
   try {
@@ -125,6 +128,13 @@ export async function unlock(key: PgpSecretKey): Promise<PrivateKey> {
   } catch {
     throw new Refusal("bad-passphrase");
   }
+}
+
+async function withNews(secret: PrivateKey, publicArmored: string): Promise<PrivateKey> {
+  const known = await readKey({ armoredKey: publicArmored });
+  // A newer part whose secret isn't here can't sign.
+  known.subkeys = known.subkeys.filter((part) => secret.getKeys(part.getKeyID()).length > 0);
+  return secret.update(known);
 }
 
 export async function checkPassphrase(privateArmored: string, passphrase: string | null): Promise<boolean> {

@@ -250,6 +250,19 @@ describe("with OpenPGP", () => {
     expect(bound).toEqual([key!.fingerprint, key!.fingerprint, earlier.fingerprint]);
   });
 
+  it("signs with a key whose later expiry came with its public half alone", async () => {
+    partners.gpg("--quick-gen-key", "Alice <alice@example.org>", "ed25519", "sign", "seconds=1");
+    const listed = partners.gpg("--with-colons", "--list-keys", "alice@example.org").toString();
+    const fingerprint = [...listed.matchAll(/^fpr:+([0-9A-F]+)/gm)].at(-1)![1]!;
+    await service.importPgp(partners.gpg("--export-secret-keys", "--armor", fingerprint).toString(), null);
+    const sign = () => service.protect(message, draft("pgp", true, false), []);
+    await vi.waitFor(() => expect(sign()).rejects.toThrow("pgp-no-identity"), 10_000);
+    partners.gpg("--quick-set-expire", fingerprint, "1y");
+    partners.gpg("--quick-add-key", fingerprint, "ed25519", "sign", "never");
+    await service.importPgp(partners.gpg("--export", "--armor", fingerprint).toString(), null);
+    expect((await received(await sign()))?.security.signature).toBe("valid");
+  });
+
   it("names who has only a key that can't encrypt", async () => {
     await service.generatePgp("alice@example.org", "Alice", null);
     partners.gpg("--quick-gen-key", "Dan <dan@example.org>", "ed25519", "sign", "never");

@@ -472,6 +472,23 @@ test("empty lines of other mail programs stay single lines", async () => {
   expect(Math.round(lines)).toBe(7);
 });
 
+test("quoted Hebrew and Arabic keep their direction", async () => {
+  await open();
+  const line = (text: string) => `<p dir="rtl">${text}</p>`;
+  await openDraft({
+    html:
+      '<p>Hi</p><blockquote><div dir="rtl">מה שלומך?<div><br></div><div><b>טוב</b>, תודה!</div></div>' +
+      '<div dir="RTL"><p>مرحبا!</p><ul><li>واحد</li></ul></div><div>Bye</div></blockquote>',
+  });
+  await page.getByRole("textbox", { name: "Subject" }).fill("Re: x");
+  await expect.poll(() => lastDraft("compose:saveDraft")).toBeTruthy();
+  const { html } = await lastDraft("compose:saveDraft");
+  expect(html).toBe(
+    `<p>Hi</p><blockquote>${line("מה שלומך?")}<p></p>${line("<strong>טוב</strong>, תודה!")}${line("مرحبا!")}` +
+      '<ul dir="rtl"><li><p>واحد</p></li></ul><p>Bye</p></blockquote>',
+  );
+});
+
 test("a message over the limit asks before it is sent", async () => {
   await open();
   const file = (filename: string, size: number) => ({

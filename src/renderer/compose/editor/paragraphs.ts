@@ -1,4 +1,4 @@
-import { Extension } from "@tiptap/core";
+import { Extension, Node as TiptapNode } from "@tiptap/core";
 import type { Node, NodeType } from "@tiptap/pm/model";
 import type { Transaction } from "@tiptap/pm/state";
 
@@ -98,6 +98,28 @@ export const Indent = Extension.create({
   },
 });
 
+const isRightToLeft = (element: Element) =>
+  element.closest("[dir]")?.getAttribute("dir")?.toLowerCase() === "rtl";
+
+const INLINE = /^(?:a|b|em|font|i|span|strong|u)$/;
+
+function beginsWithText({ childNodes }: Element): boolean {
+  const first = [...childNodes].find((node) => !(node instanceof Text) || node.data.trim() !== "");
+  return first instanceof Text || (first instanceof Element && INLINE.test(first.localName));
+}
+
+/** Mail programs write lines as plain blocks, whose text would lose its direction here. */
+export const RightToLeftLine = TiptapNode.create({
+  name: "rightToLeftLine",
+  parseHTML: () => [
+    {
+      tag: "div",
+      node: "paragraph",
+      getAttrs: (line) => (isRightToLeft(line) && beginsWithText(line) ? { dir: "rtl" } : false),
+    },
+  ],
+});
+
 export const TextDirection = Extension.create({
   name: "writingDirection",
 
@@ -107,7 +129,7 @@ export const TextDirection = Extension.create({
       attributes: {
         dir: {
           default: null,
-          parseHTML: (element) => (element.getAttribute("dir") === "rtl" ? "rtl" : null),
+          parseHTML: (element) => (isRightToLeft(element) ? "rtl" : null),
           renderHTML: ({ dir }) => (dir ? { dir } : {}),
         },
       },

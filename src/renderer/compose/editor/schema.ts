@@ -6,7 +6,7 @@ import TextAlign from "@tiptap/extension-text-align";
 import StarterKit from "@tiptap/starter-kit";
 import { SignatureBlock } from "../signature/signatureNode";
 import { LineBreak } from "./lineBreak";
-import { Indent, TextDirection } from "./paragraphs";
+import { Indent, RightToLeftLine, TextDirection } from "./paragraphs";
 import { SizedImage } from "./pictureNode";
 import { Cell, HeaderCell } from "./tableCells";
 import { TextFormatting, TextStyleFont } from "./textFormatting";
@@ -24,6 +24,7 @@ export const EXTENSIONS: AnyExtension[] = [
   Superscript,
   Indent,
   TextDirection,
+  RightToLeftLine,
   WebLink,
   SizedImage,
   Table.configure({ resizable: false, HTMLAttributes: {} }),

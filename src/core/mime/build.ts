@@ -1,3 +1,5 @@
+import { isUtf8 } from "node:buffer";
+import { readFile } from "node:fs/promises";
 import { Readable } from "node:stream";
 import type { DraftPictures } from "../../common/namedPictures";
 import type { Draft, DraftAttachment } from "../../common/records/drafts";
@@ -91,11 +93,18 @@ async function toComposerAttachment(
   const kept = isFile ? await readKept(path) : Buffer.from(base64 ?? "", "base64");
   return {
     filename: inOneLine(filename),
-    contentType: mimeType,
+    contentType: /^text\//i.test(mimeType) ? await textType(mimeType, kept ?? path!) : mimeType,
     ...(contentId && {
       cid: contentId,
       contentDisposition: isInline ? ("inline" as const) : ("attachment" as const),
     }),
     ...(kept ? { content: Readable.from(inSlices(kept), { objectMode: false }) } : { path }),
   };
+}
+
+/** Mail programs show an attached text in an alphabet of their own choice, unless they are told. */
+async function textType(mimeType: string, file: Buffer | string): Promise<string> {
+  // A file that can't be read is reported by what reads it for the message.
+  const bytes = typeof file === "string" ? await readFile(file).catch(() => null) : file;
+  return bytes && isUtf8(bytes) ? `${mimeType}; charset=utf-8` : mimeType;
 }

@@ -306,6 +306,18 @@ describe("building", () => {
     expect((await parseRfc822(raw, "")).text).toBe(text);
   });
 
+  test("an attached text says which alphabet it is in, if that is known", async () => {
+    const text = (filename: string, bytes: number[] | string) => ({
+      filename,
+      mimeType: "text/plain",
+      base64: Buffer.from(bytes as string).toString("base64"),
+    });
+    const attachments = [text("new.txt", "สวัสดี"), text("old.txt", [0xca, 0xc7, 0xd1])];
+    const raw = (await buildRaw(draft({ attachments }), options)).toString();
+    expect(raw).toContain("Content-Type: text/plain; charset=utf-8; name=new.txt");
+    expect(raw).toContain("Content-Type: text/plain; name=old.txt");
+  });
+
   test("a picture pasted twice is one part", async () => {
     const image = (data: string) => `<img alt="a>b" src="data:image/png;base64,${data}">`;
     const html = `${image("AAAA")}${image("BBBB")}<p style="background:url('data:image/png;base64,CCCC')">${image("AA AA")}${image("AAAA")}`;

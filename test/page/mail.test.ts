@@ -326,6 +326,23 @@ test("a search leaves the keyboard with its results, and Escape leads back step 
   await page.getByRole("tab", { name: "Primary", selected: true }).waitFor();
 });
 
+test("deleted mail that a search finds says where it is", async () => {
+  await open();
+  await page.keyboard.type("/boat");
+  await page.keyboard.press("Enter");
+  await rows().first().getByText("Boat", { exact: true }).waitFor();
+  const binned = rows().getByText("Trash", { exact: true });
+  expect(await binned.count()).toBe(0);
+  await page.keyboard.press("Control+a");
+  await page.keyboard.press("#");
+  await page.keyboard.press("/");
+  await page.keyboard.press("Enter");
+  await binned.first().waitFor();
+  await folder("Trash");
+  await row("Boat").waitFor();
+  expect(await binned.count()).toBe(0);
+});
+
 test("a blocked sender's open mail goes with the rest, and the way back stays", async () => {
   await open();
   await rows().first().click();

@@ -1,4 +1,5 @@
 import { AlarmClock, Clock, Paperclip, ShieldAlert } from "lucide-react";
+import { isBin } from "../../common/records/accounts";
 import type { MessageSummary, Outgoing } from "../../common/records/messages";
 import { fullDate, listDate } from "../format/dates";
 import { useT } from "../i18n/useT";
@@ -7,8 +8,10 @@ import { peopleText } from "../people/rowPeople";
 import { useAccount, type useRowPeople } from "../people/usePeople";
 import { snoozeLabel } from "../snooze/snoozeTimes";
 import { leavingText } from "../store/sendingEvents";
+import type { ViewState } from "../store/state";
 import { useStore } from "../store/store";
 import { tabKey } from "../store/tabs";
+import { messageRole, viewRole } from "../store/views";
 import { namesOf } from "../tracking/summaries";
 import { DeliveredTrackingIcon, TrackingIcon } from "../tracking/TrackingIcon";
 import { Chip } from "../ui/Chip";
@@ -83,9 +86,16 @@ export function FirstLine({
   );
 }
 
+/** A search finds deleted mail, too. Looking like any other, it would seem not to be deleted, and be deleted for good. */
+function binBeside(message: MessageSummary, { view, folders }: ViewState) {
+  const role = messageRole(message, folders);
+  return role && isBin(role) && viewRole(view, folders) !== role ? (`folder.${role}` as const) : null;
+}
+
 export function SecondLine({ message, active, tabTag, look }: MessageRowProps & { look: RowLook }) {
   const t = useT();
   const labels = useStore((state) => state.labels).filter(({ id }) => message.labels.includes(id));
+  const bin = useStore((state) => binBeside(message, state));
   const { aiLabel } = message;
   return (
     <div className="flex items-center gap-1.5 text-sm leading-5">
@@ -94,6 +104,7 @@ export function SecondLine({ message, active, tabTag, look }: MessageRowProps & 
       </span>
       <span className="flex max-w-[55%] min-w-0 items-center gap-1.5 overflow-hidden">
         {tabTag && <Chip tip={t("tabs.filedIn", { tab: t(tabKey(tabTag)) })}>{t(tabKey(tabTag))}</Chip>}
+        {bin && <Chip tip={t("moved.inFolder", { folder: t(bin) })}>{t(bin)}</Chip>}
         {message.hasAttachments && <Paperclip aria-hidden className="size-3.5 shrink-0 text-faint" />}
         {aiLabel && (
           <Chip tone={PRIORITY_TONE[aiLabel]} tip={t("ai.badgeTitle")}>

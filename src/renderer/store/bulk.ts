@@ -6,7 +6,7 @@ import { LONG_UNDO_MS, newestUndo } from "./notices";
 import type { MailView } from "./state";
 import type { GetStore, SetStore, Store } from "./store";
 import { shownCategories, tabKey, tabScope } from "./tabs";
-import { findFolder, folderLabel, viewKey, viewRole } from "./views";
+import { findFolder, folderLabel, spansFolders, viewKey, viewRole } from "./views";
 
 export interface BulkActions {
   countScope(): Promise<void>;
@@ -62,6 +62,7 @@ function bulkDoneLabel({ folders, labels }: Pick<Store, "folders" | "labels">, o
 }
 
 const STAYS: readonly BulkOp["kind"][] = ["read", "unread", "star", "unstar", "label"];
+const FILES: readonly BulkOp["kind"][] = ["archive", "move", "inbox", "notSpam"];
 
 export function bulkActions(set: SetStore, get: GetStore): BulkActions {
   /** What to say when a job ends, by job id. */
@@ -71,8 +72,9 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
   const countKey = () => `${viewKey(get().view)} ${get().inboxTab} ${get().messages.length}`;
 
   function leavesView(op: BulkOp): boolean {
-    if (op.kind === "tab") return tabScope(get().view, get().folders) !== null;
-    return !STAYS.includes(op.kind);
+    const { view, folders } = get();
+    if (op.kind === "tab") return tabScope(view, folders) !== null;
+    return !STAYS.includes(op.kind) && !(spansFolders(view) && FILES.includes(op.kind));
   }
 
   async function runJob(token: string, op: BulkOp, emptiesList: boolean): Promise<void> {

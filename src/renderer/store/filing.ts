@@ -1,3 +1,4 @@
+import { isBin } from "../../common/records/accounts";
 import type { InboxCategory } from "../../common/records/categories";
 import type { MessageSummary } from "../../common/records/messages";
 import { formatNumber } from "../format/numbers";
@@ -26,13 +27,13 @@ export function filingActions(set: SetStore, get: GetStore): FilingActions {
       if (chosen.length === 0) return;
       if (wholeSelection(get(), chosen)) return get().runBulk({ kind: "move", folderId });
       const { messages, folders } = get();
-      const owner = findFolder(folders, folderId)?.accountId;
+      const folder = findFolder(folders, folderId);
       const stays = (row: MessageSummary) =>
-        row.folderId === folderId || (owner !== undefined && row.accountId !== owner);
+        row.folderId === folderId || (folder !== undefined && row.accountId !== folder.accountId);
       const staying = new Set(messages.filter(stays).map((row) => row.id));
       const moving = chosen.filter((id) => !staying.has(id));
       if (moving.length === 0) return;
-      removeAndClose(moving);
+      removeAndClose(moving, { isFiled: !isBin(folder?.role) });
       if (await settle(mail.messages.move(moving, folderId))) {
         set({ undo: newestUndo(get, t("undo.moved"), SHORT_UNDO_MS) });
       }

@@ -120,7 +120,7 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
     const there = idsIn(chosen, (role, accountId) => liesThere(action, role, accountId));
     const ids = chosen.filter((id) => !there.has(id));
     if (ids.length === 0) return;
-    if (REMOVES.includes(action)) removeAndOpenNext(ids);
+    if (REMOVES.includes(action)) removeAndOpenNext(ids, { isFiled: !["trash", "spam"].includes(action) });
     if (FLAGS[action]) showFlags(ids, FLAGS[action]);
     if (!(await settle(REQUESTS[action](ids)))) return;
     const n = ids.length;

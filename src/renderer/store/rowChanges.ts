@@ -3,6 +3,7 @@ import type { FlagPatch } from "../../common/records/requests";
 import { explainError } from "./explainError";
 import { forgetChanges, markFlags, markRemoved } from "./recentChanges";
 import type { GetStore, SetStore } from "./store";
+import { spansFolders } from "./views";
 
 /** Changes of the list that show before the core knows of them. */
 
@@ -16,6 +17,11 @@ function nextOpen({ messages, activeId }: ReturnType<GetStore>, leaving: Readonl
   return next?.id ?? null;
 }
 
+interface Filing {
+  /** The mail goes to another folder, but not to Trash or Spam. */
+  isFiled?: boolean;
+}
+
 export function rowChanges(set: SetStore, get: GetStore) {
   function changeRows(ids: readonly string[], change: (row: MessageSummary) => MessageSummary): void {
     const changed = new Set(ids);
@@ -23,27 +29,29 @@ export function rowChanges(set: SetStore, get: GetStore) {
   }
 
   /** Takes rows out of the list; `activeId` is the message that is open from then on. */
-  function removeRows(ids: readonly string[], activeId: string | null): void {
+  function removeRows(ids: readonly string[], activeId: string | null, { isFiled = false }: Filing): void {
     const leaving = new Set(ids);
-    const { messages, kept } = get();
+    const { messages, kept, view } = get();
+    const stay = isFiled && spansFolders(view);
     set({
-      messages: messages.filter((row) => !leaving.has(row.id)),
+      messages: stay ? messages : messages.filter((row) => !leaving.has(row.id)),
       activeId,
       selectedIds: [],
       scopeAll: null,
       ...(kept && leaving.has(kept.id) ? { kept: null } : {}),
     });
-    markRemoved(ids);
+    if (!stay) markRemoved(ids);
   }
 
   return {
     changeRows,
     /** Leaves the pane empty when the open message goes. */
-    removeAndClose(ids: readonly string[]): void {
+    removeAndClose(ids: readonly string[], filing: Filing = {}): void {
       const { activeId } = get();
-      removeRows(ids, activeId !== null && ids.includes(activeId) ? null : activeId);
+      removeRows(ids, activeId !== null && ids.includes(activeId) ? null : activeId, filing);
     },
-    removeAndOpenNext: (ids: readonly string[]) => removeRows(ids, nextOpen(get(), new Set(ids))),
+    removeAndOpenNext: (ids: readonly string[], filing: Filing = {}) =>
+      removeRows(ids, nextOpen(get(), new Set(ids)), filing),
 
     setFlags(ids: readonly string[], patch: FlagPatch): void {
       changeRows(ids, (row) => ({ ...row, flags: { ...row.flags, ...patch } }));

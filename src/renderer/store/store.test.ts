@@ -235,6 +235,21 @@ test("the open message stays open while others go", async () => {
   expect(store().activeId).toBe(open.id);
 });
 
+test("what is archived stays under its label, and what is deleted doesn't", async () => {
+  const [first, second, third] = rows(3) as [MessageSummary, MessageSummary, MessageSummary];
+  core({ "messages:archive": () => {}, "messages:move": () => {}, "messages:trash": () => {} });
+  useStore.setState({
+    view: { kind: "label", labelId: "l" },
+    messages: [first, second, third],
+    activeId: first.id,
+  });
+  await store().act("archive");
+  await store().moveTo("custom", [third.id]);
+  expect([ids(), store().activeId]).toEqual([[first.id, second.id, third.id], second.id]);
+  await store().act("trash");
+  expect([ids(), store().activeId]).toEqual([[first.id, third.id], third.id]);
+});
+
 test("deleting splits what already lies in Trash from the rest", async () => {
   const [inbox, trashed] = [row(), row({ folderId: "trash" })];
   const sent: Record<string, string[]> = {};

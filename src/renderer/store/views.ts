@@ -33,6 +33,10 @@ export function viewRole(view: MailView, folders: Folders): FolderRole | null {
   return null;
 }
 
+/** Whether a view lists mail wherever it lies, but for the bins: what is filed in another folder stays in it. */
+export const spansFolders = (view: MailView) =>
+  view.kind === "label" || (view.kind === "role" && view.role === "starred");
+
 /** The role of the folder that a message lies in. */
 export function messageRole(
   { accountId, folderId }: Pick<MessageSummary, "accountId" | "folderId">,

@@ -27,16 +27,19 @@ export function isInstalled(id, folder) {
  */
 export function newerProgram(id, folder) {
   const installed = installedProgram(id);
-  if (!existsSync(join(installed, "package.json"))) return null;
   const [there, here] = [versionOf(installed), versionOf(folder)];
   return there.localeCompare(here, "en", { numeric: true }) > 0 ? installed : null;
 }
 
 /**
- * Without what marks an early version.
+ * Without what marks an early version; "" where there is no program, or one that a power failure has damaged.
  * @param {string} folder
  * @returns {string}
  */
 function versionOf(folder) {
-  return JSON.parse(readFileSync(join(folder, "package.json"), "utf8")).version.split(/[-+]/, 1)[0];
+  try {
+    return JSON.parse(readFileSync(join(folder, "package.json"), "utf8")).version.split(/[-+]/, 1)[0];
+  } catch {
+    return "";
+  }
 }

@@ -49,6 +49,10 @@ it("builds an update beside the program, and starts it from then on", async () =
   expect(newerProgram("mail", here)).toBeNull();
   installer.start(["--a", "b"]);
   await expect.poll(() => readFileSync(join(folder, "started"), "utf8")).toBe("--a,b");
+
+  writeFileSync(join(here, "package.json"), '{"version":"0.9.0"}');
+  writeFileSync(join(installed, "package.json"), "");
+  expect(newerProgram("mail", here)).toBeNull();
 });
 
 it.each([

@@ -14,6 +14,7 @@ const TEXTS: Record<string, MessageKey> = {
   "file-gone": "failed.fileGone",
   "disk-full": "failed.diskFull",
   "mail-damaged": "failed.mailDamaged",
+  "keyring-closed": "failed.keyringClosed",
   "bulk-running": "failed.bulkRunning",
   "bulk-outdated": "failed.bulkOutdated",
 
@@ -46,6 +47,8 @@ const TEXTS: Record<string, MessageKey> = {
 const WORDS: [RegExp, code: string][] = [
   [/database or disk is full|\bENOSPC\b/, "disk-full"],
   [/database disk image is malformed/, "mail-damaged"],
+  // An account's state is kept as text.
+  [/^keyring-closed$/, "keyring-closed"],
 ];
 
 /** Null for an error without a known code. A detail that the text has no place for is added in brackets. */

@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { TestEngine } from "../../../test/fixtures/engine";
 import { engineWithMail } from "../../../test/fixtures/engineWithMail";
 import { eventually } from "../../../test/fixtures/eventually";
+import { Refusal } from "../../common/codedError";
 
 it("an account whose removal the program's end has cut off is gone at the next start", async () => {
   const before = engineWithMail();
@@ -48,5 +49,23 @@ it("an account whose password has changed takes the new one and keeps its mail",
   expect(secrets.get(secretRef)).toBe("new");
   expect(engine.accounts.list()).toHaveLength(1);
   expect(store.getMessage("m1")).not.toBeNull();
+  await program.close();
+});
+
+it("asks nobody to add an account again while the keyring is locked", async () => {
+  const program = new TestEngine();
+  program.desktop.secrets.decrypt = () => {
+    throw new Refusal("keyring-closed");
+  };
+  const server = { host: "127.0.0.1", port: 9, secure: false };
+  const { id } = program.engine.accounts.add({
+    email: "ann@x.example",
+    displayName: "",
+    provider: "imap",
+    password: "secret",
+    imap: server,
+    smtp: server,
+  });
+  await eventually(() => program.engine.sync.status()[id]?.error === "keyring-closed");
   await program.close();
 });

@@ -1,5 +1,7 @@
+import { Refusal } from "../../common/codedError";
 import { PROVIDER_SERVERS } from "../../common/mailPresets";
 import type { Account, ServerSettings } from "../../common/records/accounts";
+import type { SecretStore } from "../../core/secrets/secretStore";
 import { ImapSmtpProvider } from "../../providers/imap/imapSmtpProvider";
 import { type OAuthTokens, refreshAccessToken } from "../../providers/imap/oauth";
 import type { Credentials } from "../../providers/mailProvider";
@@ -60,11 +62,12 @@ async function credentialsFor({ secrets, deps }: EngineContext, account: Account
   const user = account.email;
   if (account.authKind === "password") {
     const password = secrets.get(account.secretRef);
-    if (!password) throw new Error("Password missing — re-add the account.");
+    if (!password) throw whyMissing(secrets, account, "Password missing — re-add the account.");
     return { kind: "password", user, password };
   }
   let tokens = secrets.getJson<OAuthTokens>(account.secretRef);
-  if (!tokens || account.provider === "imap") throw new Error("Sign-in expired — re-add the account.");
+  if (!tokens || account.provider === "imap")
+    throw whyMissing(secrets, account, "Sign-in expired — re-add the account.");
   if (tokens.expiresAt < Date.now() + REFRESH_AHEAD_MS) {
     const client = deps.oauthClients?.[account.provider];
     const renewed = await refreshAccessToken(account.provider, client, tokens.refreshToken, "mail");
@@ -73,4 +76,11 @@ async function credentialsFor({ secrets, deps }: EngineContext, account: Account
   }
   const { accessToken, refreshToken, expiresAt } = tokens;
   return { kind: "oauth", user, accessToken, refreshToken, expiresAt };
+}
+
+/** Nobody need add an account again only because the system's keyring is locked. */
+function whyMissing(secrets: SecretStore, { secretRef }: Account, otherwise: string): Error {
+  const secret = secrets.read(secretRef);
+  const isClosed = secret.state === "unreadable" && secret.isClosed;
+  return isClosed ? new Refusal("keyring-closed") : new Error(otherwise);
 }

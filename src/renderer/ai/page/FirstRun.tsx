@@ -22,11 +22,10 @@ export function FirstRun({ hardware, onChoose }: FirstRunProps) {
     <section className="rounded-xl bg-accent-soft px-4 py-3 text-sm">
       <h2 className="font-semibold">{t("aip.firstRun.title")}</h2>
       <p className="text-pretty">{t("aip.firstRun.body")}</p>
-      {hardware && (
-        <p className="mt-1 text-pretty">
-          {t(SUGGESTIONS[hardware.verdict], { ram: formatBytes(hardware.totalRamBytes) })}
-        </p>
-      )}
+      {/* It has its place from the start: the options below stay where they are when it comes. */}
+      <p className="mt-1 min-h-5 text-pretty">
+        {hardware && t(SUGGESTIONS[hardware.verdict], { ram: formatBytes(hardware.totalRamBytes) })}
+      </p>
       <div className="mt-2.5 flex flex-wrap gap-2">
         <Button onClick={() => onChoose("nuvelo")}>{t("aip.firstRun.keepCloud")}</Button>
         {hardware && hardware.verdict !== "weak" && (

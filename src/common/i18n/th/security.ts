@@ -90,7 +90,7 @@ export const security: TextsOf<typeof english> = {
   "security.updates.autoDownloadHint": "ปิดตัวเลือกนี้หากต้องการเลือกเวลาดาวน์โหลดเอง อัปเดตจะติดตั้งเมื่อคุณเปิดแอปใหม่เท่านั้น",
   "security.updates.early": "รับอัปเดตก่อนใคร",
   "security.updates.earlyHint": "ลองเวอร์ชันใหม่ก่อนคนอื่น และยังได้รับอัปเดตปกติทุกครั้ง",
-  "security.updates.importantReady": "อัปเดตสำคัญพร้อมแล้ว: Nuvelo Mail {version} จะติดตั้งเมื่อคุณรีสตาร์ทแอปครั้งถัดไป",
+  "security.updates.importantReady": "อัปเดตสำคัญพร้อมแล้ว: Nuvelo Mail {version} จะติดตั้งเมื่อคุณเปิดแอปใหม่ครั้งถัดไป",
   "security.updates.idle": "เวอร์ชัน {version}",
   "security.updates.checking": "กำลังตรวจสอบ…",
   "security.updates.available": "มีเวอร์ชัน {version} แล้ว",

@@ -74,5 +74,5 @@ export const whatsNew: TextsOf<typeof english> = {
   "updatePrompt.sendFirstOk": "ส่งแล้วเปิดใหม่",
   "updatePrompt.importantLabel": "สำคัญ",
   "updatePrompt.importantReady": "อัปเดตสำคัญพร้อมแล้ว",
-  "updatePrompt.importantBody": "Nuvelo Mail {version} จะติดตั้งเมื่อคุณรีสตาร์ทแอป",
+  "updatePrompt.importantBody": "Nuvelo Mail {version} จะติดตั้งเมื่อคุณเปิดแอปใหม่",
 };

@@ -70,6 +70,28 @@ describe("reading invitations", () => {
 
   it("knows no Windows zone that the time-zone database lacks", () => {
     for (const timeZone of Object.values(WINDOWS_ZONES)) {
+  it.each([
+    ["20270707T090000", "2027-07-07T13:00:00.000Z"],
+    ["20270314T010000", "2027-03-14T06:00:00.000Z"],
+    ["20270314T030000", "2027-03-14T07:00:00.000Z"],
+    ["20271107T000000", "2027-11-07T04:00:00.000Z"],
+    ["20271107T090000", "2027-11-07T14:00:00.000Z"],
+    ["20270107T090000", "2027-01-07T14:00:00.000Z"],
+  ])("%s in a zone that only the invitation knows is %s", (time, iso) => {
+    const clocks = (name: string, from: string, to: string, rule: string) =>
+      `BEGIN:${name}\r\nDTSTART:16010101T020000\r\nTZOFFSETFROM:${from}\r\nTZOFFSETTO:${to}\r\nRRULE:FREQ=YEARLY;${rule}\r\nEND:${name}`;
+    const zone = [
+      "BEGIN:VTIMEZONE",
+      "TZID:Customized Time Zone",
+      clocks("STANDARD", "-0400", "-0500", "INTERVAL=1;BYDAY=1SU;BYMONTH=11"),
+      clocks("DAYLIGHT", "-0500", "-0400", "INTERVAL=1;BYDAY=2SU;BYMONTH=3"),
+      "END:VTIMEZONE",
+      "BEGIN:VEVENT",
+    ].join("\r\n");
+    const text = invitation(`DTSTART;TZID=Customized Time Zone:${time}`).replace("BEGIN:VEVENT", zone);
+    expect(parseICalendar(text).events[0]!.start).toMatchObject({ iso });
+  });
+
       expect(() => new Intl.DateTimeFormat("en", { timeZone })).not.toThrow();
     }
   });

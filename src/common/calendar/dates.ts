@@ -1,4 +1,5 @@
 import type { CalendarDate } from "../records/calendar";
+import { type OwnZones, ownZoneToInstant } from "./ownZones";
 import { WINDOWS_ZONES } from "./windowsZones";
 
 const DAY = /^(\d{4})(\d{2})(\d{2})/;
@@ -12,11 +13,12 @@ export function readDate(
   value: string,
   params: ReadonlyMap<string, string>,
   raw: string,
+  zones: OwnZones,
 ): CalendarDate | null {
   const text = value.trim();
   return /^\d{8}$/.test(text) || params.get("VALUE") === "DATE"
     ? readDay(text, raw)
-    : readMoment(text, params.get("TZID") ?? null, raw);
+    : readMoment(text, params.get("TZID") ?? null, raw, zones);
 }
 
 function readDay(text: string, raw: string): CalendarDate | null {
@@ -26,14 +28,15 @@ function readDay(text: string, raw: string): CalendarDate | null {
   return { iso: start.toISOString(), allDay: true, tzid: null, date: `${year}-${month}-${day}`, raw };
 }
 
-function readMoment(text: string, zone: string | null, raw: string): CalendarDate | null {
+function readMoment(text: string, zone: string | null, raw: string, zones: OwnZones): CalendarDate | null {
   const fields = MOMENT.exec(text);
   if (!fields) return null;
   const [year, month, day, hours, minutes, seconds] = fields.slice(1, 7).map((field) => Number(field ?? 0));
   const wall = [year!, month! - 1, day!, hours!, minutes!, seconds!] as const;
   const utc = Date.UTC(...wall);
   if (fields[7]) return { iso: new Date(utc).toISOString(), allDay: false, tzid: null, date: null, raw };
-  const instant = (zone && wallToInstant(utc, zone)) ?? new Date(...wall).getTime();
+  const known = zone === null ? null : (wallToInstant(utc, zone) ?? ownZoneToInstant(zones, zone, utc));
+  const instant = known ?? new Date(...wall).getTime();
   return { iso: new Date(instant).toISOString(), allDay: false, tzid: zone, date: null, raw };
 }
 
@@ -48,7 +51,7 @@ function wallToInstant(wall: number, zone: string): number | null {
 
 const clocks = new Map<string, Intl.DateTimeFormat | null>();
 
-/** What clocks in a zone show. Null when no time-zone database knows it: then the computer's own time stands in. */
+/** What clocks in a zone show. Null when no time-zone database knows it. */
 function clockOf(name: string): Intl.DateTimeFormat | null {
   // One clock however a zone is written: each takes memory, and a mail can write one in a million ways.
   const zone = (Object.hasOwn(WINDOWS_ZONES, name) ? WINDOWS_ZONES[name]! : name).toLowerCase();

@@ -8,6 +8,7 @@ import {
   PARTSTATS,
 } from "../records/calendar";
 import { endAfter, readDate, readDuration } from "./dates";
+import { type OwnZones, readOwnZones } from "./ownZones";
 
 interface ContentLine {
   name: string;
@@ -30,9 +31,11 @@ const LINES_READ = 10_000;
 /** Reads an invitation. What can't be read is skipped; nothing makes it fail. */
 export function parseICalendar(text: string): CalendarInvite {
   const invite: CalendarInvite = { method: "UNKNOWN", prodId: null, events: [] };
-  for (const { name, lines, isComplete } of readComponents(text)) {
+  const components = readComponents(text);
+  const zones = readOwnZones(components);
+  for (const { name, lines, isComplete } of components) {
     if (name === "VCALENDAR") readCalendar(invite, lines);
-    if (name === "VEVENT" && isComplete) invite.events.push(readEvent(lines));
+    if (name === "VEVENT" && isComplete) invite.events.push(readEvent(lines, zones));
   }
   return invite;
 }
@@ -71,9 +74,9 @@ function readCalendar(invite: CalendarInvite, lines: readonly ContentLine[]): vo
   }
 }
 
-function readEvent(lines: readonly ContentLine[]): CalendarEvent {
+function readEvent(lines: readonly ContentLine[], zones: OwnZones): CalendarEvent {
   const event = emptyEvent();
-  for (const line of lines) readProperty(event, line);
+  for (const line of lines) readProperty(event, line, zones);
   const length = lines.findLast(({ name }) => name === "DURATION");
   const duration = length ? readDuration(length.value) : null;
   if (!event.end && event.start && duration !== null) event.end = endAfter(event.start, duration);
@@ -134,7 +137,11 @@ const emptyEvent = (): CalendarEvent => ({
   dtstamp: null,
 });
 
-function readProperty(event: CalendarEvent, { name, params, value, raw }: ContentLine): void {
+function readProperty(
+  event: CalendarEvent,
+  { name, params, value, raw }: ContentLine,
+  zones: OwnZones,
+): void {
   const text = () => unescapeText(value).trim();
   switch (name) {
     case "UID":
@@ -150,10 +157,10 @@ function readProperty(event: CalendarEvent, { name, params, value, raw }: Conten
       event.location = text();
       break;
     case "DTSTART":
-      event.start = readDate(value, params, raw);
+      event.start = readDate(value, params, raw, zones);
       break;
     case "DTEND":
-      event.end = readDate(value, params, raw);
+      event.end = readDate(value, params, raw, zones);
       break;
     case "ORGANIZER":
       event.organizer = readPerson(value, params);
@@ -178,7 +185,7 @@ function readProperty(event: CalendarEvent, { name, params, value, raw }: Conten
       event.status = value.trim().toUpperCase();
       break;
     case "DTSTAMP":
-      event.dtstamp = readDate(value, params, raw)?.iso ?? null;
+      event.dtstamp = readDate(value, params, raw, zones)?.iso ?? null;
       break;
   }
 }

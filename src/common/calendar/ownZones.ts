@@ -1,0 +1,98 @@
+import { DAY_MS } from "../time";
+
+/** Time zones that an invitation describes itself, as companies' calendars do with names that no database knows. */
+
+interface Lines {
+  name: string;
+  lines: readonly { name: string; value: string }[];
+}
+
+/** What a zone's clocks are set to for a part of the year. Times are written as if they were UTC. */
+interface Clock {
+  offsetMinutes: number;
+  from: number;
+  /** The day on which they are set again every year, as the last Sunday in October. */
+  yearly: { month: number; week: number; weekday: number } | null;
+  until: number;
+}
+
+export type OwnZones = ReadonlyMap<string, readonly Clock[]>;
+
+const CLOCKS_READ = 100;
+const WEEKDAYS = ["SU", "MO", "TU", "WE", "TH", "FR", "SA"];
+
+export function readOwnZones(components: readonly Lines[]): OwnZones {
+  const zones = new Map<string, Clock[]>();
+  let clocks: Clock[] = [];
+  for (const component of components) {
+    if (component.name === "VTIMEZONE") {
+      clocks = [];
+      zones.set(fieldOf(component, "TZID"), clocks);
+    } else if (["STANDARD", "DAYLIGHT"].includes(component.name) && clocks.length < CLOCKS_READ) {
+      const clock = readClock(component);
+      if (clock) clocks.push(clock);
+    }
+  }
+  return zones;
+}
+
+const fieldOf = ({ lines }: Lines, name: string) =>
+  lines.find((line) => line.name === name)?.value.trim() ?? "";
+
+function readClock(component: Lines): Clock | null {
+  const [, sign, hours, minutes] = /^([+-])(\d\d)(\d\d)/.exec(fieldOf(component, "TZOFFSETTO")) ?? [];
+  const from = timeIn(fieldOf(component, "DTSTART"));
+  if (!sign || from === null) return null;
+  const rule = fieldOf(component, "RRULE").toUpperCase();
+  const first = new Date(from);
+  const [, week, weekday] = /BYDAY=([+-]?\d)?([A-Z]{2})/.exec(rule) ?? [];
+  return {
+    offsetMinutes: Number(`${sign}1`) * (Number(hours) * 60 + Number(minutes)),
+    from,
+    yearly: rule
+      ? {
+          month: Number(/BYMONTH=(\d+)/.exec(rule)?.[1] ?? first.getUTCMonth() + 1) - 1,
+          week: Number(week ?? Math.ceil(first.getUTCDate() / 7)),
+          weekday: weekday ? WEEKDAYS.indexOf(weekday) : first.getUTCDay(),
+        }
+      : null,
+    until: timeIn(/UNTIL=(\w+)/.exec(rule)?.[1] ?? "") ?? Number.POSITIVE_INFINITY,
+  };
+}
+
+function timeIn(text: string): number | null {
+  const [, year, month, day, hours = 0, minutes = 0] =
+    /^(\d{4})(\d\d)(\d\d)(?:T(\d\d)(\d\d))?/.exec(text) ?? [];
+  return year ? Date.UTC(Number(year), Number(month) - 1, Number(day), Number(hours), Number(minutes)) : null;
+}
+
+/** The instant at which clocks in the zone show this time; null for a zone that the invitation doesn't describe. */
+export function ownZoneToInstant(zones: OwnZones, zone: string, wall: number): number | null {
+  let current: Clock | undefined;
+  let since = Number.NEGATIVE_INFINITY;
+  for (const clock of zones.get(zone) ?? []) {
+    const set = lastSet(clock, wall);
+    if (current && set <= since) continue;
+    current = clock;
+    since = set;
+  }
+  return current ? wall - current.offsetMinutes * 60_000 : null;
+}
+
+/** When clocks were last set so, up to a time. */
+function lastSet({ from, yearly, until }: Clock, wall: number): number {
+  if (wall < from) return Number.NEGATIVE_INFINITY;
+  if (!yearly) return from;
+  // The end is told in Greenwich time.
+  const latest = Math.min(wall, until + DAY_MS);
+  const year = new Date(latest).getUTCFullYear();
+  const hour = new Date(from).setUTCFullYear(1970, 0, 1);
+  const found = [year, year - 1].map((each) => dayIn(each, yearly) + hour).find((set) => set <= latest);
+  return Math.max(from, found ?? from);
+}
+
+function dayIn(year: number, { month, week, weekday }: NonNullable<Clock["yearly"]>): number {
+  const start = Date.UTC(year, week > 0 ? month : month + 1, 1);
+  const ahead = (weekday - new Date(start).getUTCDay() + 7) % 7;
+  return start + (ahead + 7 * (week > 0 ? week - 1 : week)) * DAY_MS;
+}

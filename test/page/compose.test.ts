@@ -144,6 +144,18 @@ test("Enter takes the person whom the last letter means, though the list has yet
   expect(await to().inputValue()).toBe("next");
 });
 
+test("an address that was written out counts, whomever else it fits", async () => {
+  await compose();
+  core.program.store.bumpContact({ name: "Anna Miller", email: "a.miller@firm.example" }, 9);
+  await to().pressSequentially("anna@fir");
+  await page.getByRole("option", { name: "Anna Miller" }).waitFor();
+  await to().pressSequentially("m.example");
+  await page.getByRole("option", { name: "Anna Miller" }).waitFor({ state: "detached" });
+  await page.keyboard.press("Enter");
+  await page.getByText("anna@firm.example", { exact: true }).waitFor();
+  expect(await page.getByText("Anna Miller", { exact: true }).count()).toBe(0);
+});
+
 test("an untouched message leaves nothing behind; one with a file alone is kept", async () => {
   await open();
   await openDraft({ html: '<p></p><div data-zm47-signature=""><b>Ann</b></div>' });

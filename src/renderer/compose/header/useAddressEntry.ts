@@ -23,7 +23,11 @@ export function useAddressEntry(
     setActive(0);
     setOpen(true);
   });
-  const list = text.trim() ? suggestions.list : [];
+  // Who has written out an address means that one, not somebody else whose name and company it fits, too.
+  const written = parseAddresses(text)
+    .find(({ email }) => isValidEmail(email))
+    ?.email.toLowerCase();
+  const list = text.trim() ? suggestions.list.filter(({ email }) => email.startsWith(written ?? "")) : [];
   const shown = open && list.length > 0;
 
   const latest = useRef(value);
@@ -59,7 +63,7 @@ export function useAddressEntry(
       return true;
     }
     const choosing = key === "Enter" || key === "Tab";
-    if (choosing && text.trim() && isOutrun && !isValidEmail(text.trim())) {
+    if (choosing && text.trim() && isOutrun && !written) {
       void commitBest(text.trim());
       return true;
     }

@@ -46,6 +46,15 @@ describe("reading invitations", () => {
     expect(cpuTime(() => parseICalendar(text))).toBeLessThan(2000);
   });
 
+  it("leaves out what would hold the window that draws it", () => {
+    const { description, attendees } = read(
+      `DESCRIPTION:${"word ".repeat(200_000)}`,
+      "ATTENDEE:a@example.com",
+    );
+    expect(description.length).toBeLessThan(20_000);
+    expect(attendees).toHaveLength(1);
+  });
+
   it.each([
     ["DTSTART;TZID=Europe/Berlin:20260328T090000", "2026-03-28T08:00:00.000Z"],
     ["DTSTART;TZID=Europe/Berlin:20260330T090000", "2026-03-30T07:00:00.000Z"],

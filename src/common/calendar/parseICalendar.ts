@@ -25,8 +25,9 @@ interface Component {
   isComplete: boolean;
 }
 
-/** No honest invitation has more, and the window waits for all that are read. */
+/** No honest invitation has more, and the window waits for all that are read and shown. */
 const LINES_READ = 10_000;
+const CHARACTERS_OF_A_LINE = 10_000;
 
 /** Reads an invitation. What can't be read is skipped; nothing makes it fail. */
 export function parseICalendar(text: string): CalendarInvite {
@@ -47,7 +48,8 @@ export const mainEvent = (events: readonly CalendarEvent[]): CalendarEvent | und
 function readComponents(text: string): Component[] {
   const found: Component[] = [];
   const open: Component[] = [];
-  for (const line of unfold(text).slice(0, LINES_READ).map(parseContentLine)) {
+  for (const written of unfold(text).slice(0, LINES_READ)) {
+    const line = parseContentLine(written.slice(0, CHARACTERS_OF_A_LINE));
     if (line?.name === "BEGIN") {
       const component = { name: plainValue(line), lines: [], isComplete: false };
       found.push(component);

@@ -46,6 +46,10 @@ describe("reading invitations", () => {
     expect(cpuTime(() => parseICalendar(text))).toBeLessThan(2000);
   });
 
+  it("has nobody's address shown backwards", () => {
+    expect(read("ORGANIZER;CN=\u202eAnn:mailto:moc@knab.example").organizer?.name).toBe("Ann");
+  });
+
   it("leaves out what would hold the window that draws it", () => {
     const { description, attendees } = read(
       `DESCRIPTION:${"word ".repeat(200_000)}`,
@@ -66,19 +70,6 @@ describe("reading invitations", () => {
     expect(read(line).start).toMatchObject({ iso, allDay: false, raw: line });
   });
 
-  it.each([
-    ["DTSTART:20260330T090000Z", "DURATION:P1W", "DTEND:20260406T090000Z"],
-    ["DTSTART;VALUE=DATE:20260330", "DURATION:P2D", "DTEND;VALUE=DATE:20260401"],
-    ["DTSTART:20260330T090000Z", "DURATION:P1H", undefined],
-    ["DTSTART:20260330T090000Z", "DURATION:P99999999999D", undefined],
-    ["DTSTART;VALUE=DATE:20260330", "DURATION:P99999999999W", undefined],
-    ["DTSTART:20260330T090000Z", "DURATION:-P9000W", "DTEND:18531003T090000Z"],
-  ])("%s with %s ends at %s", (start, duration, end) => {
-    expect(read(start, duration).end?.raw).toBe(end);
-  });
-
-  it("knows no Windows zone that the time-zone database lacks", () => {
-    for (const timeZone of Object.values(WINDOWS_ZONES)) {
   it.each([
     ["20270707T090000", "2027-07-07T13:00:00.000Z"],
     ["20270314T010000", "2027-03-14T06:00:00.000Z"],
@@ -101,6 +92,19 @@ describe("reading invitations", () => {
     expect(parseICalendar(text).events[0]!.start).toMatchObject({ iso });
   });
 
+  it.each([
+    ["DTSTART:20260330T090000Z", "DURATION:P1W", "DTEND:20260406T090000Z"],
+    ["DTSTART;VALUE=DATE:20260330", "DURATION:P2D", "DTEND;VALUE=DATE:20260401"],
+    ["DTSTART:20260330T090000Z", "DURATION:P1H", undefined],
+    ["DTSTART:20260330T090000Z", "DURATION:P99999999999D", undefined],
+    ["DTSTART;VALUE=DATE:20260330", "DURATION:P99999999999W", undefined],
+    ["DTSTART:20260330T090000Z", "DURATION:-P9000W", "DTEND:18531003T090000Z"],
+  ])("%s with %s ends at %s", (start, duration, end) => {
+    expect(read(start, duration).end?.raw).toBe(end);
+  });
+
+  it("knows no Windows zone that the time-zone database lacks", () => {
+    for (const timeZone of Object.values(WINDOWS_ZONES)) {
       expect(() => new Intl.DateTimeFormat("en", { timeZone })).not.toThrow();
     }
   });

@@ -1,4 +1,5 @@
 import { unescapeText } from "../contentLines";
+import { withoutReversal } from "../html/withoutInvisible";
 import {
   type CalendarAttendee,
   type CalendarEvent,
@@ -48,7 +49,7 @@ export const mainEvent = (events: readonly CalendarEvent[]): CalendarEvent | und
 function readComponents(text: string): Component[] {
   const found: Component[] = [];
   const open: Component[] = [];
-  for (const written of unfold(text).slice(0, LINES_READ)) {
+  for (const written of unfold(withoutReversal(text)).slice(0, LINES_READ)) {
     const line = parseContentLine(written.slice(0, CHARACTERS_OF_A_LINE));
     if (line?.name === "BEGIN") {
       const component = { name: plainValue(line), lines: [], isComplete: false };

@@ -5,7 +5,7 @@ import { formatBytes } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import { Boundary } from "../ui/Boundary";
 import { Button } from "../ui/Button";
-import { isInvitation, isPreviewableImage } from "./attachmentKinds";
+import { isPreviewableImage, listedFiles } from "./attachmentKinds";
 import { ImageThumbs } from "./ImageThumbs";
 import { Lightbox } from "./Lightbox";
 import { openFile, previewFile, saveFile } from "./openFile";
@@ -18,7 +18,7 @@ export function Attachments({ attachments }: { attachments: Attachment[] }) {
   const t = useT();
   const [most, setMost] = useState(SHOWN_AT_FIRST);
   const [shown, setShown] = useState<number | null>(null);
-  const files = attachments.filter((attachment) => !attachment.isInline && !isInvitation(attachment));
+  const files = listedFiles(attachments);
   const listed = files.slice(0, most);
   const pictures = listed.filter(isPreviewableImage);
   if (files.length === 0) return null;

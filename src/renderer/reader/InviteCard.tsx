@@ -33,20 +33,21 @@ export function InviteCard({ message, attachments }: { message: MessageSummary; 
       </p>
     );
   }
-  if (!invite || !event) {
-    return (
-      <div className="flex items-center gap-2 text-sm">
-        <Calendar aria-hidden className="size-4 text-muted" />
-        <span className="min-w-0 truncate">
-          {t("invite.calendarAttachment", { name: attachment.filename })}
-        </span>
-        <Button look="quiet" size="sm" onClick={() => openFile(attachment)}>
-          {t("common.open")}
-        </Button>
-      </div>
-    );
-  }
+  if (!invite || !event) return <CalendarFile file={attachment} />;
   return <EventCard message={message} attachment={attachment} invite={invite} event={event} />;
+}
+
+function CalendarFile({ file }: { file: Attachment }) {
+  const t = useT();
+  return (
+    <div className="flex items-center gap-2 text-sm">
+      <Calendar aria-hidden className="size-4 text-muted" />
+      <span className="min-w-0 truncate">{t("invite.calendarAttachment", { name: file.filename })}</span>
+      <Button look="quiet" size="sm" onClick={() => openFile(file)}>
+        {t("common.open")}
+      </Button>
+    </div>
+  );
 }
 
 interface EventProps {
@@ -61,7 +62,10 @@ function EventCard({ message, attachment, invite, event }: EventProps) {
   const cancelled = invite.method === "CANCEL" || event.status === "CANCELLED";
   const isReply = invite.method === "REPLY";
   const replier = isReply ? event.attendees[0] : undefined;
-  const canAnswer = !cancelled && !isReply && event.organizer !== null && invite.method !== "PUBLISH";
+  const own = useOwnIdentities(message.accountId);
+  // A guest who proposes another time names the user as the organizer, to whom nobody can reply but the guests.
+  const organizer = event.organizer?.email;
+  const canAnswer = !cancelled && !isReply && organizer && !own.has(organizer) && invite.method !== "PUBLISH";
   const zone = zoneText(event.start);
   return (
     <section ref={passOnFocus} className="space-y-2 rounded-xl border p-4 text-sm">
@@ -91,7 +95,11 @@ function EventCard({ message, attachment, invite, event }: EventProps) {
       )}
       <Guests accountId={message.accountId} attendees={event.attendees} />
       <Description text={event.description} />
-      {canAnswer && <AnswerRow message={message} attachment={attachment} event={event} />}
+      {canAnswer ? (
+        <AnswerRow message={message} attachment={attachment} event={event} />
+      ) : (
+        <CalendarFile file={attachment} />
+      )}
     </section>
   );
 }

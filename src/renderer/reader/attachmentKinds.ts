@@ -7,6 +7,14 @@ export function isInvitation({ mimeType, filename }: Pick<Attachment, "mimeType"
   return type === "text/calendar" || type === "application/ics" || /\.ics$/i.test(filename);
 }
 
+/** Without the meeting, which stands above the text; many programs send that twice. */
+export function listedFiles(attachments: readonly Attachment[]): Attachment[] {
+  const meeting = attachments.find(isInvitation);
+  const isMeeting = ({ filename, size }: Attachment) =>
+    filename === meeting?.filename && size === meeting.size;
+  return attachments.filter((file) => !file.isInline && !isMeeting(file));
+}
+
 const MAX_PREVIEW_IMAGE_BYTES = 10 * 1024 * 1024;
 const PREVIEWED = new Set(
   ["png", "jpeg", "jpg", "gif", "webp", "bmp", "avif", "svg+xml"].map((type) => `image/${type}`),

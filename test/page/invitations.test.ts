@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import { saveAttachment } from "../../src/engine/mail/attachmentFiles";
+import { core, openPage, page } from "./openPage";
+import type { PageCore } from "./pageCore";
+
+const calendar = (method: string, ...lines: string[]) =>
+  ["BEGIN:VCALENDAR", `METHOD:${method}`, "BEGIN:VEVENT", ...lines, "END:VEVENT", "END:VCALENDAR"].join(
+    "\r\n",
+  );
+
+/** Gives the newest mail of that subject calendar files in place of its own. */
+async function attach(core: PageCore, subject: string, files: Record<string, string>): Promise<void> {
+  const { store, context } = core.program;
+  const { id: messageId } = core.messages(subject)[0]!;
+  const stored = Object.entries(files).map(async ([filename, text]) => {
+    const file = { id: `${messageId}:${filename}`, messageId, filename, mimeType: "text/calendar" };
+    const localPath = await saveAttachment(context, messageId, file.id, filename, Buffer.from(text));
+    return { ...file, contentId: null, isInline: false, partRef: filename, localPath, size: text.length };
+  });
+  store.upsertAttachments(await Promise.all(stored));
+}
+
+const openMail = (subject: string) => core.emit("notify:open", { messageId: core.messages(subject)[0]!.id });
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+
+test("a proposal by a guest isn't answered to the user; every calendar file can be opened", async () => {
+  const proposal = ["SUMMARY:Later, please", "DTSTART:20270707T090000Z"];
+  let attached: Promise<unknown> | undefined;
+  await openPage({}, {}, (core) => {
+    attached = Promise.all([
+      attach(core, "Floor plans", {
+        "invite.ics": calendar("COUNTER", ...proposal, "ORGANIZER:mailto:napat@example.com"),
+      }),
+      attach(core, "Three things", {
+        "there.ics": calendar("PUBLISH", "SUMMARY:Flight to Rome"),
+        "home.ics": calendar("PUBLISH", "SUMMARY:Flight home"),
+      }),
+    ]);
+  });
+  await attached;
+  openMail("Floor plans");
+  await page.getByRole("heading", { name: "Later, please" }).waitFor();
+  expect(await button("Accept").count()).toBe(0);
+  openMail("Three things");
+  for (const name of ["there.ics", "home.ics"]) await page.getByText(name).waitFor();
+});

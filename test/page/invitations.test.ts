@@ -3,6 +3,8 @@ import { saveAttachment } from "../../src/engine/mail/attachmentFiles";
 import { core, openPage, page } from "./openPage";
 import type { PageCore } from "./pageCore";
 
+const ORGANIZER = "ORGANIZER;CN=Suda:mailto:suda@riverside.example";
+
 const calendar = (method: string, ...lines: string[]) =>
   ["BEGIN:VCALENDAR", `METHOD:${method}`, "BEGIN:VEVENT", ...lines, "END:VEVENT", "END:VCALENDAR"].join(
     "\r\n",
@@ -43,4 +45,29 @@ test("a proposal by a guest isn't answered to the user; every calendar file can 
   expect(await button("Accept").count()).toBe(0);
   openMail("Three things");
   for (const name of ["there.ics", "home.ics"]) await page.getByText(name).waitFor();
+});
+
+test("an answer to one date of a series is none to the series", async () => {
+  const lines = ["UID:series", ORGANIZER, "DTSTART:20270707T090000Z"];
+  let attached: Promise<unknown> | undefined;
+  await openPage({ accounts: 1 }, {}, (core) => {
+    attached = Promise.all([
+      attach(core, "Floor plans", {
+        "invite.ics": calendar("REQUEST", ...lines, "SUMMARY:Once", "RECURRENCE-ID:20270706T090000Z"),
+      }),
+      attach(core, "Three things", {
+        "invite.ics": calendar("REQUEST", ...lines, "SUMMARY:Always", "RRULE:FREQ=DAILY"),
+      }),
+    ]);
+  });
+  await attached;
+  openMail("Floor plans");
+  await button("Decline").click();
+  await page.getByText(/^You declined on/).waitFor();
+  openMail("Three things");
+  await page.getByRole("heading", { name: "Always" }).waitFor();
+  await button("Accept").click();
+  await page.getByText(/^You accepted on/).waitFor();
+  openMail("Floor plans");
+  await page.getByText(/^You declined on/).waitFor();
 });

@@ -68,6 +68,7 @@ export interface InviteAnswer {
 /** The user's answer to a calendar invitation; one per account and event. */
 export interface InviteResponse {
   accountId: string;
+  /** The event's `answerKey`. */
   uid: string;
   partstat: string;
   /** The event's SEQUENCE that was answered. */

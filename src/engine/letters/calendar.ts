@@ -1,5 +1,5 @@
 import type { Handlers } from "../../bridge/contract";
-import { mainEvent, parseICalendar } from "../../common/calendar/parseICalendar";
+import { answerKey, mainEvent, parseICalendar } from "../../common/calendar/parseICalendar";
 import { buildReply, replyBodyText, replySubject } from "../../common/calendar/writeICalendar";
 import { escapeHtml } from "../../common/escapeHtml";
 import { identityOf } from "../../common/identities";
@@ -29,7 +29,7 @@ async function respond(context: EngineContext, sending: Sending, answer: InviteA
   const { undoUntil } = await sending.send(letter);
   const response = {
     accountId: message.accountId,
-    uid: event.uid,
+    uid: answerKey(event),
     partstat: answer.partstat,
     sequence: event.sequence,
     respondedAt: nowIso(),

@@ -1,5 +1,6 @@
 import { Check, CircleHelp, type LucideIcon, X } from "lucide-react";
 import { useEffect, useState } from "react";
+import { answerKey } from "../../common/calendar/parseICalendar";
 import type { CalendarEvent, InviteAnswer, InviteResponse } from "../../common/records/calendar";
 import type { Attachment, MessageSummary } from "../../common/records/messages";
 import { formatDate } from "../format/dates";
@@ -36,7 +37,8 @@ export function AnswerRow({
   const [response, setResponse] = useState<InviteResponse | null>(null);
   const [sending, setSending] = useState<Answer | null>(null);
 
-  const meeting = `${accountId} ${event.uid}`;
+  const key = answerKey(event);
+  const meeting = `${accountId} ${key}`;
 
   useEffect(() => {
     let current = true;
@@ -47,14 +49,14 @@ export function AnswerRow({
         await answering.sent.catch(() => {});
         if (current) setSending(null);
       }
-      const stored = await mail.calendar.response(accountId, event.uid).catch(() => null);
+      const stored = await mail.calendar.response(accountId, key).catch(() => null);
       if (current) setResponse(stored);
     };
     void show();
     return () => {
       current = false;
     };
-  }, [accountId, event.uid, meeting]);
+  }, [accountId, key, meeting]);
 
   const respond = async (partstat: Answer) => {
     setSending(partstat);

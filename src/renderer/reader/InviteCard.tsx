@@ -84,7 +84,9 @@ function EventCard({ message, attachment, invite, event }: EventProps) {
         {formatWhen(event.start, event.end, t)}
         {zone && <span className="text-muted"> ({zone})</span>}
       </InviteDetailRow>
-      {event.rrule && <InviteDetailRow icon={Repeat}>{describeRRule(event.rrule, t)}</InviteDetailRow>}
+      {event.rrule && (
+        <InviteDetailRow icon={Repeat}>{describeRRule(event.rrule, t, event.start)}</InviteDetailRow>
+      )}
       {event.location && <InviteDetailRow icon={MapPin}>{event.location}</InviteDetailRow>}
       {event.organizer && (
         <InviteDetailRow icon={User}>

@@ -1,5 +1,5 @@
 import type { CalendarDate } from "../../common/records/calendar";
-import { formatDate, sameDay } from "../format/dates";
+import { formatDate, sameDay, toInputValue } from "../format/dates";
 import type { Translate } from "../i18n/useT";
 
 /** The text inside a data address; damaged bytes become replacement characters. */
@@ -77,8 +77,25 @@ function weekdayText(code: string): string {
   return at < 0 ? day : formatDate(new Date(2024, 0, at + 1), { weekday: "short" });
 }
 
+const HOUR_MS = 60 * 60 * 1000;
+
+/** The last day of a series: it mostly ends at midnight where it was written, which can be the next day elsewhere. */
+function lastDay(until: string, start: CalendarDate | null): string {
+  const [, year, month, day, hours, minutes] =
+    /^(\d{4})(\d{2})(\d{2})(?:T(\d{2})(\d{2})\d{2}Z)?/.exec(until) ?? [];
+  if (!year) return "";
+  if (!hours || !start || start.allDay) return `${year}-${month}-${day}`;
+  const end = Date.UTC(Number(year), Number(month) - 1, Number(day), Number(hours), Number(minutes));
+  const first = new Date(start.iso);
+  const last = new Date(end);
+  last.setHours(first.getHours(), first.getMinutes());
+  // Summer time may have moved it by an hour since.
+  if (last.getTime() > end + HOUR_MS) last.setDate(last.getDate() - 1);
+  return toInputValue(last).slice(0, 10);
+}
+
 /** A recurrence rule in words; one that is not understood stays as written. */
-export function describeRRule(rrule: string, t: Translate): string {
+export function describeRRule(rrule: string, t: Translate, start: CalendarDate | null = null): string {
   const rule = new Map<string, string>();
   for (const pair of rrule.split(";")) {
     const [name, value] = pair.split("=");
@@ -93,7 +110,7 @@ export function describeRRule(rrule: string, t: Translate): string {
   const days = unit === "weekly" && rule.get("BYDAY");
   if (days) text = t("invite.repeat.on", { text, days: days.split(",").map(weekdayText).join(", ") });
   const count = rule.get("COUNT");
-  const until = /^(\d{4})(\d{2})(\d{2})/.exec(rule.get("UNTIL") ?? "");
   if (count) return t("invite.repeat.times", { text, n: count });
-  return until ? t("invite.repeat.until", { text, date: until.slice(1, 4).join("-") }) : text;
+  const date = lastDay(rule.get("UNTIL") ?? "", start);
+  return date ? t("invite.repeat.until", { text, date }) : text;
 }

@@ -112,6 +112,25 @@ describe("polling", () => {
     expect(told).toHaveLength(2);
   });
 
+  it("passes over what is no event, and goes on", async () => {
+    const onEvent = vi.fn();
+    sendTracked();
+    const wrong = [{ id: {} }, { token: 1 }, { kind: "constructor" }, { at: "soon" }, { device_class: {} }];
+    const events = [null, ...wrong.map((field, n) => ({ ...load(`w${n}`, 30), ...field })), load("a", 31)];
+    answer.body = { events, cursor: "c1" };
+    await new TrackingPoller(store, service, 5000, {
+      beforePoll: async () => {},
+      onVersions: vi.fn(),
+      onEvent,
+    }).poll();
+    expect(
+      store.tracking.list()[0]!.recipients[0]!.events.map(({ id, deviceClass }) => [id, deviceClass]),
+    ).toEqual([
+      ["w4", "unknown"],
+      ["a", "unknown"],
+    ]);
+  });
+
   it("outlasts a recipient who loads the picture again and again", async () => {
     const events: PollerEvents = { beforePoll: async () => {}, onVersions: vi.fn(), onEvent: vi.fn() };
     sendTracked();

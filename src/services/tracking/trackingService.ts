@@ -1,3 +1,4 @@
+import { z } from "zod";
 import { HOSTS, isFormerHost, withoutTrailingSlashes } from "../../common/hosts";
 import type { TokenTime, TrackingEvent } from "../../common/records/tracking";
 import { readJson } from "../../core/readAnswer";
@@ -9,18 +10,36 @@ export interface PublishedVersions {
   beta?: string;
 }
 
-interface WireEvent {
-  id: string;
-  token: string;
-  kind: TrackingEvent["kind"];
-  at: string;
-  approx_location?: string | null;
-  device_class?: string | null;
-  is_scanner?: boolean | null;
-  seconds_since_delivery?: number | null;
-  user_agent?: string | null;
-  link_url?: string | null;
-}
+const textOrNull = z.string().nullable().catch(null);
+
+/** What the service says is a stranger's word: one event in another form must not hold up all that follow. */
+const WIRE_EVENT = z
+  .object({
+    id: z.string(),
+    token: z.string(),
+    kind: z.enum(["pixel", "click", "mdn"]),
+    at: z.string().refine((at) => !Number.isNaN(Date.parse(at))),
+    approx_location: textOrNull,
+    device_class: z.string().catch("unknown"),
+    is_scanner: z.boolean().catch(false),
+    seconds_since_delivery: z.number().nullable().catch(null),
+    user_agent: textOrNull,
+    link_url: textOrNull,
+  })
+  .transform(
+    (event): TrackingEvent => ({
+      id: event.id,
+      recipientToken: event.token,
+      kind: event.kind,
+      at: event.at,
+      approxLocation: event.approx_location,
+      deviceClass: event.device_class,
+      isScanner: event.is_scanner,
+      secondsSinceDelivery: event.seconds_since_delivery,
+      userAgent: event.user_agent,
+      linkUrl: event.link_url,
+    }),
+  );
 
 /** Where requests go for an address as it stands in the settings. */
 export function requestBase(serviceUrl: string): string {
@@ -67,10 +86,10 @@ export class TrackingService {
     const response = await post(this.serviceUrl, `/v1/events${query}`, { tokens }, this.apiKey);
     const versions = publishedVersions(response.headers);
     if (versions) onVersions(versions);
-    const answer = (await readJson(response)) as { events?: WireEvent[]; cursor?: unknown };
+    const answer = (await readJson(response)) as { events?: unknown; cursor?: unknown };
     if (!Array.isArray(answer.events)) throw new Error("tracking service sent no events");
     return {
-      events: answer.events.map(fromWire),
+      events: answer.events.flatMap((event) => WIRE_EVENT.safeParse(event).data ?? []),
       cursor: typeof answer.cursor === "string" && answer.cursor !== "" ? answer.cursor : null,
     };
   }
@@ -83,16 +102,3 @@ function publishedVersions(headers: Headers): PublishedVersions | null {
   const beta = header("beta-version");
   return version ? { version, ...(beta && { beta }) } : null;
 }
-
-const fromWire = (event: WireEvent): TrackingEvent => ({
-  id: event.id,
-  recipientToken: event.token,
-  kind: event.kind,
-  at: event.at,
-  approxLocation: event.approx_location ?? null,
-  deviceClass: event.device_class ?? "unknown",
-  isScanner: event.is_scanner === true,
-  secondsSinceDelivery: event.seconds_since_delivery ?? null,
-  userAgent: event.user_agent ?? null,
-  linkUrl: event.link_url ?? null,
-});

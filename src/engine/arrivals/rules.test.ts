@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import type { TestEngine } from "../../../test/fixtures/engine";
 import { engineWithMail, inbox } from "../../../test/fixtures/engineWithMail";
+import { aFolder, anAccount, anEnvelope } from "../../../test/fixtures/records";
 import type { Rule } from "../../common/records/rules";
 
 let program: TestEngine;
@@ -50,6 +51,21 @@ describe("rules", () => {
     expect(await messages.undoAuto(moved!.token)).toBe(true);
     expect(placeOf("m1")).toBe(inbox.id);
     expect(await messages.undoAuto(moved!.token)).toBe(false);
+  });
+
+  it("are taken back for all accounts at once", async () => {
+    const { store, engine } = program;
+    store.upsertAccount(anAccount("work"));
+    const other = aFolder("work", "inbox");
+    store.upsertFolders([other, aFolder("work", "all")]);
+    store.upsertMessages([anEnvelope(other, 1, { id: "w1", subject: "Invoice" })]);
+    save({ actions: [{ kind: "archive" }] });
+    expect(await engine.rules.runNow()).toBe(4);
+    expect(["m1", "w1"].map(placeOf)).toEqual(["me-all", "work-all"]);
+    const [moved, ...others] = program.payloads("mail:moved");
+    expect(others).toEqual([]);
+    await engine.messages.undoAuto(moved!.token);
+    expect(["m1", "w1"].map(placeOf)).toEqual([inbox.id, other.id]);
   });
 
   it("leave alone what was filed by hand while its text was downloaded", async () => {

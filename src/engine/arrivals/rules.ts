@@ -23,35 +23,46 @@ interface MovedByRule {
   item: MovedToFolder | MovedToTab;
 }
 
+/** What the rules did to an account's mail. */
+interface Applied {
+  matched: number;
+  moved: MovedByRule[];
+}
+
 /** The user's own rules. They run on new inbox mail and, on request, on all mail in the inbox. */
 export class Rules implements EngineService {
   constructor(private readonly context: EngineContext) {}
 
   async inboxArrivals(accountId: string, messages: MessageSummary[]): Promise<MessageSummary[]> {
-    await this.apply(accountId, messages, { announceTabs: false });
+    const { moved } = await this.apply(accountId, messages, { notesTabs: false });
+    this.announce(moved);
     return messages;
   }
 
+  /** One way back for all accounts: the window offers only the newest. */
   async runNow(accountId?: string): Promise<number> {
     const { store } = this.context;
-    let matched = 0;
-    for (const id of accountId ? [accountId] : store.listAccounts().map(({ id }) => id)) {
-      const inbox = store.findFolderByRole(id, "inbox");
-      const mail = inbox ? store.listMessages({ folderId: inbox.id, limit: NEWEST }) : [];
-      matched += await this.apply(id, mail, { announceTabs: true });
+    const done: Applied[] = [];
+    try {
+      for (const id of accountId ? [accountId] : store.listAccounts().map(({ id }) => id)) {
+        const inbox = store.findFolderByRole(id, "inbox");
+        const mail = inbox ? store.listMessages({ folderId: inbox.id, limit: NEWEST }) : [];
+        done.push(await this.apply(id, mail, { notesTabs: true }));
+      }
+    } finally {
+      this.announce(done.flatMap(({ moved }) => moved));
     }
-    return matched;
+    return done.reduce((sum, { matched }) => sum + matched, 0);
   }
 
-  /** Returns how many messages the rules matched. */
   private async apply(
     accountId: string,
     mail: MessageSummary[],
-    { announceTabs }: { announceTabs: boolean },
-  ): Promise<number> {
+    { notesTabs }: { notesTabs: boolean },
+  ): Promise<Applied> {
     const { store } = this.context;
     const rules = workingRules(store.rules.list(accountId));
-    if (rules.length === 0 || mail.length === 0) return 0;
+    if (rules.length === 0 || mail.length === 0) return { matched: 0, moved: [] };
     const readsBodies = rules.some(({ conditions }) => conditions.some(({ field }) => field === "body"));
     const texts = readsBodies ? await this.bodyTexts(mail) : null;
     // While bodies were downloaded, the user may have filed some of the mail.
@@ -65,8 +76,8 @@ export class Rules implements EngineService {
     );
     const steps = new Steps(this.context);
     await this.carryOut(plan, steps).finally(() => steps.end());
-    this.announce(plan, before, announceTabs);
-    return plan.size;
+    const moved = before.flatMap((origin) => this.whereItWent(origin, plan, notesTabs) ?? []);
+    return { matched: plan.size, moved };
   }
 
   private async bodyTexts(mail: MessageSummary[]): Promise<Map<string, string>> {
@@ -120,8 +131,7 @@ export class Rules implements EngineService {
   }
 
   /** Reports what has moved, with a way to undo it. */
-  private announce(plan: RulePlan, before: MessageSummary[], withTabs: boolean): void {
-    const moved = before.flatMap((origin) => this.whereItWent(origin, plan, withTabs) ?? []);
+  private announce(moved: MovedByRule[]): void {
     if (moved.length === 0) return;
     const [ruleName, ...others] = new Set(moved.map(({ rule }) => rule));
     this.context.emit("mail:moved", {

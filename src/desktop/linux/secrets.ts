@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
-import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { Entry } from "@napi-rs/keyring";
 import { Refusal } from "../../common/codedError";
@@ -8,6 +8,7 @@ import type { StringProtector } from "../desktop";
 
 const MARK = "NVP";
 const RETRY_MS = 10_000;
+const KEY_BYTES = 32;
 
 interface Keeper {
   /** The byte in protected texts that names this keeper. */
@@ -23,10 +24,13 @@ interface Keeper {
 export class KeptSecrets implements StringProtector {
   private readonly keepers: Keeper[];
   private readonly keys = new Map<Keeper, Buffer>();
-  private readonly failures = new Map<Keeper, { error: Error; at: number }>();
+  private readonly service: Keeper;
+  /** Of the service, when it was last asked. */
+  private failure: { error: Error; at: number } | null = null;
 
   constructor(options: { name: string; keyFile: string }) {
-    this.keepers = [secretService(options.name), keyFile(options.keyFile)];
+    this.service = secretService(options.name);
+    this.keepers = [this.service, keyFile(options.keyFile)];
   }
 
   available(): boolean {
@@ -67,17 +71,20 @@ export class KeptSecrets implements StringProtector {
   private open(keeper: Keeper, create: boolean): Buffer {
     const known = this.keys.get(keeper);
     if (known) return known;
-    const failure = this.failures.get(keeper);
-    if (failure && Date.now() - failure.at < RETRY_MS) throw failure.error;
+    const { failure } = this;
+    if (keeper === this.service && failure && Date.now() - failure.at < RETRY_MS) throw failure.error;
     try {
       const key = keeper.key(create);
       this.keys.set(keeper, key);
       return key;
     } catch (error) {
-      if (!failure && keeper === this.keepers[0]) {
-        console.warn("[desktop] no secret service answers; a key file protects passwords instead");
+      // The service may keep the whole program waiting. A file is quickly read again, and made when it is missing.
+      if (keeper === this.service) {
+        if (!this.failure) {
+          console.warn("[desktop] no secret service answers; a key file protects passwords instead");
+        }
+        this.failure = { error: error as Error, at: Date.now() };
       }
-      this.failures.set(keeper, { error: error as Error, at: Date.now() });
       throw error;
     }
   }
@@ -91,7 +98,7 @@ function secretService(name: string): Keeper {
       const kept = asked(() => entry.getSecret());
       if (kept) return Buffer.from(kept);
       if (!create) throw new Error("the secret service no longer has the key");
-      const key = randomBytes(32);
+      const key = randomBytes(KEY_BYTES);
       entry.setSecret(key);
       return key;
     },
@@ -111,15 +118,15 @@ function keyFile(path: string): Keeper {
   return {
     id: "f",
     key(create) {
-      try {
-        return checked(readFileSync(path));
-      } catch (error) {
-        if (!create || (error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
-      }
+      const kept = readIfThere(path);
+      if (kept?.length === KEY_BYTES) return kept;
+      if (!create) throw new Error(`the key file is ${kept ? "damaged" : "missing"}`);
+      // Nothing opens with it any more, but without a new one the program could never start again.
+      if (kept) renameSync(path, `${path}.${Date.now()}.damaged`);
       mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
       // Written in one step, since half a key would be useless. An existing key is never replaced.
       const draft = `${path}.${process.pid}.tmp`;
-      writeFileSync(draft, randomBytes(32), { mode: 0o600, flush: true });
+      writeFileSync(draft, randomBytes(KEY_BYTES), { mode: 0o600, flush: true });
       try {
         linkSync(draft, path);
       } catch (error) {
@@ -127,12 +134,16 @@ function keyFile(path: string): Keeper {
       } finally {
         rmSync(draft);
       }
-      return checked(readFileSync(path));
+      return readFileSync(path);
     },
   };
 }
 
-function checked(key: Buffer): Buffer {
-  if (key.length !== 32) throw new Error("the key file is damaged");
-  return key;
+function readIfThere(path: string): Buffer | null {
+  try {
+    return readFileSync(path);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
+    throw error;
+  }
 }

@@ -95,6 +95,11 @@ test("texts are protected by a key file where no secret service answers, later b
   const without = new KeptSecrets({ name: "Nuvelo Mail test", keyFile });
   expect(() => without.decrypt(byService)).toThrow("keyring-closed");
   expect(without.decrypt(without.encrypt("new"))).toBe("new");
+
+  writeFileSync(keyFile, "half a key");
+  const damaged = new KeptSecrets({ name: "Nuvelo Mail test", keyFile });
+  expect(() => damaged.decrypt(byFile)).toThrow("damaged");
+  expect(damaged.decrypt(damaged.encrypt("newer"))).toBe("newer");
   warning.mockRestore();
 });
 

@@ -8,12 +8,13 @@ const t: Translate = (key, values) => translate("en", key, values);
 beforeAll(() => void vi.stubEnv("TZ", "Asia/Bangkok"));
 afterAll(() => void vi.unstubAllEnvs());
 
-const at = (iso: string, tzid: string | null = null): CalendarDate => ({
+/** A moment, and what clocks show where it was written. */
+const at = (iso: string, tzid: string | null = null, there = ""): CalendarDate => ({
   iso,
   tzid,
   allDay: false,
   date: null,
-  raw: "",
+  raw: `DTSTART;TZID=${tzid}:${there}`,
 });
 const day = (date: string): CalendarDate => ({
   iso: `${date}T00:00:00.000Z`,
@@ -25,7 +26,7 @@ const day = (date: string): CalendarDate => ({
 const plain = (text: string) => text.replace(/[\u202f\u00a0]/g, " ");
 
 it("writes when a meeting is, in the reader's own time", () => {
-  const start = at("2026-03-05T14:00:00Z", "America/New_York");
+  const start = at("2026-03-05T14:00:00Z", "America/New_York", "20260305T090000");
   const cases: [string, string][] = [
     [formatWhen(null, null, t), "Time not specified"],
     [formatWhen(start, at("2026-03-05T15:00:00Z"), t), "Thu, Mar 5, 2026 · 9:00 PM – 10:00 PM"],
@@ -33,9 +34,8 @@ it("writes when a meeting is, in the reader's own time", () => {
     [formatWhen(day("2026-03-05"), day("2026-03-06"), t), "Thu, Mar 5, 2026 · All day"],
     [formatWhen(day("2026-03-05"), day("2026-03-08"), t), "Thu, Mar 5, 2026 – Sat, Mar 7, 2026 · All day"],
     [zoneText(start), "9:00 AM America/New_York"],
-    [zoneText(at("2026-03-05T23:00:00Z", "America/New_York")), "Thu 6:00 PM America/New_York"],
-    [zoneText(at("2026-03-05T14:00:00Z", "Asia/Jakarta")), "Asia/Jakarta"],
-    [zoneText(at("2026-03-05T14:00:00Z", "Office time")), "Office time"],
+    [zoneText(at("2026-03-05T23:00:00Z", "Office time", "20260305T180000")), "Thu 6:00 PM Office time"],
+    [zoneText(at("2026-03-05T14:00:00Z", "Asia/Jakarta", "20260305T210000")), "Asia/Jakarta"],
   ];
   for (const [text, expected] of cases) expect(plain(text)).toBe(expected);
 });

@@ -45,20 +45,16 @@ export function formatWhen(start: CalendarDate | null, end: CalendarDate | null,
 
 /** The time zone an event was written in, with the time there when it differs from the local one. */
 export function zoneText(start: CalendarDate | null): string {
-  if (!start?.tzid || start.allDay) return start?.tzid ?? "";
-  const at = new Date(start.iso);
-  try {
-    const full = { ...DAY, ...TIME };
-    const there = formatDate(at, { ...full, timeZone: start.tzid });
-    if (there === formatDate(at, full)) return start.tzid;
-    const day = { ...DAY, timeZone: start.tzid };
-    const otherDay = formatDate(at, day) !== dayText(at);
-    const weekday = otherDay ? ({ weekday: "short" } as const) : {};
-    return `${formatDate(at, { ...TIME, ...weekday, timeZone: start.tzid })} ${start.tzid}`;
-  } catch {
-    // A calendar program may name its zones as it likes.
-    return start.tzid;
-  }
+  // Calendar programs name their zones as they like, so what the clocks there show is read from the line itself.
+  const written = /(\d{4})(\d\d)(\d\d)T(\d\d)(\d\d)\d*\s*$/.exec(start?.raw ?? "");
+  if (!start?.tzid || !written) return "";
+  const [, year, month, day, hours, minutes] = written;
+  const there = new Date(`${year}-${month}-${day}T${hours}:${minutes}Z`);
+  const shownThere = (shape: Intl.DateTimeFormatOptions) => formatDate(there, { ...shape, timeZone: "UTC" });
+  const here = new Date(start.iso);
+  const isOtherDay = shownThere(DAY) !== dayText(here);
+  if (!isOtherDay && shownThere(TIME) === timeText(here)) return start.tzid;
+  return `${shownThere(isOtherDay ? { ...TIME, weekday: "short" } : TIME)} ${start.tzid}`;
 }
 
 const UNITS = new Map([

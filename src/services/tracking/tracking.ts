@@ -39,9 +39,10 @@ export class Tracking implements EngineService {
     return this.registrar !== null;
   }
 
-  /** When the service has moved, this installation introduces itself anew. */
+  /** When the service has moved, this installation introduces itself anew, and asks the former one no longer. */
   settingsChanged(after: AppSettings, before: AppSettings): void {
     if (after.trackingServiceUrl === before.trackingServiceUrl) return;
+    this.poller?.stop();
     this.registrar = null;
     this.context.secrets.delete(KEY_REF);
     inBackground(() => this.connect());

@@ -4,6 +4,7 @@ import { create } from "zustand";
 import { LATEST_INPUT, sameDay, toInputValue } from "../format/dates";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
+import { messageRole } from "../store/views";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 import { TextField } from "../ui/TextField";
@@ -26,6 +27,9 @@ const offers = (now: Date) =>
 export function SnoozeDialog() {
   const t = useT();
   const ids = useSnoozeDialog((state) => state.ids);
+  const inInbox = useStore(({ messages, folders }) =>
+    messages.every((row) => !ids?.includes(row.id) || messageRole(row, folders) === "inbox"),
+  );
   const [custom, setCustom] = useState("");
   const [error, setError] = useState("");
 
@@ -89,7 +93,7 @@ export function SnoozeDialog() {
           {error}
         </p>
       )}
-      <p className="mt-3 text-xs text-pretty text-muted">{t("snooze.note")}</p>
+      {inInbox && <p className="mt-3 text-xs text-pretty text-muted">{t("snooze.note")}</p>}
     </Dialog>
   );
 }

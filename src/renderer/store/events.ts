@@ -5,6 +5,7 @@ import { currentLocale, t } from "../i18n/t";
 import { isLockedError } from "./explainError";
 import { autoMoveNotices } from "./movedMail";
 import { followSending } from "./sendingEvents";
+import { tellAwake } from "./snoozing";
 import { UNIFIED_INBOX } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { sortSummary } from "./tabs";
@@ -107,7 +108,8 @@ function followNews(set: SetStore, get: GetStore): void {
     const [first] = messages;
     if (!first) return;
     const n = messages.length;
-    say(n === 1 ? t("toast.backInInbox", { subject: named(first.subject) }) : t("toast.snoozedBack", { n }));
+    const one = t("toast.backInInbox", { subject: named(first.subject) });
+    tellAwake(messages, n === 1 ? one : t("toast.snoozedBack", { n }), get);
   });
   mail.on("delete:failed", ({ change, count, gaveUp }) => {
     const what = change ? (`refused.${change}` as const) : gaveUp ? "forever.gaveUp" : "forever.retrying";

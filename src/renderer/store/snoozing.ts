@@ -1,13 +1,32 @@
+import type { MessageSummary } from "../../common/records/messages";
 import { wakeTime } from "../format/dates";
 import { t } from "../i18n/t";
 import { newestUndo, SHORT_UNDO_MS } from "./notices";
 import { rowChanges } from "./rowChanges";
 import type { GetStore, SetStore } from "./store";
+import { findFolder, folderLabel } from "./views";
 
 export interface SnoozeActions {
   snooze(until: string, ids: string[]): Promise<void>;
   /** Without ids, of the selection, else of the open message. */
   unsnooze(ids?: string[]): Promise<void>;
+}
+
+/** Says that mail sleeps no longer. It comes back to where it was, which need not be an inbox. */
+export function tellAwake(messages: readonly MessageSummary[], inInbox: string, get: GetStore): void {
+  const { folders, showToast, setView } = get();
+  const places = messages.map(({ folderId }) => findFolder(folders, folderId));
+  const elsewhere = places.find((folder) => folder && folder.role !== "inbox");
+  if (!elsewhere) {
+    showToast(inInbox);
+    return;
+  }
+  const { accountId, id: folderId } = elsewhere;
+  const n = messages.length;
+  showToast(n === 1 ? t("notify.snoozeBack") : t("toast.snoozedBack", { n }), {
+    label: t("moved.openFolder", { folder: folderLabel(elsewhere) }),
+    run: () => setView({ kind: "folder", accountId, folderId }),
+  });
 }
 
 export function snoozeActions(set: SetStore, get: GetStore): SnoozeActions {
@@ -25,10 +44,11 @@ export function snoozeActions(set: SetStore, get: GetStore): SnoozeActions {
 
     async unsnooze(ids = get().currentIds()) {
       if (ids.length === 0) return;
+      const woken = get().messages.filter((row) => ids.includes(row.id));
       if (showsSnoozed()) removeAndClose(ids);
       if (!(await settle(mail.snooze.cancel(ids)))) return;
       const n = ids.length;
-      get().showToast(n > 1 ? t("toast.unsnoozedMany", { n }) : t("toast.unsnoozedOne"));
+      tellAwake(woken, n > 1 ? t("toast.unsnoozedMany", { n }) : t("toast.unsnoozedOne"), get);
     },
   };
 }

@@ -389,6 +389,18 @@ test("snoozing the loaded rows ends the selection of the whole view", async () =
   expect(store().scopeAll).toBeNull();
 });
 
+test("mail that wakes elsewhere isn't said to be in the inbox, and can be gone to", async () => {
+  const [inbox, archived] = [row(), row({ folderId: "archive" })];
+  core({ "snooze:cancel": () => {}, "messages:list": () => [], ...counts });
+  useStore.setState({ messages: [inbox, archived] });
+  await store().unsnooze([inbox.id]);
+  expect(store()).toMatchObject({ toast: "Back in the inbox", toastAction: null });
+  await store().unsnooze([archived.id]);
+  expect(store()).toMatchObject({ toast: "Snoozed message is back", toastAction: { label: "Open Archive" } });
+  store().toastAction!.run();
+  expect(store().view).toEqual({ kind: "folder", accountId: "a", folderId: "archive" });
+});
+
 test("what leaves the list leaves the selection, and acting on the rest opens nothing", async () => {
   const all = rows(4);
   let listed = all;

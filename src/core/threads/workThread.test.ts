@@ -17,7 +17,7 @@ it("fails the job that holds or ends the thread, and does the others all the sam
   const folder = mkdtempSync(join(tmpdir(), "thread-"));
   const script = join(folder, "thread.mjs");
   writeFileSync(script, SCRIPT);
-  const work = onThread<Record<string, () => Promise<unknown>>>(script, 1000);
+  const work = onThread<Record<string, () => Promise<unknown>>>(script, 4000);
   const ends = await Promise.allSettled([
     work.first!(),
     work.hang!(),

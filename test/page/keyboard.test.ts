@@ -99,3 +99,20 @@ test("of several choices Tab stops at one, and the arrow keys choose", async () 
   await page.locator("html.dark").waitFor();
   expect(await page.getByRole("radiogroup", { name: "Theme" }).locator("[tabindex='0']").count()).toBe(1);
 });
+
+test("where a mail, a selection or a question was, the keyboard has a place to go on from", async () => {
+  const inList = () => page.locator("[data-message-list]:focus").waitFor();
+  await openPage({}, { width: 920, height: 600 });
+  await page.locator("[data-id]").first().waitFor();
+  await press("j");
+  await pressButton("Back");
+  await inList();
+  await press("Control+a");
+  await pressButton("Clear selection");
+  await inList();
+  await pressButton("AI");
+  await pressButton("Keep Kestro Vandu Cloud");
+  await isFocused("button", "Use this");
+  await press("Enter");
+  await isFocused("button", "In use");
+});

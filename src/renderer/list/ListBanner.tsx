@@ -8,12 +8,14 @@ import { viewRole } from "../store/views";
 import { CountingText } from "../ui/CountingText";
 import { ProgressBar } from "../ui/ProgressBar";
 import { listTitle } from "./listName";
+import { useBackToList } from "./useBackToList";
 import { useTabbed } from "./useTabbed";
 
 /** From this size on a running job shows its progress in the list. */
 const BULK_PROGRESS_MIN = 200;
 
 function Banner({ children }: { children: ReactNode }) {
+  useBackToList();
   return (
     <div role="status" className="shrink-0 bg-sunken px-4 py-2 text-center text-xs text-pretty">
       {children}

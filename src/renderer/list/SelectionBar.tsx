@@ -10,6 +10,7 @@ import { useStore } from "../store/store";
 import { viewRole } from "../store/views";
 import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
+import { useBackToList } from "./useBackToList";
 
 const TOOLS = [
   ACTIONS.deleteForever,
@@ -26,6 +27,7 @@ const TOOLS = [
 /** What can be done with the selected rows. The store's actions find the selection by themselves. */
 export function SelectionBar() {
   const t = useT();
+  useBackToList();
   const { clearSelection } = useStore.getState();
   const view = useStore((state) => state.view);
   const folders = useStore((state) => state.folders);

@@ -4,6 +4,7 @@ import type { Target } from "../actions/action";
 import { ACTIONS } from "../actions/mailActions";
 import { AddedTools, MoreActions, Tools } from "../actions/Tools";
 import { useT } from "../i18n/useT";
+import { useBackToList } from "../list/useBackToList";
 import { PluginMessageActions } from "../plugins/places";
 import { useStore } from "../store/store";
 import { messageRole } from "../store/views";
@@ -27,6 +28,7 @@ const TOOLS = [
 /** The actions on the open message; some of them work on the selected rows when there are any. */
 export function ReaderToolbar({ active }: { active: MessageSummary }) {
   const t = useT();
+  useBackToList();
   const { setActive } = useStore.getState();
   const alone = useStore((state) => state.settings?.readingPane === "off");
   const role = useStore(({ folders }) => messageRole(active, folders));

@@ -1,5 +1,6 @@
 import type { LucideIcon } from "lucide-react";
 import type { ReactNode } from "react";
+import { passOnFocus } from "../../ui/passOnFocus";
 import { AiBadge } from "./AiMarks";
 
 interface AiScreenProps {
@@ -12,7 +13,10 @@ interface AiScreenProps {
 /** A screen that shows what AI has found. */
 export function AiScreen({ icon: Icon, title, hint, children }: AiScreenProps) {
   return (
-    <section className="min-w-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]">
+    <section
+      ref={passOnFocus}
+      className="min-w-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]"
+    >
       <div className="mx-auto max-w-3xl px-6 py-6">
         <header className="mb-4">
           <h1 className="flex items-center gap-2.5 text-xl font-semibold">

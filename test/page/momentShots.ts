@@ -87,8 +87,8 @@ const troubled = async (page: Page, core: PageCore) => {
   const error = "535 5.7.8 Authentication failed";
   core.emit("sync:status", { accountId: "a1", status: { ...status, error, code: "auth" } });
   core.emit("sync:status", { accountId: "a2", status: { ...status, error: null } });
-  await press(page, /^Napat Wongsa$/);
-  await page.getByRole("button", { name: /^Napat Wongsa$/ }).evaluate((button) => button.scrollIntoView());
+  await press(page, /^Napat Wongsa/);
+  await page.getByRole("button", { name: /^Napat Wongsa/ }).evaluate((button) => button.scrollIntoView());
 };
 
 const inSettings = (button: RegExp) => async (page: Page) => {

@@ -53,7 +53,7 @@ export function TrackingPanel() {
           {accounts.length > 1 && (
             <Select
               value={filter}
-              label={t("tracking.allAccounts")}
+              label={t("settings.accounts")}
               options={[
                 { value: "all", label: t("tracking.allAccounts") },
                 ...accounts.map(({ id, email }) => ({ value: id, label: email })),

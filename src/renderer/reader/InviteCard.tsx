@@ -85,7 +85,7 @@ function EventCard({ message, attachment, invite, event }: EventProps) {
         {zone && <span className="text-muted"> ({zone})</span>}
       </InviteDetailRow>
       {event.rrule && (
-        <InviteDetailRow icon={Repeat}>{describeRRule(event.rrule, t, event.start)}</InviteDetailRow>
+        <InviteDetailRow icon={Repeat}>{describeRRule(event.rrule, event.start)}</InviteDetailRow>
       )}
       {event.location && <InviteDetailRow icon={MapPin}>{event.location}</InviteDetailRow>}
       {event.organizer && (

@@ -47,13 +47,11 @@ it("describes how a meeting repeats", () => {
     "freq=daily;interval=x": "Daily",
     "FREQ=HOURLY;COUNT=3": "FREQ=HOURLY;COUNT=3",
   };
-  for (const [rule, text] of Object.entries(cases)) expect(describeRRule(rule, t)).toBe(text);
-  const thai: Translate = (key, values) => translate("th", key, values);
-  expect(describeRRule("FREQ=WEEKLY;INTERVAL=2;COUNT=10", thai)).toBe("ทุก 2 สัปดาห์ รวม 10 ครั้ง");
+  for (const [rule, text] of Object.entries(cases)) expect(describeRRule(rule)).toBe(text);
   // In New York at nine, until the end of March; once with summer time since.
   const start = at("2027-03-01T14:00:00Z");
   for (const until of ["20270401T035959Z", "20270331T130000Z"]) {
-    expect(describeRRule(`FREQ=DAILY;UNTIL=${until}`, t, start)).toBe("Daily until 2027-03-31");
+    expect(describeRRule(`FREQ=DAILY;UNTIL=${until}`, start)).toBe("Daily until 2027-03-31");
   }
 });
 

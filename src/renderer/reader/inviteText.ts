@@ -57,21 +57,21 @@ export function zoneText(start: CalendarDate | null): string {
   return `${shownThere(isOtherDay ? { ...TIME, weekday: "short" } : TIME)} ${start.tzid}`;
 }
 
-const UNITS = new Map([
-  ["DAILY", "daily"],
-  ["WEEKLY", "weekly"],
-  ["MONTHLY", "monthly"],
-  ["YEARLY", "yearly"],
-] as const);
-const WEEKDAYS = ["MO", "TU", "WE", "TH", "FR", "SA", "SU"];
-
-/** `1FR`, the first Friday, is a Friday. */
-function weekdayText(code: string): string {
-  const day = code.trim().replace(/^[+-]?\d+/, "");
-  const at = WEEKDAYS.indexOf(day.toUpperCase());
-  // That year began on a Monday.
-  return at < 0 ? day : formatDate(new Date(2024, 0, at + 1), { weekday: "short" });
-}
+const UNITS: Record<string, [string, string]> = {
+  DAILY: ["Daily", "days"],
+  WEEKLY: ["Weekly", "weeks"],
+  MONTHLY: ["Monthly", "months"],
+  YEARLY: ["Yearly", "years"],
+};
+const WEEKDAYS: Record<string, string> = {
+  MO: "Mon",
+  TU: "Tue",
+  WE: "Wed",
+  TH: "Thu",
+  FR: "Fri",
+  SA: "Sat",
+  SU: "Sun",
+};
 
 const HOUR_MS = 60 * 60 * 1000;
 
@@ -91,22 +91,29 @@ function lastDay(until: string, start: CalendarDate | null): string {
 }
 
 /** A recurrence rule in words; one that is not understood stays as written. */
-export function describeRRule(rrule: string, t: Translate, start: CalendarDate | null = null): string {
+export function describeRRule(rrule: string, start: CalendarDate | null = null): string {
   const rule = new Map<string, string>();
   for (const pair of rrule.split(";")) {
     const [name, value] = pair.split("=");
     if (name?.trim() && value?.trim()) rule.set(name.trim().toUpperCase(), value.trim());
   }
-  const frequency = rule.get("FREQ")?.toUpperCase();
-  const unit = UNITS.get(frequency as "DAILY");
+  const frequency = rule.get("FREQ")?.toUpperCase() ?? "";
+  const unit = Object.hasOwn(UNITS, frequency) ? UNITS[frequency] : undefined;
   if (!unit) return rrule;
 
-  const n = Number(rule.get("INTERVAL") ?? 1);
-  let text = n > 1 ? t(`invite.repeat.${unit}N`, { n }) : t(`invite.repeat.${unit}`);
-  const days = unit === "weekly" && rule.get("BYDAY");
-  if (days) text = t("invite.repeat.on", { text, days: days.split(",").map(weekdayText).join(", ") });
+  const interval = Number(rule.get("INTERVAL") ?? 1);
+  let text = interval > 1 ? `Every ${interval} ${unit[1]}` : unit[0];
+  const days = frequency === "WEEKLY" && rule.get("BYDAY");
+  if (days) {
+    const names = days.split(",").map((day) => {
+      const code = day.trim().replace(/^[+-]?\d+/, "");
+      return WEEKDAYS[code.toUpperCase()] ?? code;
+    });
+    text += ` on ${names.join(", ")}`;
+  }
   const count = rule.get("COUNT");
-  if (count) return t("invite.repeat.times", { text, n: count });
-  const date = lastDay(rule.get("UNTIL") ?? "", start);
-  return date ? t("invite.repeat.until", { text, date }) : text;
+  const until = lastDay(rule.get("UNTIL") ?? "", start);
+  if (count) text += `, ${count} times`;
+  else if (until) text += ` until ${until}`;
+  return text;
 }

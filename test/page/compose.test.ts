@@ -170,6 +170,14 @@ test("an untouched message leaves nothing behind; one with a file alone is kept"
   expect((await asked("compose:saveDraft")).at(-1)![1]).toEqual({ push: true });
 });
 
+/** Where typing takes longer than the pause between two saves, some come before. */
+function savedSinceSending(): string[] {
+  const channels = core.requests.map(({ channel }) => channel);
+  return channels
+    .slice(channels.indexOf("compose:send"))
+    .filter((channel) => channel === "compose:saveDraft");
+}
+
 test("a held key sends once, and nothing is saved over what has left", async () => {
   await compose();
   await to().fill("ann@x.example");
@@ -186,7 +194,7 @@ test("a held key sends once, and nothing is saved over what has left", async () 
     html: '<div style="font-family:Helvetica, Arial, sans-serif;font-size:14px"><p style="margin:0">Hello</p></div>',
     to: [{ name: "", email: "ann@x.example" }],
   });
-  expect(await asked("compose:saveDraft")).toEqual([]);
+  expect(savedSinceSending()).toEqual([]);
 });
 
 test("a card closed while its message is handed over saves nothing over it", async () => {
@@ -199,7 +207,8 @@ test("a card closed while its message is handed over saves nothing over it", asy
   await tool("Schedule").click();
   await tool("Close (saves draft)").click();
   await editor().waitFor({ state: "detached" });
-  expect(await asked("compose:saveDraft")).toEqual([]);
+  await expect.poll(() => asked("compose:send")).toHaveLength(1);
+  expect(savedSinceSending()).toEqual([]);
 });
 
 test("a send that fails says why and leaves the message as it was", async () => {

@@ -83,8 +83,12 @@ function readCalendar(invite: CalendarInvite, lines: readonly ContentLine[]): vo
 
 function readEvent(lines: readonly ContentLine[], zones: OwnZones): CalendarEvent {
   const event = emptyEvent();
-  for (const line of lines) readProperty(event, line, zones);
-  const length = lines.findLast(({ name }) => name === "DURATION");
+  // The last line of a name counts, and only guests have several: endless others take no time.
+  const last = new Map(lines.map((line) => [line.name, line]));
+  for (const line of lines) {
+    if (line.name === "ATTENDEE" || last.get(line.name) === line) readProperty(event, line, zones);
+  }
+  const length = last.get("DURATION");
   const duration = length ? readDuration(length.value) : null;
   if (!event.end && event.start && duration !== null) event.end = endAfter(event.start, duration);
   return event;

@@ -159,8 +159,8 @@ export function userIdsOf(key: Key): PgpUserId[] {
 
 /** Some keys only sign, and the part that encrypts can run out before the rest. */
 export async function canEncrypt(publicArmored: string): Promise<boolean> {
-  const key = await readKey({ armoredKey: publicArmored });
-  return key.getEncryptionKey().then(
+  const part = readKey({ armoredKey: publicArmored }).then((key) => key.getEncryptionKey());
+  return part.then(
     () => true,
     () => false,
   );

@@ -2,12 +2,14 @@ import { errorFields } from "../../common/errors";
 
 const MINUTE_MS = 60_000;
 /** The wait after each refusal in a row; the last one goes for all that follow. */
-const WAITS_MS = [MINUTE_MS, 5 * MINUTE_MS, 15 * MINUTE_MS, 30 * MINUTE_MS];
+const WAITS_MS = [MINUTE_MS, 2 * MINUTE_MS, 5 * MINUTE_MS, 15 * MINUTE_MS];
 
-/** Not when the server says that it can't check any password now. */
+/** Reasons that have nothing to do with the password. */
+const PASSING = ["UNAVAILABLE", "LIMIT", "INUSE", "SERVERBUG"];
+
 const isRefused = (error: unknown) =>
   errorFields(error).authenticationFailed === true &&
-  (error as { serverResponseCode?: string }).serverResponseCode !== "UNAVAILABLE";
+  !PASSING.includes(String((error as { serverResponseCode?: unknown }).serverResponseCode));
 
 /**
  * Mail servers lock out whoever tries a wrong password again and again. Once one was refused, an account's connections

@@ -58,7 +58,8 @@ export function createInvite(ai: AiContext, request: InviteRequest): Draft {
     ...draft,
     secure: defaultSecure(account, draft.identityEmail, encryptedBy),
     to: attendees,
-    subject: `Invitation: ${title}`,
+    // Everybody on the way can read the subject of an encrypted letter.
+    subject: `Invitation: ${encryptedBy ? oneLine(message.subject) : title}`,
     text,
     html: textToHtml(text),
     inReplyTo: message.messageId,

@@ -207,7 +207,10 @@ test("an invitation made from an encrypted letter is to be encrypted, too", () =
   const security = { kind: "pgp", encrypted: true, decrypted: true, ...found } as const;
   store.setBody({ ...store.getBody(id)!, security });
   const invite = requests.createInvite({ messageId: id, title: "Lunch", start: "2026-03-04T12:00" });
-  expect(invite).toMatchObject({ secure: { mode: "pgp", encrypt: true } });
+  expect(invite).toMatchObject({
+    secure: { mode: "pgp", encrypt: true },
+    subject: expect.not.stringContaining("Lunch"),
+  });
 });
 
 describe("priority labels", () => {

@@ -1,4 +1,5 @@
 import { classifyAccountError } from "../../../common/accountErrors";
+import { codeOf } from "../../../common/codedError";
 import { errorFields, errorText, firstLine, isConnectionError } from "../../../common/errors";
 import type { Folder } from "../../../common/records/accounts";
 import type { InboxCategory } from "../../../common/records/categories";
@@ -15,6 +16,7 @@ import type { MailDb } from "../../../core/mailDb";
 import { type MailReader, parseRfc822 } from "../../../core/mime/parse";
 import type { UnwrapHook } from "../../../core/secure/securityService";
 import type { MailProvider } from "../../mailProvider";
+import { NoCredentialsError } from "../credentials";
 
 export interface CategoryChange {
   id: string;
@@ -138,9 +140,13 @@ export class WorkerContext {
   }
 }
 
+/** Not while the system's keyring is only locked. */
+const needsNewSignIn = (error: unknown): boolean =>
+  error instanceof NoCredentialsError && codeOf(error.cause)?.code !== "keyring-closed";
+
 export const troubleOf = (error: unknown) => ({
   error: messageOf(error),
-  code: classifyAccountError(error),
+  code: needsNewSignIn(error) ? "auth" : classifyAccountError(error),
 });
 
 /** A refusal in the server's own words, which say more than that a command failed. */

@@ -28,6 +28,7 @@ export function AccountCard({ account }: { account: Account }) {
   const [asking, setAsking] = useState<{ unsent: number } | null>(null);
   const [isLeaving, setLeaving] = useState(false);
   const autoDelete = useStore((state) => state.autoDelete[account.id]);
+  const isRefused = useStore((state) => state.syncStatus[account.id]?.code === "auth");
   const { refreshAccounts, refreshAutoDelete, showToast } = useStore.getState();
   const update = (patch: AccountPatch) => editAccount(account.id, () => patch);
   const ask = async () => setAsking({ unsent: await countUnsent(account.id).catch(() => 0) });
@@ -68,6 +69,7 @@ export function AccountCard({ account }: { account: Account }) {
         <IconButton icon={Trash2} label={t("settings.removeAccount")} onClick={() => void ask()} />
       </header>
       <div className="divide-y px-4">
+        {isRefused && <p className="py-3 text-sm text-pretty text-danger">{t("sidebar.signInRefused")}</p>}
         <SavedText
           anchor="displayName"
           label={t("settings.displayName")}

@@ -24,13 +24,22 @@ async function asBlob(bytes: Uint8Array): Promise<Blob> {
   return new Blob(slices);
 }
 
+/** In slices, too: reading it all at once takes the window twice as long at a stretch. */
+async function bytesOf(blob: Blob): Promise<Uint8Array> {
+  const bytes = new Uint8Array(blob.size);
+  for (let at = 0; at < bytes.length; at += SLICE) {
+    bytes.set(new Uint8Array(await blob.slice(at, at + SLICE).arrayBuffer()), at);
+  }
+  return bytes;
+}
+
 export async function fromFrame(answer: RpcHookResult): Promise<RpcHookResult> {
   const { raw } = (answer.result ?? {}) as { raw?: unknown };
   if (!(raw instanceof Blob)) return answer;
   const { nuvelo, type, id } = answer;
   try {
     if (raw.size > LARGEST) throw new Error("larger than 50 MB");
-    return { nuvelo, type, id, result: { raw: new Uint8Array(await raw.arrayBuffer()) } };
+    return { nuvelo, type, id, result: { raw: await bytesOf(raw) } };
   } catch (error) {
     const message = `returned a message that can't be read: ${errorText(error)}`;
     return { nuvelo, type, id, error: { code: RPC_ERRORS.INTERNAL, message } };

@@ -14,6 +14,12 @@ export function identityOf(
   return identities.find((identity) => identity.email.toLowerCase() === email?.toLowerCase());
 }
 
+/** The identity of that address, else the one that new mail leaves from. */
+export function sendingIdentity(account: Pick<Account, "identities">, email?: string): Identity | undefined {
+  const { identities } = account;
+  return identityOf(account, email) ?? identities.find(({ isDefault }) => isDefault) ?? identities[0];
+}
+
 /** All addresses of the user, in the form of `normalizeSender`. */
 export function ownAddresses(accounts: readonly Owner[]): ReadonlySet<string> {
   const emails = accounts.flatMap(({ email, identities }) => [email, ...identities.map((own) => own.email)]);

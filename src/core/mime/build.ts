@@ -89,22 +89,21 @@ async function toComposerAttachment(
   readKept: NonNullable<BuildRawOptions["readKept"]>,
 ) {
   const { filename, mimeType, contentId, isInline, base64, path } = attachment;
-  const isFile = base64 === undefined && path;
-  const kept = isFile ? await readKept(path) : Buffer.from(base64 ?? "", "base64");
+  const isText = /^text\//i.test(mimeType);
+  // Why a file can't be read is reported where the message is put together.
+  const readText = (file: string) => (isText ? readFile(file).catch(() => null) : null);
+  const bytes =
+    base64 === undefined && path
+      ? ((await readKept(path)) ?? (await readText(path)))
+      : Buffer.from(base64 ?? "", "base64");
   return {
     filename: inOneLine(filename),
-    contentType: /^text\//i.test(mimeType) ? await textType(mimeType, kept ?? path!) : mimeType,
+    // Mail programs show an attached text in an alphabet of their own choice, unless they are told.
+    contentType: isText && bytes && isUtf8(bytes) ? `${mimeType}; charset=utf-8` : mimeType,
     ...(contentId && {
       cid: contentId,
       contentDisposition: isInline ? ("inline" as const) : ("attachment" as const),
     }),
-    ...(kept ? { content: Readable.from(inSlices(kept), { objectMode: false }) } : { path }),
+    ...(bytes ? { content: Readable.from(inSlices(bytes), { objectMode: false }) } : { path }),
   };
-}
-
-/** Mail programs show an attached text in an alphabet of their own choice, unless they are told. */
-async function textType(mimeType: string, file: Buffer | string): Promise<string> {
-  // A file that can't be read is reported by what reads it for the message.
-  const bytes = typeof file === "string" ? await readFile(file).catch(() => null) : file;
-  return bytes && isUtf8(bytes) ? `${mimeType}; charset=utf-8` : mimeType;
 }

@@ -1,15 +1,9 @@
 import { identityOf } from "../../common/identities";
-import type { Account, Identity } from "../../common/records/accounts";
+import type { Account } from "../../common/records/accounts";
 import type { DraftTracking, SecureOptions } from "../../common/records/drafts";
 import type { SecurityOutcome } from "../../common/records/security";
 
 type Encryption = SecurityOutcome["kind"];
-
-/** The identity of that address, else the one that new mail leaves from. */
-export function sendingIdentity(account: Account, email?: string): Identity | undefined {
-  const { identities } = account;
-  return identityOf(account, email) ?? identities.find(({ isDefault }) => isDefault) ?? identities[0];
-}
 
 /** The name that recipients see beside the sending address. */
 export function senderName(account: Account, email: string): string {

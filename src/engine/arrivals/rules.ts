@@ -83,16 +83,15 @@ export class Rules implements EngineService {
   private async bodyTexts(mail: MessageSummary[]): Promise<Map<string, string>> {
     const { store, workers } = this.context;
     const texts = new Map<string, string>();
-    // Accounts whose servers don't answer: each question would wait for them.
-    const silent = new Set<string>();
     // Without the body, the condition is checked against the first lines.
     for (const { id, accountId } of mail) {
-      if (silent.has(accountId) || store.getMessage(id)?.bodyCached) continue;
+      if (store.getMessage(id)?.bodyCached) continue;
       const error = await workers
         .get(accountId)
         ?.fetchBody(id)
         .catch((reason) => reason);
-      if (error && stopsAll(error)) silent.add(accountId);
+      // A server that doesn't answer takes its time about each of them.
+      if (error && stopsAll(error)) break;
     }
     await inTurns(mail, 1, (batch) => {
       for (const { id } of batch) {

@@ -1,12 +1,13 @@
 import { Refusal } from "../../common/codedError";
 import { draftIdFromMessageId } from "../../common/draftMessageIds";
+import { sendingIdentity } from "../../common/identities";
 import { keepNewest } from "../../common/keepNewest";
 import { type DraftPictures, withPictures } from "../../common/namedPictures";
 import type { Draft } from "../../common/records/drafts";
 import type { MessageSummary } from "../../common/records/messages";
 import { nowIso } from "../../core/ids";
 import type { DraftPlace } from "../../core/mail/drafts";
-import { defaultSecure, sendingIdentity, trackingDefaults } from "../accounts/identities";
+import { defaultSecure, trackingDefaults } from "../accounts/identities";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import { withCurrentPaths } from "../mail/currentPaths";
 import type { Inverse } from "../undoStack";

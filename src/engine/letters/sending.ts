@@ -1,3 +1,4 @@
+import { sendingIdentity } from "../../common/identities";
 import type { DraftPictures } from "../../common/namedPictures";
 import type { Draft } from "../../common/records/drafts";
 import type { TrackedMessage } from "../../common/records/tracking";
@@ -5,7 +6,7 @@ import { nowIso } from "../../core/ids";
 import { inTurns } from "../../core/turns";
 import { enqueueSend, unqueueSend } from "../../providers/imap/enqueueSend";
 import type { Tracking } from "../../services/tracking/tracking";
-import { senderName, sendingIdentity } from "../accounts/identities";
+import { senderName } from "../accounts/identities";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import { withCurrentPaths } from "../mail/currentPaths";
 import { checkAttachedFiles } from "./attachedFiles";

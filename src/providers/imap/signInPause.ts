@@ -1,6 +1,6 @@
 import { errorFields } from "../../common/errors";
+import { MINUTE_MS } from "../../common/time";
 
-const MINUTE_MS = 60_000;
 /** The wait after each refusal in a row; the last one goes for all that follow. */
 const WAITS_MS = [MINUTE_MS, 2 * MINUTE_MS, 5 * MINUTE_MS, 15 * MINUTE_MS];
 

@@ -1,6 +1,6 @@
 import { createDocument, type Editor } from "@tiptap/core";
 import { useEffect, useEffectEvent } from "react";
-import { identityOf } from "../../common/identities";
+import { identityOf, sendingIdentity } from "../../common/identities";
 import type { Account, Identity } from "../../common/records/accounts";
 import type { Draft } from "../../common/records/drafts";
 import { signatureFor, wrapSignatureHtml } from "../../common/signatures";
@@ -60,8 +60,7 @@ export function useOtherSender(draft: OpenDraft, editor: Editor, tell: (text: st
     if (!next) return;
     const from = draft.current.identityEmail;
     try {
-      const standard = next.identities.find(({ isDefault }) => isDefault);
-      await changeSender(draft, editor, next.id, standard?.email ?? next.email);
+      await changeSender(draft, editor, next.id, sendingIdentity(next)?.email ?? next.email);
       // What was stored of it went with the account.
       await draft.saveChanges();
       tell(t("compose.senderGone", { from, to: draft.current.identityEmail }));

@@ -1,4 +1,5 @@
 import type { CalendarDate } from "../../common/records/calendar";
+import { HOUR_MS } from "../../common/time";
 import { formatDate, sameDay, toInputValue } from "../format/dates";
 import type { Translate } from "../i18n/useT";
 
@@ -72,8 +73,6 @@ const WEEKDAYS: Record<string, string> = {
   SA: "Sat",
   SU: "Sun",
 };
-
-const HOUR_MS = 60 * 60 * 1000;
 
 /** The last day of a series: it mostly ends at midnight where it was written, which can be the next day elsewhere. */
 function lastDay(until: string, start: CalendarDate | null): string {

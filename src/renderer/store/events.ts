@@ -45,16 +45,20 @@ function followMailbox(set: SetStore, get: GetStore, reloadSoon: () => void): vo
     const refresh = () => {
       void get().refreshFolders(accountId);
       void get().refreshKnown();
-      // They count unread mail, too.
-      if (get().labels.length > 0) void get().refreshLabels();
     };
     const reload = folderReloads.get(accountId) ?? debounced(refresh);
     folderReloads.set(accountId, reload);
     reload();
   };
 
+  /** They count unread mail, too: of all accounts, so once for all. */
+  const refreshLabelsSoon = debounced(() => {
+    if (get().labels.length > 0) void get().refreshLabels();
+  });
+
   mail.on("messages:changed", ({ accountId, folderId }) => {
     refreshFoldersSoon(accountId);
+    refreshLabelsSoon();
     const { view } = get();
     if (isSearch(view)) return;
     if (view.kind !== "folder" || view.folderId === folderId) reloadSoon();

@@ -1,13 +1,13 @@
 import { normalizeSender } from "../../common/addresses";
 import { buildRequest } from "../../common/calendar/writeICalendar";
-import { ownAddresses } from "../../common/identities";
+import { ownAddresses, sendingIdentity } from "../../common/identities";
 import type { Account } from "../../common/records/accounts";
 import type { ActionItems, InviteRequest } from "../../common/records/ai";
 import type { Draft } from "../../common/records/drafts";
 import type { EmailAddress, MessageSummary } from "../../common/records/messages";
 import { textToHtml } from "../../common/textToHtml";
 import { newId } from "../../core/ids";
-import { defaultSecure, encryptionOf, sendingIdentity } from "../../engine/accounts/identities";
+import { defaultSecure, encryptionOf } from "../../engine/accounts/identities";
 import { newDraft } from "../../engine/letters/newDrafts";
 import { type AiContext, today } from "./aiContext";
 import { AiError } from "./aiError";

@@ -1,10 +1,10 @@
 import { isDraftCopy } from "../../common/draftMessageIds";
 import { isConnectionError } from "../../common/errors";
+import { sendingIdentity } from "../../common/identities";
 import { historyInText } from "../../common/quotes/historyInText";
 import type { Account } from "../../common/records/accounts";
 import type { EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
 import { nextTurn } from "../../core/turns";
-import { sendingIdentity } from "../../engine/accounts/identities";
 import type { EngineContext } from "../../engine/context";
 import { messageContent } from "../../engine/mail/content";
 import type { PromptThread } from "./prompts/features";

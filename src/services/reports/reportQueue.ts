@@ -1,7 +1,7 @@
 import type { PendingReport, ReportQueueStatus, SentReport } from "../../common/records/reports";
+import { MINUTE_MS } from "../../common/time";
 import { type Report, ReportError } from "./postReport";
 
-const MINUTE_MS = 60_000;
 /** The wait after each failed try; the last one goes for all that follow. */
 const BACKOFF_MS = [30_000, MINUTE_MS, 5 * MINUTE_MS, 15 * MINUTE_MS, 60 * MINUTE_MS];
 const WAITING_MAX = 20;

@@ -1,11 +1,11 @@
 import type { AppSettings } from "../../common/records/settings";
 import type { UpdateStatus } from "../../common/records/updates";
+import { MINUTE_MS } from "../../common/time";
 import { isNewer } from "../../common/versions";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
 import type { UpdateFeed } from "./updateFeed";
 import type { Updater } from "./updater";
 
-const MINUTE_MS = 60_000;
 const FIRST_LOOK_MS = 30_000;
 const LOOK_AGAIN_MS = 60 * MINUTE_MS;
 const RESUME_DELAY_MS = 15_000;

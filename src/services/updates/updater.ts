@@ -3,13 +3,13 @@ import { fetchFailure, firstLine } from "../../common/errors";
 import { importantNote } from "../../common/importantNote";
 import type { AppSettings, UpdateSettings } from "../../common/records/settings";
 import type { UpdateInstallResult, UpdateStatus } from "../../common/records/updates";
+import { DAY_MS, HOUR_MS } from "../../common/time";
 import { compareVersions, isNewer } from "../../common/versions";
 import { nowIso } from "../../core/ids";
 import type { EngineContext, EngineService } from "../../engine/context";
 import type { Offer, UpdateFeed } from "./updateFeed";
 
-const HOUR_MS = 60 * 60_000;
-const IMPORTANT_REMIND_MS = 24 * HOUR_MS;
+const IMPORTANT_REMIND_MS = DAY_MS;
 
 const NOTIFIED = "update.notifiedVersion";
 const DISMISSED = "update.promptDismissed";

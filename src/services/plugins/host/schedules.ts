@@ -1,4 +1,5 @@
 import type { PluginRecord } from "../../../common/records/plugins";
+import { MINUTE_MS } from "../../../common/time";
 import { nowIso } from "../../../core/ids";
 import type { MailDb } from "../../../core/mailDb";
 import { LOCKED, type PluginFailures } from "./failures";
@@ -6,7 +7,6 @@ import type { Hooks } from "./hooks";
 import { type InstalledPlugins, mayReceive } from "./installed";
 
 const RUN_MS = 60_000;
-const MINUTE_MS = 60_000;
 
 /** When a schedule ran last, or was seen first. */
 const markOf = (pluginId: string, scheduleId: string) => `plugins.schedule.${pluginId}.${scheduleId}`;

@@ -119,12 +119,11 @@ test("a sign-in ends at its redirect, keeps its cookies and tells when it was cl
   expect(titles().filter((each) => each !== title)).toEqual([]);
   expect(await first).toEqual({ ok: true, url: "http://127.0.0.1:9/callback?code=1#x" });
 
-  const again = openSignIn(host, profile, {
-    ...options,
-    address: `${service.url}/known`,
-    showWhenNeeded: true,
-  });
-  expect(await again).toEqual({ ok: true, url: "http://127.0.0.1:9/callback?code=2" });
+  // Two at once, such as the user's own and a plug-in's.
+  const known = { ...options, address: `${service.url}/known`, showWhenNeeded: true };
+  const both = await Promise.all([openSignIn(host, profile, known), openSignIn(host, profile, known)]);
+  const reached = { ok: true, url: "http://127.0.0.1:9/callback?code=2" };
+  expect(both).toEqual([reached, reached]);
   expect(service.calls.at(-1)!.headers.cookie).toBe("person=1");
 
   const failed = openSignIn(host, profile, { ...options, address: "http://127.0.0.1:9/" });

@@ -4,16 +4,22 @@ import type { DevToolsSession } from "./devtools";
 import { attachPage, type PageWindowHost, refuseNewWindows } from "./pageWindow";
 import { WindowFrame } from "./windowFrame";
 
+/** The last sign-in of each profile. A browser on a profile in use would leave its window to the other and end. */
+const latest = new Map<string, Promise<SignInResult>>();
+
 /**
  * A window on a service's own sign-in page. It ends when the service leads it to the redirect address, which is never
- * loaded. Its cookies stay in `profile`.
+ * loaded. Its cookies stay in `profile`, which it has to itself: another sign-in there waits until it has ended.
  */
 export function openSignIn(
   host: PageWindowHost,
   profile: string,
   options: SignInOptions,
 ): Promise<SignInResult> {
-  return new SignInWindow(host, profile, options).result;
+  const open = () => new SignInWindow(host, profile, options).result;
+  const result = latest.get(profile)?.then(open, open) ?? open();
+  latest.set(profile, result);
+  return result;
 }
 
 class SignInWindow {

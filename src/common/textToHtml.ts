@@ -7,16 +7,29 @@ const OPENED_BY: Record<string, string> = { ")": "(", "]": "[", "}": "{", "）":
 
 /** Plain text as HTML that shows it as written, with its web addresses as links. */
 export function textToHtml(text: string): string {
-  const pieces: string[] = [];
+  const pieces = splitAtAddresses(text).map(({ text, isAddress }) => {
+    const shown = escapeMarkup(text);
+    return isAddress ? `<a href="${shown}">${shown}</a>` : shown;
+  });
+  return `<div style="white-space:pre-wrap;font-family:inherit">${pieces.join("")}</div>`;
+}
+
+interface Piece {
+  text: string;
+  isAddress: boolean;
+}
+
+/** The text in pieces, each web address one of its own; none is empty. */
+export function splitAtAddresses(text: string): Piece[] {
+  const pieces: Piece[] = [];
   let at = 0;
   for (const { 0: found, index } of text.matchAll(ADDRESS)) {
     const address = withoutSentence(found);
-    const shown = escapeMarkup(address);
-    pieces.push(escapeMarkup(text.slice(at, index)), `<a href="${shown}">${shown}</a>`);
+    pieces.push({ text: text.slice(at, index), isAddress: false }, { text: address, isAddress: true });
     at = index + address.length;
   }
-  pieces.push(escapeMarkup(text.slice(at)));
-  return `<div style="white-space:pre-wrap;font-family:inherit">${pieces.join("")}</div>`;
+  pieces.push({ text: text.slice(at), isAddress: false });
+  return pieces.filter(({ text }) => text);
 }
 
 /** An address without what belongs to the sentence around it: closing marks, and brackets opened before it. */

@@ -147,7 +147,7 @@ const help = () => button("AI: write, rewrite, translate").click();
 test("a whole reply is rewritten without its quote, which stays as it was; one Undo takes it back", async () => {
   await reply("hi suda, looks ok");
   const before = await editor().innerHTML();
-  model.say = () => "Dear Suda,\nThe plans look good.";
+  model.say = () => "Dear Suda,\nThe plans look good: https://plans.example/1.";
   await help();
   await button("Make it more formal").click();
   const dialog = page.getByRole("dialog", { name: "Make it more formal" });
@@ -155,7 +155,8 @@ test("a whole reply is rewritten without its quote, which stays as it was; one U
   expect(await asked("ai:rewrite")).toMatchObject([[{ text: "hi suda, looks ok" }]]);
   await button("Accept").click();
   await page.getByText("AI text inserted").waitFor();
-  expect(await editor().innerText()).toMatch(/^Dear Suda,\s+The plans look good\.\s+On .*wrote:/);
+  expect(await editor().innerText()).toMatch(/^Dear Suda,\s+The plans look good: \S+1\.\s+On .*wrote:/);
+  await editor().locator('a[href="https://plans.example/1"]').waitFor();
   expect(await editor().locator("blockquote").count()).toBe(1);
   await page.keyboard.press("Control+z");
   expect(await editor().innerHTML()).toBe(before);

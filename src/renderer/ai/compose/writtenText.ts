@@ -3,6 +3,7 @@ import { closeHistory } from "@tiptap/pm/history";
 import { Fragment, type Mark, type Node, Slice } from "@tiptap/pm/model";
 import { TextSelection, type Transaction } from "@tiptap/pm/state";
 import { headingAt } from "../../../common/quotes/lines";
+import { splitAtAddresses } from "../../../common/textToHtml";
 
 /** What AI reads of a letter that is being written, and how its answer gets in. */
 
@@ -72,13 +73,20 @@ function put(editor: Editor, change: (tr: Transaction) => Transaction, at: numbe
   editor.view.focus();
 }
 
-const asParagraphs = ({ type: { schema } }: Node, text: string, marks: readonly Mark[] = []): Fragment =>
-  Fragment.from(
-    text
-      .replace(/\r\n?/g, "\n")
-      .split("\n")
-      .map((line) => schema.nodes.paragraph!.create(null, line ? schema.text(line, marks) : null)),
+/** Its web addresses are links, as in everything that is written here. */
+function asParagraphs({ type: { schema } }: Node, text: string, marks: readonly Mark[] = []): Fragment {
+  const asLink = (address: string) => schema.marks.link!.create({ href: address }).addToSet(marks);
+  const lines = text.replace(/\r\n?/g, "\n").split("\n");
+  return Fragment.from(
+    lines.map((line) => {
+      const pieces = splitAtAddresses(line);
+      return schema.nodes.paragraph!.create(
+        null,
+        pieces.map(({ text, isAddress }) => schema.text(text, isAddress ? asLink(text) : marks)),
+      );
+    }),
   );
+}
 
 /** What no text can stand for stays in the letter, below the new text. */
 function picturesIn(doc: Node, from: number, to: number): Fragment {

@@ -227,7 +227,7 @@ describe("requests to the network", () => {
     expect(JSON.stringify(moved)).not.toContain("a=1");
     expect(service.calls.map(({ path }) => path)).toEqual(["/moved"]);
     expect(await call(`nuvelo.host.fetch('${service.url}/large')`)).toBe("-32602: response too large");
-    expect(await call(`nuvelo.host.fetch('${service.url}/never', { timeoutMs: 1 })`)).toBe(
+    expect(await call(`nuvelo.host.fetch('${service.url}/never', { timeoutMs: 1000.5 })`)).toBe(
       "-32005: request timed out",
     );
     expect(await call("nuvelo.host.fetch('http://127.0.0.1:9/')")).toBe("-32006: network error");

@@ -31,9 +31,9 @@ export const cutText = (longest: number) =>
     .optional()
     .catch(undefined);
 
-/** A number, or text that reads as one; nothing and 0 give the usual value. */
+/** A whole number from a number, or from text that reads as one; nothing and 0 give the usual value. */
 export const within = (least: number, most: number, usual: number) =>
-  anything.transform((given) => Math.min(most, Math.max(least, Number(given) || usual)));
+  anything.transform((given) => Math.trunc(Math.min(most, Math.max(least, Number(given) || usual))));
 
 export const fileName = (field: string) => text(field, 255).transform(safeFileName);
 

@@ -44,7 +44,7 @@ export class RegistryDocuments {
   ) {}
 
   async catalogue(): Promise<CatalogueDocument> {
-    return (await this.fetch("/v1/index.json", catalogue)) as CatalogueDocument;
+    return (await this.fetch("/v1/index.json", catalogue, { mayTakeLong: true })) as CatalogueDocument;
   }
 
   killSwitch(): Promise<KillSwitchDocument> {
@@ -57,8 +57,12 @@ export class RegistryDocuments {
     return `${this.registryUrl}/${pathOrUrl.replace(/^\/+/, "")}`;
   }
 
-  private async fetch<S extends z.ZodType>(path: string, shape: S): Promise<z.output<S>> {
-    const verdict = verifyDocument(await fetchDocument(this.registryUrl + path), this.publicKeyPem);
+  private async fetch<S extends z.ZodType>(
+    path: string,
+    shape: S,
+    options?: { mayTakeLong: boolean },
+  ): Promise<z.output<S>> {
+    const verdict = verifyDocument(await fetchDocument(this.registryUrl + path, options), this.publicKeyPem);
     if (!verdict.ok) throw new Error(verdict.reason === "malformed" ? "malformed" : "bad-signature");
     const { success, data } = shape.safeParse(verdict.body);
     if (!success) throw new Error("malformed");
@@ -66,18 +70,24 @@ export class RegistryDocuments {
   }
 }
 
-async function fetchDocument(address: string): Promise<unknown> {
+async function fetchDocument(address: string, { mayTakeLong = false } = {}): Promise<unknown> {
   const limit = new AbortController();
-  // Only until the answer begins: on a slow line the rest may take its time.
   const timer = setTimeout(() => limit.abort(), ANSWER_MS);
   const fail = (reason: string) => () => {
     throw new Error(reason);
   };
-  const response = await fetch(address, { headers: { accept: "application/json" }, signal: limit.signal })
-    .catch(fail("offline"))
-    .finally(() => clearTimeout(timer));
-  if (!response.ok) throw new Error(`http-${response.status}`);
-  return readJson(response).catch(fail("offline"));
+  try {
+    const response = await fetch(address, {
+      headers: { accept: "application/json" },
+      signal: limit.signal,
+    }).catch(fail("offline"));
+    // Once the answer has begun, a long document may take its time on a slow line.
+    if (mayTakeLong) clearTimeout(timer);
+    if (!response.ok) throw new Error(`http-${response.status}`);
+    return await readJson(response).catch(fail("offline"));
+  } finally {
+    clearTimeout(timer);
+  }
 }
 
 /** Why a version is withdrawn; null while it isn't. */

@@ -40,5 +40,5 @@ export function lettersSubject(context: EngineContext, tracking: Tracking) {
       calendar: calendarRequests(context, sending),
     },
   } satisfies Subject;
-  return { ...subject, files, drafts, localDrafts, sending, scheduled };
+  return { ...subject, drafts, localDrafts, sending, scheduled };
 }

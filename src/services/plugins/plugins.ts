@@ -10,10 +10,9 @@ export type MakePluginHost = (context: EngineContext, neighbours: Neighbours) =>
 /** What others wrote for Nuvelo Mail. Most builds don't run it: the window asks, and then offers nothing of it. */
 export function pluginsSubject(context: EngineContext, neighbours: Neighbours) {
   const host = context.deps.makePluginHost?.(context, neighbours) ?? null;
-  const { folder } = neighbours.letters.files;
   const plugins: Partial<Handlers["plugins"]> = {
     ...host?.requests(),
-    readComposeFile: (path, range) => readComposeFile(context.store, folder, path, range),
+    readComposeFile: (path, range) => readComposeFile(context, path, range),
   };
   const subject = { services: host ? [host] : [], requests: { plugins } } satisfies Subject;
   return { ...subject, host };

@@ -44,6 +44,16 @@ describe("moves", () => {
     expect(placeOf("me1")).toBe(folderOf("me", "inbox"));
   });
 
+  it("of mail that another device has deleted meanwhile undo nothing else", async () => {
+    const { messages, snooze } = program.engine;
+    await messages.archive(["me1"]);
+    await messages.archive(["gone"]);
+    await snooze.set(["gone"], "2099-01-01");
+    await messages.undo();
+    await messages.undo();
+    expect(placeOf("me1")).toBe(folderOf("me", "archive"));
+  });
+
   it("of much mail come one after the other, and so does taking them back", async () => {
     const { store, engine } = program;
     const inbox = aFolder("me", "inbox");

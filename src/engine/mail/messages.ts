@@ -30,9 +30,11 @@ export function messagesSubject(context: EngineContext, { localDrafts }: Letters
     const beingWritten = () => {
       lettersStay = "letter-stays";
     };
-    await changeChosen(context, label, ids, (part, canUndo) =>
-      actOnMail(context, localDrafts, part, op, { canUndo, onTheirWay, beingWritten }),
-    );
+    await changeChosen(context, label, ids, (part, canUndo) => {
+      actOnMail(context, localDrafts, part, op, { canUndo, onTheirWay, beingWritten });
+      // The window offers Undo even where another device has just deleted the mail; it must not undo something else.
+      if (op.kind !== "deleteForever" && !lettersStay) canUndo(() => {});
+    });
     if (lettersStay) throw new Refusal(lettersStay);
   };
 

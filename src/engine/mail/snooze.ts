@@ -58,7 +58,7 @@ export function snoozeSubject(context: EngineContext, { localDrafts }: Letters) 
           await changeChosen(context, "Snooze", ids, (chosen, canUndo) => {
             const { messages, letters } = localDrafts.setApart(chosen);
             if (letters > 0) lettersStay = true;
-            if (messages.length === 0) return;
+            if (lettersStay && messages.length === 0) return;
             const part = idsOf(messages);
             const before = messages.map(({ id }) => store.getSnooze(id));
             store.snoozeMessages(messages, time.toISOString());

@@ -35,6 +35,8 @@ export interface Desktop {
   idleSeconds(): number;
   isOnline(): boolean;
   graphics(): Promise<GraphicsDevice[]>;
+  /** What draws the window, such as "Chrome 156.0.8078.73"; "" while there is none. */
+  browserVersion(): Promise<string>;
   fork(script: string, options: ForkOptions): Worker;
 
   /** Closes all windows and the tray, and leaves nothing running. */

@@ -140,6 +140,7 @@ export async function openLinuxDesktop(
     idleSeconds: () => display.idleSeconds,
     isOnline,
     graphics: async () => (await mainWindow?.graphics()) ?? [],
+    browserVersion: async () => (await mainWindow?.browserVersion()) ?? "",
     fork: forkWorker,
 
     async close() {

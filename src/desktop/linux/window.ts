@@ -139,6 +139,11 @@ export class BrowserWindow implements MainWindow {
     return graphicsDevices(info?.gpu.devices ?? []);
   }
 
+  async browserVersion(): Promise<string> {
+    const version = await this.browser?.tools.browser.send("Browser.getVersion").catch(() => null);
+    return version?.product.replace("/", " ") ?? "";
+  }
+
   onEditableClick(listener: (click: EditingMenuInfo) => void): Unsubscribe {
     return this.signals.on("editableClick", listener);
   }

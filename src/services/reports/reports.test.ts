@@ -68,6 +68,7 @@ describe("a report", () => {
     program.store.upsertAccount(anAccount("anna", { email: "anna@home.example", displayName: "Anna Berg" }));
     const { token, text } = await program.engine.reports.preview("nonsense");
     expect(text).toContain("Context: settings");
+    expect(text).toMatch(/^Engine: Node\.js [\d.]+ · Chrome 156\.0$/m);
     expect(text).toContain("1. imap · password · looks like: other");
     expect(text).not.toMatch(/anna|berg|taxes|home\.example/i);
     log.push("written later");

@@ -75,13 +75,14 @@ export class Reports implements EngineService {
     const { context } = this;
     const { deps, store } = context;
     const { earlyUpdates } = store.getSettings().updates;
+    const engines = [`Node.js ${process.versions.node}`, await deps.desktop.browserVersion()];
     const text = diagnosticsText({
       at: nowIso(),
       context: knownContext(wanted),
       app: {
         version: deps.appVersion,
         development: deps.development ?? false,
-        engine: `Node.js ${process.versions.node}`,
+        engine: engines.filter(Boolean).join(" · "),
         locale: deps.desktop.locale,
         channel: earlyUpdates === true ? "beta" : "stable",
       },

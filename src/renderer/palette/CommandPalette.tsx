@@ -57,7 +57,10 @@ function Palette() {
   const [at, setAt] = useState(0);
   const wanted = query.trim().toLowerCase();
   const added: Entry[] = useAddedActions("palette");
-  const entries = [...added, ...BUILT_IN].filter((entry) =>
+  // What Enter runs at first stays the same, whatever an open mail adds.
+  const ofPlugins = added.filter(({ owner }) => owner);
+  const others = added.filter(({ owner }) => !owner);
+  const entries = [...ofPlugins, ...BUILT_IN, ...others].filter((entry) =>
     `${nameOf(entry, t)} ${entry.owner ?? ""}`.toLowerCase().includes(wanted),
   );
   const close = () => useCommandPalette.setState({ open: false });

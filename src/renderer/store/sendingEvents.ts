@@ -33,6 +33,7 @@ export function followSending(get: GetStore): void {
     get().closeCompose(draftId);
     leavingFrom = accountId;
     if (isCutOff(get(), accountId)) sayWaiting();
+    else say(t("undo.sending"));
   });
   mail.on("sync:status", ({ accountId, status }) => {
     if (accountId === leavingFrom && !status.syncing && status.unsent && status.error) sayWaiting();

@@ -74,9 +74,10 @@ export function shortcutFor(event: KeyboardEvent): Shortcut | undefined {
 
 function openRow(event: KeyboardEvent, step: 1 | -1): void {
   event.preventDefault();
-  const { messages, activeId, setActive } = store();
+  const { messages, activeId, setActive, loadMore } = store();
   if (messages.length === 0) return;
   const at = messages.findIndex((row) => row.id === activeId);
+  if (step === 1 && at === messages.length - 1) void loadMore();
   const next = at < 0 ? 0 : Math.min(messages.length - 1, Math.max(0, at + step));
   setActive(messages[next]!.id);
 }

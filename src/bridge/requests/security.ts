@@ -18,7 +18,8 @@ export interface SecurityRequests {
   pgpImport(input: { armored?: string; passphrase?: string | null }): ImportedPgpKey[];
   pgpConfirm(fingerprint: string, emails: string[]): void;
   pgpExport(input: { fingerprint: string; includePrivate: boolean }): string | null;
-  pgpSetTrust(fingerprint: string, trust: PgpTrust): void;
+  /** A trusted key that counts for no address yet comes back with those that the user can confirm. */
+  pgpSetTrust(fingerprint: string, trust: PgpTrust): ImportedPgpKey | null;
   pgpRemove(fingerprint: string): void;
   pgpLookup(email: string): PgpLookupCandidate[];
   pgpImportCandidate(candidate: PgpLookupCandidate): PgpKey;

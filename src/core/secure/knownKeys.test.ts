@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { anAccount } from "../../../test/fixtures/records";
 import { MailDb } from "../mailDb";
 import { certInfo } from "./certificates";
+import { toPgpKey } from "./keyRecords";
 import { KnownKeys } from "./knownKeys";
 import { mailCrypto } from "./mailCrypto";
 import { encryptMessage } from "./pgp";
@@ -63,6 +64,17 @@ describe("a key that only a mail claims", () => {
     await keys.claimPgpKey(await named("Me", "me@example.org"), "me@example.org");
     expect(db.listPgpKeys()).toHaveLength(2);
   });
+});
+
+it("prefers what only a mail claims to a key that the user doubts", async () => {
+  for (const [name, trust] of [
+    ["A", "unverified"],
+    ["B", "autocrypt"],
+  ] as const) {
+    const info = await named(name, BOB);
+    db.upsertPgpKey(toPgpKey(info, { hasPrivate: false, trust, source: "autocrypt" }));
+  }
+  expect(keys.pgpKeysFor(BOB).map(({ name }) => name)).toEqual(["B", "A"]);
 });
 
 it("confirms a key for the looked-up address, whatever else it names or was claimed to be", async () => {

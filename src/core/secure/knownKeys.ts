@@ -38,7 +38,9 @@ export class KnownKeys {
     const confirmed = this.confirmedPgpKeysFor(email);
     const known = this.db.pgpKeysFor(email);
     const isDecided = known.some(isConfirmed) || this.isOwnAddress(email);
-    return isDecided ? confirmed : known.filter(isUsable);
+    if (isDecided) return confirmed;
+    const isDoubted = ({ trust }: PgpKey) => Number(trust === "unverified");
+    return known.filter(isUsable).sort((a, b) => isDoubted(a) - isDoubted(b));
   }
 
   /** The keys whose signatures prove that a mail comes from the address. */

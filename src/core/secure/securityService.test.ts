@@ -304,6 +304,9 @@ describe("with OpenPGP", () => {
     expect(await undecided(first!.publicArmored)).toEqual([]);
     expect(await undecided(second!.publicArmored)).toEqual(["bob@example.org"]);
     expect(await encryptsTo()).toBe(first!.info.fingerprint);
+    // Trust alone doesn't say whose it is either.
+    const trusted = await service.setPgpTrust(second!.info.fingerprint, "trusted");
+    expect(trusted?.undecided).toEqual(["bob@example.org"]);
     await service.confirmPgp(second!.info.fingerprint, ["bob@example.org", "eve@example.org"]);
     expect(await encryptsTo()).toBe(second!.info.fingerprint);
     const { pgp } = await service.capabilities("alice@example.org", ["bob@example.org", "Eve@example.org"]);

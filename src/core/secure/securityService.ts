@@ -165,9 +165,14 @@ export class SecurityService {
       : key.publicArmored;
   }
 
-  setPgpTrust(fingerprint: string, trust: PgpTrust): void {
+  /** A trusted key that counts for no address yet comes back with those that the user can confirm. */
+  async setPgpTrust(fingerprint: string, trust: PgpTrust): Promise<ImportedPgpKey | null> {
     this.db.setPgpTrust(fingerprint, trust);
     this.onChange();
+    const key = this.db.getPgpKey(fingerprint);
+    if (!key || trust !== "trusted" || key.emails.length > 0) return null;
+    const { userIds } = await this.crypto.pgpKeyInfo(key.publicArmored);
+    return { ...key, undecided: namedAddresses(userIds) };
   }
 
   removePgp(fingerprint: string): void {

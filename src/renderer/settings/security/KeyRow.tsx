@@ -8,6 +8,7 @@ import { askConfirm } from "../../ui/ask";
 import { Chip } from "../../ui/Chip";
 import { IconButton } from "../../ui/IconButton";
 import { Select } from "../../ui/Select";
+import { askWhoseKeys } from "./askWhoseKeys";
 
 const TRUSTS: PgpTrust[] = ["own", "trusted", "autocrypt", "lookup", "unverified"];
 
@@ -28,6 +29,10 @@ export function KeyRow({ ringKey }: { ringKey: PgpKey }) {
     if (await askConfirm(t("security.pgp.confirmRemove"), t("common.remove")))
       await mail.security.pgpRemove(fingerprint);
   };
+  const changeTrust = async (chosen: PgpTrust) => {
+    const key = await mail.security.pgpSetTrust(fingerprint, chosen);
+    if (key) await askWhoseKeys([key]);
+  };
   const addresses = emails.map((email) => (name ? `<${email}>` : email)).join(", ");
   return (
     <fieldset aria-label={`${name} ${addresses}`.trim()} className="flex min-w-0 items-center gap-2 py-1.5">
@@ -46,7 +51,7 @@ export function KeyRow({ ringKey }: { ringKey: PgpKey }) {
         value={trust}
         disabled={hasPrivate}
         options={TRUSTS.map((value) => ({ value, label: t(`security.pgp.trust.${value}`) }))}
-        onChange={(value) => void mail.security.pgpSetTrust(fingerprint, value).catch(tellFailure)}
+        onChange={(value) => void changeTrust(value).catch(tellFailure)}
       />
       <IconButton
         icon={Download}

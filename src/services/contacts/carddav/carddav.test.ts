@@ -53,15 +53,18 @@ describe("where address books are looked for", () => {
   });
 });
 
-test("answers read alike whatever their prefixes, and malformed ones don't hold anybody up", async () => {
-  const answer = (p: string) =>
-    `<?xml version="1.0"?><!-- > --><${p}multistatus xmlns:d="DAV:"><${p}response a="/>"><${p}href>/a%20b</${p}href>
+test("answers read alike whatever their prefixes and addresses, and malformed ones don't hold anybody up", async () => {
+  const answer = (p: string, href: string) =>
+    `<?xml version="1.0"?><!-- > --><${p}multistatus xmlns:d="DAV:"><${p}response a="/>"><${p}href>${href}</${p}href>
      <${p}propstat><${p}prop><${p}getetag>&quot;1&#x26;&constructor;</${p}getetag></${p}prop>
      <${p}status>HTTP/1.1 200 OK</${p}status></${p}propstat></${p}response><${p}sync-token>t</${p}sync-token></${p}multistatus>`;
-  for (const prefix of ["", "D:"]) {
-    const { responses, syncToken } = await parseMultistatus(answer(prefix), "https://x.org/book/");
+  for (const [prefix, href] of [
+    ["", "/book/a%20b"],
+    ["D:", "a%20b"],
+  ] as const) {
+    const { responses, syncToken } = await parseMultistatus(answer(prefix, href), "https://x.org/book/");
     expect(syncToken).toBe("t");
-    expect(responses).toMatchObject([{ href: "https://x.org/a%20b", key: "/a b", status: 200 }]);
+    expect(responses).toMatchObject([{ href: "https://x.org/book/a%20b", key: "/book/a b", status: 200 }]);
     expect(textOf(responses[0]!.props!.children[0])).toBe('"1&&constructor;');
   }
   const began = performance.now();

@@ -34,10 +34,11 @@ function toResponse(node: XmlNode, base: string): DavResponse {
     props: find(part, "prop") ?? null,
   }));
   const props = parts.findLast(({ status }) => status >= 200 && status < 300)?.props ?? null;
-  const href = textOf(own("href"));
+  const written = textOf(own("href"));
+  const href = URL.canParse(written, base) ? new URL(written, base).href : written;
   const status = own("status");
   return {
-    href: URL.canParse(href, base) ? new URL(href, base).href : href,
+    href,
     key: hrefKey(href),
     status: status ? statusCode(textOf(status)) : props ? 200 : (parts[0]?.status ?? 404),
     props,

@@ -52,7 +52,6 @@ export function UnlockForm({ state, refresh }: { state: LockState; refresh: () =
 
   useEffect(() => {
     if (!lockedOut) return;
-    setFailure(null);
     const timer = setInterval(() => void refresh(), 1000);
     return () => clearInterval(timer);
   }, [lockedOut, refresh]);

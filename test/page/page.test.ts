@@ -263,6 +263,27 @@ test("a dialog that follows another has the focus, and gives it back to what ope
   expect(await focused()).toBe("Report a problem");
 });
 
+test("an answer to a report that was closed meanwhile takes nothing from the next", async () => {
+  await openPage();
+  let answer = (_result: object) => {};
+  core.answer("reports:submit", () => new Promise((resolve) => (answer = resolve)));
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const text = page.getByLabel("What happened?");
+  await button("Settings").click();
+  await page.getByRole("navigation", { name: "Settings" }).getByRole("button", { name: "Feedback" }).click();
+  await button("Report a problem").click();
+  await text.fill("The list jumps");
+  await button("Send").click();
+  await button("Sending…").waitFor();
+  await page.keyboard.press("Escape");
+  await button("Report a problem").click();
+  await text.fill("The window flickers");
+  const before = (await asked("reports:status")).length;
+  answer({ state: "sent", number: "NM-1" });
+  await expect.poll(async () => (await asked("reports:status")).length).toBeGreaterThan(before);
+  expect(await text.inputValue()).toBe("The window flickers");
+});
+
 test("a start that can't read the mail says why", async () => {
   const damaged = () => {
     throw new Error("database disk image is malformed");

@@ -26,22 +26,22 @@ interface Outcome {
 
 /** Asks for a feature on the maker's public board, or adds a vote to a request that is there already. */
 export function FeatureRequestDialog() {
-  const t = useT();
   const open = useStore((state) => state.featureRequestOpen);
+  return open && <FeatureRequest />;
+}
+
+/** Lives as long as the dialog is open, so an answer that comes later says nothing about the next request. */
+function FeatureRequest() {
+  const t = useT();
   const [done, setDone] = useState<string | null>(null);
   const [busy, setBusy] = useState(false);
-  if (!open) return null;
-  const close = () => {
-    setDone(null);
-    useStore.getState().setFeatureRequestOpen(false);
-  };
   return (
     <Dialog
       title={t("fr.request")}
       level="dialog"
       width="max-w-lg"
       step={done}
-      onClose={close}
+      onClose={() => useStore.getState().setFeatureRequestOpen(false)}
       footer={
         <>
           <div className="mr-auto -ml-1.5">

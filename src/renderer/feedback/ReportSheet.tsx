@@ -23,21 +23,24 @@ const ERROR_KEYS: Record<string, MessageKey> = {
 /** Tells the maker of a problem, with as much beside the words as the user switches on. */
 export function ReportSheet() {
   const report = useStore((state) => state.reportFor);
-  const [result, setResult] = useState<ReportResult | null>(null);
-  if (!report) return null;
-  if (!result || result.state === "error")
-    return <ReportForm {...report} result={result} onResult={setResult} />;
-  const close = () => {
-    // What was held for this report went with it.
-    useStore.setState({ reportFor: null });
-    setResult(null);
-  };
-  return <Thanks result={result} onClose={close} />;
+  return report && <Report {...report} />;
 }
 
-interface ReportFormProps {
+interface ReportProps {
   context: ReportContext;
   shot: WindowPicture | null;
+}
+
+/** Lives as long as the sheet is open, so an answer that comes later says nothing about the next report. */
+function Report(report: ReportProps) {
+  const [result, setResult] = useState<ReportResult | null>(null);
+  if (!result || result.state === "error")
+    return <ReportForm {...report} result={result} onResult={setResult} />;
+  // What was held for this report went with it.
+  return <Thanks result={result} onClose={() => useStore.setState({ reportFor: null })} />;
+}
+
+interface ReportFormProps extends ReportProps {
   result: ReportResult | null;
   onResult: (result: ReportResult | null) => void;
 }
@@ -54,10 +57,6 @@ function ReportForm({ context, shot, result, onResult }: ReportFormProps) {
   const length = text.trim().length;
   const canSend = !busy && length >= TEXT_MIN && length <= TEXT_MAX && diagnostics.isReady;
 
-  const close = () => {
-    onResult(null);
-    closeReport();
-  };
   const send = async (event: FormEvent) => {
     event.preventDefault();
     if (!canSend) return;
@@ -78,7 +77,7 @@ function ReportForm({ context, shot, result, onResult }: ReportFormProps) {
   return (
     <Dialog
       title={t("report.title")}
-      onClose={close}
+      onClose={closeReport}
       footer={
         <>
           {result?.state === "error" && (
@@ -86,7 +85,7 @@ function ReportForm({ context, shot, result, onResult }: ReportFormProps) {
               {t(ERROR_KEYS[result.code] ?? "report.err.busy")}
             </p>
           )}
-          <Button onClick={close}>{t("common.cancel")}</Button>
+          <Button onClick={closeReport}>{t("common.cancel")}</Button>
           <Button look="primary" type="submit" form="report" disabled={!canSend}>
             {t(busy ? "report.sending" : "report.send")}
           </Button>

@@ -33,8 +33,13 @@ test("a filled-in form becomes a signature with a logo and a photo, and other ad
   await openPage();
   await openSignatures();
   await page.getByLabel("Job title / position").fill("Architect");
-  choose(picture(1200, 400, [200, 60, 60]));
+  // A drawing without a size of its own is drawn as large as a logo may be.
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 30 10"><path fill="red" d="M0 0h30v10H0"/></svg>`;
+  choose(`data:image/svg+xml;base64,${btoa(drawing)}`);
   await button("Upload image…").first().click();
+  await saved().toMatchObject({ signatureDetails: { logo: { width: 180, height: 60 } } });
+  choose(picture(1200, 400, [200, 60, 60]));
+  await button("Replace").click();
   await page.getByText("Image resized to 600 × 200 px").waitFor();
   choose(picture(4000, 3000, [60, 120, 200]));
   await button("Upload image…").click();

@@ -3,8 +3,8 @@
 export const SHRINK_MAX_EDGE = 1600;
 const SHRINK_QUALITY = 0.82;
 const ALPHA_SAMPLE_PX = 64;
-/** For a drawing that has no size of its own. */
-const FALLBACK_PX = 600;
+/** A drawing that has no size of its own fits into this. */
+const FALLBACK = { width: 600, height: 200 };
 
 export type DrawnType = "image/jpeg" | "image/png";
 
@@ -31,16 +31,22 @@ async function decodeByElement(picture: Blob): Promise<ImageBitmap | null> {
     const element = new Image();
     element.src = address;
     await element.decode();
-    return await createImageBitmap(element, {
-      resizeWidth: element.naturalWidth || FALLBACK_PX,
-      resizeHeight: element.naturalHeight || FALLBACK_PX,
-      resizeQuality: "high",
-    });
+    // The browser refuses to draw it without a size, though the element has one.
+    return await createImageBitmap(element).catch(() => createImageBitmap(element, fallbackSize(element)));
   } catch {
     return null;
   } finally {
     URL.revokeObjectURL(address);
   }
+}
+
+function fallbackSize({ naturalWidth, naturalHeight }: HTMLImageElement): ImageBitmapOptions {
+  const scale = Math.min(FALLBACK.width / naturalWidth, FALLBACK.height / naturalHeight);
+  return {
+    resizeWidth: Math.round(naturalWidth * scale),
+    resizeHeight: Math.round(naturalHeight * scale),
+    resizeQuality: "high",
+  };
 }
 
 /** Draws the picture at a size. JPEG knows no transparency: white stands where it was. */

@@ -80,9 +80,10 @@ function LabelRow({ label, onDelete }: { label: Label; onDelete: () => void }) {
   const count = label.count ?? 0;
   const update = (patch: LabelPatch) =>
     mail.labels.update(label.id, patch).catch((error: unknown) => {
-      setName(label.name);
       tellFailure(error);
+      return label;
     });
+  const rename = async () => setName((await update({ name })).name);
   return (
     <fieldset aria-label={label.name} className="flex min-w-0 items-center gap-3 py-2">
       <ColorButton value={label.color} onChange={(color) => void update({ color })} />
@@ -91,7 +92,7 @@ function LabelRow({ label, onDelete }: { label: Label; onDelete: () => void }) {
         maxLength={LABEL_NAME_MAX}
         aria-label={t("inbox.labelName")}
         onChange={(event) => setName(event.target.value)}
-        onBlur={() => name.trim() !== label.name && void update({ name })}
+        onBlur={() => name.trim() !== label.name && void rename()}
         onKeyDown={(event) => event.key === "Enter" && event.currentTarget.blur()}
         className="h-8 min-w-0 flex-1 rounded-md bg-transparent px-2 text-sm hover:bg-hover focus:bg-hover"
       />

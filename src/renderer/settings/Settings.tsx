@@ -20,7 +20,7 @@ export function Settings() {
   const focus = useStore((state) => state.settingsFocus);
   const features = useStore((state) => state.features);
   const { openSettings } = useStore.getState();
-  const isOn = ({ feature }: Section) => !feature || features[feature];
+  const isOn = ({ feature }: Pick<Section, "feature">) => !feature || features[feature];
   const sections = SECTIONS.filter(isOn);
   const section = sections.find(({ id }) => id === wanted) ?? sections[0]!;
   const { icon: Icon, Page } = section;
@@ -46,7 +46,7 @@ export function Settings() {
 
   const search = (
     <SettingsSearch
-      entries={SETTING_ENTRIES.filter((entry) => isOn(entry.section))}
+      entries={SETTING_ENTRIES.filter((entry) => isOn(entry.section) && isOn(entry))}
       onOpen={(entry: SettingEntry) => {
         openSettings(entry.section.id, entry.id);
         setFound(found + 1);

@@ -11,6 +11,8 @@ export interface SearchableSetting {
   hint?: MessageKey;
   /** Further texts that somebody may search for. */
   also?: readonly MessageKey[];
+  /** It is there only while this feature is on. */
+  feature?: keyof ViewState["features"];
 }
 
 /** One page of the settings. Its title is the text `settings.nav.` followed by its id. */

@@ -63,7 +63,7 @@ export interface ViewState {
   bootFailure: string | null;
   /** The app lock covers the window; nothing behind it may react. */
   locked: boolean;
-  features: { plugins: boolean };
+  features: { plugins: boolean; startAtLogin: boolean };
   accounts: Account[];
   settings: AppSettings | null;
   /** By account id. */
@@ -127,7 +127,7 @@ export function startState(): ViewState {
     booted: false,
     bootFailure: null,
     locked: false,
-    features: { plugins: false },
+    features: { plugins: false, startAtLogin: false },
     accounts: [],
     settings: null,
     folders: {},

@@ -26,7 +26,12 @@ export const notifications: Section = {
       hint: "settings.keepRunningHint",
       also: ["settings.trayWords"],
     },
-    { id: "startAtLogin", label: "settings.startAtLogin", hint: "settings.startAtLoginHint" },
+    {
+      id: "startAtLogin",
+      label: "settings.startAtLogin",
+      hint: "settings.startAtLoginHint",
+      feature: "startAtLogin",
+    },
     { id: "vips", label: "settings.vips", hint: "settings.vipsHint", also: ["settings.vipOnly"] },
     { id: "trackingToasts", label: "settings.trackingToasts" },
   ],

@@ -42,6 +42,8 @@ it("deletes only what has been in Trash for thirty days since it was first seen 
   await check();
   expect(await subjectsIn("Trash")).toEqual(["10 days"]);
   expect(program.list(account, "trash").map(({ subject }) => subject)).toEqual(["10 days"]);
+  const log = program.store.getKv<string[]>(`autoDeleteLog:${account.id}`, []);
+  expect(log.filter((line) => line.includes(" 2 deleted"))).toHaveLength(1);
 });
 
 it("never deletes mail that has just been rescued", async () => {

@@ -14,6 +14,8 @@ const MIN_GAP_MS = 12 * 60 * 60_000;
 
 const choiceKey = (accountId: string) => `autoDelete:${accountId}`;
 const lastKey = (accountId: string) => `autoDeleteLast:${accountId}`;
+const logKey = (accountId: string) => `autoDeleteLog:${accountId}`;
+const LOG_LINES = 30;
 
 /** Empties Trash and Spam of old mail, for the accounts whose owner wants it. */
 export class AutoDeleteService implements EngineService {
@@ -42,7 +44,7 @@ export class AutoDeleteService implements EngineService {
     const account = this.context.account(accountId);
     if (this.mode(account) !== "server") {
       store.setKv(choiceKey(accountId), on);
-      this.log(`auto-delete ${accountId}: turned ${on ? "on" : "off"}`);
+      this.log(accountId, `auto-delete ${accountId}: turned ${on ? "on" : "off"}`);
     }
     emit("cleanup:changed", {});
     return this.mode(account);
@@ -66,18 +68,22 @@ export class AutoDeleteService implements EngineService {
     const { ageDays } = context.deps.tuning?.autoDelete ?? {};
     this.running.add(id);
     try {
-      await new AutoDeleteRun(context, id, (line) => this.log(line), ageDays).run();
+      await new AutoDeleteRun(context, id, (line) => this.log(id, line), ageDays).run();
       context.store.setKv(lastKey(id), Date.now());
     } catch (error) {
-      this.log(`auto-delete ${id}: failed: ${errorText(error)}`);
+      this.log(id, `auto-delete ${id}: failed: ${errorText(error)}`);
     } finally {
       this.running.delete(id);
     }
   }
 
-  private log(line: string): void {
+  /** The last lines stay, so that one can tell later what became of missing mail. */
+  private log(accountId: string, line: string): void {
+    const { store } = this.context;
     const stamped = `${nowIso()} ${line}`;
     console.info("[main]", stamped);
+    const lines = [...store.getKv<string[]>(logKey(accountId), []), stamped];
+    store.setKv(logKey(accountId), lines.slice(-LOG_LINES));
     const file = this.context.deps.tuning?.autoDelete?.log;
     if (file) void appendFile(file, `${stamped}\n`).catch(() => {});
   }

@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { HOSTS } from "../common/hosts";
-import { APP_FOLDER } from "../core/files/formerPaths";
+import { APP_FOLDER, LEGACY_APP_FOLDER } from "../core/files/formerPaths";
 import type { MakerServices } from "../engine/context";
 import { OAUTH_PROVIDERS, type OAuthClients } from "../providers/imap/oauthProviders";
 
@@ -72,7 +72,8 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     },
 
     logSeed: hook("NUVELOMAIL_TEST_LOG_SEED"),
-    legacyRoot: hook("NUVELOMAIL_TEST_LEGACY_ROOT"),
+    /** Where the former product had its data, wherever ours lies. */
+    formerUserData: hook("NUVELOMAIL_TEST_LEGACY_ROOT") ?? join(configFolder(variables), LEGACY_APP_FOLDER),
     skipPathRepair: hookIsOn("NUVELOMAIL_TEST_SKIP_PATH_REPAIR"),
     attachmentSalt: hook("NUVELOMAIL_TEST_ATTACHMENT_SALT"),
     /** Shorter times and other ways for automated runs of the engine. */

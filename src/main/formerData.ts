@@ -28,7 +28,7 @@ export function moveFormerData(env: Environment): void {
   if (env.development || env.userDataGiven) return;
   let outcome: string;
   try {
-    outcome = migrateUserData(join(env.userData, "..", LEGACY_APP_FOLDER), env.userData);
+    outcome = migrateUserData(env.formerUserData, env.userData);
     const moved =
       env.localAppData !== null &&
       migrateLocalFolder(join(env.localAppData, LEGACY_APP_FOLDER), join(env.localAppData, APP_FOLDER));
@@ -58,7 +58,7 @@ export function adoptFormerFolders(env: Environment, db: MailDb): (path: string)
     logMigration("moved mail database opened; old RU47 Dure folder still there, removed on a later start");
   }
   const moves = legacyRootMoves({
-    oldUserData: env.legacyRoot ?? join(env.userData, "..", LEGACY_APP_FOLDER),
+    oldUserData: env.formerUserData,
     userData: env.userData,
     localAppData: env.localAppData ?? undefined,
   });

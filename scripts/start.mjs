@@ -1,18 +1,35 @@
 import { spawn } from "node:child_process";
 import { join } from "node:path";
-import { newerProgram } from "../src/desktop/linux/installedProgram.mjs";
+import { newerProgram, takeBackUpdate } from "../src/desktop/linux/installedProgram.mjs";
 import { ensureBrowser, ensurePackages, giveUp, root } from "./lib/install.mjs";
 
 if (!process.env.DISPLAY)
   giveUp("Nuvelo Mail opens a window: start it from a desktop session (DISPLAY is not set).");
 ensureBrowser("The window of Nuvelo Mail needs");
 
-const update = newerProgram("nuvelo-mail", root);
-const core = update
-  ? run(join(update, "scripts", "start.mjs"))
-  : run("--enable-source-maps", await builtProgram());
-for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => core.kill(signal));
-core.on("exit", (code, signal) => process.exit(signal ? 1 : (code ?? 1)));
+const ID = "nuvelo-mail";
+let isEnding = false;
+let core = await start();
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
+  process.on(signal, () => {
+    isEnding = true;
+    core.kill(signal);
+  });
+}
+
+async function start() {
+  const update = newerProgram(ID, root);
+  const started = update
+    ? run(join(update, "scripts", "start.mjs"))
+    : run("--enable-source-maps", await builtProgram());
+  started.on("exit", async (code, signal) => {
+    const failed = signal !== null || code !== 0;
+    if (!update || !failed || isEnding || !takeBackUpdate(ID)) process.exit(signal ? 1 : (code ?? 1));
+    console.error("The update does not start; the version before it is back.");
+    core = await start();
+  });
+  return started;
+}
 
 async function builtProgram() {
   await ensurePackages();

@@ -1,5 +1,5 @@
 // Plain JavaScript, since the scripts hand over to an update before anything is built.
-import { existsSync, readFileSync, realpathSync } from "node:fs";
+import { existsSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 
@@ -9,6 +9,32 @@ import { join } from "node:path";
  */
 export const installedProgram = (id) =>
   join(process.env.XDG_DATA_HOME || join(homedir(), ".local", "share"), id, "program");
+
+/**
+ * The version before the update, kept until that has shown its window. Empty where the program still ran from the
+ * folder that it was first started from.
+ * @param {string} id
+ */
+export const formerProgram = (id) => `${installedProgram(id)}.old`;
+
+/**
+ * The file that names the update that never showed its window.
+ * @param {string} id
+ */
+export const failedUpdate = (id) => `${installedProgram(id)}.failed`;
+
+/**
+ * Puts the former version back after the update has ended with a failure; false when that had worked before.
+ * @param {string} id
+ */
+export function takeBackUpdate(id) {
+  const [installed, former] = [installedProgram(id), formerProgram(id)];
+  if (!existsSync(former)) return false;
+  writeFileSync(failedUpdate(id), fullVersionOf(installed));
+  rmSync(installed, { recursive: true, force: true });
+  renameSync(former, installed);
+  return true;
+}
 
 /**
  * Whether the program in `folder` is the installed update, and not somebody's own copy of the source.
@@ -32,13 +58,19 @@ export function newerProgram(id, folder) {
 }
 
 /**
- * Without what marks an early version; "" where there is no program, or one that a power failure has damaged.
+ * Without what marks an early version.
+ * @param {string} folder
+ */
+const versionOf = (folder) => fullVersionOf(folder).split(/[-+]/, 1)[0] ?? "";
+
+/**
+ * "" where there is no program, or one that a power failure has damaged.
  * @param {string} folder
  * @returns {string}
  */
-function versionOf(folder) {
+export function fullVersionOf(folder) {
   try {
-    return JSON.parse(readFileSync(join(folder, "package.json"), "utf8")).version.split(/[-+]/, 1)[0];
+    return String(JSON.parse(readFileSync(join(folder, "package.json"), "utf8")).version);
   } catch {
     return "";
   }

@@ -3,8 +3,11 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { isInstalled, newerProgram } from "./installedProgram.mjs";
+import { isInstalled, newerProgram, takeBackUpdate } from "./installedProgram.mjs";
 import { SourceInstaller } from "./installer";
+
+/** As the start script names it. */
+const ID = "nuvelo-mail";
 
 let folder: string;
 let installer: SourceInstaller;
@@ -13,7 +16,7 @@ const { signal } = new AbortController();
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "installer-"));
   vi.stubEnv("XDG_DATA_HOME", folder);
-  installer = new SourceInstaller("mail");
+  installer = new SourceInstaller(ID);
 });
 afterEach(() => {
   vi.unstubAllEnvs();
@@ -42,17 +45,39 @@ it("builds an update beside the program, and starts it from then on", async () =
     await installer.prepare(aPackage(version), version, signal);
     expect(installer.install(version)).toBe(true);
   }
-  const installed = join(folder, "mail", "program");
-  expect(newerProgram("mail", here)).toBe(installed);
-  expect([installed, here].map((place) => isInstalled("mail", place))).toEqual([true, false]);
+  const installed = join(folder, ID, "program");
+  expect(newerProgram(ID, here)).toBe(installed);
+  expect([installed, here].map((place) => isInstalled(ID, place))).toEqual([true, false]);
   writeFileSync(join(here, "package.json"), '{"version":"0.11.0"}');
-  expect(newerProgram("mail", here)).toBeNull();
+  expect(newerProgram(ID, here)).toBeNull();
   installer.start(["--a", "b"]);
   await expect.poll(() => readFileSync(join(folder, "started"), "utf8")).toBe("--a,b");
 
   writeFileSync(join(here, "package.json"), '{"version":"0.9.0"}');
   writeFileSync(join(installed, "package.json"), "");
-  expect(newerProgram("mail", here)).toBeNull();
+  expect(newerProgram(ID, here)).toBeNull();
+});
+
+it("gives way to the version before, once and for all, if it never shows its window", async () => {
+  const installed = join(folder, ID, "program");
+  const install = async (version: string) => {
+    await installer.prepare(aPackage(version), version, signal);
+    installer.install(version);
+  };
+  await install("98.0.0");
+  expect(takeBackUpdate(ID)).toBe(true);
+  expect(newerProgram(ID, process.cwd())).toBeNull();
+
+  await install("98.0.1");
+  await installer.keep("98.0.1");
+  expect(takeBackUpdate(ID)).toBe(false);
+  await install("99.0.0");
+  writeFileSync(join(installed, "scripts", "start.mjs"), "process.exit(1)");
+  const env = { ...process.env, DISPLAY: ":9999", NUVELOMAIL_BROWSER: "none" };
+  execFileSync(process.execPath, ["scripts/start.mjs", "--a"], { env });
+  expect(readFileSync(join(folder, "started"), "utf8")).toBe("--a");
+  expect(newerProgram(ID, process.cwd())).toBe(installed);
+  await expect(installer.prepare(aPackage("99.0.0"), "99.0.0", signal)).rejects.toThrow(/did not start/);
 });
 
 it.each([
@@ -63,5 +88,5 @@ it.each([
   mkdirSync(join(folder, "source"));
   await expect(installer.prepare(make(), "2.0.0", signal)).rejects.toThrow();
   expect(installer.install("2.0.0")).toBe(false);
-  expect(readdirSync(join(folder, "mail"))).not.toContain("program");
+  expect(readdirSync(join(folder, ID))).toEqual([]);
 });

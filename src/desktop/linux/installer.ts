@@ -1,13 +1,13 @@
 import { execFile, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readFileSync, renameSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from "node:fs";
 import { mkdir, rm } from "node:fs/promises";
 import { setPriority } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { promisify } from "node:util";
 import type { Installer } from "../desktop";
-import { installedProgram } from "./installedProgram.mjs";
+import { failedUpdate, formerProgram, fullVersionOf, installedProgram } from "./installedProgram.mjs";
 
 const run = promisify(execFile);
 const BUILD_LIMIT_MS = 15 * 60_000;
@@ -15,46 +15,69 @@ const BUILD_LIMIT_MS = 15 * 60_000;
 /**
  * A package is the program's source as `git archive --format=tar.gz --prefix=nuvelo-mail/ TAG` writes it. It is built
  * in a folder of its own while the program runs, so that a restart only has to start it. `scripts/start.mjs` hands
- * over to it; a version that doesn't build is never started.
+ * over to it, and takes over again if it never shows its window; a version that doesn't build is never started.
  */
 export class SourceInstaller implements Installer {
   private readonly program: string;
+  private readonly former: string;
+  private readonly failed: string;
   private readonly next: string;
 
   constructor(id: string) {
     this.program = installedProgram(id);
+    this.former = formerProgram(id);
+    this.failed = failedUpdate(id);
     this.next = `${this.program}.next`;
   }
 
   async prepare(packagePath: string, version: string, signal: AbortSignal): Promise<void> {
     const { next } = this;
     if (this.isReady(version)) return;
+    if (existsSync(this.failed) && readFileSync(this.failed, "utf8") === version)
+      throw new Error(`Version ${version} did not start on this computer`);
     await rm(next, { recursive: true, force: true });
     await mkdir(next, { recursive: true });
-    await run("tar", ["-xzf", packagePath, "-C", next, "--strip-components=1"], { signal });
-    if (versionOf(next) !== version) throw new Error("The update holds another version than it says");
-    await build(next, AbortSignal.any([signal, AbortSignal.timeout(BUILD_LIMIT_MS)]));
+    try {
+      await run("tar", ["-xzf", packagePath, "-C", next, "--strip-components=1"], { signal });
+      if (fullVersionOf(next) !== version) throw new Error("The update holds another version than it says");
+      await build(next, AbortSignal.any([signal, AbortSignal.timeout(BUILD_LIMIT_MS)]));
+    } catch (error) {
+      // Half a gigabyte that nobody needs, on a disk that may be full.
+      await rm(next, { recursive: true, force: true });
+      throw error;
+    }
   }
 
   install(version: string): boolean {
-    const { program, next } = this;
+    const { program, former, next } = this;
     if (!this.isReady(version)) return false;
-    const old = `${program}.old`;
-    rmSync(old, { recursive: true, force: true });
-    if (existsSync(program)) renameSync(program, old);
+    rmSync(former, { recursive: true, force: true });
+    if (existsSync(program)) renameSync(program, former);
+    else mkdirSync(former);
     renameSync(next, program);
     return true;
   }
 
+  /** By the script of the version before, which can take over again. */
   start(args: readonly string[]): void {
-    const script = join(this.program, "scripts", "start.mjs");
-    const command = existsSync(script) ? [script] : [...process.execArgv, process.argv[1]!];
-    spawn(process.execPath, [...command, ...args], { detached: true, stdio: "ignore" }).unref();
+    const here = join(dirname(process.argv[1]!), "..", "..");
+    const script = [this.former, here, this.program].map(startScript).find(existsSync)!;
+    spawn(process.execPath, [script, ...args], { detached: true, stdio: "ignore" }).unref();
+  }
+
+  async keep(version: string): Promise<void> {
+    if (fullVersionOf(this.program) !== version) return;
+    const gone = `${this.former}.gone`;
+    await rm(gone, { recursive: true, force: true });
+    if (!existsSync(this.former)) return;
+    // In one step: half of it must never be put back.
+    renameSync(this.former, gone);
+    await rm(gone, { recursive: true, force: true });
   }
 
   /** The build puts its result there in one step, as its last. */
   private isReady(version: string): boolean {
-    return existsSync(join(this.next, "dist", "core")) && versionOf(this.next) === version;
+    return existsSync(join(this.next, "dist", "core")) && fullVersionOf(this.next) === version;
   }
 }
 
@@ -80,10 +103,4 @@ async function build(folder: string, signal: AbortSignal): Promise<void> {
 /** Of a stack only the line with the reason. */
 const whatWentWrong = (errors: string) => /^\w*Error\b.*$/m.exec(errors)?.[0] ?? errors.trim();
 
-function versionOf(folder: string): string | null {
-  try {
-    return JSON.parse(readFileSync(join(folder, "package.json"), "utf8")).version;
-  } catch {
-    return null;
-  }
-}
+const startScript = (folder: string) => join(folder, "scripts", "start.mjs");

@@ -6,7 +6,7 @@ import type { UpdateInstallResult, UpdateStatus } from "../../common/records/upd
 import { DAY_MS, HOUR_MS } from "../../common/time";
 import { compareVersions, isNewer } from "../../common/versions";
 import { nowIso } from "../../core/ids";
-import type { EngineContext, EngineService } from "../../engine/context";
+import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
 import type { Offer, UpdateFeed } from "./updateFeed";
 
 const IMPORTANT_REMIND_MS = DAY_MS;
@@ -77,6 +77,8 @@ export class Updater implements EngineService {
     const { remindMs = IMPORTANT_REMIND_MS } = this.options;
     const every = Math.min(HOUR_MS, Math.max(500, Math.floor(remindMs / 4)));
     this.reminder = setInterval(() => this.remindOfImportant(remindMs), every).unref();
+    const { driven, desktop, appVersion } = this.context.deps;
+    if (!driven) inBackground(() => desktop.installer.keep(appVersion));
   }
 
   /** A quit after the download installs, too; it doesn't start the program again. */

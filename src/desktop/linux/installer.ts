@@ -100,7 +100,7 @@ async function build(folder: string, signal: AbortSignal): Promise<void> {
   if (code !== 0) throw new Error(`The update could not be built: ${whatWentWrong(await errors)}`);
 }
 
-/** Of a stack only the line with the reason. */
-const whatWentWrong = (errors: string) => /^\w*Error\b.*$/m.exec(errors)?.[0] ?? errors.trim();
+/** Of a stack only the reason. */
+const whatWentWrong = (errors: string) => /\b\w*Error: .*$/m.exec(errors)?.[0] ?? errors.trim();
 
 const startScript = (folder: string) => join(folder, "scripts", "start.mjs");

@@ -6,6 +6,7 @@ import { Button } from "../ui/Button";
 import { CountingText } from "../ui/CountingText";
 import { IconButton } from "../ui/IconButton";
 import { ProgressBar } from "../ui/ProgressBar";
+import { hasArrived } from "./downloadText";
 import { requestRestart } from "./restart";
 import { readDismissed, updateNoticeFor, writeDismissed } from "./updateNoticeFor";
 import { downloadUpdate, useUpdates } from "./updateStatus";
@@ -48,7 +49,8 @@ export function UpdateNotice() {
       "progress" in notice && notice.progress < 100
         ? t("updateNotice.downloading", { n: notice.progress })
         : t("updatePrompt.preparing", { version }),
-    failed: () => t("updateNotice.failed"),
+    failed: () =>
+      hasArrived(status) ? t("updatePrompt.notPrepared", { version }) : t("updateNotice.failed"),
   }[kind]();
 
   return (

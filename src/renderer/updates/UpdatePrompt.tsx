@@ -1,5 +1,6 @@
 import { Download, ExternalLink, RefreshCw } from "lucide-react";
 import { useEffect } from "react";
+import { failureText } from "../../common/i18n/failureText";
 import { importantNote } from "../../common/importantNote";
 import { useLocale, useT } from "../i18n/useT";
 import { Button } from "../ui/Button";
@@ -7,7 +8,7 @@ import { classes } from "../ui/classes";
 import { Dialog } from "../ui/Dialog";
 import { openRoadmap } from "../ui/openSite";
 import { ProgressBar } from "../ui/ProgressBar";
-import { downloadText } from "./downloadText";
+import { downloadText, hasArrived } from "./downloadText";
 import { requestRestart } from "./restart";
 import type { UpdatePromptState } from "./updatePromptFor";
 import { downloadUpdate, putOffUpdate, useUpdates } from "./updateStatus";
@@ -16,7 +17,7 @@ import { downloadUpdate, putOffUpdate, useUpdates } from "./updateStatus";
 export function UpdatePrompt({ prompt }: { prompt: UpdatePromptState }) {
   const t = useT();
   const note = importantNote(prompt.important ?? null, useLocale());
-  const current = useUpdates(({ status }) => status?.currentVersion ?? "");
+  const status = useUpdates((updates) => updates.status);
   const { kind, version, important, progress = 0 } = prompt;
   const later = () => putOffUpdate(version);
   useEffect(() => {
@@ -28,13 +29,16 @@ export function UpdatePrompt({ prompt }: { prompt: UpdatePromptState }) {
     available: () => t("updatePrompt.title", { version }),
     downloading: () => downloadText(t, version, progress),
     downloaded: () => (important ? t("updatePrompt.importantReady") : t("updatePrompt.ready", { version })),
-    failed: () => t("updatePrompt.failed"),
+    failed: () =>
+      hasArrived(status) ? t("updatePrompt.notPrepared", { version }) : t("updatePrompt.failed"),
   }[kind]();
   const body = {
-    available: () => t("updatePrompt.body", { current }),
+    available: () => t("updatePrompt.body", { current: status?.currentVersion ?? "" }),
     downloading: () => t("updatePrompt.downloadingBody"),
     downloaded: () => t("updatePrompt.readyBody"),
-    failed: () => t("updatePrompt.failedBody"),
+    failed: () =>
+      failureText(t, status?.error) ??
+      t(hasArrived(status) ? "updatePrompt.notPreparedBody" : "updatePrompt.failedBody"),
   }[kind]();
   const Icon = kind === "downloaded" ? RefreshCw : Download;
 

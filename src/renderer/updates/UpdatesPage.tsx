@@ -1,3 +1,4 @@
+import { failureText } from "../../common/i18n/failureText";
 import { importantNote } from "../../common/importantNote";
 import type { UpdateSettings } from "../../common/records/settings";
 import type { UpdateStatus } from "../../common/records/updates";
@@ -8,7 +9,7 @@ import { editSettingsPart } from "../store/edits";
 import { Button } from "../ui/Button";
 import { CountingText } from "../ui/CountingText";
 import { classes } from "../ui/classes";
-import { downloadText } from "./downloadText";
+import { downloadText, hasArrived } from "./downloadText";
 import { requestRestart } from "./restart";
 import { shownProgress } from "./updateNoticeFor";
 import { checkForUpdate, downloadUpdate, useUpdates } from "./updateStatus";
@@ -83,12 +84,11 @@ function UpdatePanel() {
   );
 }
 
-function statusText(
-  { state, auto, important, progress, error, ...status }: UpdateStatus,
-  t: Translate,
-): string {
+function statusText(status: UpdateStatus, t: Translate): string {
+  const { state, auto, important, progress } = status;
   const offered = { version: status.version ?? "" };
   const current = { version: status.currentVersion };
+  const error = failureText(t, status.error) ?? status.error ?? "";
   switch (state) {
     case "checking":
       return t("security.updates.checking");
@@ -101,7 +101,8 @@ function statusText(
     case "downloaded":
       return t(important ? "security.updates.importantReady" : "security.updates.ready", offered);
     case "error":
-      return auto ? t("security.updates.retryLater") : t("security.updates.error", { error: error ?? "" });
+      if (hasArrived(status)) return `${t("updatePrompt.notPrepared", offered)}: ${error}`;
+      return auto ? t("security.updates.retryLater") : t("security.updates.error", { error });
     case "disabled":
       return t("security.updates.disabled");
     default:

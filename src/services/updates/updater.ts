@@ -185,7 +185,7 @@ export class Updater implements EngineService {
   private async look(): Promise<void> {
     // What is ready to be installed stays so until there is something better.
     const isReady = this.status.state === "downloaded";
-    if (!isReady) this.change({ state: "checking", error: null });
+    if (!isReady) this.change({ state: "checking", error: null, progress: null });
     try {
       this.takeOffer(await this.options.feed!.newest(this.status.channel));
     } catch (error) {
@@ -228,6 +228,8 @@ export class Updater implements EngineService {
       if (progress !== this.status.progress) this.change({ progress });
     };
     const path = await this.options.feed!.download(offer, onProgress, signal);
+    // Also when it was here already.
+    onProgress(100);
     if (!deps.driven) await deps.desktop.installer.prepare(path, offer.version, signal);
     if (signal.aborted) return;
     this.change({ state: "downloaded", version: offer.version, progress: 100, error: null });

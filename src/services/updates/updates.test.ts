@@ -71,6 +71,21 @@ describe("what the feed offers", () => {
   });
   const document = () => feed.documents["latest.json"] as { body: object };
 
+  it("is here while it is prepared and when that has failed, also the second time", async () => {
+    const seen: (number | null)[] = [];
+    vi.spyOn(program.desktop.installer, "prepare").mockImplementation(async () => {
+      seen.push(status().progress);
+      throw new Error("No compiler");
+    });
+    feed.offer("99.0.0");
+    for (const _ of ["first", "second"]) {
+      await check();
+      await settled();
+    }
+    expect(seen).toEqual([100, 100]);
+    expect(status()).toMatchObject({ state: "error", progress: 100, error: "No compiler" });
+  });
+
   it("is nothing when it is no newer", async () => {
     feed.offer("1.0.0");
     expect(await check()).toMatchObject({ state: "not-available", version: "1.0.0" });

@@ -69,6 +69,9 @@ export const whatsNew = {
   "updatePrompt.restartNow": "Restart now",
   "updatePrompt.failed": "The update could not be downloaded",
   "updatePrompt.failedBody": "Check your internet connection and try again.",
+  "updatePrompt.notPrepared": "Version {version} could not be prepared",
+  "updatePrompt.notPreparedBody":
+    "You can keep working with the version that you have. The update settings say what went wrong.",
   "updatePrompt.retry": "Try again",
   "updatePrompt.close": "Close",
   "updatePrompt.notNow": "Not now",

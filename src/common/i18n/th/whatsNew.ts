@@ -65,6 +65,8 @@ export const whatsNew: TextsOf<typeof english> = {
   "updatePrompt.restartNow": "เปิดใหม่ตอนนี้",
   "updatePrompt.failed": "ดาวน์โหลดอัปเดตไม่สำเร็จ",
   "updatePrompt.failedBody": "โปรดตรวจสอบการเชื่อมต่ออินเทอร์เน็ตแล้วลองอีกครั้ง",
+  "updatePrompt.notPrepared": "เตรียมเวอร์ชัน {version} ไม่สำเร็จ",
+  "updatePrompt.notPreparedBody": "คุณใช้เวอร์ชันเดิมทำงานต่อได้ ดูสาเหตุได้ในการตั้งค่าการอัปเดต",
   "updatePrompt.retry": "ลองอีกครั้ง",
   "updatePrompt.close": "ปิด",
   "updatePrompt.notNow": "ไว้ทีหลัง",

@@ -63,6 +63,21 @@ describe("what comes on its own", () => {
       .click({ position: { x: 5, y: 5 } });
     await page.getByText("Nuvelo Mail 2.0.0 is ready").waitFor();
   });
+
+  it("waits while the last change can be undone", async () => {
+    await openPage({}, {}, (program) => program.answer("whatsNew:status", () => seen("0.1.21")));
+    await page.locator("[data-id]").first().click();
+    await page.keyboard.press("e");
+    await button(/^Undo/).waitFor();
+    const status = core.program.engine.security.updateStatus();
+    const prompt = { enabled: true, dismissed: null, requested: null };
+    core.emit("update:status", { ...status, state: "downloaded", version: "2.0.0", prompt });
+    await button("Restart to update").waitFor();
+    await sleep(1200);
+    expect(await dialog().count()).toBe(0);
+    await button("Close").click();
+    await page.getByText("Nuvelo Mail 2.0.0 is ready").waitFor();
+  });
 });
 
 it("a restart sends what is on its way only when it is told to", async () => {

@@ -16,7 +16,7 @@ const LOOK_MS = 500;
 /**
  * What comes before the mail without being asked for, one at a time and in this order: the lock, the first account, the
  * first sorting, the introduction, an update, what is new. Nothing of it comes while the user answers a dialog or
- * writes: the next key would press its button.
+ * writes: the next key would press its button; nor while the last change can be undone: it would cover that.
  */
 export function OnTheirOwn() {
   useNews();
@@ -58,7 +58,7 @@ function useQuietMoment(wanted: string | null): boolean {
     setWelcome(null);
     if (!wanted) return;
     const look = () => {
-      if (isModalOpen() || isWriting()) return;
+      if (isModalOpen() || isWriting() || useStore.getState().undo) return;
       setWelcome(wanted);
       clearInterval(timer);
     };

@@ -65,11 +65,15 @@ function UpdatePanel() {
         {state === "downloading" ? <CountingText>{text}</CountingText> : text}
       </p>
       {note && <p className="order-last w-full">{note}</p>}
-      {state !== "downloading" && state !== "checking" && (
-        <Button size="sm" onClick={() => void checkForUpdate()}>
-          {t("security.updates.check")}
-        </Button>
-      )}
+      {/* Stays while it is of no use: the focus would go on to a switch, and the next key would turn that. */}
+      <Button
+        size="sm"
+        aria-disabled={state === "checking" || state === "downloading"}
+        className="aria-disabled:pointer-events-none aria-disabled:opacity-50"
+        onClick={() => void checkForUpdate()}
+      >
+        {t("security.updates.check")}
+      </Button>
       {state === "available" && (
         <Button size="sm" look="primary" onClick={() => void downloadUpdate()}>
           {t("security.updates.download")}

@@ -65,6 +65,9 @@ function UpdatePanel() {
         {state === "downloading" ? <CountingText>{text}</CountingText> : text}
       </p>
       {note && <p className="order-last w-full">{note}</p>}
+      {status.feedUrl && (
+        <p className="selectable order-last w-full text-xs wrap-anywhere text-muted">{status.feedUrl}</p>
+      )}
       {/* Stays while it is of no use: the focus would go on to a switch, and the next key would turn that. */}
       <Button
         size="sm"

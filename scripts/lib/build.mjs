@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
+import { inTurn } from "../../src/desktop/linux/systemName.mjs";
 import { root } from "./install.mjs";
-import { inTurn } from "./turns.mjs";
 
 const DIST = join(root, "dist");
 const STAMP = ".built";
@@ -15,7 +15,7 @@ function newestChange(path) {
 
 /** Builds page and core when a source is newer than the last build; two commands at once build it once. */
 export async function buildWhenOld() {
-  await inTurn("building", buildNow);
+  await inTurn(DIST, buildNow);
 }
 
 async function buildNow() {

@@ -2,7 +2,7 @@ import { execFileSync, spawnSync } from "node:child_process";
 import { existsSync, readFileSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { findBrowser, findProgram } from "../../src/desktop/linux/findBrowser.mjs";
-import { inTurn } from "./turns.mjs";
+import { inTurn } from "../../src/desktop/linux/systemName.mjs";
 
 export const root = join(import.meta.dirname, "..", "..");
 
@@ -14,7 +14,7 @@ export function giveUp(message) {
 
 /** Installs the packages of the lock file, unless those there are the ones it names. */
 export async function ensurePackages() {
-  await inTurn("installing", () => {
+  await inTurn(join(root, "node_modules"), () => {
     if (packagesAreThere()) return;
     console.log("Installing packages (a few minutes the first time)…");
     // Without a ready-made build for this machine, the database is compiled here.

@@ -28,7 +28,10 @@ function aPackage(version: string, build = "mkdirSync('dist/core', { recursive: 
   const source = join(folder, "source", "nuvelo-mail");
   mkdirSync(join(source, "scripts"), { recursive: true });
   writeFileSync(join(source, "package.json"), JSON.stringify({ version }));
-  writeFileSync(join(source, "scripts", "build.mjs"), `import { mkdirSync } from "node:fs"; ${build};`);
+  writeFileSync(
+    join(source, "scripts", "build.mjs"),
+    `import { appendFileSync, mkdirSync } from "node:fs"; ${build};`,
+  );
   writeFileSync(
     join(source, "scripts", "start.mjs"),
     `import { writeFileSync } from "node:fs"; writeFileSync("${folder}/started", process.argv.slice(2).join());`,
@@ -78,6 +81,14 @@ it("gives way to the version before, once and for all, if it never shows its win
   expect(readFileSync(join(folder, "started"), "utf8")).toBe("--a");
   expect(newerProgram(ID, process.cwd())).toBe(installed);
   await expect(installer.prepare(aPackage("99.0.0"), "99.0.0", signal)).rejects.toThrow(/did not start/);
+});
+
+it("is built once for two programs that find it at the same time", async () => {
+  const build = `appendFileSync("${folder}/builds", "."); await new Promise((done) => setTimeout(done, 500));`;
+  const path = aPackage("2.0.0", `${build} mkdirSync("dist/core", { recursive: true })`);
+  const other = new SourceInstaller(ID);
+  await Promise.all([installer, other].map((one) => one.prepare(path, "2.0.0", signal)));
+  expect(readFileSync(join(folder, "builds"), "utf8")).toBe(".");
 });
 
 it.each([

@@ -8,6 +8,7 @@ import { text } from "node:stream/consumers";
 import { promisify } from "node:util";
 import type { Installer } from "../desktop";
 import { failedUpdate, formerProgram, fullVersionOf, installedProgram } from "./installedProgram.mjs";
+import { inTurn } from "./systemName.mjs";
 
 const run = promisify(execFile);
 const BUILD_LIMIT_MS = 15 * 60_000;
@@ -30,7 +31,12 @@ export class SourceInstaller implements Installer {
     this.next = `${this.program}.next`;
   }
 
-  async prepare(packagePath: string, version: string, signal: AbortSignal): Promise<void> {
+  /** In turn with the other programs of this user, which run over data of their own. */
+  prepare(packagePath: string, version: string, signal: AbortSignal): Promise<void> {
+    return inTurn(this.next, () => this.prepareNow(packagePath, version, signal));
+  }
+
+  private async prepareNow(packagePath: string, version: string, signal: AbortSignal): Promise<void> {
     const { next } = this;
     if (this.isReady(version)) return;
     if (existsSync(this.failed) && readFileSync(this.failed, "utf8") === version)

@@ -1,6 +1,8 @@
 // Plain JavaScript, since the scripts need it before anything is built.
+import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { createServer } from "node:net";
+import { setTimeout as sleep } from "node:timers/promises";
 
 /**
  * Listens under a name that only one process can have. The system frees it when that one ends, however it ends. Null
@@ -16,5 +18,25 @@ export async function takeName(name, onConnection) {
   } catch (error) {
     if (/** @type {NodeJS.ErrnoException} */ (error).code !== "EADDRINUSE") throw error;
     return null;
+  }
+}
+
+/**
+ * Lets only one process at a time work on what lies at this path; the others wait, and then find it done.
+ * @template T
+ * @param {string} path
+ * @param {() => Promise<T>} work
+ */
+export async function inTurn(path, work) {
+  const mark = createHash("sha256").update(path).digest("hex");
+  let turn = await takeName(mark);
+  while (!turn) {
+    await sleep(100);
+    turn = await takeName(mark);
+  }
+  try {
+    return await work();
+  } finally {
+    turn.close();
   }
 }

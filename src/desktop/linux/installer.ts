@@ -40,7 +40,7 @@ export class SourceInstaller implements Installer {
     const { next } = this;
     if (this.isReady(version)) return;
     if (existsSync(this.failed) && readFileSync(this.failed, "utf8") === version)
-      throw new Error(`Version ${version} did not start on this computer`);
+      throw new Error("It did not start on this computer");
     await rm(next, { recursive: true, force: true });
     await mkdir(next, { recursive: true });
     try {

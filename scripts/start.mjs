@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
+import { rmSync } from "node:fs";
 import { join } from "node:path";
-import { newerProgram, takeBackUpdate } from "../src/desktop/linux/installedProgram.mjs";
+import { failedUpdate, newerProgram, takeBackUpdate } from "../src/desktop/linux/installedProgram.mjs";
 import { ensureBrowser, ensurePackages, giveUp, root } from "./lib/install.mjs";
 
 if (!process.env.DISPLAY)
@@ -9,6 +10,7 @@ ensureBrowser("The window of Nuvelo Mail needs");
 
 const ID = "nuvelo-mail";
 let isEnding = false;
+let hasTakenBack = false;
 let core = await start();
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
   process.on(signal, () => {
@@ -23,10 +25,16 @@ async function start() {
     ? run(join(update, "scripts", "start.mjs"))
     : run("--enable-source-maps", await builtProgram());
   started.on("exit", async (code, signal) => {
-    const failed = signal !== null || code !== 0;
-    if (!update || !failed || isEnding || !takeBackUpdate(ID)) process.exit(signal ? 1 : (code ?? 1));
-    console.error("The update does not start; the version before it is back.");
-    core = await start();
+    const failed = !isEnding && (signal !== null || code !== 0);
+    if (update && failed && takeBackUpdate(ID)) {
+      console.error("The update does not start; the version before it is back.");
+      hasTakenBack = true;
+      core = await start();
+      return;
+    }
+    // It was not the update's fault, so that may be tried again.
+    if (failed && hasTakenBack) rmSync(failedUpdate(ID), { force: true });
+    process.exit(signal ? 1 : (code ?? 1));
   });
   return started;
 }

@@ -75,12 +75,21 @@ it("gives way to the version before, once and for all, if it never shows its win
   await installer.keep("98.0.1");
   expect(takeBackUpdate(ID)).toBe(false);
   await install("99.0.0");
-  writeFileSync(join(installed, "scripts", "start.mjs"), "process.exit(1)");
+  const breakProgram = () => writeFileSync(join(installed, "scripts", "start.mjs"), "process.exit(1)");
+  breakProgram();
   const env = { ...process.env, DISPLAY: ":9999", NUVELOMAIL_BROWSER: "none" };
-  execFileSync(process.execPath, ["scripts/start.mjs", "--a"], { env });
+  const start = () => execFileSync(process.execPath, ["scripts/start.mjs", "--a"], { env });
+  start();
   expect(readFileSync(join(folder, "started"), "utf8")).toBe("--a");
   expect(newerProgram(ID, process.cwd())).toBe(installed);
   await expect(installer.prepare(aPackage("99.0.0"), "99.0.0", signal)).rejects.toThrow(/did not start/);
+
+  // Where nothing starts, the update isn't to blame.
+  breakProgram();
+  await install("99.0.1");
+  breakProgram();
+  expect(start).toThrow();
+  await installer.prepare(aPackage("99.0.1"), "99.0.1", signal);
 });
 
 it("is built once for two programs that find it at the same time", async () => {

@@ -98,6 +98,37 @@ test("the window follows the transparency slider, and only where it rests is sav
   await expect.poll(() => core.program.store.getSettings().glassTransparency).toBe(40);
 });
 
+test("the focus stays with the update while it is looked for and downloaded", async () => {
+  await openPage();
+  let status = core.program.engine.security.updateStatus();
+  for (const request of ["updateStatus", "updateCheck", "updateDownload"])
+    core.answer(`security:${request}`, () => status);
+  const become = (state: typeof status.state) => {
+    status = { ...status, state, version: "1.2.0", auto: true };
+    core.emit("update:status", status);
+  };
+  await openSettings();
+  await section("Updates").click();
+  const press = async (name: string) => {
+    await section(name).focus();
+    await page.keyboard.press("Enter");
+  };
+  const hasFocus = (name: string) => page.locator("button:focus", { hasText: name }).waitFor();
+  await press("Check now");
+  become("checking");
+  await page.getByText("Checking…").waitFor();
+  become("available");
+  await hasFocus("Check now");
+  await press("Download");
+  become("downloading");
+  await page
+    .getByText(/^Downloading version/)
+    .first()
+    .waitFor();
+  become("downloaded");
+  await hasFocus("Restart now");
+});
+
 test("tabs that are off keep their choice in sight", async () => {
   await openPage();
   await openSettings();

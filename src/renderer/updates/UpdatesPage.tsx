@@ -68,25 +68,26 @@ function UpdatePanel() {
       {status.feedUrl && (
         <p className="selectable order-last w-full text-xs wrap-anywhere text-muted">{status.feedUrl}</p>
       )}
-      {/* Stays while it is of no use: the focus would go on to a switch, and the next key would turn that. */}
-      <Button
-        size="sm"
-        aria-disabled={state === "checking" || state === "downloading"}
-        className="aria-disabled:pointer-events-none aria-disabled:opacity-50"
-        onClick={() => void checkForUpdate()}
-      >
-        {t("security.updates.check")}
-      </Button>
-      {state === "available" && (
-        <Button size="sm" look="primary" onClick={() => void downloadUpdate()}>
-          {t("security.updates.download")}
+      {/* Both stay while they can't be used, so that whoever pressed one has the focus again afterwards. */}
+      <div className="flex gap-2">
+        <Button
+          size="sm"
+          hidden={state === "downloading"}
+          disabled={state === "downloading" || state === "checking"}
+          onClick={() => void checkForUpdate()}
+        >
+          {t("security.updates.check")}
         </Button>
-      )}
-      {state === "downloaded" && (
-        <Button size="sm" look="primary" onClick={() => void requestRestart()}>
-          {t("security.updates.restartNow")}
+        <Button
+          size="sm"
+          look="primary"
+          hidden={!isOffered}
+          disabled={!isOffered}
+          onClick={() => void (state === "downloaded" ? requestRestart() : downloadUpdate())}
+        >
+          {t(state === "downloaded" ? "security.updates.restartNow" : "security.updates.download")}
         </Button>
-      )}
+      </div>
     </div>
   );
 }

@@ -6,7 +6,7 @@ import { statusWord } from "../tracking/summaries";
 import { Tick } from "../tracking/Tick";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
-import { Modal, ModalTitle } from "../ui/Modal";
+import { Modal, ModalText, ModalTitle } from "../ui/Modal";
 import { closeIntro, useIntro } from "./intro";
 
 const CARDS = [
@@ -50,18 +50,25 @@ export function Intro() {
           {t("intro.skip")}
         </Button>
       </div>
-      <div data-card={id} className="flex min-h-72 flex-1 flex-col gap-3 overflow-y-auto px-6 pt-3">
+      <div
+        data-card={id}
+        aria-live="polite"
+        aria-atomic
+        className="flex min-h-72 flex-1 flex-col gap-3 overflow-y-auto px-6 pt-3"
+      >
         <span className="grid size-12 shrink-0 place-items-center rounded-lg bg-selected text-accent">
           <Icon aria-hidden className="size-6" />
         </span>
         <ModalTitle className="text-xl font-semibold text-pretty">{t(`intro.${id}.title`)}</ModalTitle>
-        <p className="text-sm text-pretty">{t(`intro.${id}.body`)}</p>
-        {id === "tracking" && (
-          <>
-            <TickList />
-            <p className="text-xs text-pretty text-muted">{t("intro.tracking.note")}</p>
-          </>
-        )}
+        <ModalText render={<div />} className="flex flex-col gap-3 text-sm text-pretty">
+          <p>{t(`intro.${id}.body`)}</p>
+          {id === "tracking" && (
+            <>
+              <TickList />
+              <p className="text-xs text-muted">{t("intro.tracking.note")}</p>
+            </>
+          )}
+        </ModalText>
       </div>
       <footer className="flex items-center gap-2 px-6 pt-4 pb-5">
         <Dots position={position} onChoose={setPosition} />

@@ -21,6 +21,10 @@ export function AccountContacts({ status, onStatus }: AccountContactsProps) {
   const { accountId, email, source, enabled, state, error, lastSyncAt, count } = status;
   const isBlocked = state === "needs-signin" && error !== "scope";
   const isSyncing = state === "syncing";
+  // The last try may have failed, which is said below.
+  const lastSync = !lastSyncAt
+    ? t("contacts.sync.never")
+    : !error && t("contacts.sync.last", { when: relative(lastSyncAt) });
   const SourceIcon = source === "carddav" ? Contact : Cloud;
   const syncNow = async () => onStatus((await mail.contacts.syncNow(accountId))[0]);
   return (
@@ -46,11 +50,9 @@ export function AccountContacts({ status, onStatus }: AccountContactsProps) {
       </div>
       <p className="flex items-center gap-1.5 pt-2 text-xs text-muted">
         <SourceIcon aria-hidden className="size-3.5 shrink-0" />
-        {[
-          t(`contacts.source.${source}`),
-          t("contacts.sync.count", { n: count }),
-          lastSyncAt ? t("contacts.sync.last", { when: relative(lastSyncAt) }) : t("contacts.sync.never"),
-        ].join(" · ")}
+        {[t(`contacts.source.${source}`), t("contacts.sync.count", { n: count }), lastSync]
+          .filter(Boolean)
+          .join(" · ")}
       </p>
       {error && (
         <p className={classes("pt-1 text-xs text-pretty", state === "error" ? "text-danger" : "text-muted")}>

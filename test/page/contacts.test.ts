@@ -34,7 +34,9 @@ test("contacts come from a file, go into one, and are removed again", async () =
   await page.getByRole("button", { name: "Remove imported contacts" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "Remove" }).click();
   await page.getByText("Removed 1 contacts.").waitFor();
-  expect(await page.getByRole("button", { name: "Remove imported contacts" }).isDisabled()).toBe(true);
+  const remove = page.getByRole("button", { name: "Remove imported contacts" });
+  await expect.poll(() => remove.isDisabled()).toBe(true);
+  expect(await page.locator("button:focus").innerText()).toBe("Remove imported contacts");
 });
 
 test("an address that is none is marked; accounts whose contacts can't be had say why", async () => {
@@ -55,4 +57,5 @@ test("an address that is none is marked; accounts whose contacts can't be had sa
   expect(await page.getByText("Enter an https:// address.").count()).toBe(0);
   await page.getByRole("button", { name: "Save" }).click();
   await page.getByText("Could not reach the contacts server.").waitFor();
+  expect(await page.getByText(/Last sync/).count()).toBe(0);
 });

@@ -34,7 +34,7 @@ export function Button({
       data-once={look === "primary" || look === "danger" || undefined}
       className={classes(
         "inline-flex shrink-0 items-center justify-center rounded-md font-medium whitespace-nowrap transition-colors",
-        "disabled:pointer-events-none disabled:opacity-50",
+        "disabled:pointer-events-none disabled:opacity-50 aria-disabled:pointer-events-none aria-disabled:opacity-50",
         LOOKS[look],
         SIZES[size],
         className,

@@ -56,7 +56,7 @@ export function OptionCard({ mode, active, suggested, onChoose }: OptionCardProp
         // Switched off for good, it would lose the focus of whoever has chosen it.
         aria-disabled={active}
         onClick={active ? undefined : onChoose}
-        className="self-end aria-disabled:pointer-events-none aria-disabled:opacity-50 justify-self-start @3xl:justify-self-stretch"
+        className="self-end justify-self-start @3xl:justify-self-stretch"
       >
         {t(active ? "aip.inUse" : "aip.use")}
       </Button>

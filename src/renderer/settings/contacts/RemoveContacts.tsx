@@ -15,7 +15,7 @@ const KINDS = [
 export function RemoveContacts({ counts }: { counts: ContactCounts }) {
   const t = useT();
   const remove = async (kind: "imported" | "synced", question: string) => {
-    if (!(await askConfirm(question, t("common.remove")))) return;
+    if (counts[kind] === 0 || !(await askConfirm(question, t("common.remove")))) return;
     const n = await mail.contacts.remove({ kind });
     useStore.getState().showToast(t("contacts.remove.done", { n }));
   };
@@ -26,7 +26,8 @@ export function RemoveContacts({ counts }: { counts: ContactCounts }) {
           <Button
             key={kind}
             icon={Trash2}
-            disabled={counts[kind] === 0}
+            // Switched off for good, it would lose the focus of whoever has just used it.
+            aria-disabled={counts[kind] === 0}
             onClick={() => void remove(kind, t(question)).catch(tellFailure)}
           >
             {t(label)}

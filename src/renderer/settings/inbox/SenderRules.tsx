@@ -65,6 +65,7 @@ function NewSender({ onAdded }: { onAdded: () => Promise<void> }) {
   const [tab, setTab] = useState<InboxCategory>("promotions");
   const add = async (event: FormEvent) => {
     event.preventDefault();
+    if (!text.trim()) return;
     const { showToast } = useStore.getState();
     const sender = await mail.categories.normalizeSender(text);
     if (!sender) return showToast(t("inbox.invalidSender"));
@@ -84,7 +85,8 @@ function NewSender({ onAdded }: { onAdded: () => Promise<void> }) {
         />
       </div>
       <TabSelect value={tab} onChange={setTab} />
-      <Button type="submit" disabled={!text.trim()} className="h-9">
+      {/* Switched off for good, it would lose the focus of whoever has just used it. */}
+      <Button type="submit" aria-disabled={!text.trim()} className="h-9">
         {t("inbox.add")}
       </Button>
     </form>

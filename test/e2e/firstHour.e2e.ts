@@ -158,7 +158,7 @@ test("a signature is written and a rule made", async () => {
   await button("New rule").click();
   await page.getByLabel("Rule name").fill("Parcels");
   await page.getByPlaceholder("text").fill("parcelpost.example");
-  await button(/^Then:: Mark as read/).click();
+  await button(/^Then: Mark as read/).click();
   await page.getByRole("option", { name: "Apply label" }).click();
   await button(/^Choose a label/).click();
   await page.getByRole("option", { name: "Moving" }).click();

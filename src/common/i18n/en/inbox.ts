@@ -74,6 +74,7 @@ export const inbox = {
   "rules.matchAny": "any",
   "rules.ofTheseMatch": "of these match:",
   "rules.then": "Then:",
+  "rules.thenMenu": "Then",
   "rules.textPlaceholder": "text",
   "rules.addCondition": "+ Add condition",
   "rules.addAction": "+ Add action",

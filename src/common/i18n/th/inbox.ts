@@ -69,6 +69,7 @@ export const inbox: TextsOf<typeof english> = {
   "rules.matchAny": "ข้อใดข้อหนึ่ง",
   "rules.ofTheseMatch": "ต่อไปนี้เป็นจริง:",
   "rules.then": "ให้ทำดังนี้:",
+  "rules.thenMenu": "ให้ทำดังนี้",
   "rules.textPlaceholder": "ข้อความ",
   "rules.addCondition": "+ เพิ่มเงื่อนไข",
   "rules.addAction": "+ เพิ่มการดำเนินการ",

@@ -11,7 +11,15 @@ import { ACTION_ORDER, actionKey, FIELD_ORDER, fieldKey } from "./ruleText";
 
 function RemoveRow({ onRemove }: { onRemove: (() => void) | null }) {
   const t = useT();
-  return <IconButton icon={X} label={t("common.remove")} disabled={!onRemove} onClick={() => onRemove?.()} />;
+  return (
+    <IconButton
+      icon={X}
+      label={t("common.remove")}
+      // Switched off for good, the last one would lose the focus of whoever has removed the others.
+      aria-disabled={!onRemove}
+      onClick={() => onRemove?.()}
+    />
+  );
 }
 
 interface ConditionRowProps {
@@ -70,7 +78,7 @@ export function ActionRow({ action, accountId, onChange, onRemove }: ActionRowPr
     <div className="flex items-center gap-2">
       <Select
         className="h-9 w-44"
-        label={t("rules.then")}
+        label={t("rules.thenMenu")}
         value={action.kind}
         options={kinds}
         onChange={(kind) => onChange({ kind })}

@@ -32,6 +32,7 @@ export function NotificationsPage() {
     checked: current[key],
     onChange: (on: boolean) => change(() => ({ [key]: on })),
   });
+  const hasTray = machine?.tray !== false;
   const fromAnybody = current.enabled && !current.vipOnly;
   return (
     <>
@@ -58,8 +59,10 @@ export function NotificationsPage() {
       <SettingGroup>
         <SettingSwitch
           label={t("settings.keepRunning")}
-          hint={t(machine?.tray === false ? "settings.keepRunningNoTray" : "settings.keepRunningHint")}
+          hint={t(hasTray ? "settings.keepRunningHint" : "settings.keepRunningNoTray")}
           {...toggle("keepRunning")}
+          checked={hasTray && current.keepRunning}
+          disabled={!hasTray}
         />
         {machine?.startAtLogin && (
           <SettingSwitch

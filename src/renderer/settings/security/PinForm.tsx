@@ -60,10 +60,9 @@ export function PinForm({
   if (!open) {
     return (
       <SettingRow anchor="pin" label={t("security.lock.pinIsSet")}>
-        <div className="flex flex-wrap items-end gap-2">
-          <Button className="h-9" onClick={() => setOpen(true)}>
-            {t("security.lock.changePin")}
-          </Button>
+        <Button onClick={() => setOpen(true)}>{t("security.lock.changePin")}</Button>
+        {/* On a line of its own, since the field is for this button only. */}
+        <div className="flex w-full items-end justify-end gap-2">
           {currentField}
           <Button
             look="danger"

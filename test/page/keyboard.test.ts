@@ -33,6 +33,37 @@ test("what takes the place of a row or a form in the settings has the focus", as
   await isFocused("button", "Bold");
 });
 
+test("after a long form closes, the row in its place is in sight", async () => {
+  await openPage({}, { width: 920, height: 600 }, ({ program }) => {
+    const conditions = Array(12).fill({ field: "subject", value: "news" });
+    for (let position = 0; position < 12; position++) {
+      program.store.rules.save({
+        id: `r${position}`,
+        accountId: null,
+        name: `Rule ${position}`,
+        enabled: true,
+        match: "all",
+        conditions,
+        actions: [{ kind: "star" }],
+        position,
+        createdAt: "",
+      });
+    }
+  });
+  await pressButton("Settings");
+  await pressButton("Settings categories: General");
+  await page.getByRole("option", { name: "Rules" }).click();
+  await pressButton("Edit");
+  await pressButton("Save rule");
+  await isFocused("checkbox", "Enabled");
+  const header = (await page
+    .locator("header")
+    .filter({ has: page.getByRole("searchbox") })
+    .boundingBox())!;
+  const row = (await page.locator(":focus").boundingBox())!;
+  expect(row.y).toBeGreaterThan(header.y + header.height);
+});
+
 test("a panel that a key opened is entered, and Tab at its end leads back to its button", async () => {
   await openPage();
   await page.locator("[data-id]").first().waitFor();

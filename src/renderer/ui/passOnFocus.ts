@@ -57,7 +57,8 @@ export function passOnFocus(area: Element | null): (() => void) | undefined {
   };
   const observer = new MutationObserver((changes) => {
     if (!focused) return;
-    if (!focused.isConnected) {
+    const isGone = !focused.isConnected;
+    if (isGone) {
       const heir = heirOf(focused, area, changes);
       if (heir) inheritPlace(focused, heir);
       focused = heir;
@@ -65,7 +66,8 @@ export function passOnFocus(area: Element | null): (() => void) | undefined {
       wasOff ||= focused.matches(":disabled");
       if (!wasOff || !canFocus(focused)) return;
     }
-    if (document.activeElement === document.body) focused?.focus({ preventScroll: true });
+    // What takes the place of a long form may stand above the part in sight. After work the user may be elsewhere.
+    if (document.activeElement === document.body) focused?.focus({ preventScroll: !isGone });
   });
   document.addEventListener("focusin", note);
   document.addEventListener("pointerdown", press, true);

@@ -82,26 +82,28 @@ function IdentityRow({ account, identity }: { account: Account; identity: Identi
         aria-label={t("settings.identityEmail")}
         disabled={isPrimary}
         onSave={readdress}
-        className="min-w-40 flex-1"
+        className="min-w-60 flex-1"
       />
-      {isPrimary && <Chip>{t("settings.identityPrimary")}</Chip>}
-      {isDefault ? (
-        <Chip tone="bg-accent-soft text-accent">{t("settings.identityDefault")}</Chip>
-      ) : (
-        <Button look="quiet" size="sm" onClick={() => void makeDefault()}>
-          {t("settings.setDefaultIdentity")}
+      <div className="flex items-center gap-2">
+        {isPrimary && <Chip>{t("settings.identityPrimary")}</Chip>}
+        {isDefault ? (
+          <Chip tone="bg-accent-soft text-accent">{t("settings.identityDefault")}</Chip>
+        ) : (
+          <Button look="quiet" size="sm" onClick={() => void makeDefault()}>
+            {t("settings.setDefaultIdentity")}
+          </Button>
+        )}
+        <Button
+          look="quiet"
+          size="sm"
+          onClick={() => useStore.getState().openSettings("signatures", `${account.id}:${email}`)}
+        >
+          {t("settings.editSignature")}
         </Button>
-      )}
-      <Button
-        look="quiet"
-        size="sm"
-        onClick={() => useStore.getState().openSettings("signatures", `${account.id}:${email}`)}
-      >
-        {t("settings.editSignature")}
-      </Button>
-      {!isPrimary && (
-        <IconButton icon={Trash2} label={t("settings.removeIdentity")} onClick={() => void remove()} />
-      )}
+        {!isPrimary && (
+          <IconButton icon={Trash2} label={t("settings.removeIdentity")} onClick={() => void remove()} />
+        )}
+      </div>
     </fieldset>
   );
 }
@@ -138,7 +140,7 @@ function AliasForm({ account, onClose }: { account: Account; onClose: () => void
       onKeyDown={onEscape(onClose)}
       className="flex items-start gap-2"
     >
-      <div className="flex-1">
+      <div className="min-w-0 flex-1">
         <TextField
           autoFocus
           type="email"
@@ -152,7 +154,7 @@ function AliasForm({ account, onClose }: { account: Account; onClose: () => void
           }}
         />
       </div>
-      <div className="flex-1">
+      <div className="min-w-0 flex-1">
         <TextField
           aria-label={t("settings.aliasName")}
           placeholder={t("settings.aliasName")}

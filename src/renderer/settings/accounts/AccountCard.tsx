@@ -162,9 +162,9 @@ function TrustedSenders({ account: { id, trustedSenders } }: { account: Account 
         {trustedSenders.map((sender) => (
           <span
             key={sender}
-            className="inline-flex items-center gap-1 rounded-full bg-sunken py-0.5 pr-1 pl-2.5 text-xs"
+            className="inline-flex max-w-full items-center gap-1 rounded-full bg-sunken py-0.5 pr-1 pl-2.5 text-xs"
           >
-            {sender}
+            <span className="min-w-0 wrap-anywhere">{sender}</span>
             <IconButton
               size="sm"
               icon={X}

@@ -93,7 +93,9 @@ function TemplateSummary({ template: { name, accountId, subject, text } }: { tem
         <span className="truncate text-sm font-medium">{name}</span>
         <AccountChip accountId={accountId} />
         {subject && (
-          <span className="truncate text-xs text-muted">{t("templates.subjectPrefix", { subject })}</span>
+          <span className="min-w-16 flex-1 truncate text-xs text-muted">
+            {t("templates.subjectPrefix", { subject })}
+          </span>
         )}
       </div>
       <p className="truncate text-xs text-muted">{text.replace(/\s+/g, " ").slice(0, PREVIEW_LENGTH)}</p>

@@ -41,7 +41,7 @@ export function Select<Value extends string>({
         disabled={disabled}
         onClick={() => setOpen(!open)}
         className={classes(
-          "inline-flex h-8 min-w-32 items-center gap-2 rounded-md border border-line-strong bg-raised pr-2 pl-2.5 text-sm transition-colors hover:bg-hover disabled:opacity-50",
+          "inline-flex h-8 max-w-full min-w-32 items-center gap-2 rounded-md border border-line-strong bg-raised pr-2 pl-2.5 text-sm transition-colors hover:bg-hover disabled:opacity-50",
           className,
         )}
       >

@@ -76,7 +76,9 @@ function BlockedRow({ entry }: { entry: Entry }) {
   return (
     <li className="flex items-center gap-3 py-2.5">
       <div className="min-w-0 flex-1">
-        <p className="truncate text-sm font-medium">{title}</p>
+        <p data-tip={title} className="truncate text-sm font-medium">
+          {title}
+        </p>
         <p className="truncate text-xs text-muted">
           {kind === "address" && name && `${pattern} · `}
           <span data-tip={servers.join(", ") || undefined}>

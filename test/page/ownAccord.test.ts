@@ -86,7 +86,11 @@ it("a restart sends what is on its way only when it is told to", async () => {
   feed.offer("99.0.0");
   const quit = vi.fn();
   await openPage(
-    { deps: { makerServices: feed.makerServices, quit, driven: false }, accounts: 1 },
+    {
+      deps: { makerServices: feed.makerServices, quit, driven: false },
+      accounts: 1,
+      settings: { undoSendSeconds: 600 },
+    },
     {},
     (program) => program.answer("intro:status", () => ({ show: false, variant: "welcome" })),
   );

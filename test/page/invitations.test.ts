@@ -71,3 +71,25 @@ test("an answer to one date of a series is none to the series", async () => {
   openMail("Floor plans");
   await page.getByText(/^You declined on/).waitFor();
 });
+
+test("an answer that is taken back is none: the one before it shows again", async () => {
+  const lines = ["UID:lunch", "SUMMARY:Lunch", ORGANIZER, "DTSTART:20270707T090000Z"];
+  let attached: Promise<unknown> | undefined;
+  await openPage({ accounts: 1 }, {}, (core) => {
+    attached = attach(core, "Floor plans", { "invite.ics": calendar("REQUEST", ...lines) });
+  });
+  await attached;
+  openMail("Floor plans");
+  await button("Accept").click();
+  await page.getByText(/^You accepted on/).waitFor();
+  const { context, engine, store } = core.program;
+  const [accepted] = store.listDrafts();
+  context.tell("sent", accepted!.accountId, { messageId: "", draftId: accepted!.id, recipients: [] });
+  store.deleteDraft(accepted!.id);
+
+  await button("Decline").click();
+  await page.getByText(/^You declined on/).waitFor();
+  const [declined] = store.listDrafts();
+  expect(engine.compose.cancelSend(declined!.id)).toBe(true);
+  await page.getByText(/^You accepted on/).waitFor();
+});

@@ -6,37 +6,34 @@ import { identityOf, sendingIdentity } from "../../common/identities";
 import type { CalendarEvent, InviteAnswer } from "../../common/records/calendar";
 import type { Draft } from "../../common/records/drafts";
 import type { MessageSummary } from "../../common/records/messages";
-import { nowIso } from "../../core/ids";
 import { defaultSecure, encryptionOf } from "../accounts/identities";
 import type { EngineContext } from "../context";
 import { applyFlags } from "../mail/changeMail";
 import { ReceivedFiles } from "../mail/content";
+import type { InviteAnswers } from "./inviteAnswers";
 import { newDraft } from "./newDrafts";
 import type { Sending } from "./sending";
 
-export function calendarRequests(context: EngineContext, sending: Sending) {
+export function calendarRequests(context: EngineContext, sending: Sending, answers: InviteAnswers) {
   return {
-    respond: (answer) => respond(context, sending, answer),
-    response: (accountId, uid) => context.store.getInviteResponse(accountId, uid),
+    respond: (answer) => respond(context, sending, answers, answer),
+    response: (accountId, uid) => answers.latest(accountId, uid),
   } satisfies Handlers["calendar"];
 }
 
-/** Sends the organizer of a meeting the user's answer by ordinary mail, and remembers it. */
-async function respond(context: EngineContext, sending: Sending, answer: InviteAnswer) {
+/** Sends the organizer of a meeting the user's answer by ordinary mail. */
+async function respond(
+  context: EngineContext,
+  sending: Sending,
+  answers: InviteAnswers,
+  answer: InviteAnswer,
+) {
   const message = context.message(answer.messageId);
   const event = await eventOf(context, answer);
   const letter = await asReadable(context, replyTo(context, message, event, answer.partstat), message);
   const { undoUntil } = await sending.send(letter);
-  const response = {
-    accountId: message.accountId,
-    uid: answerKey(event),
-    partstat: answer.partstat,
-    sequence: event.sequence,
-    respondedAt: nowIso(),
-  };
-  context.store.setInviteResponse(response);
   if (!message.flags.answered) applyFlags(context, [message], { answered: true });
-  return { undoUntil, response };
+  return { undoUntil, response: answers.latest(message.accountId, answerKey(event)) };
 }
 
 /**

@@ -69,6 +69,11 @@ export class LetterStates {
     return state !== undefined && state !== "discarded";
   }
 
+  /** Letters on their way, and those that have left since the program started. */
+  get leaving(): string[] {
+    return [...this.known.keys()].filter((id) => this.isLeaving(id));
+  }
+
   /** How the list marks a letter that has yet to leave. */
   outgoing({ id, sendAt }: Pick<DraftPlace, "id" | "sendAt">): Outgoing | undefined {
     if (this.isLeaving(id)) return { at: null };

@@ -7,6 +7,7 @@ import { calendarRequests } from "./calendar";
 import { composeRequests } from "./compose";
 import { ComposeFiles } from "./composeFiles";
 import { Drafts } from "./drafts";
+import { InviteAnswers } from "./inviteAnswers";
 import { LetterStates } from "./letterStates";
 import { LocalDrafts } from "./localDrafts";
 import { ScheduledLetters } from "./scheduledLetters";
@@ -33,11 +34,12 @@ export function lettersSubject(context: EngineContext, tracking: Tracking) {
   const reports = new SendReports(context, states, drafts, sizeLimits);
   const sending = new Sending(context, states, drafts, tracking, reports);
   const scheduled = new ScheduledLetters(context, states, sending);
+  const answers = new InviteAnswers(context, states);
   const subject = {
-    services: [limits, files, drafts, sending, scheduled, reports],
+    services: [limits, files, drafts, sending, scheduled, reports, answers],
     requests: {
       compose: composeRequests(context, { states, drafts, files, sending, scheduled, sizeLimits }),
-      calendar: calendarRequests(context, sending),
+      calendar: calendarRequests(context, sending, answers),
     },
   } satisfies Subject;
   return { ...subject, drafts, localDrafts, sending, scheduled };

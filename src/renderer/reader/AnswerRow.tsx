@@ -44,17 +44,25 @@ export function AnswerRow({
     let current = true;
     const answering = underWay.get(meeting);
     const show = async () => {
+      const latest = await mail.calendar.response(accountId, key).catch(() => null);
+      if (current) setResponse(latest);
+    };
+    const showAfterAnswering = async () => {
       if (answering) {
         setSending(answering.partstat);
         await answering.sent.catch(() => {});
         if (current) setSending(null);
       }
-      const stored = await mail.calendar.response(accountId, key).catch(() => null);
-      if (current) setResponse(stored);
+      await show();
     };
-    void show();
+    void showAfterAnswering();
+    // The letter with the answer may be taken back, or refused by the server.
+    const stop = mail.on("messages:changed", (changed) => {
+      if (changed.accountId === accountId) void show();
+    });
     return () => {
       current = false;
+      stop();
     };
   }, [accountId, key, meeting]);
 
@@ -66,6 +74,8 @@ export function AnswerRow({
       underWay.set(meeting, { partstat, sent: answered });
       const sent = await answered;
       setResponse(sent.response);
+      // Why it hasn't left is told already.
+      if (!sent.response) return;
       useStore.getState().showToast(
         t(sent.undoUntil ? "invite.replyQueued" : "invite.replySent", {
           status: partstatText(partstat, t),

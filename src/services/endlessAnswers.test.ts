@@ -1,8 +1,11 @@
 import { createServer } from "node:http";
+import { createServer as createMailServer } from "node:net";
+import type { Writable } from "node:stream";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { listen } from "../../test/fixtures/loopback";
 import { MB } from "../common/messageSize";
 import { lookupKey } from "../core/secure/keyLookup";
+import { ImapConnection } from "../providers/imap/imapConnection";
 import { gatewayHealth } from "./ai/providers/gateway";
 import { callService } from "./ai/providers/transport";
 import { DavConnection } from "./contacts/carddav/davConnection";
@@ -13,28 +16,45 @@ const PIECE = Buffer.alloc(MB, " ");
 let sent = 0;
 
 /** Sends spaces for as long as somebody listens. */
+function sendWithoutEnd(listener: Writable): void {
+  const send = () => {
+    while (!listener.destroyed && listener.write(PIECE)) sent += PIECE.length;
+    sent += PIECE.length;
+  };
+  listener.on("drain", send);
+  send();
+}
+
 const server = createServer((request, response) => {
   request.resume();
   response.writeHead(request.method === "PROPFIND" ? 207 : 200);
-  const send = () => {
-    while (!response.destroyed && response.write(PIECE)) sent += PIECE.length;
-    sent += PIECE.length;
-  };
-  response.on("drain", send);
-  send();
+  sendWithoutEnd(response);
+});
+const mailServer = createMailServer((socket) => {
+  socket.on("error", () => {});
+  socket.write("* OK ");
+  sendWithoutEnd(socket);
 });
 let url = "";
+let mailPort = 0;
 
 beforeAll(async () => {
   url = `http://127.0.0.1:${await listen(server)}`;
+  mailPort = await listen(mailServer);
 });
 afterAll(() => {
   server.closeAllConnections();
   server.close();
+  mailServer.close();
 });
 
 describe("a server that sends without end", () => {
   const clients: Record<string, () => Promise<unknown>> = {
+    "a mailbox": () =>
+      new ImapConnection(
+        { host: "127.0.0.1", port: mailPort, secure: false },
+        { kind: "password", user: "", password: "" },
+      ).connect(),
     "an address book": () =>
       new DavConnection({ username: "", password: "" }).propfind(url, "<d:resourcetype/>", "0"),
     "the AI gateway": () => gatewayHealth(url),

@@ -1,6 +1,7 @@
 import type { ImapFlow, MailboxObject } from "imapflow";
 import { BRAND } from "../../common/brand";
 import { isConnectionError } from "../../common/errors";
+import { MB } from "../../common/messageSize";
 import type { ServerSettings } from "../../common/records/accounts";
 import type { CapabilityFlags } from "../../common/records/sync";
 import { isLoopbackHost } from "../../core/domains";
@@ -17,6 +18,8 @@ const GOODBYE_MS = 2000;
 /** A busy connection that received data this recently is alive. */
 const QUIET_AFTER_MS = 4000;
 const LISTEN_MS = 1000;
+/** Whole messages come in pieces, unless the server knows no pieces. */
+const LARGEST_ANSWER = 100 * MB;
 
 export interface ClientOptions {
   socketTimeout?: number;
@@ -76,6 +79,7 @@ export class ImapConnection {
       connectionTimeout: CONNECT_MS,
       greetingTimeout: GREETING_MS,
       socketTimeout: SILENCE_MS,
+      maxResponseSize: LARGEST_ANSWER,
       clientInfo: { name: BRAND, version: false, vendor: false, "support-url": false },
       logger: false,
       // The server then reports what was deleted since.

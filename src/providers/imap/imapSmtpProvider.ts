@@ -1,3 +1,4 @@
+import { MB } from "../../common/messageSize";
 import type { Folder, ServerSettings } from "../../common/records/accounts";
 import type { HeaderMap } from "../../common/records/categories";
 import type { MessageEnvelope, MessageFlags } from "../../common/records/messages";
@@ -28,7 +29,9 @@ import { sendViaSmtp } from "./smtp";
 import { toUids } from "./uids";
 
 /** A larger message comes in several pieces: the library puts each together in one go. */
-const PIECE_BYTES = 4 * 1024 * 1024;
+const PIECE_BYTES = 4 * MB;
+/** No mail service takes one as large; a broken or hostile server could go on without end. */
+const MOST_PIECES = 64;
 const PUSH_CLIENT: ClientOptions = { socketTimeout: 300_000, autoIdleDelay: 50 };
 
 const STATE = { uidValidity: true, uidNext: true, messages: true, highestModseq: true };
@@ -121,6 +124,7 @@ export class ImapSmtpProvider implements MailProvider {
       async (client) => {
         const pieces: Buffer[] = [];
         do {
+          if (pieces.length === MOST_PIECES) throw new Error("The message has no end");
           const source = { start: pieces.length * PIECE_BYTES, maxLength: PIECE_BYTES };
           const message = await client.fetchOne(String(uid), { source }, { uid: true });
           if (!message) throw new Error(`The message is no longer in ${folder.name}`);

@@ -34,6 +34,20 @@ export function defaultSecure(
   return null;
 }
 
+/**
+ * The same for a letter that has the text of another one. What was encrypted leaves in the clear only when the user
+ * takes the encryption back, even if the address has no key.
+ */
+export function secureAsBefore(
+  account: Account,
+  email: string,
+  security?: SecurityOutcome | null,
+): SecureOptions | null {
+  const secure = defaultSecure(account, email, encryptionOf(security));
+  if (secure || !security?.decrypted) return secure;
+  return { mode: security.kind, sign: false, encrypt: true };
+}
+
 /** The read tracking that new mail of the account starts with. */
 export function trackingDefaults({ tracking }: Account): DraftTracking {
   const { enabled, pixel, links, mdn } = tracking;

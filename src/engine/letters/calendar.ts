@@ -6,7 +6,7 @@ import { identityOf, sendingIdentity } from "../../common/identities";
 import type { CalendarEvent, InviteAnswer } from "../../common/records/calendar";
 import type { Draft } from "../../common/records/drafts";
 import type { MessageSummary } from "../../common/records/messages";
-import { defaultSecure, encryptionOf } from "../accounts/identities";
+import { encryptionOf, secureAsBefore } from "../accounts/identities";
 import type { EngineContext } from "../context";
 import { applyFlags } from "../mail/changeMail";
 import { ReceivedFiles } from "../mail/content";
@@ -74,13 +74,13 @@ function replyTo(
   };
   const text = replyBodyText(partstat, event, attendee);
   const draft = newDraft(context, accountId, attendee.email);
-  const encryptedBy = encryptionOf(context.store.getBody(id)?.security);
+  const security = context.store.getBody(id)?.security;
   return {
     ...draft,
-    secure: defaultSecure(account, draft.identityEmail, encryptedBy),
+    secure: secureAsBefore(account, draft.identityEmail, security),
     to: [event.organizer],
     // Everybody on the way can read the subject of an encrypted letter.
-    subject: replySubject(partstat, encryptedBy ? subject : event.summary),
+    subject: replySubject(partstat, encryptionOf(security) ? subject : event.summary),
     text,
     html: `<p>${escapeHtml(text)}</p>`,
     inReplyTo: messageId,

@@ -128,6 +128,15 @@ it("takes up encrypted text as a letter to be encrypted, from whichever address"
   expect(changed.secure).toEqual({ mode: "smime", sign: false, encrypt: true });
 });
 
+it("answers encrypted text in the clear only on purpose, also from an address without a key", async () => {
+  const outcome = { kind: "pgp", signature: "none", signer: null, signedAt: null, reason: null } as const;
+  receive({}, "Secret", { ...outcome, encrypted: true, decrypted: true });
+  const answer = await program.engine.compose.quoteFor("m", "reply");
+  expect(answer.secure).toEqual({ mode: "pgp", sign: false, encrypt: true });
+  receive({}, "", { ...outcome, encrypted: true, decrypted: false });
+  expect((await program.engine.compose.quoteFor("m", "reply")).secure).toBeNull();
+});
+
 it("keeps the files of passed-on mail encrypted until they are sent", async () => {
   const { store, engine, folder } = program;
   receive({}, "See the file");

@@ -13,7 +13,7 @@ import { dataUrl } from "../../core/files/dataUrl";
 import { newId, nowIso } from "../../core/ids";
 import { identifiersIn } from "../../core/mime/messageId";
 import { isUid } from "../../providers/imap/uids";
-import { defaultSecure, encryptionOf, trackingDefaults } from "../accounts/identities";
+import { defaultSecure, secureAsBefore, trackingDefaults } from "../accounts/identities";
 import type { EngineContext } from "../context";
 import { ensureLocal, messageContent } from "../mail/content";
 import type { ComposeFiles } from "./composeFiles";
@@ -68,7 +68,7 @@ export async function quoteFor(
   const writer = identityOf(account, message.from?.email);
   const answering = writer ?? addressedIdentity(account, message, body?.headers);
   const draft = newDraft(context, account.id, answering?.email, "reply");
-  draft.secure = defaultSecure(account, draft.identityEmail, encryptionOf(body?.security));
+  draft.secure = secureAsBefore(account, draft.identityEmail, body?.security);
 
   const forward = mode === "forward";
   const html = keepSpaces(neutraliseSignatureMarkers(originalHtml(context, body)));
@@ -121,7 +121,7 @@ export async function draftFromMessage(
   const account = context.account(message.accountId);
   return {
     ...draft,
-    secure: defaultSecure(account, draft.identityEmail, encryptionOf(body?.security)),
+    secure: secureAsBefore(account, draft.identityEmail, body?.security),
     to: message.to,
     cc: message.cc,
     bcc: message.bcc,

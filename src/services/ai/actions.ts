@@ -7,7 +7,7 @@ import type { Draft } from "../../common/records/drafts";
 import type { EmailAddress, MessageSummary } from "../../common/records/messages";
 import { textToHtml } from "../../common/textToHtml";
 import { newId } from "../../core/ids";
-import { defaultSecure, encryptionOf } from "../../engine/accounts/identities";
+import { encryptionOf, secureAsBefore } from "../../engine/accounts/identities";
 import { newDraft } from "../../engine/letters/newDrafts";
 import { type AiContext, today } from "./aiContext";
 import { AiError } from "./aiError";
@@ -53,13 +53,13 @@ export function createInvite(ai: AiContext, request: InviteRequest): Draft {
   const lines = [title, start.toLocaleString(), ...(location ? [location] : [])];
   const text = `${lines.join("\n")}\n\nPlease accept or decline this invitation.`;
   const draft = newDraft(ai.engine, account.id);
-  const encryptedBy = encryptionOf(ai.store.getBody(message.id)?.security);
+  const security = ai.store.getBody(message.id)?.security;
   return {
     ...draft,
-    secure: defaultSecure(account, draft.identityEmail, encryptedBy),
+    secure: secureAsBefore(account, draft.identityEmail, security),
     to: attendees,
     // Everybody on the way can read the subject of an encrypted letter.
-    subject: `Invitation: ${encryptedBy ? oneLine(message.subject) : title}`,
+    subject: `Invitation: ${encryptionOf(security) ? oneLine(message.subject) : title}`,
     text,
     html: textToHtml(text),
     inReplyTo: message.messageId,

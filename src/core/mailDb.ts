@@ -132,6 +132,7 @@ export class MailDb extends MailStore {
 
   getInviteResponse = this.on(invites.getInviteResponse);
   setInviteResponse = this.on(invites.setInviteResponse);
+  calendarsFrom = this.on(invites.calendarsFrom);
 
   snoozeMessages = this.on(snoozes.snoozeMessages);
   unsnooze = this.on(snoozes.unsnooze);

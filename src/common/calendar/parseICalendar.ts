@@ -46,6 +46,9 @@ export function parseICalendar(text: string): CalendarInvite {
 export const mainEvent = (events: readonly CalendarEvent[]): CalendarEvent | undefined =>
   events.find(({ recurrenceIdRaw }) => !recurrenceIdRaw) ?? events[0];
 
+export const isCancelled = ({ method }: CalendarInvite, { status }: CalendarEvent): boolean =>
+  method === "CANCEL" || status === "CANCELLED";
+
 /** What the user's answer is remembered under: one to a single date of a series is none to the series. */
 export const answerKey = ({ uid, recurrenceIdRaw }: CalendarEvent): string =>
   recurrenceIdRaw ? `${uid} ${recurrenceIdRaw}` : uid;

@@ -25,6 +25,8 @@ const TEXTS: Record<string, MessageKey> = {
   "letter-file-unreadable": "error.letter-file-unreadable",
   "letter-file-folder": "error.letter-file-folder",
 
+  "invite-outdated": "invite.outdated",
+
   "smime-no-identity": "security.err.smime-no-identity",
   "smime-missing-certificates": "security.err.smime-missing-certificates",
   "pgp-no-identity": "security.err.pgp-no-identity",

@@ -1,6 +1,11 @@
 import type { InviteResponse } from "../../common/records/calendar";
 import { num, str } from "../store/rows";
+import { SENDER } from "../store/senderSql";
 import type { MailStore } from "./mailStore";
+
+const MOST_CALENDARS = 50;
+/** Invitations are a few thousand bytes long. */
+const LARGEST_CALENDAR = 500_000;
 
 export function getInviteResponse(store: MailStore, accountId: string, uid: string): InviteResponse | null {
   const row = store
@@ -26,4 +31,21 @@ export function setInviteResponse(store: MailStore, response: InviteResponse): v
          sequence = excluded.sequence, responded_at = excluded.responded_at`,
     )
     .run(response.accountId, response.uid, response.partstat, response.sequence, response.respondedAt);
+}
+
+/**
+ * The newest calendar files that an address has sent since a time, by their ids. What lies in Spam may only pretend to
+ * come from there.
+ */
+export function calendarsFrom(store: MailStore, accountId: string, sender: string, since: string): string[] {
+  return store
+    .stmt(
+      `SELECT attachments.id FROM attachments CROSS JOIN messages ON messages.id = attachments.message_id
+        WHERE mime_type = 'text/calendar' AND attachments.size < ${LARGEST_CALENDAR}
+          AND account_id = ? AND ${SENDER} = ? AND date >= ?
+          AND folder_id NOT IN (SELECT id FROM folders WHERE role = 'spam')
+        ORDER BY date DESC LIMIT ${MOST_CALENDARS}`,
+    )
+    .all(accountId, sender.toLowerCase(), since)
+    .map(({ id }) => str(id));
 }

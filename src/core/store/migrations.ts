@@ -529,5 +529,6 @@ export const TUNING_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_tune_no_snippet ON messages(id) WHERE snippet = '' AND body_cached = 1;
   CREATE INDEX IF NOT EXISTS idx_tune_no_risk ON messages(sort_date DESC) WHERE risk_level = '';
   CREATE INDEX IF NOT EXISTS idx_tune_no_tab ON messages(id) WHERE category_src = '';
+  CREATE INDEX IF NOT EXISTS idx_tune_calendars ON attachments(message_id) WHERE mime_type = 'text/calendar';
   CREATE INDEX IF NOT EXISTS idx_tune_new_people ON people(id) WHERE indexed = 0;
 `;

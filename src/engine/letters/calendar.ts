@@ -1,6 +1,7 @@
 import type { Handlers } from "../../bridge/contract";
-import { answerKey, mainEvent, parseICalendar } from "../../common/calendar/parseICalendar";
+import { answerKey, isCancelled, mainEvent, parseICalendar } from "../../common/calendar/parseICalendar";
 import { buildReply, replyBodyText, replySubject } from "../../common/calendar/writeICalendar";
+import { Refusal } from "../../common/codedError";
 import { escapeHtml } from "../../common/escapeHtml";
 import { identityOf, sendingIdentity } from "../../common/identities";
 import type { CalendarEvent, InviteAnswer } from "../../common/records/calendar";
@@ -30,6 +31,7 @@ async function respond(
 ) {
   const message = context.message(answer.messageId);
   const event = await eventOf(context, answer);
+  await demandNewest(context, message, event);
   const letter = await asReadable(context, replyTo(context, message, event, answer.partstat), message);
   const { undoUntil } = await sending.send(letter);
   if (!message.flags.answered) applyFlags(context, [message], { answered: true });
@@ -56,6 +58,24 @@ async function eventOf(context: EngineContext, { messageId, attachmentId, uid }:
   const event = mainEvent(events.filter((found) => found.uid === uid)) ?? events[0];
   if (!event) throw new Error("No event found in this invite.");
   return event;
+}
+
+/** Organizers don't heed an answer to what they have changed or cancelled since. */
+async function demandNewest(
+  context: EngineContext,
+  { accountId, from, date }: MessageSummary,
+  event: CalendarEvent,
+): Promise<void> {
+  const files = new ReceivedFiles(context);
+  for (const id of context.store.calendarsFrom(accountId, from?.email ?? "", date)) {
+    const file = await files.readBytes(id).catch(() => null);
+    const invite = parseICalendar(file?.bytes.toString("utf8") ?? "");
+    const now = invite.events.find((found) => answerKey(found) === answerKey(event));
+    if (!now || !["REQUEST", "CANCEL"].includes(invite.method)) continue;
+    const isNewer = now.sequence > event.sequence;
+    const isOff = isCancelled(invite, now) && now.sequence === event.sequence;
+    if (isNewer || isOff) throw new Refusal("invite-outdated");
+  }
 }
 
 function replyTo(

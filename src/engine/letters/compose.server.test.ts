@@ -471,4 +471,16 @@ it("answers an invitation in the organizer's own words, who need have no key", a
   );
   expect(calendar.response(account.id, "meeting-1")).toMatchObject({ partstat: "ACCEPTED", sequence: 2 });
   expect(program.list(account, "inbox")[0]!.flags.answered).toBe(true);
+
+  const called = ["METHOD:CANCEL", "BEGIN:VEVENT", "UID:meeting-1", "SEQUENCE:3", "END:VEVENT"];
+  const off = ["BEGIN:VCALENDAR", ...called, "END:VCALENDAR"].join("\r\n");
+  await servers.deliver(
+    user,
+    `From: ${organizer.email}\r\nSubject: Cancelled\r\nContent-Type: text/calendar; method=CANCEL\r\n\r\n${off}`,
+  );
+  await sync.now();
+  await eventually(() =>
+    program.list(account, "inbox").find(({ bodyCached, subject }) => bodyCached && subject === "Cancelled"),
+  );
+  await expect(calendar.respond({ ...answer, partstat: "DECLINED" })).rejects.toThrow("invite-outdated");
 });

@@ -1,6 +1,6 @@
 import { Calendar, Clock, type LucideIcon, MapPin, Repeat, User, Users } from "lucide-react";
 import { type ReactNode, useMemo, useState } from "react";
-import { mainEvent, parseICalendar } from "../../common/calendar/parseICalendar";
+import { isCancelled, mainEvent, parseICalendar } from "../../common/calendar/parseICalendar";
 import type { CalendarAttendee, CalendarEvent, CalendarInvite } from "../../common/records/calendar";
 import type { Attachment, MessageSummary } from "../../common/records/messages";
 import { useT } from "../i18n/useT";
@@ -59,7 +59,7 @@ interface EventProps {
 
 function EventCard({ message, attachment, invite, event }: EventProps) {
   const t = useT();
-  const cancelled = invite.method === "CANCEL" || event.status === "CANCELLED";
+  const cancelled = isCancelled(invite, event);
   const isReply = invite.method === "REPLY";
   const replier = isReply ? event.attendees[0] : undefined;
   const own = useOwnIdentities(message.accountId);

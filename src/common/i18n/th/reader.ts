@@ -81,6 +81,7 @@ export const reader: TextsOf<typeof english> = {
   "invite.decline": "ปฏิเสธ",
   "invite.youResponded": "คุณตอบว่า “{status}” เมื่อ {date}",
   "invite.stale": " — คำเชิญมีการแก้ไขหลังจากนั้น โปรดตอบอีกครั้ง",
+  "invite.outdated": "ผู้จัดแก้ไขหรือยกเลิกการประชุมนี้หลังจากนั้นแล้ว โปรดดูอีเมลล่าสุดเกี่ยวกับการประชุมนี้",
   "invite.organizerHasYou": "สถานะของคุณที่ผู้จัดเห็นคือ {status}",
   "invite.replyToOrganizerOnly": "คำตอบของคุณจะส่งถึงผู้จัดเท่านั้น",
   "invite.replyingAs": "ตอบในนาม {email} (ไม่อยู่ในรายชื่อผู้ได้รับเชิญ)",

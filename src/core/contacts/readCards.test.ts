@@ -120,4 +120,8 @@ describe("spreadsheets", () => {
       people(`${head}${row.repeat(3)}Nobody,,,,\n`).map(({ sourceId, emails }) => [sourceId, emails]),
     ).toEqual(["", "#2", "#3"].map((end) => [`a@x.org|Ann|${end}`, ["a@x.org", "b@x.org"]]));
   });
+
+  test("of Yahoo: the whole name, not the initial in its middle", () => {
+    expect(people("First,Middle,Last,Email\nAnn,M,Lee,a@x.org\n")).toMatchObject([{ name: "Ann M Lee" }]);
+  });
 });

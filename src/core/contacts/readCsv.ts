@@ -10,9 +10,9 @@ const DELIMITERS = [",", ";", "\t"];
 /** What spreadsheet exports call their columns; the first that is there counts. */
 const COLUMNS = {
   name: ["name", "display name", "full name", "file as"],
-  first: ["first name", "given name"],
+  first: ["first name", "given name", "first"],
   middle: ["middle name", "additional name", "middle"],
-  last: ["last name", "family name", "surname"],
+  last: ["last name", "family name", "surname", "last"],
   company: ["company", "organization name", "organization 1 name", "organisation", "organization"],
 };
 

@@ -25,7 +25,7 @@ async function attach(core: PageCore, subject: string, files: Record<string, str
 const openMail = (subject: string) => core.emit("notify:open", { messageId: core.messages(subject)[0]!.id });
 const button = (name: string) => page.getByRole("button", { name, exact: true });
 
-test("a proposal by a guest isn't answered to the user; every calendar file can be opened", async () => {
+test("nobody is answered but an organizer with an address; every calendar file can be opened", async () => {
   const proposal = ["SUMMARY:Later, please", "DTSTART:20270707T090000Z"];
   let attached: Promise<unknown> | undefined;
   await openPage({}, {}, (core) => {
@@ -34,7 +34,7 @@ test("a proposal by a guest isn't answered to the user; every calendar file can 
         "invite.ics": calendar("COUNTER", ...proposal, "ORGANIZER:mailto:napat@example.com"),
       }),
       attach(core, "Three things", {
-        "there.ics": calendar("PUBLISH", "SUMMARY:Flight to Rome"),
+        "there.ics": calendar("REQUEST", "SUMMARY:Flight to Rome", "ORGANIZER:urn:uuid:12"),
         "home.ics": calendar("PUBLISH", "SUMMARY:Flight home"),
       }),
     ]);
@@ -45,6 +45,7 @@ test("a proposal by a guest isn't answered to the user; every calendar file can 
   expect(await button("Accept").count()).toBe(0);
   openMail("Three things");
   for (const name of ["there.ics", "home.ics"]) await page.getByText(name).waitFor();
+  expect(await button("Accept").count()).toBe(0);
 });
 
 test("an answer to one date of a series is none to the series", async () => {

@@ -46,6 +46,10 @@ export function parseICalendar(text: string): CalendarInvite {
 export const mainEvent = (events: readonly CalendarEvent[]): CalendarEvent | undefined =>
   events.find(({ recurrenceIdRaw }) => !recurrenceIdRaw) ?? events[0];
 
+/** Whom an answer can go to. Some calendars name their organizer by a number or not at all. */
+export const organizerAddress = ({ organizer }: CalendarEvent): string | null =>
+  organizer?.email.includes("@") ? organizer.email : null;
+
 export const isCancelled = ({ method }: CalendarInvite, { status }: CalendarEvent): boolean =>
   method === "CANCEL" || status === "CANCELLED";
 

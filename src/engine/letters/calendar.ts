@@ -1,5 +1,11 @@
 import type { Handlers } from "../../bridge/contract";
-import { answerKey, isCancelled, mainEvent, parseICalendar } from "../../common/calendar/parseICalendar";
+import {
+  answerKey,
+  isCancelled,
+  mainEvent,
+  organizerAddress,
+  parseICalendar,
+} from "../../common/calendar/parseICalendar";
 import { buildReply, replyBodyText, replySubject } from "../../common/calendar/writeICalendar";
 import { Refusal } from "../../common/codedError";
 import { escapeHtml } from "../../common/escapeHtml";
@@ -84,7 +90,8 @@ function replyTo(
   event: CalendarEvent,
   partstat: InviteAnswer["partstat"],
 ): Draft {
-  if (!event.organizer?.email) throw new Error("This invite has no organizer to reply to.");
+  if (!event.organizer || !organizerAddress(event))
+    throw new Error("This invite has no organizer to reply to.");
   const account = context.account(accountId);
   const invited = event.attendees.find(({ email }) => identityOf(account, email));
   const identity = sendingIdentity(account, invited?.email);

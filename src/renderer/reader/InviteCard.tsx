@@ -1,6 +1,11 @@
 import { Calendar, Clock, type LucideIcon, MapPin, Repeat, User, Users } from "lucide-react";
 import { type ReactNode, useMemo, useState } from "react";
-import { isCancelled, mainEvent, parseICalendar } from "../../common/calendar/parseICalendar";
+import {
+  isCancelled,
+  mainEvent,
+  organizerAddress,
+  parseICalendar,
+} from "../../common/calendar/parseICalendar";
 import type { CalendarAttendee, CalendarEvent, CalendarInvite } from "../../common/records/calendar";
 import type { Attachment, MessageSummary } from "../../common/records/messages";
 import { useT } from "../i18n/useT";
@@ -64,7 +69,7 @@ function EventCard({ message, attachment, invite, event }: EventProps) {
   const replier = isReply ? event.attendees[0] : undefined;
   const own = useOwnIdentities(message.accountId);
   // A guest who proposes another time names the user as the organizer, to whom nobody can reply but the guests.
-  const organizer = event.organizer?.email;
+  const organizer = organizerAddress(event);
   const canAnswer = !cancelled && !isReply && organizer && !own.has(organizer) && invite.method !== "PUBLISH";
   const zone = zoneText(event.start);
   return (

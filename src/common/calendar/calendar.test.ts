@@ -42,8 +42,10 @@ describe("reading invitations", () => {
     const zone = [..."america/argentina/buenos_aires"];
     const written = (n: number) => zone.map((c, at) => ((n >> at) & 1 ? c.toUpperCase() : c)).join("");
     const lines = Array.from({ length: 200_000 }, (_, n) => `DTSTART;TZID=${written(n)}:20260101T000000`);
-    const text = invitation(lines.join("\r\n"));
-    expect(cpuTime(() => parseICalendar(text))).toBeLessThan(2000);
+    const texts = [lines.join("\r\n"), `DESCRIPTION:${"\r\n x".repeat(5_000_000)}`].map((text) =>
+      invitation(text),
+    );
+    expect(cpuTime(() => texts.map((text) => parseICalendar(text)))).toBeLessThan(2000);
   });
 
   it("has nobody's address shown backwards", () => {

@@ -29,6 +29,8 @@ interface Component {
 /** No honest invitation has more, and the window waits for all that are read and shown. */
 const LINES_READ = 10_000;
 const CHARACTERS_OF_A_LINE = 10_000;
+/** Before they are joined. A file within an invitation takes very many. */
+const FOLDED_LINES_READ = 400_000;
 
 /** Reads an invitation. What can't be read is skipped; nothing makes it fail. */
 export function parseICalendar(text: string): CalendarInvite {
@@ -60,8 +62,8 @@ export const answerKey = ({ uid, recurrenceIdRaw }: CalendarEvent): string =>
 function readComponents(text: string): Component[] {
   const found: Component[] = [];
   const open: Component[] = [];
-  for (const written of unfold(withoutReversal(text)).slice(0, LINES_READ)) {
-    const line = parseContentLine(written.slice(0, CHARACTERS_OF_A_LINE));
+  for (const written of unfold(text)) {
+    const line = parseContentLine(withoutReversal(written.slice(0, CHARACTERS_OF_A_LINE)));
     if (line?.name === "BEGIN") {
       const component = { name: plainValue(line), lines: [], isComplete: false };
       found.push(component);
@@ -104,9 +106,14 @@ function readEvent(lines: readonly ContentLine[], zones: OwnZones): CalendarEven
 /** Joins lines that were folded for transport. */
 function unfold(text: string): string[] {
   const lines: string[] = [];
-  for (const line of text.replace(/^\uFEFF/, "").split(/\r\n|\n|\r/)) {
-    if (/^[ \t]/.test(line) && lines.length > 0) lines[lines.length - 1] += line.slice(1);
-    else if (line !== "") lines.push(line);
+  const folded = text.replace(/^\uFEFF/, "").matchAll(/[^\r\n]+/g);
+  let read = 0;
+  for (const [written] of folded) {
+    const last = lines.length - 1;
+    const goesOn = last >= 0 && /^[ \t]/.test(written);
+    if (++read > FOLDED_LINES_READ || (!goesOn && lines.length === LINES_READ)) break;
+    if (!goesOn) lines.push(written);
+    else if (lines[last]!.length < CHARACTERS_OF_A_LINE) lines[last] += written.slice(1);
   }
   return lines;
 }

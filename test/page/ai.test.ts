@@ -134,6 +134,42 @@ test("a message is translated in place, and what it asks for is found", async ()
   await page.getByRole("heading", { name: "Invitation: Budget" }).waitFor();
 });
 
+test("whatever AI's answers replace, the keyboard has a place to go on from", async () => {
+  const isFocused = (name: string) => button(name).and(page.locator(":focus")).waitFor();
+  const press = async (name: string, next: string) => {
+    await button(name).press("Enter");
+    await isFocused(next);
+  };
+  /** The button is switched off until its answer is there. */
+  const ask = async (name: string, answer: string) => {
+    await button(name).press("Enter");
+    await page.getByText(answer).waitFor();
+    await isFocused(name);
+  };
+  await open({ autoSummaries: false });
+  await openMail("Floor plans");
+  await press("Summarize thread", "Thread summary");
+  await page.getByText("The wall moves.").waitFor();
+  model.say = () => ({ summary: "It moves back.", asks: [], dates: [] });
+  await ask("Regenerate", "It moves back.");
+  model.say = () => "Es geht um Pläne.";
+  await press("Translate to English", "Show original");
+  await press("Show original", "Translate to English");
+  model.say = () => ({ tasks: [], meetings: [], deadlines: [] });
+  await ask("Extract actions", "No tasks, meetings or deadlines found in this message.");
+  await button("Close").last().press("Enter");
+  await isFocused("Extract actions");
+
+  model.say = () => ({ from: "suda", attachmentType: "pdf" });
+  await page.getByPlaceholder("Search mail").fill("pdfs from suda");
+  await button("Search with AI (natural language)").press("Enter");
+  await page.getByPlaceholder("Words to search for").and(page.locator(":focus")).waitFor();
+  await press("Remove: from: suda", "Remove: hasAttachment");
+  await press("Remove: attachmentType: pdf", "Search");
+  await button("Close").first().press("Enter");
+  await page.locator("[data-message-list]:focus").waitFor();
+});
+
 /** Opens a reply, and what AI can do with it. */
 async function reply(text: string): Promise<void> {
   await open();

@@ -1,14 +1,17 @@
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 import { focusMessageList } from "./focusMessageList";
 
 /** For what leaves the mail screen under the keyboard: the list has the focus then, and not nobody. */
 export function useBackToList(): void {
-  useEffect(
-    () => () => {
+  const isThere = useRef(false);
+  useEffect(() => {
+    isThere.current = true;
+    return () => {
+      isThere.current = false;
       requestAnimationFrame(() => {
-        if (document.activeElement === document.body) focusMessageList();
+        // React also ends effects to try them.
+        if (!isThere.current && document.activeElement === document.body) focusMessageList();
       });
-    },
-    [],
-  );
+    };
+  }, []);
 }

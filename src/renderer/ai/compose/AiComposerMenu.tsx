@@ -9,6 +9,7 @@ import { IconButton } from "../../ui/IconButton";
 import { MenuHeading } from "../../ui/Menu";
 import { MENU_ROW } from "../../ui/menuRow";
 import { Popover } from "../../ui/Popover";
+import { passOnFocus } from "../../ui/passOnFocus";
 import { Spinner } from "../../ui/Spinner";
 import { TextField } from "../../ui/TextField";
 import { LANGUAGES, languageLabel } from "../shared/languages";
@@ -66,7 +67,7 @@ function HelpButton({ draft, editor, onStepAside, offers }: AiComposerMenuProps 
       </ToolbarButton>
       {open && button.current && (
         <Popover anchor={button.current} onClose={() => setOpen(false)} label={t("ai.composerMenu")}>
-          <div className="max-h-[min(30rem,80vh)] w-72 divide-y overflow-y-auto p-1">
+          <div ref={passOnFocus} className="max-h-[min(30rem,80vh)] w-72 divide-y overflow-y-auto p-1">
             {offers.write && (
               <Write
                 prompt={prompt}

@@ -1,9 +1,11 @@
 import type { ReactNode } from "react";
 import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
+import { useBackToList } from "../../list/useBackToList";
 import { editSettingsPart } from "../../store/edits";
 import { useStore } from "../../store/store";
 import { Button } from "../../ui/Button";
+import { passOnFocus } from "../../ui/passOnFocus";
 import { useSortStatus } from "../shared/useStatus";
 import { SortExistingButton } from "./SortExistingButton";
 
@@ -15,8 +17,12 @@ export function PriorityBar() {
 }
 
 function Bar({ text, children }: { text: string; children: ReactNode }) {
+  useBackToList();
   return (
-    <div className="mx-3 mb-2 flex flex-wrap items-center gap-x-3 gap-y-2 rounded-lg bg-accent-soft px-3 py-2 text-xs">
+    <div
+      ref={passOnFocus}
+      className="mx-3 mb-2 flex flex-wrap items-center gap-x-3 gap-y-2 rounded-lg bg-accent-soft px-3 py-2 text-xs"
+    >
       <p className="min-w-40 flex-1 text-pretty">{text}</p>
       {children}
     </div>

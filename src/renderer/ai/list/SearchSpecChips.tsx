@@ -2,9 +2,11 @@ import { Search, X } from "lucide-react";
 import { useEffect, useRef } from "react";
 import type { SearchSpec } from "../../../common/records/ai";
 import { useT } from "../../i18n/useT";
+import { useBackToList } from "../../list/useBackToList";
 import { useStore } from "../../store/store";
 import { Button } from "../../ui/Button";
 import { IconButton } from "../../ui/IconButton";
+import { passOnFocus } from "../../ui/passOnFocus";
 import { Spinner } from "../../ui/Spinner";
 import { TextField } from "../../ui/TextField";
 import { AiBadge } from "../shared/AiMarks";
@@ -18,6 +20,7 @@ export function SearchSpecChips() {
   const isComing = held === "coming";
   const isThere = held !== null && !isComing;
   const terms = useRef<HTMLInputElement>(null);
+  useBackToList();
   useEffect(() => {
     // The button that asked for them has gone, and the keyboard's place with it: Enter now runs the search.
     if (isThere && document.activeElement === document.body) terms.current?.focus();
@@ -32,45 +35,47 @@ export function SearchSpecChips() {
         <p className="min-w-0 flex-1 text-xs text-pretty">{t("ai.nlSearchHint")}</p>
         <IconButton icon={X} size="sm" label={t("wizard.close")} onClick={() => holdSearch(null)} />
       </div>
-      <div className="mt-1.5 flex gap-2">
-        <div className="min-w-0 flex-1">
-          <TextField
-            ref={terms}
-            className="h-8!"
-            value={spec.terms ?? ""}
-            disabled={isComing}
-            placeholder={t("ai.nlTerms")}
-            aria-label={t("ai.nlTerms")}
-            onChange={({ target: { value } }) =>
-              holdSearch(value ? { ...spec, terms: value } : without(spec, "terms"))
-            }
-            onKeyDown={(event) => event.key === "Enter" && !event.nativeEvent.isComposing && run()}
-          />
+      <div ref={passOnFocus}>
+        <div className="mt-1.5 flex gap-2">
+          <div className="min-w-0 flex-1">
+            <TextField
+              ref={terms}
+              className="h-8!"
+              value={spec.terms ?? ""}
+              disabled={isComing}
+              placeholder={t("ai.nlTerms")}
+              aria-label={t("ai.nlTerms")}
+              onChange={({ target: { value } }) =>
+                holdSearch(value ? { ...spec, terms: value } : without(spec, "terms"))
+              }
+              onKeyDown={(event) => event.key === "Enter" && !event.nativeEvent.isComposing && run()}
+            />
+          </div>
+          <Button look="primary" icon={Search} disabled={isComing} onClick={run}>
+            {t("ai.nlRun")}
+          </Button>
         </div>
-        <Button look="primary" icon={Search} disabled={isComing} onClick={run}>
-          {t("ai.nlRun")}
-        </Button>
-      </div>
-      {/* One line high from the start, so that the list below stays where it is when the conditions come. */}
-      <ul aria-live="polite" className="mt-1.5 flex min-h-6 flex-wrap items-center gap-1.5">
-        {isComing && <Spinner />}
-        {specChips(spec).map(({ key, label }) => (
-          <li
-            key={key}
-            className="inline-flex h-6 max-w-full items-center rounded-full border border-line-strong bg-raised pr-0.5 pl-2.5 text-xs"
-          >
-            <span className="truncate">{label}</span>
-            <button
-              type="button"
-              aria-label={`${t("common.remove")}: ${label}`}
-              onClick={() => holdSearch(without(spec, key))}
-              className="grid size-5 shrink-0 place-items-center rounded-full text-muted hover:bg-hover hover:text-ink"
+        {/* One line high from the start, so that the list below stays where it is when the conditions come. */}
+        <ul aria-live="polite" className="mt-1.5 flex min-h-6 flex-wrap items-center gap-1.5">
+          {isComing && <Spinner />}
+          {specChips(spec).map(({ key, label }) => (
+            <li
+              key={key}
+              className="inline-flex h-6 max-w-full items-center rounded-full border border-line-strong bg-raised pr-0.5 pl-2.5 text-xs"
             >
-              <X aria-hidden className="size-3" />
-            </button>
-          </li>
-        ))}
-      </ul>
+              <span className="truncate">{label}</span>
+              <button
+                type="button"
+                aria-label={`${t("common.remove")}: ${label}`}
+                onClick={() => holdSearch(without(spec, key))}
+                className="grid size-5 shrink-0 place-items-center rounded-full text-muted hover:bg-hover hover:text-ink"
+              >
+                <X aria-hidden className="size-3" />
+              </button>
+            </li>
+          ))}
+        </ul>
+      </div>
     </section>
   );
 }

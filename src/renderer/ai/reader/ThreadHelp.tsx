@@ -1,6 +1,7 @@
 import type { MessageSummary } from "../../../common/records/messages";
 import { useStore } from "../../store/store";
 import { isDraftRow } from "../../store/views";
+import { passOnFocus } from "../../ui/passOnFocus";
 import { useAiOn } from "../shared/useAiOn";
 import { DraftReplyButton } from "./DraftReplyButton";
 import { ThreadSummary } from "./ThreadSummary";
@@ -27,14 +28,20 @@ export function ThreadHelp({ thread: rows, active }: ThreadHelpProps) {
   const automatic = useStore(({ settings }) => settings?.ai.autoSummaries === true) && isLongThread(thread);
   if (thread.length === 0) return null;
   const reply = <DraftReplyButton thread={thread} active={active} />;
-  if (!canSummarize) return <div className="mx-5 mb-3 flex empty:hidden">{reply}</div>;
   const { threadId, accountId } = active;
   const lastMessageId = thread.at(-1)!.id;
   return (
-    <ThreadSummary
-      // What still comes for one conversation is never shown over another, nor over one that has new mail.
-      key={`${accountId} ${threadId} ${lastMessageId} ${automatic}`}
-      {...{ threadId, accountId, lastMessageId, automatic, reply }}
-    />
+    // What still comes for one conversation is never shown over another, and the keyboard's place isn't kept for it.
+    <div key={`${accountId} ${threadId}`} ref={passOnFocus}>
+      {canSummarize ? (
+        <ThreadSummary
+          // Nor over one that has new mail.
+          key={`${lastMessageId} ${automatic}`}
+          {...{ threadId, accountId, lastMessageId, automatic, reply }}
+        />
+      ) : (
+        <div className="mx-5 mb-3 flex empty:hidden">{reply}</div>
+      )}
+    </div>
   );
 }

@@ -366,6 +366,8 @@ test("a search in plain words works without a model, too", async () => {
   model.say = () => new Error("no such model");
   const spec = await requests.parseSearch("from alice with a pdf last 7 days");
   expect(spec).toMatchObject({ from: "alice", attachmentType: "pdf", hasAttachment: true });
+  // Shown in this order: taking back the second takes back both.
+  expect(Object.keys(spec).slice(1, 3)).toEqual(["hasAttachment", "attachmentType"]);
   expect((await requests.runSearch(spec)).map(({ id }) => id)).toEqual([pdf]);
 });
 

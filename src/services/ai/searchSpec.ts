@@ -30,9 +30,9 @@ const Spec = z.object({
 
 /** A model's reading of a search; whatever it says beyond the known conditions is left out. */
 export function parseSearchSpec(text: string): SearchSpec {
-  const read = readAnswer(Spec, text);
-  if (read.attachmentType) read.hasAttachment = true;
-  return Object.fromEntries(Object.entries(read).filter(([, value]) => value !== undefined));
+  const { attachmentType, ...read } = readAnswer(Spec, text);
+  const spec = attachmentType ? { ...read, hasAttachment: true, attachmentType } : read;
+  return Object.fromEntries(Object.entries(spec).filter(([, value]) => value !== undefined));
 }
 
 const ATTACHMENT_WORDS: Record<string, SearchSpec["attachmentType"]> = {
@@ -54,7 +54,7 @@ const RULES: Rule[] = [
   [/\bto:?\s+([^\s,]+)/i, (to) => ({ to })],
   [
     /\b(?:with|has)\s+(?:an?\s+)?(pdf|image|photo|document|spreadsheet|zip)s?\b(?:\s+attached\b)?/i,
-    (word) => ({ attachmentType: ATTACHMENT_WORDS[word.toLowerCase()], hasAttachment: true }),
+    (word) => ({ hasAttachment: true, attachmentType: ATTACHMENT_WORDS[word.toLowerCase()] }),
   ],
   [/\b(?:with|has)\s+attachments?\b/i, () => ({ hasAttachment: true })],
   [/\bunread\b/i, () => ({ unread: true })],

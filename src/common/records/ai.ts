@@ -26,7 +26,7 @@ export type AiTask = (typeof AI_TASKS)[number];
 export interface ProviderCatalogEntry {
   id: AiKeySettings["provider"];
   name: string;
-  /** What a key of this service looks like. */
+  /** What a key of this service looks like; empty when there is no one form. */
   keyHint: string;
   /** The page where the service gives out keys; empty when there is none. */
   keyUrl: string;

@@ -73,6 +73,7 @@ export const ai = {
   "ai.apiKey": "API key",
   "ai.apiKeyHint": "Stored encrypted on this computer only.",
   "ai.apiKeyOptional": "Optional for local servers.",
+  "ai.apiKeyAny": "API key (leave empty for a local server)",
   "ai.saveKey": "Save key",
   "ai.clearKey": "Remove",
   "ai.keyStored": "A key is stored",

@@ -74,6 +74,7 @@ export const ai: TextsOf<typeof english> = {
   "ai.apiKey": "API key",
   "ai.apiKeyHint": "เก็บแบบเข้ารหัสในคอมพิวเตอร์เครื่องนี้เท่านั้น",
   "ai.apiKeyOptional": "ไม่จำเป็นสำหรับเซิร์ฟเวอร์ในเครื่อง",
+  "ai.apiKeyAny": "API key (เว้นว่างสำหรับเซิร์ฟเวอร์ในเครื่อง)",
   "ai.saveKey": "บันทึก API key",
   "ai.clearKey": "นำออก",
   "ai.keyStored": "บันทึก API key ไว้แล้ว",

@@ -49,7 +49,7 @@ export function KeyRow({ info, isStored, onChanged }: KeyRowProps) {
               autoComplete="off"
               className="h-8!"
               value={typed}
-              placeholder={isStored ? STORED : info.keyHint}
+              placeholder={isStored ? STORED : info.keyHint || t("ai.apiKeyAny")}
               onChange={(event) => setTyped(event.target.value)}
               onKeyDown={(event) => event.key === "Enter" && void save()}
             />

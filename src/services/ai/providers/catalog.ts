@@ -45,7 +45,7 @@ export const PROVIDERS: readonly ProviderCatalogEntry[] = [
   {
     id: "custom",
     name: "OpenAI-compatible endpoint (Groq, OpenRouter, Ollama, LM Studio…)",
-    keyHint: "API key (leave empty for a local server)",
+    keyHint: "",
     keyUrl: "",
     defaultModel: "llama-3.3-70b-versatile",
     cheapModel: "",

@@ -130,7 +130,7 @@ test("a message is translated in place, and what it asks for is found", async ()
     .getByRole("button")
     .click();
   await page.getByText("Copied", { exact: true }).waitFor();
-  await button("Create invite").click();
+  await button("Create invite: Budget").click();
   await page.getByRole("heading", { name: "Invitation: Budget" }).waitFor();
 });
 

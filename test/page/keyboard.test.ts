@@ -143,7 +143,7 @@ test("where a mail, a selection or a question was, the keyboard has a place to g
   await inList();
   await pressButton("AI");
   await pressButton("Keep Kestro Vandu Cloud");
-  await isFocused("button", "Use this");
+  await isFocused("button", "Use this: On this PC");
   await press("Enter");
-  await isFocused("button", "In use");
+  await isFocused("button", "In use: On this PC");
 });

@@ -1,4 +1,5 @@
 import { AlarmClock, Eye, type LucideIcon, MailCheck, Reply, Send, X } from "lucide-react";
+import type { MessageKey } from "../../../common/i18n/english";
 import type { FollowUp } from "../../../common/records/ai";
 import type { ReadStatus } from "../../../common/records/tracking";
 import { relative } from "../../format/dates";
@@ -24,6 +25,9 @@ interface FollowUpCardProps {
 export function FollowUpCard({ card, onHide }: FollowUpCardProps) {
   const t = useT();
   const { messageId, subject, to, sentAt, signal, reason, opens, daysSince } = card;
+  const title = subject || t("common.noSubject");
+  /** Each card has the same buttons. */
+  const named = (label: MessageKey) => `${t(label)}: ${title}`;
   const Sign = SIGNS[signal];
   const isSign = signal === "read" || signal === "opened";
   const follow = () => {
@@ -40,7 +44,7 @@ export function FollowUpCard({ card, onHide }: FollowUpCardProps) {
           onClick={() => messageId && openFound({ kind: "role", role: "sent" }, messageId)}
           className="block max-w-full truncate font-semibold hover:underline"
         >
-          {subject || t("common.noSubject")}
+          {title}
         </button>
         <p className="line-clamp-2 text-xs text-muted">
           {t("ai.followUpTo", { to, when: relative(sentAt) })}
@@ -55,11 +59,21 @@ export function FollowUpCard({ card, onHide }: FollowUpCardProps) {
         </p>
       </div>
       <div className="flex items-center gap-1">
-        <Button size="sm" icon={Reply} onClick={follow}>
+        <Button size="sm" icon={Reply} aria-label={named("ai.followUpReply")} onClick={follow}>
           {t("ai.followUpReply")}
         </Button>
-        <IconButton icon={AlarmClock} label={t("ai.followUpSnooze")} onClick={() => onHide("snooze")} />
-        <IconButton icon={X} label={t("ai.followUpDismiss")} onClick={() => onHide("dismiss")} />
+        <IconButton
+          icon={AlarmClock}
+          label={t("ai.followUpSnooze")}
+          aria-label={named("ai.followUpSnooze")}
+          onClick={() => onHide("snooze")}
+        />
+        <IconButton
+          icon={X}
+          label={t("ai.followUpDismiss")}
+          aria-label={named("ai.followUpDismiss")}
+          onClick={() => onHide("dismiss")}
+        />
       </div>
     </li>
   );

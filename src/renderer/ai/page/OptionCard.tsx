@@ -53,6 +53,7 @@ export function OptionCard({ mode, active, suggested, onChoose }: OptionCardProp
       <Button
         look={active ? "plain" : "primary"}
         icon={active ? Check : undefined}
+        aria-label={`${t(active ? "aip.inUse" : "aip.use")}: ${t(`aip.${mode}.title`)}`}
         // Switched off for good, it would lose the focus of whoever has chosen it.
         aria-disabled={active}
         onClick={active ? undefined : onChoose}

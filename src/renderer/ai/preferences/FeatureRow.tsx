@@ -92,7 +92,7 @@ function TaskModel({ task, isNamed, runtime }: TaskModelProps) {
     <span className="inline-flex items-center gap-2 text-xs text-muted">
       {isNamed && t(`aip.task.${task}`)}
       <Select
-        label={isNamed ? `${t("aip.perFeature.title")}, ${t(`aip.task.${task}`)}` : t("aip.perFeature.title")}
+        label={`${t("aip.perFeature.title")}, ${t(`aip.task.${task}`)}`}
         value={local[map][task] ?? ""}
         options={[{ value: "", label: automatic }, ...models]}
         onChange={(model) => void choose(model)}

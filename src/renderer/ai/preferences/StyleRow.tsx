@@ -56,7 +56,7 @@ export function StyleRow({ accountId, email }: { accountId: string; email: strin
           {t(style ? "ai.styleRebuild" : "ai.styleBuild")}
         </Button>
         {style && (
-          <Button size="sm" onClick={() => void forget()}>
+          <Button size="sm" aria-label={`${t("common.remove")}: ${email}`} onClick={() => void forget()}>
             {t("common.remove")}
           </Button>
         )}

@@ -90,6 +90,7 @@ function Items({ messageId, items }: { messageId: string; items: ActionItems }) 
                 look="quiet"
                 size="sm"
                 icon={CalendarPlus}
+                aria-label={`${t("ai.createInvite")}: ${title}`}
                 onClick={() => void invite(messageId, meeting)}
               >
                 {t("ai.createInvite")}
@@ -128,7 +129,13 @@ function Row({ kind, shown, copied = shown, children }: RowProps) {
       </span>
       <span className="ml-auto flex items-center">
         {children}
-        <IconButton icon={Copy} size="sm" label={t("ai.copy")} onClick={copy} />
+        <IconButton
+          icon={Copy}
+          size="sm"
+          label={t("ai.copy")}
+          aria-label={`${t("ai.copy")}: ${shown}`}
+          onClick={copy}
+        />
       </span>
     </li>
   );

@@ -45,6 +45,7 @@ export function ModelRow({ model, download }: ModelRowProps) {
         {" · "}
         <button
           type="button"
+          aria-label={`${t("aip.models.licence")}: ${name}`}
           className="text-accent hover:underline"
           onClick={() => mail.shell.openExternal(licenseUrl).catch(tellFailure)}
         >

@@ -103,6 +103,7 @@ export const aiPage = {
   "aip.models.paused": "Paused at {done} of {total}",
   "aip.models.verifying": "Checking the file…",
   "aip.models.noneYet": "Download a model to start. Nothing is downloaded until you click Download.",
+  "aip.models.companion": "The Full and Fast models come with the search model ({size}).",
   "aip.models.err.disk": "Not enough free disk space: {need} is needed.",
   "aip.models.err.checksum": "The download was damaged and has been removed. Try again.",
   "aip.models.err.cancelled": "Download cancelled.",

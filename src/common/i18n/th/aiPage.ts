@@ -101,6 +101,7 @@ export const aiPage: TextsOf<typeof english> = {
   "aip.models.paused": "หยุดไว้ที่ {done} จาก {total}",
   "aip.models.verifying": "กำลังตรวจสอบไฟล์…",
   "aip.models.noneYet": "ดาวน์โหลดโมเดลเพื่อเริ่มใช้งาน จะไม่ดาวน์โหลดอะไรจนกว่าคุณจะคลิกดาวน์โหลด",
+  "aip.models.companion": "เมื่อดาวน์โหลดโมเดลเต็มหรือโมเดลเร็ว จะได้โมเดลค้นหา ({size}) มาด้วย",
   "aip.models.err.disk": "พื้นที่ดิสก์ว่างไม่พอ ต้องใช้ {need}",
   "aip.models.err.checksum": "ไฟล์ที่ดาวน์โหลดเสียหายและถูกลบแล้ว โปรดลองอีกครั้ง",
   "aip.models.err.cancelled": "ยกเลิกการดาวน์โหลดแล้ว",

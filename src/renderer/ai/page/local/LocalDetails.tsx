@@ -1,5 +1,6 @@
-import type { AiRuntimeView, OllamaStatus } from "../../../../common/records/localAi";
+import type { AiRuntimeView, LocalModelView, OllamaStatus } from "../../../../common/records/localAi";
 import type { AiLocalSettings } from "../../../../common/records/settings";
+import { formatBytes } from "../../../format/numbers";
 import { useT } from "../../../i18n/useT";
 import { SavedText } from "../../../settings/SavedText";
 import { SettingGroup, SettingSelect } from "../../../settings/SettingRow";
@@ -138,11 +139,19 @@ function Models({ local, runtime }: { local: AiLocalSettings; runtime: AiRuntime
   const models = runtime?.models ?? [];
   const chat = models.filter(({ kind }) => kind === "chat");
   const search = models.filter(({ kind }) => kind === "embed");
+  const isMissing = ({ installed }: LocalModelView) => !installed;
+  /** It comes with the next of the others. */
+  const companion = chat.some(isMissing) ? search.find(isMissing) : undefined;
   return (
     <section>
       <h2 className="pb-2 text-sm font-semibold">{t("aip.models.title")}</h2>
       {chat.length > 0 && !chat.some(({ installed }) => installed) && (
         <p className="pb-2 text-sm text-muted">{t("aip.models.noneYet")}</p>
+      )}
+      {companion && (
+        <p className="pb-2 text-sm text-muted">
+          {t("aip.models.companion", { size: formatBytes(companion.sizeBytes) })}
+        </p>
       )}
       {models.length > 0 && (
         <div className="mb-3 divide-y rounded-lg border px-4">

@@ -67,7 +67,7 @@ function HelpButton({ draft, editor, onStepAside, offers }: AiComposerMenuProps 
       </ToolbarButton>
       {open && button.current && (
         <Popover anchor={button.current} onClose={() => setOpen(false)} label={t("ai.composerMenu")}>
-          <div ref={passOnFocus} className="max-h-[min(30rem,80vh)] w-72 divide-y overflow-y-auto p-1">
+          <div ref={passOnFocus} className="max-h-[min(30rem,80vh)] w-88 divide-y overflow-y-auto p-1">
             {offers.write && (
               <Write
                 prompt={prompt}

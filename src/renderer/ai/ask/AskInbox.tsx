@@ -91,10 +91,8 @@ function Questions({ status }: { status: IndexStatus | null }) {
       )}
       <div className="py-5">
         {busy && <AiSpinner label={t("common.loading")} />}
-        <div aria-live="polite">
-          {error && <AiErrorNotice error={error} />}
-          {result && <Answer result={result} />}
-        </div>
+        {error && <AiErrorNotice error={error} />}
+        <div aria-live="polite">{result && <Answer result={result} />}</div>
       </div>
       {status && (
         <footer className="flex items-center gap-2 border-t pt-3 text-xs text-muted tabular-nums">

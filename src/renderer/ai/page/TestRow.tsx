@@ -25,13 +25,15 @@ export function TestRow() {
         {testing ? <Spinner /> : <Sparkles aria-hidden className="size-4" />}
         {t("aip.test")}
       </Button>
-      <span aria-live="polite" className="inline-flex min-w-0 flex-1 items-center gap-1.5">
-        {result?.ok && (
-          <>
-            <Check aria-hidden className="size-4 shrink-0 text-success" />
-            {t("ai.testOk", { model: result.model ?? "", ms: result.latencyMs })}
-          </>
-        )}
+      <span className="inline-flex min-w-0 flex-1 items-center gap-1.5">
+        <span role="status" className="contents">
+          {result?.ok && (
+            <>
+              <Check aria-hidden className="size-4 shrink-0 text-success" />
+              {t("ai.testOk", { model: result.model ?? "", ms: result.latencyMs })}
+            </>
+          )}
+        </span>
         {result && !result.ok && (
           <>
             <X aria-hidden className="size-4 shrink-0 text-danger" />

@@ -63,13 +63,12 @@ export function ThreadSummary({ reply, ...of }: SummaryOf & { reply: ReactNode }
         </Button>
       </header>
       {/* Closed, it is as high before its text comes as afterwards: the mail below stays where it is read. */}
-      <div
-        aria-live="polite"
-        className={classes("selectable mt-0.5 mb-1 space-y-1.5", !isOpen && "h-10 overflow-hidden")}
-      >
+      <div className={classes("selectable mt-0.5 mb-1 space-y-1.5", !isOpen && "h-10 overflow-hidden")}>
         {loading && !summary && <AiSpinner label={t("ai.summarizing")} />}
         {error && <AiErrorNotice error={error} />}
-        {summary && <SummaryText summary={summary} isShort={!isOpen} />}
+        <div aria-live="polite" className="space-y-1.5">
+          {summary && <SummaryText summary={summary} isShort={!isOpen} />}
+        </div>
       </div>
     </section>
   );

@@ -140,6 +140,7 @@ export const ai: TextsOf<typeof english> = {
   "ai.err.content": "ผู้ให้บริการ AI ปฏิเสธคำขอนี้",
   "ai.err.network": "ติดต่อผู้ให้บริการ AI ไม่ได้ โปรดตรวจสอบการเชื่อมต่อแล้วลองอีกครั้ง",
   "ai.err.badOutput": "อ่านคำตอบของ AI ไม่ได้ โปรดลองอีกครั้ง",
+  "ai.err.tooLong": "ข้อความนี้ยาวเกินไปสำหรับ AI ลองใช้ข้อความที่สั้นลง",
   "ai.err.unknown": "คำขอ AI ไม่สำเร็จ",
   "ai.err.nuveloUnavailable": "Kestro Vandu Cloud ยังไม่พร้อมใช้งาน โปรดใช้ AI ในเครื่องนี้หรือ API key ของคุณเอง",
   "ai.err.localNoModel": "ยังไม่ได้ดาวน์โหลดโมเดลสำหรับ AI ในเครื่องนี้",

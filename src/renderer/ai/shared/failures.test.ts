@@ -28,6 +28,7 @@ test.each<[string | Error, string, boolean]>([
     false,
   ],
   ["The model did not return valid JSON.", "The AI answer could not be read. Try again.", false],
+  ["This text is too long for the AI. Select less of it.", ENGLISH["ai.err.tooLong"], false],
   ["", "AI request failed.", false],
   ["no-provider yet", "no-provider yet", true],
 ])("%s", (error, message, setup) => expect(say(error)).toEqual({ message, setup }));

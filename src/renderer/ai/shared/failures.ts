@@ -32,7 +32,8 @@ const WORDED: [RegExp, MessageKey][] = [
   [/API key is missing|: 401|: 403|invalid x-api-key|Incorrect API key/i, "ai.err.auth"],
   [/declined|content filter|blocked/i, "ai.err.content"],
   [/not reachable|did not answer|Network error|temporarily unavailable|: 5\d\d/i, "ai.err.network"],
-  [/valid JSON|Empty summary|No replies/i, "ai.err.badOutput"],
+  [/valid JSON|Empty summary|No replies|gave no answer/i, "ai.err.badOutput"],
+  [/too long (for the AI|for this model|and was cut off)/, "ai.err.tooLong"],
 ];
 
 const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:Ai)?Error: /;

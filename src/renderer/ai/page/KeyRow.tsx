@@ -1,5 +1,5 @@
 import { KeyRound, ShieldCheck } from "lucide-react";
-import { useId, useState } from "react";
+import { useId, useRef, useState } from "react";
 import type { ProviderCatalogEntry } from "../../../common/records/ai";
 import { useT } from "../../i18n/useT";
 import { SettingRow } from "../../settings/SettingRow";
@@ -20,11 +20,14 @@ interface KeyRowProps {
 export function KeyRow({ info, isStored, onChanged }: KeyRowProps) {
   const t = useT();
   const id = useId();
+  const field = useRef<HTMLInputElement>(null);
   const [typed, setTyped] = useState("");
   const save = async () => {
     if (!typed.trim()) return;
     try {
       await mail.ai.setKey(info.id, typed);
+      // With nothing typed the button is switched off, and would lose the focus.
+      field.current?.focus();
       setTyped("");
       useStore.getState().showToast(t("ai.keySaved"));
       onChanged();
@@ -42,8 +45,9 @@ export function KeyRow({ info, isStored, onChanged }: KeyRowProps) {
     >
       <div className="flex min-w-0 flex-col gap-1.5">
         <div className="flex flex-wrap gap-2">
-          <div className="w-60">
+          <div className="w-80">
             <TextField
+              ref={field}
               id={id}
               type="password"
               autoComplete="off"

@@ -39,7 +39,7 @@ export function ModelField({ info, byok, models, onModels }: ModelFieldProps) {
       hint={models && t("ai.modelsFound", { n: models.length })}
     >
       <div className="flex flex-wrap gap-2">
-        <div className="w-60">
+        <div className="w-80">
           <TextField
             id={id}
             className="h-8!"

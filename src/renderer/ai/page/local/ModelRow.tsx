@@ -117,7 +117,7 @@ function Progress({ name, download }: { name: string; download: ModelDownloadSta
   );
 }
 
-function progressText(download: ModelDownloadState, t: Translate): string {
+export function progressText(download: ModelDownloadState, t: Translate): string {
   const { status, received, total, bytesPerSec, error, needBytes } = download;
   const sizes = { done: formatBytes(received), total: formatBytes(total) };
   if (status === "verifying") return t("aip.models.verifying");

@@ -1,4 +1,5 @@
 import { Check, Download } from "lucide-react";
+import { useState } from "react";
 import type { AiRuntimeView } from "../../../../common/records/localAi";
 import { formatBytes } from "../../../format/numbers";
 import { useT } from "../../../i18n/useT";
@@ -6,6 +7,7 @@ import { Button } from "../../../ui/Button";
 import { classes } from "../../../ui/classes";
 import { Spinner } from "../../../ui/Spinner";
 import { tellAiFailure } from "../../shared/tellAiFailure";
+import { progressText } from "./ModelRow";
 
 const SETUPS = {
   fast: ["lfm2-1.2b", "nomic-embed-text-v1.5"],
@@ -38,9 +40,11 @@ interface SetupProps {
 
 function Setup({ id, runtime: { models, downloads }, isSuggested }: SetupProps) {
   const t = useT();
+  const [isAsked, setAsked] = useState(false);
   const own = models.filter((model) => SETUPS[id].includes(model.id));
   const size = formatBytes(own.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0));
   const isDone = own.length > 0 && own.every(({ installed }) => installed);
+  const failed = own.map((model) => downloads[model.id]).find((download) => download?.status === "error");
   const isBusy = own.some((model) => /downloading|verifying/.test(downloads[model.id]?.status ?? ""));
   return (
     <article
@@ -58,7 +62,10 @@ function Setup({ id, runtime: { models, downloads }, isSuggested }: SetupProps) 
       <Button
         look={isSuggested && !isDone ? "primary" : "plain"}
         disabled={isDone || isBusy}
-        onClick={() => mail.ai.modelSetup(id).catch(tellAiFailure)}
+        onClick={() => {
+          setAsked(true);
+          mail.ai.modelSetup(id).catch(tellAiFailure);
+        }}
         className="self-start"
       >
         {isBusy ? (
@@ -74,6 +81,8 @@ function Setup({ id, runtime: { models, downloads }, isSuggested }: SetupProps) 
             ? t("aip.setup.ready")
             : t("aip.setup.download", { size })}
       </Button>
+      {/* The row of the model says so, too, but out of sight. */}
+      {isAsked && failed && <p className="text-xs wrap-anywhere text-danger">{progressText(failed, t)}</p>}
     </article>
   );
 }

@@ -266,6 +266,7 @@ test("plain words become conditions that can be taken back before they are searc
   await page.getByText("attachmentType: pdf").waitFor();
   await page.keyboard.press("Enter");
   await page.getByRole("heading", { name: "AI search" }).waitFor();
+  await page.locator("[data-message-list]:focus").waitFor();
   await page.locator("[role=row]").filter({ hasText: "Floor plans" }).first().waitFor();
   await button("Remove: attachmentType: pdf").click();
   expect(await page.getByText("hasAttachment").count()).toBe(0);

@@ -2,6 +2,7 @@ import { Search, X } from "lucide-react";
 import { useEffect, useRef } from "react";
 import type { SearchSpec } from "../../../common/records/ai";
 import { useT } from "../../i18n/useT";
+import { focusMessageList } from "../../list/focusMessageList";
 import { useBackToList } from "../../list/useBackToList";
 import { useStore } from "../../store/store";
 import { Button } from "../../ui/Button";
@@ -27,7 +28,11 @@ export function SearchSpecChips() {
   }, [isThere]);
   if (held === null) return null;
   const spec: SearchSpec = held === "coming" ? {} : held;
-  const run = () => !isComing && useStore.getState().setView({ kind: "aisearch", spec });
+  const run = () => {
+    if (isComing) return;
+    useStore.getState().setView({ kind: "aisearch", spec });
+    focusMessageList();
+  };
   return (
     <section aria-label={t("ai.aiSearchTitle")} className="mx-3 mb-2 rounded-lg bg-accent-soft px-2.5 py-2">
       <div className="flex items-start gap-2">

@@ -41,7 +41,7 @@ export function ThreadSummary({ reply, ...of }: SummaryOf & { reply: ReactNode }
             type="button"
             aria-expanded={isOpen}
             onClick={() => setOpen(!isOpen)}
-            className="inline-flex h-7 items-center gap-1 font-semibold"
+            className="inline-flex h-7 items-center gap-1 rounded-md font-semibold"
           >
             {t("ai.summaryTitle")}
             <ChevronDown

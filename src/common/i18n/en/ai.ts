@@ -148,6 +148,7 @@ export const ai = {
   "ai.err.localNoModel": "The AI model for On this PC isn't downloaded yet.",
   "ai.err.localFailed": "The AI engine on this PC couldn't run. Try again, or pick another option.",
   "ai.err.ollama": "Ollama isn't answering. Start Ollama, or pick another option.",
+  "ai.err.ollamaModel": "Pick an Ollama model on the AI page.",
   "ai.err.noProvider": "AI is not set up yet.",
   "ai.err.nuveloLimit":
     "You've used today's free Kestro Vandu Cloud requests. Try again tomorrow, or switch to On this PC or your own key.",

@@ -146,6 +146,7 @@ export const ai: TextsOf<typeof english> = {
   "ai.err.localNoModel": "ยังไม่ได้ดาวน์โหลดโมเดลสำหรับ AI ในเครื่องนี้",
   "ai.err.localFailed": "ระบบ AI ในเครื่องนี้ทำงานไม่สำเร็จ โปรดลองอีกครั้งหรือเลือกตัวเลือกอื่น",
   "ai.err.ollama": "Ollama ไม่ตอบสนอง โปรดเปิด Ollama หรือเลือกตัวเลือกอื่น",
+  "ai.err.ollamaModel": "เลือกโมเดลของ Ollama ที่หน้า AI",
   "ai.err.noProvider": "ยังไม่ได้ตั้งค่า AI",
   "ai.err.nuveloLimit":
     "คุณใช้ Kestro Vandu Cloud ฟรีของวันนี้ครบแล้ว ลองใหม่พรุ่งนี้ หรือเปลี่ยนไปใช้ AI ในเครื่องนี้หรือ API key ของคุณเอง",

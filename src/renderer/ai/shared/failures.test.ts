@@ -14,6 +14,8 @@ const OFF = "AI is turned off (see the AI page).";
 test.each<[string | Error, string, boolean]>([
   [failed("[byok-auth] x"), AUTH, true],
   ["It stopped: [local-failed] out of\nmemory", LOCAL, true],
+  [failed("[ollama-unavailable] Ollama isn't answering at x."), ENGLISH["ai.err.ollama"], true],
+  [failed("[ollama-unavailable] Pick an Ollama model on the AI page."), ENGLISH["ai.err.ollamaModel"], true],
   [failed("[nuvelo-too-large] x"), ENGLISH["ai.err.nuveloTooLarge"], false],
   ["[something] else", "[something] else", false],
   [failed("x", "TypeError"), "Error invoking remote method 'ai:draft': TypeError: x", false],

@@ -42,6 +42,10 @@ const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:Ai)?Error: /;
 export function aiErrorInfo(error: unknown, t: Translate): AiFailureInfo {
   const raw = (error instanceof Error ? error.message : String(error)).replace(BRIDGE_PREFIX, "");
   const { code, text } = parseAiCode(raw);
+  // It has the code of an Ollama that doesn't answer, but runs.
+  if (/^Pick an Ollama model|^Ollama doesn't have the model/.test(text)) {
+    return { message: t("ai.err.ollamaModel"), setup: true };
+  }
   if (code) return { message: t(CODED[code]), setup: code !== "nuvelo-too-large" };
   const key = WORDED.find(([words]) => words.test(text))?.[1];
   return {

@@ -36,7 +36,8 @@ export function LocalDetails({ runtime, reload }: Runtime) {
       {!isBuiltIn && <OllamaModels local={local} known={runtime?.ollama.models ?? []} />}
       <p className="text-sm text-muted">{t("aip.perFeature.below")}</p>
       {isBuiltIn && <Models local={local} runtime={runtime} />}
-      <TestRow />
+      {/* One model says nothing about another. */}
+      <TestRow key={isBuiltIn ? "" : `${local.ollamaUrl} ${local.ollamaModel}`} />
     </div>
   );
 }

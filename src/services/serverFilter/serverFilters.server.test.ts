@@ -100,3 +100,20 @@ it("takes away a filter that was stored when the program was killed", async () =
   program.engine.blocking.unblock("spam@bad.example");
   await eventually(() => withSieve(async (client) => (await client.listScripts()).length === 0));
 });
+
+it("takes away a filter although the service refused all connections when the last sender was unblocked", async () => {
+  await block("spam@bad.example");
+  await stateWhen("server");
+  await program.quit();
+
+  const sieve = { ...server, port: 9 };
+  program = new TestEngine({ folder: program.folder, tuning: { sieve } });
+  program.engine.startAll();
+  program.engine.blocking.unblock("spam@bad.example");
+  await stateWhen("unsupported");
+
+  sieve.port = server.port;
+  await program.engine.blocking.block({ senders: [], domain: false, deleteExisting: false });
+  await stateWhen("none");
+  expect(await withSieve((client) => client.listScripts())).toEqual([]);
+});

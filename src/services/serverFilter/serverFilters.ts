@@ -11,7 +11,7 @@ const STEP_MS = 8000;
 const AFTER_CHANGE_MS = 1500;
 const AFTER_START_MS = 10_000;
 
-/** How the last push to a server ended. `begun`: another has begun since, and nobody knows how far it came. */
+/** How the last push to a server ended. `begun`: a filter may be in force there all the same, so it is tried again. */
 type PushRecord = SieveOutcome & { begun?: boolean };
 
 const stateKey = (accountId: string) => `sieve:${accountId}`;
@@ -94,6 +94,7 @@ export class BlockFilters implements ServerFilters, EngineService {
     const trash = store.findFolderByRole(account.id, "trash")?.remoteId;
     const password = secrets.get(account.secretRef);
     if (!trash || !password) return;
+    const mayBeThere = state === "server" || this.isUnsure(account);
     store.setKv(stateKey(account.id), { ...this.recordOf(account.id), begun: true });
     const found = await syncSieve({
       ...(deps.tuning?.sieve ?? { host: account.imap.host, port: PORT, security: "starttls" }),
@@ -104,7 +105,9 @@ export class BlockFilters implements ServerFilters, EngineService {
       entries,
     });
     if (this.isStopped) return;
-    const patterns = found.state === "unsupported" ? entries.map(({ pattern }) => pattern) : found.patterns;
-    store.setKv(stateKey(account.id), { ...found, patterns, at: nowIso() });
+    const isRefused = found.state === "unsupported";
+    const patterns = isRefused ? entries.map(({ pattern }) => pattern) : found.patterns;
+    const begun = isRefused && mayBeThere;
+    store.setKv(stateKey(account.id), { ...found, patterns, at: nowIso(), ...(begun && { begun }) });
   }
 }

@@ -62,6 +62,12 @@ test("names may come by their length; a filter of ours gives way to the user's o
   expect(heard).toEqual(["AUTHENTICATE", "LISTSCRIPTS", "DELETESCRIPT", "LOGOUT"]);
 });
 
+test("a filter that the server keeps in force counts as still there", async () => {
+  const LISTSCRIPTS = '"zm47-mail-blocked" ACTIVE\r\nOK\r\n';
+  const refused = { LISTSCRIPTS, SETACTIVE: "NO\r\n", DELETESCRIPT: "NO\r\n" };
+  expect(await push([SIEVE, PLAIN], refused, { entries: [] })).toMatchObject({ state: "error" });
+});
+
 test("a server that can't mark mail as read, and an address with signs of its own", () => {
   const entries = [{ pattern: 'a*"b@x.org', kind: "address" as const }];
   const lines = buildSieveScript(entries, 'My "Bin"', ["fileinto"])!.split("\r\n");

@@ -59,9 +59,9 @@ async function putFilter(client: ManageSieveClient, push: SievePush): Promise<Si
   const active = scripts.find((script) => script.active);
   const script = buildSieveScript(entries, push.trash, extensions);
   if (!script) {
-    if (ours?.active) await client.setActive("");
-    if (ours) await client.deleteScript(SCRIPT);
-    return outcome("none");
+    const isOff = !ours?.active || (await client.setActive("")).status === "OK";
+    const isGone = !ours || (await client.deleteScript(SCRIPT)).status === "OK";
+    return isOff || isGone ? outcome("none") : outcome("error", "refused");
   }
   if (!extensions.includes("fileinto")) return outcome("unsupported", "no-fileinto");
   if (active && active !== ours) {

@@ -8,7 +8,8 @@ import { withPlainDomain } from "../domains";
 import { inSlices, joinInTurns } from "../turns";
 import { embedDataImages } from "./embedImages";
 
-const MAILER = "Nuvelo Mail";
+/** Marks what this program has written. */
+export const MAILER = "Nuvelo Mail";
 
 /** Marks all copies of one send as the program's own. */
 export const SEND_ID_HEADER = "X-Nuvelo-Send-Id";

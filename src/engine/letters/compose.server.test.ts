@@ -124,6 +124,37 @@ describe("drafts", () => {
     expect(program.store.listDrafts()).toHaveLength(1);
   });
 
+  it.each([
+    ["nothing was written here", "See this", ["From the phone"]],
+    ["more was written here", "And more", ["And more", "From the phone"]],
+  ])("that another device rewrote while they were open lose no text: %s", async (_case, text, left) => {
+    const { compose, sync } = program.engine;
+    const draft = await compose.saveDraft(write(), { push: true });
+    await compose.nowOpen([draft.id]);
+    await eventually(() => program.list(account, "drafts")[0]?.remoteId);
+    await eventually(() => program.store.countOutbox() === 0);
+    const rewritten = `Message-ID: <draft-${draft.id}@nuvelomail>\r\nSubject: Plans\r\n\r\nFrom the phone\r\n`;
+    await withClient(servers, user, async (client) => {
+      await client.append("Drafts", Buffer.from(rewritten), ["\\Draft"]);
+      await client.mailboxOpen("Drafts");
+      await client.messageDelete("1");
+    });
+    await sync.now();
+    const [phone] = await onServer("Drafts");
+    await eventually(() =>
+      program.list(account, "drafts").every(({ remoteId }) => remoteId === `${phone!.uid}`),
+    );
+
+    await compose.saveDraft({ ...draft, text }, { push: true });
+    await compose.nowOpen([]);
+    await eventually(() => program.store.countOutbox() === 0);
+    const texts = (await onServer("Drafts")).map(({ raw }) => left.find((each) => raw.includes(each)));
+    expect(texts.sort()).toEqual(left);
+    await eventually(() => program.list(account, "drafts").length === left.length);
+    const shown = program.list(account, "drafts").map(({ id }) => compose.openDraft(id));
+    expect((await Promise.all(shown)).map((each) => each.text.trim()).sort()).toEqual(left);
+  });
+
   it("leave no copy behind whose storing was never confirmed", async () => {
     const { compose } = program.engine;
     const line = await new Line(servers.ports.imap).start();
@@ -132,7 +163,7 @@ describe("drafts", () => {
     line.cut();
     const draft = await compose.saveDraft(write(), { push: true });
     await eventually(() => program.store.listOutbox(account.id)[0]?.attempts);
-    const copy = `Message-ID: <draft-${draft.id}@nuvelomail>\r\nSubject: Plans\r\n\r\nSee this\r\n`;
+    const copy = `Message-ID: <draft-${draft.id}@nuvelomail>\r\nX-Mailer: Nuvelo Mail\r\n\r\nSee this\r\n`;
     await appendMessage(servers, mailbox, "Drafts", copy);
 
     compose.deleteDraft(draft.id);

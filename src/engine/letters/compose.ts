@@ -104,7 +104,8 @@ async function openDraft(
   if (own && !message) return own;
   if (!message) throw new CodedError("message-gone", "Message not found");
   if (own && store.getFolder(message.folderId)?.role === "drafts") {
-    if (own.remoteDraftId === message.remoteId || !isUid(message.remoteId)) return own;
+    // Another copy than the known one can be another device's: it must not count as replaced.
+    if (isUid(own.remoteDraftId ?? "") || !isUid(message.remoteId)) return own;
     store.setRemoteDraftId(own.id, message.remoteId);
     return { ...own, remoteDraftId: message.remoteId };
   }

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { Refusal } from "../../common/codedError";
 import { draftIdFromMessageId } from "../../common/draftMessageIds";
 import { sendingIdentity } from "../../common/identities";
@@ -39,6 +40,8 @@ export class Drafts implements EngineService {
   readonly copies: ServerCopies;
   /** What Undo puts back. A compose window that closes because its letter was deleted still saves the last changes. */
   private readonly deleted = new Map<string, { draft: Draft }>();
+  /** Open letters whose copy another device has taken away, with nothing written here since. */
+  private readonly overtaken = new Set<string>();
 
   constructor(
     private readonly context: EngineContext,
@@ -62,6 +65,11 @@ export class Drafts implements EngineService {
       return late;
     }
     this.states.settle(draft.id);
+    if (this.overtaken.has(draft.id) && !this.isUnchanged(draft)) this.overtaken.delete(draft.id);
+    if (push && this.overtaken.has(draft.id) && this.copies.hasOther(draft)) {
+      this.giveWay(draft);
+      return draft;
+    }
     const isNew = !this.context.store.getDraftPlace(draft.id);
     const saved = this.put(draft);
     if (!saved.remoteDraftId && (push || isNew)) this.listChanged(saved.accountId);
@@ -170,15 +178,29 @@ export class Drafts implements EngineService {
     const { store } = this.context;
     for (const copy of copies) {
       const draft = store.getDraftPlace(draftIdFromMessageId(copy.messageId) ?? "");
-      if (draft?.accountId === accountId && this.isAllOf(copy, draft)) store.deleteDraft(draft.id);
+      if (draft?.accountId !== accountId || !this.isAllOf(copy, draft)) continue;
+      if (this.states.isOpen(draft.id)) this.overtaken.add(draft.id);
+      else store.deleteDraft(draft.id);
     }
   }
 
-  /** Whether the copy had all that was written here, and nobody writes on. */
+  /** Whether the copy had all that was written here. */
   private isAllOf(copy: MessageSummary, { id, remoteDraftId, updatedAt }: DraftPlace): boolean {
     const writtenOn = Date.parse(updatedAt) >= Date.parse(copy.date) + MAIL_CLOCK_MS;
-    const isIdle = this.states.of(id) === "written" && !this.states.isOpen(id);
+    const isIdle = this.states.of(id) === "written";
     return isIdle && !writtenOn && remoteDraftId === copy.remoteId && !this.copies.isQueued(id);
+  }
+
+  private isUnchanged(draft: Draft): boolean {
+    const known = this.context.store.getDraftText(draft.id);
+    return known !== null && isDeepStrictEqual(written(known), written(draft));
+  }
+
+  /** What another device wrote is all there is to keep. */
+  private giveWay({ id, accountId }: Draft): void {
+    this.overtaken.delete(id);
+    this.context.store.deleteDraft(id);
+    this.listChanged(accountId);
   }
 
   /** Call when a letter shows, or shows otherwise, among the drafts. */
@@ -186,6 +208,12 @@ export class Drafts implements EngineService {
     const folder = this.context.store.findFolderByRole(accountId, "drafts");
     if (folder) this.context.folderChanged(accountId, folder.id);
   }
+}
+
+/** What the user has written. The composer makes one space of several when it opens a letter. */
+function written({ to, cc, bcc, subject, html, text, attachments }: Draft) {
+  const [page, plain] = [html, text].map((part) => part.replace(/\s+/g, " "));
+  return { to, cc, bcc, subject, attachments, page, plain };
 }
 
 function hasContent({ to, subject, text, html, attachments }: Draft): boolean {

@@ -126,6 +126,16 @@ export class ServerCopies {
     );
   }
 
+  /** Whether the Drafts folder has a copy that the draft doesn't know: another device has written it. */
+  hasOther(draft: Pick<Draft, "id" | "accountId">): boolean {
+    const { store } = this.context;
+    const folder = store.findFolderByRole(draft.accountId, "drafts");
+    const known = store.getDraftPlace(draft.id)?.remoteDraftId;
+    return this.of(draft).some(
+      ({ folderId, remoteId }) => folderId === folder?.id && isUid(remoteId) && remoteId !== known,
+    );
+  }
+
   /** Drops the local row of a server copy that is going. */
   private dropCopy(accountId: string, remoteDraftId: string): void {
     const { store } = this.context;

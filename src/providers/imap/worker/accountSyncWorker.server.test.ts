@@ -7,6 +7,7 @@ import { appendMessage, readMailbox, withClient } from "../../../../test/servers
 const mailbox = new WorkersMailbox();
 const { servers } = mailbox;
 const mail = mailbox.mail.bind(mailbox);
+const draftCopy = (subject: string) => mail(subject, "X-Mailer: Nuvelo Mail\r\n", "draft-draft@nuvelomail");
 const onServer = mailbox.onServer.bind(mailbox);
 
 describe("arrivals", () => {
@@ -329,7 +330,7 @@ describe("changes", () => {
       await append(...message);
       throw new Error("Connection closed unexpectedly");
     };
-    await test.pushDraft(mail("x").replace("x@example.net", "draft-draft@nuvelomail"), null);
+    await test.pushDraft(draftCopy("x"), null);
     await test.worker.replayOutbox();
     await test.worker.replayOutbox();
     expect(await onServer("Drafts")).toEqual([]);
@@ -337,15 +338,14 @@ describe("changes", () => {
 
   it("leave one copy of a draft, though the line breaks right behind its upload", async () => {
     const test = mailbox.worker();
-    const copy = (text: string) => mail(text).replace(`${text}@example.net`, "draft-draft@nuvelomail");
-    await appendMessage(servers, mailbox.user, "Drafts", copy("old"));
+    await appendMessage(servers, mailbox.user, "Drafts", draftCopy("old"));
     await test.worker.syncNow();
     const search = test.provider.searchHeader.bind(test.provider);
     test.provider.searchHeader = async () => {
       test.provider.searchHeader = search;
       throw new Error("Connection closed unexpectedly");
     };
-    await test.pushDraft(copy("new"), null);
+    await test.pushDraft(draftCopy("new"), null);
     await test.worker.replayOutbox();
     await test.worker.replayOutbox();
     expect(await onServer("Drafts")).toEqual(["new"]);

@@ -1,6 +1,9 @@
-import { draftMessageIds } from "../../../common/draftMessageIds";
+import { draftMessageId, draftMessageIds, ID_DOMAIN } from "../../../common/draftMessageIds";
 import type { Folder } from "../../../common/records/accounts";
 import type { DeleteDraftPayload, SaveDraftPayload } from "../../../common/records/outbox";
+import { parseHeaderFields } from "../../../core/categories/headers";
+import { newId } from "../../../core/ids";
+import { MAILER } from "../../../core/mime/build";
 import { isUid } from "../uids";
 import type { FolderUpdates } from "./folderUpdates";
 import { present, withMailOnServer } from "./mailOnServer";
@@ -78,7 +81,7 @@ export class DraftCopies {
     try {
       if (remoteDraftId) await this.removeCopies(folder, [remoteDraftId]);
       // A copy that was being uploaded when the draft was sent has no record.
-      await this.removeCopies(folder, await this.copiesOf(folder, draftId));
+      await this.removeUnknown(folder, draftId, await this.copiesOf(folder, draftId));
     } catch {
       if (remoteDraftId) this.enqueueRemoval({ remoteDraftId });
       this.removeLater(draftId);
@@ -112,7 +115,18 @@ export class DraftCopies {
     const kept = this.context.db.getDraftPlace(draftId)?.remoteDraftId;
     if (kept && !isUid(kept)) return;
     const older = (await this.copiesOf(folder, draftId)).filter((uid) => uid !== kept);
-    await this.removeCopies(folder, older);
+    await this.removeUnknown(folder, draftId, older);
+  }
+
+  /** For copies that no record names. What another device wrote in one becomes a draft of its own. */
+  private async removeUnknown(folder: Folder, draftId: string, uids: string[]): Promise<void> {
+    const { provider } = this.context;
+    for (const uid of uids) {
+      const { raw } = await provider.fetchBody(folder, uid);
+      const apart = setApart(Buffer.from(raw).toString("latin1"), draftId);
+      if (apart) await provider.append(folder, Buffer.from(apart, "latin1"), { draft: true, seen: true });
+    }
+    await this.removeCopies(folder, uids);
   }
 
   /** UIDs of all copies of a draft that the server holds. */
@@ -142,4 +156,13 @@ export class DraftCopies {
     db.deleteMessages(ids);
     this.context.folderChanged(folder);
   }
+}
+
+/** The message under a Message-ID of its own; null when this program wrote it, or it isn't a copy of the draft. */
+function setApart(raw: string, draftId: string): string | null {
+  const end = raw.indexOf("\r\n\r\n");
+  const fields = raw.slice(0, end);
+  const apart = fields.replace(`<${draftMessageId(draftId)}>`, `<${newId()}@${ID_DOMAIN}>`);
+  const isOurs = parseHeaderFields(fields)["x-mailer"] === MAILER;
+  return isOurs || apart === fields ? null : apart + raw.slice(end);
 }

@@ -67,7 +67,7 @@ it("a server that refuses to search header fields keeps no mail from leaving, an
     mailbox.servers,
     mailbox.user,
     "Drafts",
-    mailbox.mail("plans", "", "draft-draft@nuvelomail"),
+    mailbox.mail("plans", "X-Mailer: Nuvelo Mail\r\n", "draft-draft@nuvelomail"),
   );
   await sendDraft(test);
   const send = test.provider.send.bind(test.provider);

@@ -158,6 +158,7 @@ export class MailDb extends MailStore {
   setSettings = this.on(settings.setSettings);
   getKv = this.on(settings.getKv);
   setKv = this.on(settings.setKv);
+  dropKv = this.on(settings.dropKv);
 
   constructor(path: string, options: StoreOptions = {}) {
     super(path, options);

@@ -31,9 +31,7 @@ const sortedKey = (accountId: string) => `inboxSorted:${accountId}`;
 export const sortedMarker = (store: MailDb, accountId: string) =>
   store.getKv<SortMarker | null>(sortedKey(accountId), null);
 
-export function forgetSorted(store: MailDb, accountId: string): void {
-  store.stmt("DELETE FROM settings WHERE key = ?").run(sortedKey(accountId));
-}
+export const forgetSorted = (store: MailDb, accountId: string) => store.dropKv(sortedKey(accountId));
 
 /**
  * Sorts the mail that an account already has, with full headers where they can be had. Mail that arrives meanwhile is

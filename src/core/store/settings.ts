@@ -56,6 +56,10 @@ export function setKv(store: Store, key: string, value: unknown): void {
     .run(key, json(value));
 }
 
+export function dropKv(store: Store, key: string): void {
+  store.stmt("DELETE FROM settings WHERE key = ?").run(key);
+}
+
 function aiPreferences(stored: unknown): AppSettings["ai"] {
   const defaults = DEFAULT_SETTINGS.ai;
   const ai = overlay(defaults, stored);

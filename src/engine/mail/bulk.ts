@@ -5,25 +5,39 @@ import type { Folder } from "../../common/records/accounts";
 import type { BulkCount, BulkOp, BulkScope } from "../../common/records/bulk";
 import { reachesServer } from "../../core/bulk/plan";
 import { newId } from "../../core/ids";
-import { type EngineContext, inBackground } from "../context";
+import { filterInTurns } from "../../core/turns";
+import { type EngineContext, type EngineService, inBackground } from "../context";
 import type { Letters } from "../letters/letters";
 import type { LocalDrafts } from "../letters/localDrafts";
 import type { Subject } from "../subject";
 import { BulkJob, type Selection } from "./bulkJob";
 import { countServerOnly, type ServerMail } from "./serverOnlyMail";
+import { forgetBulk, type NotedBulk, noteBulk, notedIds, unfinishedBulk } from "./unfinishedBulk";
 
 const SELECTIONS = 5;
 
 /** "Select all": counts what a view holds, then does one thing to all of it, also to mail that is only on the server. */
-export class Bulk {
+export class Bulk implements EngineService {
   /** The latest counts, by token. Each can be used for one job. */
-  private readonly selections = new Map<string, Selection>();
+  private readonly selections = new Map<string, Selection & { scope: BulkScope }>();
   private isRunning = false;
+  private isStopped = false;
 
   constructor(
     private readonly context: EngineContext,
     private readonly localDrafts: LocalDrafts,
   ) {}
+
+  /** What was cut off when the program ended goes on. */
+  start(): void {
+    this.isStopped = false;
+    const noted = unfinishedBulk(this.context.store);
+    if (noted) this.inBackground(() => this.goOn(noted));
+  }
+
+  stop(): void {
+    this.isStopped = true;
+  }
 
   requests(): Handlers["bulk"] {
     return { count: (scope) => this.count(scope), run: (token, op) => this.run(token, op) };
@@ -39,7 +53,7 @@ export class Bulk {
     const serverOnly = onServer.reduce((sum, { count }) => sum + count, 0);
     const token = newId();
     const idsNow = () => this.idsIn(scope);
-    this.selections.set(token, { ids, idsNow, onServer, total: ids.length + serverOnly });
+    this.selections.set(token, { scope, ids, idsNow, onServer, total: ids.length + serverOnly });
     keepNewest(this.selections, SELECTIONS);
     return { token, total: ids.length + serverOnly, local: ids.length, serverOnly };
   }
@@ -51,16 +65,44 @@ export class Bulk {
     if (this.isRunning) throw new CodedError("bulk-running", "bulk: another bulk action is still running");
     const total = reachesServer(op) ? selection.total : selection.ids.length;
     const job = new BulkJob(this.context, this.localDrafts, selection, op, total);
+    const { scope, ids, onServer } = selection;
+    this.inBackground(async () => {
+      const plan = { scope, op, onServer: reachesServer(op) ? onServer : [] };
+      await noteBulk(this.context.store, plan, ids).catch((error) => console.warn("[main] bulk", error));
+      await job.run().finally(() => this.selections.delete(token));
+    });
+    return { jobId: job.id, total };
+  }
+
+  private async goOn(noted: NotedBulk): Promise<void> {
+    const { scope, op } = noted;
+    const counted = await notedIds(this.context.store, noted);
+    const idsNow = () => this.idsIn(scope);
+    const ids = await filterInTurns(await idsNow(), (id) => counted.has(id));
+    const onServer = await Promise.all(noted.onServer.map((mail) => this.leftOf(mail)));
+    const total = onServer.reduce((sum, { count }) => sum + count, ids.length);
+    const selection = { ids, idsNow, onServer, total };
+    if (total > 0) await new BulkJob(this.context, this.localDrafts, selection, op, total).run();
+  }
+
+  private async leftOf(mail: ServerMail): Promise<ServerMail> {
+    const folder = this.context.store.getFolder(mail.folderId);
+    if (!folder) return { ...mail, count: 0 };
+    const left = await countServerOnly(this.context, folder);
+    return left ? { ...mail, count: Math.min(mail.count, left.count) } : mail;
+  }
+
+  /** One at a time. */
+  private inBackground(work: () => Promise<void>): void {
     this.isRunning = true;
     inBackground(async () => {
       try {
-        await job.run();
+        await work();
       } finally {
-        this.selections.delete(token);
+        if (!this.isStopped) await forgetBulk(this.context.store);
         this.isRunning = false;
       }
     });
-    return { jobId: job.id, total };
   }
 
   private async idsIn(scope: BulkScope): Promise<string[]> {
@@ -85,5 +127,5 @@ export class Bulk {
 
 export function bulkSubject(context: EngineContext, { localDrafts }: Letters) {
   const bulk = new Bulk(context, localDrafts);
-  return { requests: { bulk: bulk.requests() } } satisfies Subject;
+  return { services: [bulk], requests: { bulk: bulk.requests() } } satisfies Subject;
 }

@@ -296,6 +296,16 @@ describe("sending", () => {
     await eventually(async () => (await onServer("Drafts")).length === 1);
   });
 
+  it("is found by the search when the program ended before a letter had left", async () => {
+    program.engine.settings.set({ undoSendSeconds: 30 });
+    await program.engine.compose.send(write({ subject: "Heliotrope", to: to("ann@x.test") }));
+    await program.quit();
+    program = new TestEngine({ folder: program.folder });
+    program.engine.startAll();
+    await eventually(() => program.engine.messages.search("heliotrope").length === 1);
+    expect(program.list(account, "drafts")).toHaveLength(1);
+  });
+
   it("does not track a recipient whom the server refused", async () => {
     const you = servers.addUser();
     const { compose, tracking } = program.engine;

@@ -50,6 +50,18 @@ export class Drafts implements EngineService {
     this.copies = new ServerCopies(context, states);
   }
 
+  /** A letter that the program's end kept from leaving has no copy yet. Search finds no others. */
+  start(): void {
+    const { store } = this.context;
+    inBackground(async () => {
+      for (const { id, remoteDraftId } of store.listDraftPlaces()) {
+        const isLeft = !remoteDraftId && this.states.of(id) === "written" && !this.copies.isQueued(id);
+        const draft = isLeft ? store.getDraftText(id) : null;
+        if (draft && !draft.secure?.encrypt) await this.copy(draft);
+      }
+    });
+  }
+
   /** The draft with its pictures. */
   async get(id: string): Promise<Draft | null> {
     const { store } = this.context;
@@ -169,8 +181,13 @@ export class Drafts implements EngineService {
     this.states.settle(draft.id);
     store.saveDraft({ ...draft, remoteDraftId: null });
     this.listChanged(draft.accountId);
-    if (!hasContent(draft)) return;
-    inBackground(async () => this.copies.make(draft, await store.readDraftPictures(draft.id)));
+    inBackground(() => this.copy(draft));
+  }
+
+  private async copy(draft: Draft): Promise<void> {
+    if (hasContent(draft)) {
+      await this.copies.make(draft, await this.context.store.readDraftPictures(draft.id));
+    }
   }
 
   /** A draft that another device has sent, deleted or written on would stay here, and could be sent once more. */

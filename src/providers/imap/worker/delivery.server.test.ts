@@ -61,6 +61,24 @@ it("lets one refused recipient not keep the others from their mail", async () =>
   expect(test.db.countOutbox("me")).toBe(0);
 });
 
+it("keeps the copy for Sent until its server is back, however long that takes", async () => {
+  const line = await new Line(servers.ports.imap).start();
+  mailbox.closeLater(line);
+  const test = await start({ imap: line.port });
+  const reader = servers.addUser();
+  line.cut();
+  await send(test, [[reader.email]]);
+  await test.worker.replayOutbox();
+  await eventually(() => test.db.listOutbox("me")[0]?.kind === "fileSent");
+  const [copy] = test.db.listOutbox("me");
+  test.db.outboxIndex.patch(copy!.id, { attempts: 300, notBefore: copy!.createdAt });
+  await test.worker.replayOutbox();
+  line.mend();
+  await test.worker.wake();
+  await eventually(() => test.db.countOutbox("me") === 0);
+  expect(await readMailbox(servers, mailbox.user, "Sent")).toHaveLength(1);
+});
+
 it("waits for a server that is away and then sends once, whatever fails after that", async () => {
   const line = await new Line(servers.ports.submission).start();
   mailbox.closeLater(line);

@@ -101,7 +101,7 @@ export class Delivery {
       await this.copies.file(sent, raw, messageId, sendId, this.context.perhapsBegun.has(item.id));
     } catch (error) {
       this.context.report(this.context.filingProblem(sent.id, messageOf(error)));
-      if (item.attempts < FILING_GIVE_UP_ATTEMPTS) throw error;
+      if (!isRefusal(error) || item.attempts < FILING_GIVE_UP_ATTEMPTS) throw error;
     }
   }
 

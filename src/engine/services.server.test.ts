@@ -184,7 +184,8 @@ it("reaches mail that was never downloaded, and gives each message its state bac
     }
   });
   await servers.deliver(user, mail("new 1"), mail("new 2"));
-  const account = await program.addAccount(servers, user);
+  const line = await new Line(servers.ports.imap).start();
+  const account = await program.addAccount(servers, user, { imap: line.port });
   const unread = async () =>
     (await readMailbox(servers, user, "INBOX")).filter(({ flags }) => !flags.includes("\\Seen")).length;
 
@@ -206,8 +207,16 @@ it("reaches mail that was never downloaded, and gives each message its state bac
   };
   expect(await bulk(account, "INBOX", { kind: "archive" }, scroll)).toMatchObject({ total: 42, failed: 0 });
   await eventually(async () => (await subjectsIn("Archive")).length === 42);
+
+  // What the server couldn't be told can be taken back later.
+  line.cut();
   await program.engine.messages.undo();
+  expect(program.payloads("bulk:progress").at(-1)).toMatchObject({ phase: "undone", total: 42, failed: 30 });
+  line.mend();
+  await program.engine.messages.undo();
+  program.engine.wakeAll();
   await eventually(async () => (await subjectsIn("INBOX")).length === 42);
+  line.close();
 });
 
 it("spares what was just rescued when all the rest is deleted", async () => {

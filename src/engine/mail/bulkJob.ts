@@ -30,7 +30,7 @@ export class BulkJob {
   private readonly steps: Steps;
   private reportedAt = 0;
   /** How to take each step back, and how many messages that concerns. */
-  private readonly inverses: { size: number; inverse: Inverse }[] = [];
+  private inverses: { size: number; inverse: Inverse }[] = [];
 
   constructor(
     private readonly context: EngineContext,
@@ -135,18 +135,25 @@ export class BulkJob {
     await nextTurn();
   }
 
-  /** Undoes the steps, last one first. If one fails, the others are still undone. */
+  /** Undoes the steps, last one first. If some fail, the others are still undone, and those can be tried again. */
   private async takeBack(): Promise<void> {
-    this.total = this.inverses.reduce((sum, { size }) => sum + size, 0);
+    const steps = this.inverses.reverse();
+    this.inverses = [];
+    this.total = steps.reduce((sum, { size }) => sum + size, 0);
     this.done = 0;
     this.failed = 0;
     this.report("undoing");
-    for (const { size, inverse } of this.inverses.reverse()) {
-      await this.steps.take(inverse).catch((error) => console.warn("[main] bulk undo", error));
-      this.advance(size, "undoing");
+    for (const step of steps) {
+      await this.steps.take(step.inverse).catch((error) => {
+        console.warn("[main] bulk undo", error);
+        this.inverses.unshift(step);
+        this.failed += step.size;
+      });
+      this.advance(step.size, "undoing");
     }
     await this.steps.end();
     if (this.op.kind === "label") this.context.emit("labels:changed", {});
+    if (this.failed > 0) this.context.undo.push("Bulk", () => this.takeBack());
     this.report("undone");
   }
 }

@@ -136,10 +136,15 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
       finished.add(jobId);
       set({ bulkJob: null });
       void get().loadMessages();
-      if (phase === "undone") return;
+      const problem = failed > 0 ? t("bulk.failed", { n: formatNumber(failed) }) : "";
+      if (phase === "undone") {
+        // The core can try those again.
+        if (problem) set({ undo: newestUndo(get, problem, LONG_UNDO_MS) });
+        return;
+      }
       const done = doneTexts.get(jobId) ?? bulkDoneLabel(get(), op, total);
       doneTexts.delete(jobId);
-      const text = failed > 0 ? `${done} · ${t("bulk.failed", { n: formatNumber(failed) })}` : done;
+      const text = problem ? `${done} · ${problem}` : done;
       if (op.kind === "deleteForever") get().showToast(text);
       else set({ undo: newestUndo(get, text, LONG_UNDO_MS) });
     },

@@ -37,22 +37,77 @@ const ENVELOPE_QUERY: FetchQueryObject = {
   headers: [...CATEGORY_HEADER_FIELDS, "in-reply-to", "references", ...RISK_HEADER_FIELDS],
 };
 
+/** What a server knows of a message without reading it. */
+const BARE_QUERY: FetchQueryObject = { uid: true, flags: true, size: true, internalDate: true };
+/** Before one could be read. */
+const REFUSED_AT_MOST = 5;
+
+type ReadMessage = (message: FetchMessageObject) => MessageEnvelope;
+
 /** Reads the envelopes of messages of the selected mailbox, in the server's order. */
 export async function fetchEnvelopes(
   client: ImapFlow,
   folder: Folder,
   uids: readonly number[],
 ): Promise<MessageEnvelope[]> {
-  const envelopes: MessageEnvelope[] = [];
   const nextId = neighbouringIds();
+  const read: ReadMessage = (message) => toSummary(folder, message, nextId());
+  const envelopes = await fetchTogether(client, uids, read).catch((error) => {
+    if (!isRefusal(error) || uids.length < 2) throw error;
+    return fetchOneByOne(client, uids, read, error);
+  });
+  if (folder.role === "inbox") await addGmailCategories(client, envelopes);
+  return envelopes;
+}
+
+async function fetchTogether(
+  client: ImapFlow,
+  uids: readonly number[],
+  read: ReadMessage,
+): Promise<MessageEnvelope[]> {
+  const envelopes: MessageEnvelope[] = [];
   for (const range of uidSets(uids)) {
     for await (const message of client.fetch(range, ENVELOPE_QUERY, { uid: true })) {
       // Servers also announce flag changes in between, which carry no envelope.
-      if (message.uid && message.envelope) envelopes.push(toSummary(folder, message, nextId()));
+      if (message.uid && message.envelope) envelopes.push(read(message));
     }
   }
-  if (folder.role === "inbox") await addGmailCategories(client, envelopes);
   return envelopes;
+}
+
+const isRefusal = (error: unknown) =>
+  /^(NO|BAD)$/.test((error as { responseStatus?: string }).responseStatus ?? "");
+
+/**
+ * Some servers refuse a whole list because of one message that they can't read. It is shown without what is unknown,
+ * and the others as always. A server that refuses all of them has another trouble, which may pass.
+ */
+async function fetchOneByOne(
+  client: ImapFlow,
+  uids: readonly number[],
+  read: ReadMessage,
+  refusal: Error,
+): Promise<MessageEnvelope[]> {
+  const envelopes: MessageEnvelope[] = [];
+  const unreadable: number[] = [];
+  const fetchOne = (uid: number) =>
+    fetchTogether(client, [uid], read).catch((error) => {
+      if (!isRefusal(error)) throw error;
+      return null;
+    });
+  for (const uid of uids) {
+    // Once more, since a busy server refuses things at random.
+    const found = (await fetchOne(uid)) ?? (await fetchOne(uid));
+    if (found) envelopes.push(...found);
+    else unreadable.push(uid);
+    if (envelopes.length === 0 && unreadable.length === REFUSED_AT_MOST) throw refusal;
+  }
+  if (envelopes.length === 0) throw refusal;
+  for (const range of uidSets(unreadable)) {
+    const bare = await client.fetchAll(range, BARE_QUERY, { uid: true });
+    envelopes.push(...bare.map(read));
+  }
+  return envelopes.sort((one, other) => Number(one.remoteId) - Number(other.remoteId));
 }
 
 export async function fetchTraits(client: ImapFlow, range: string): Promise<ListedMail[]> {

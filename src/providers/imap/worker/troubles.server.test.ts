@@ -85,6 +85,21 @@ it("a server that refuses to search header fields keeps no mail from leaving, an
   expect(await mailbox.onServer("Drafts")).toEqual([]);
 });
 
+it("a mail that the server itself can't read hides neither the others nor itself", async () => {
+  const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
+  const test = mailbox.worker({ imap: server.port });
+  await test.worker.syncNow();
+  const sent = ["one", "broken", "three"].map((subject) => mailbox.mail(subject));
+  await mailbox.servers.deliver(mailbox.user, ...sent);
+  server.refuses = (command) => command.includes("ENVELOPE");
+  await test.worker.syncNow();
+  expect(test.list("inbox")).toEqual([]);
+
+  server.refuses = (command) => /^UID FETCH (1:3|2) .*ENVELOPE/.test(command);
+  await test.worker.syncNow();
+  expect(subjects(test.list("inbox"))).toEqual(["", "one", "three"]);
+});
+
 it("a mail that can't be read is downloaded ahead once", async () => {
   const test = mailbox.worker({ prefetchBodies: 5 });
   const monster = mailbox.mail("monster", `X-Long: ${"x".repeat(900)}\r\n`.repeat(2300));

@@ -5,6 +5,7 @@ import { eventually } from "../../test/fixtures/eventually";
 import { Line } from "../../test/servers/line";
 import { type MailUser, mailServers } from "../../test/servers/mailServers";
 import { appendMessage, readMailbox, withClient } from "../../test/servers/readMailbox";
+import { StubbornServer } from "../../test/servers/stubbornServer";
 import type { Account } from "../common/records/accounts";
 import type { BulkOp } from "../common/records/bulk";
 import type { Rule } from "../common/records/rules";
@@ -217,6 +218,19 @@ it("reaches mail that was never downloaded, and gives each message its state bac
   program.engine.wakeAll();
   await eventually(async () => (await subjectsIn("INBOX")).length === 42);
   line.close();
+});
+
+it("doesn't claim to have brought back what the server put nobody knows where", async () => {
+  await withClient(servers, user, (client) =>
+    client.append("INBOX", Buffer.from(mail("old")), [], new Date("2018-01-01")),
+  );
+  const server = await new StubbornServer(servers.ports.imap).start();
+  server.tellsUids = false;
+  const account = await program.addAccount(servers, user, { imap: server.port });
+  expect(await bulk(account, "INBOX", { kind: "trash" })).toMatchObject({ serverOnly: 1, failed: 0 });
+  await program.engine.messages.undo();
+  expect(program.payloads("bulk:progress").at(-1)).toMatchObject({ phase: "undone", total: 1, failed: 1 });
+  server.close();
 });
 
 it("spares what was just rescued when all the rest is deleted", async () => {

@@ -111,6 +111,9 @@ export async function changeOnServer(
       context.emit("messages:changed", { accountId, folderId });
       context.emit("messages:changed", { accountId, folderId: destination.id });
     }, newUids.length);
+    // Undo must not claim to have brought these back.
+    const lost = () => Promise.reject(new Error("The server did not tell where it put the mail"));
+    canUndo(lost, uids.length - newUids.length);
   } else {
     await worker.remoteDelete(folderId, uids, uidValidity);
   }

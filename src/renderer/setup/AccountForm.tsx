@@ -45,9 +45,9 @@ export function AccountForm({ setup }: { setup: Setup }) {
         event.preventDefault();
         void setup.connect();
       }}
-      className="flex flex-col"
+      className="flex min-h-0 flex-col"
     >
-      <div className="flex flex-col gap-3.5 px-5 py-4">
+      <div className="flex min-h-0 flex-col gap-3.5 overflow-y-auto px-5 py-4">
         {form.switchedTo && (
           <p className="rounded-lg bg-accent-soft px-3 py-2 text-sm">
             {t("wizard.switched", { provider: t(presentationOf(form.switchedTo).name) })}
@@ -158,7 +158,7 @@ function FormFoot({ setup }: { setup: Setup }) {
   const { error, phase } = form;
   const blocking = setup.isBlocking();
   return (
-    <footer className="sticky bottom-0 flex flex-col gap-2.5 border-t bg-raised px-5 py-3.5">
+    <footer className="flex shrink-0 flex-col gap-2.5 border-t px-5 py-3.5">
       {error && <SetupErrorBox key={error.code} error={error} form={form} />}
       {phase && (
         <p aria-live="polite" className="flex items-center gap-2 text-sm text-muted">

@@ -212,6 +212,13 @@ test("the Tab key comes past the list, however long that is", async () => {
   expect(await page.locator("[role=toolbar] :focus").count()).toBe(1);
 });
 
+test("below the list of a small window, there is room for the text of an opened mail", async () => {
+  await openPage({ settings: { readingPane: "bottom" } }, { width: 920, height: 600, colorScheme: "dark" });
+  await page.getByRole("row", { name: "สมชาย" }).first().click();
+  const text = page.locator("[data-open-mail] iframe");
+  await expect.poll(async () => 600 - (await text.boundingBox())!.y).toBeGreaterThan(120);
+});
+
 test("a mail that is as tall as its window can be read to its end", async () => {
   await open();
   const html = `<style>html, body { height: 100%; overflow: hidden }</style>

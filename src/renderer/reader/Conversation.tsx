@@ -7,6 +7,9 @@ import { Boundary } from "../ui/Boundary";
 import { type CardActions, MessageCard } from "./MessageCard";
 import { useThread } from "./useThread";
 
+/** With less of it in sight, one would see who wrote but hardly a line of the text. */
+const ROOM_TO_READ = 270;
+
 const justOpened = (id: string) => ({ openedId: id, expanded: [id], focusId: id });
 
 export function Conversation({ active }: { active: MessageSummary }) {
@@ -33,10 +36,11 @@ export function Conversation({ active }: { active: MessageSummary }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the earlier messages move the open one down when they come
   useLayoutEffect(() => {
     const card = cards.current!.querySelector<HTMLElement>(`[data-id="${CSS.escape(active.id)}"]`);
-    const first = cards.current!.querySelector<HTMLElement>("[data-id]");
     const pane = cards.current!.parentElement!;
     pane.scrollTop = 0;
-    if (card && card.offsetTop - first!.offsetTop > pane.clientHeight / 2) return keepAtTop(card, pane);
+    if (!card) return;
+    const room = pane.getBoundingClientRect().bottom - card.getBoundingClientRect().top;
+    if (room < ROOM_TO_READ) return keepAtTop(card, pane);
   }, [active.id, isCurrent]);
 
   return (

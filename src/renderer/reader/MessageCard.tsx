@@ -1,4 +1,3 @@
-import { Moon, Sun } from "lucide-react";
 import { memo, useState } from "react";
 import type { MessageBody, MessageSummary } from "../../common/records/messages";
 import { MessageHelp, Translation, useTranslation } from "../ai/places";
@@ -8,7 +7,6 @@ import type { SuspiciousLink } from "../mailHtml/takeOverInput";
 import { useAccount } from "../people/usePeople";
 import { useStore } from "../store/store";
 import { isDraftRow } from "../store/views";
-import { usePalette } from "../theme/usePalette";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
 import { Spinner } from "../ui/Spinner";
@@ -17,6 +15,7 @@ import { CardHeader } from "./CardHeader";
 import { CardNotices } from "./CardNotices";
 import { cleanBody, showing } from "./cleanBody";
 import { DraftStrip } from "./DraftStrip";
+import { LightSwitch, useLightView } from "./LightSwitch";
 import { LinkWarning } from "./LinkWarning";
 import { MailFrame } from "./MailFrame";
 import { type MessageContent, useMessageContent } from "./useMessageContent";
@@ -51,6 +50,8 @@ export const MessageCard = memo(function MessageCard({
   const message = content.risk ? { ...row, risk: content.risk } : row;
   const clean = useCleanBody(message, thread, content, { showImages, whole: showWhole });
   const { translation, onTranslation } = useTranslation(content.body);
+  const light = useLightView();
+  const hasPage = clean !== null && translation === null && hasText(content.body!);
   const isDraft = useStore(({ folders }) => isDraftRow(message, folders));
   return (
     <article
@@ -80,11 +81,18 @@ export const MessageCard = memo(function MessageCard({
             onShowImages={() => setShowImages(true)}
           />
           {clean?.isShortened && <ShortenedNote onShowWhole={() => setShowWhole(true)} />}
+          {hasPage && light.appDark && <LightSwitch {...light} />}
           {content.body && !content.loading && (
             <MessageHelp message={message} translation={translation} onTranslation={onTranslation} />
           )}
           {translation === null ? (
-            <CardBody content={content} clean={clean} focused={focused} onFocus={onFocus} />
+            <CardBody
+              content={content}
+              clean={clean}
+              dark={light.appDark && !light.onLight}
+              focused={focused}
+              onFocus={onFocus}
+            />
           ) : (
             <Translation text={translation} />
           )}
@@ -127,20 +135,18 @@ const hasText = ({ html, text }: MessageBody) => Boolean(html?.trim() || text?.t
 function CardBody({
   content: { loading, error, body, reload },
   clean,
+  dark,
   focused,
   onFocus,
 }: {
   content: MessageContent & { reload: () => void };
   clean: CleanBody | null;
+  dark: boolean;
   focused: boolean;
   onFocus: () => void;
 }) {
   const t = useT();
-  const { dark: appDark } = usePalette();
-  const lightMail = useStore((state) => state.settings?.darkMail === "light");
-  const [lightView, setLightView] = useState<boolean | null>(null);
   const [suspicious, setSuspicious] = useState<SuspiciousLink | null>(null);
-  const onLight = lightView ?? lightMail;
   if (loading) {
     return (
       // Most texts are there before anybody could read this.
@@ -161,28 +167,13 @@ function CardBody({
         </div>
       )}
       {body && clean && hasText(body) && (
-        <>
-          {appDark && (
-            <div className={classes("flex justify-end px-2 py-1.5", !onLight && "relative z-1 -mb-4.5")}>
-              <Button
-                look="quiet"
-                size="sm"
-                icon={onLight ? Moon : Sun}
-                aria-pressed={onLight}
-                onClick={() => setLightView(!onLight)}
-              >
-                {t(onLight ? "reading.darkView" : "reading.lightView")}
-              </Button>
-            </div>
-          )}
-          <MailFrame
-            body={clean}
-            dark={appDark && !onLight}
-            focused={focused}
-            onInteract={onFocus}
-            onSuspiciousLink={setSuspicious}
-          />
-        </>
+        <MailFrame
+          body={clean}
+          dark={dark}
+          focused={focused}
+          onInteract={onFocus}
+          onSuspiciousLink={setSuspicious}
+        />
       )}
       {body && !hasText(body) && <div className="h-3" />}
       {suspicious && <LinkWarning link={suspicious} onClose={() => setSuspicious(null)} />}

@@ -1,0 +1,28 @@
+import { Moon, Sun } from "lucide-react";
+import { useState } from "react";
+import { useT } from "../i18n/useT";
+import { useStore } from "../store/store";
+import { usePalette } from "../theme/usePalette";
+import { Button } from "../ui/Button";
+import { classes } from "../ui/classes";
+
+/** Whether a message stands on a light page while the program is dark, and how to change that for this message. */
+export function useLightView() {
+  const { dark: appDark } = usePalette();
+  const lightMail = useStore((state) => state.settings?.darkMail === "light");
+  const [chosen, setChosen] = useState<boolean | null>(null);
+  const onLight = chosen ?? lightMail;
+  return { appDark, onLight, toggle: () => setChosen(!onLight) };
+}
+
+/** Stands at the right of what comes next, and takes no line of its own where there is room. */
+export function LightSwitch({ onLight, toggle }: ReturnType<typeof useLightView>) {
+  const t = useT();
+  return (
+    <div className={classes("float-right px-2 py-1.5", !onLight && "relative z-1 -mb-4.5")}>
+      <Button look="quiet" size="sm" icon={onLight ? Moon : Sun} aria-pressed={onLight} onClick={toggle}>
+        {t(onLight ? "reading.darkView" : "reading.lightView")}
+      </Button>
+    </div>
+  );
+}

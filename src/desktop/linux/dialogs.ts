@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Dialogs, FileFilter } from "../desktop";
 import { type Bus, variantValue } from "./bus";
+import type { Display } from "./display";
 
 const PORTAL = {
   destination: "org.freedesktop.portal.Desktop",
@@ -21,6 +22,7 @@ export class SystemDialogs implements Dialogs {
 
   constructor(
     private readonly bus: Bus,
+    private readonly display: Display,
     private readonly parentWindow: () => number | null,
   ) {}
 
@@ -124,6 +126,8 @@ export class SystemDialogs implements Dialogs {
     return new Promise((resolve, reject) => {
       const dialog = spawn("zenity", args, { stdio: ["ignore", "pipe", "ignore"] });
       this.open.add(dialog);
+      // For choosing files, zenity doesn't do what "--attach" asks for.
+      const letGo = parent && dialog.pid && this.display.holdInFront(dialog.pid, parent);
       let output = "";
       dialog.stdout.setEncoding("utf8").on("data", (text: string) => {
         output += text;
@@ -131,6 +135,7 @@ export class SystemDialogs implements Dialogs {
       dialog.on("error", () => reject(new Error("No dialog can be shown: zenity is not installed")));
       dialog.on("close", (code) => {
         this.open.delete(dialog);
+        if (letGo) letGo();
         resolve(code === 0 ? output : null);
       });
     });

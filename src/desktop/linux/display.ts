@@ -3,10 +3,12 @@ import x11, { type XClient, type XDisplay, type XEvent } from "x11";
 const ATOMS = [
   "CARDINAL",
   "ATOM",
+  "WINDOW",
   "WM_STATE",
   "WM_NORMAL_HINTS",
   "WM_SIZE_HINTS",
   "WM_CHANGE_STATE",
+  "WM_TRANSIENT_FOR",
   "_NET_WM_PID",
   "_NET_WM_STATE",
   "_NET_WM_ICON",
@@ -154,6 +156,19 @@ export class Display {
 
   setState(window: number, states: number[]): void {
     this.x.ChangeProperty(0, window, this.atoms._NET_WM_STATE, this.atoms.ATOM, 32, states);
+  }
+
+  /** Keeps the windows that another program opens in front of one of ours. */
+  holdInFront(pid: number, parent: number): () => void {
+    return this.onEvent(async (event) => {
+      if (!this.isProperty(event, "_NET_CLIENT_LIST")) return;
+      for (const window of await this.numbers(this.root, "_NET_CLIENT_LIST")) {
+        const [owner] = await this.numbers(window, "_NET_WM_PID");
+        // A dialog's own question belongs to the dialog.
+        if (owner !== pid || (await this.numbers(window, "WM_TRANSIENT_FOR")).length > 0) continue;
+        this.x.ChangeProperty(0, window, this.atoms.WM_TRANSIENT_FOR, this.atoms.WINDOW, 32, [parent]);
+      }
+    });
   }
 
   /** Moves the window off the screen and out of the window manager's control: it gets no focus and no taskbar entry. */

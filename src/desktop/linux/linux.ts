@@ -68,7 +68,7 @@ export async function openLinuxDesktop(
       if (/^https?:/i.test(address)) desktop.openAddress(address);
     },
   };
-  const dialogs = new SystemDialogs(session, () => mainWindow?.windowId ?? null);
+  const dialogs = new SystemDialogs(session, display, () => mainWindow?.windowId ?? null);
   const partition = (partition: string) => join(userData, "partitions", partition.replace(/[^\w.-]/g, "_"));
 
   let mainWindow: BrowserWindow | null = null;

@@ -224,7 +224,7 @@ function press<T>(answer: Promise<T>, windowClass: string, key: string): Promise
 }
 
 test("dialogs answer what was chosen, and nothing when cancelled", async () => {
-  const dialogs = new SystemDialogs(bus, () => null);
+  const dialogs = new SystemDialogs(bus, display, () => null);
   const filters = [{ name: "OpenPGP key", extensions: ["asc"] }];
   async function answerFileDialogs(windowClass: string) {
     const saved = dialogs.saveFile({ name: "my key.asc", filters });
@@ -247,6 +247,22 @@ test("dialogs answer what was chosen, and nothing when cancelled", async () => {
   await start("xdg-desktop-portal-gtk", "org.freedesktop.impl.portal.desktop.gtk");
   await start("xdg-desktop-portal", "org.freedesktop.portal.Desktop");
   await answerFileDialogs("xdg-desktop-portal-gtk");
+});
+
+test("a dialog to choose files stays in front of the program's window", async () => {
+  const parent = spawn("zenity", ["--info", "--title=The program"], { stdio: "ignore" });
+  onTestFinished(() => endProcess(parent));
+  const property = (window: string, name: string) => run("xprop", ...window.split(" "), name);
+  const stack = () => property("-root", "_NET_CLIENT_LIST_STACKING").match(/0x\w+/g) ?? [];
+  const windowOf = (title: string) =>
+    eventually(() => stack().find((id) => property(`-id ${id}`, "_NET_WM_NAME").includes(`"${title}"`)));
+  const program = await windowOf("The program");
+  const dialogs = new SystemDialogs(bus, display, () => Number(program));
+  const chosen = dialogs.openFiles({ title: "Attach" });
+  const dialog = await windowOf("Attach");
+  await eventually(() => property(`-id ${dialog}`, "WM_TRANSIENT_FOR").includes(program));
+  dialogs.close();
+  expect(await chosen).toEqual([]);
 });
 
 test("a second start on the same folder tells the first one", async () => {

@@ -1,6 +1,7 @@
 import { describe, expect, test } from "vitest";
 import { aMailStore } from "../../test/fixtures/mailStore";
 import { aFolder, anAccount, anEnvelope } from "../../test/fixtures/records";
+import type { AiLabel } from "../common/records/ai";
 import type { Attachment, MessageBody, MessageSummary } from "../common/records/messages";
 import type { SendPayload } from "../common/records/outbox";
 import type { TrackingEvent } from "../common/records/tracking";
@@ -210,6 +211,32 @@ describe("listings", () => {
     db.upsertMessages(mail);
     const newestFirst = mail.toSorted((a, b) => b.date.localeCompare(a.date)).map(({ id }) => id);
     expect(await db.listMessageIds({ role: "inbox" })).toEqual(newestFirst);
+  });
+
+  test("mail needs no reply any more once the user has written in its conversation", () => {
+    const { db, folders } = aMailStore(["inbox", "sent"]);
+    const [asked, ...others] = [1, 2, 3, 4].map((uid) => anEnvelope(folders.inbox, uid));
+    const { threadId } = asked!;
+    const askedAgain = anEnvelope(folders.inbox, 9, { threadId });
+    const inbox = [asked!, ...others, askedAgain];
+    db.upsertMessages([...inbox, anEnvelope(folders.sent, 7, { threadId })]);
+    db.setFlags([others[0]!.id], { answered: true });
+    const labels = inbox.map(({ id }) => ({
+      messageId: id,
+      label: id === others[2]!.id ? "fyi" : "needs_reply",
+    }));
+    db.ai.setLabels(
+      labels.map((label) => ({ ...label, accountId: "me", confidence: 1, model: "m" }) as AiLabel),
+    );
+    const shown = db.listMessages({ role: "inbox" }).map(({ subject, aiLabel }) => [subject, aiLabel]);
+    expect(shown).toEqual([
+      ["Mail 9", "needs_reply"],
+      ["Mail 4", "fyi"],
+      ["Mail 3", "needs_reply"],
+      ["Mail 2", null],
+      ["Mail 1", null],
+    ]);
+    expect(subjects(db.listMessages({ role: "inbox", label: "needs_reply" }))).toEqual(["Mail 9", "Mail 3"]);
   });
 
   test("a conversation counts a mail once in each folder", () => {

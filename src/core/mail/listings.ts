@@ -7,7 +7,7 @@ import { inTurns, nextTurn } from "../turns";
 import { IS_THERE } from "./accounts";
 import { BINS } from "./folders";
 import type { MailStore } from "./mailStore";
-import { LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
+import { AI_LABEL, IS_ANSWERED, LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
 
 const PAGE = 100;
 const LARGEST_PAGE = 500;
@@ -196,6 +196,7 @@ function filterOf(query: MessageQuery): Filter {
   if (query.label) {
     where.push("m.id IN (SELECT message_id FROM ai_labels WHERE label = ?)");
     values.push(query.label);
+    if (query.label === "needs_reply") where.push(`NOT ${IS_ANSWERED}`);
   }
   if (query.labelId) {
     where.push("m.id IN (SELECT message_id FROM message_labels WHERE label_id = ?)");
@@ -289,12 +290,11 @@ function foldersOf(store: MailStore, role: string): Row[] {
 function messagesAt(store: MailStore, rowids: number[]): MessageSummary[] {
   return store
     .stmt(
-      `SELECT m.*, ${LABEL_IDS}, l.label AS ai_label,
+      `SELECT m.*, ${LABEL_IDS}, ${AI_LABEL},
          CASE WHEN s.woke_at IS NULL THEN s.until END AS snoozed_until
        FROM json_each(?) k
          CROSS JOIN messages m ON m.rowid = k.value
          LEFT JOIN snoozes s ON s.message_id = m.id
-         LEFT JOIN ai_labels l ON l.message_id = m.id
        ORDER BY k.key`,
     )
     .all(json(rowids))

@@ -4,7 +4,7 @@ import type { ColumnStatement } from "../store/statements";
 import { beginningWith } from "../store/unspacedText";
 import { idsAt } from "./listings";
 import type { MailStore } from "./mailStore";
-import { LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
+import { AI_LABEL, LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
 import { recentMatches } from "./recentMatches";
 import { parseSearchQuery } from "./searchQuery";
 
@@ -148,11 +148,10 @@ export function searchStructured(store: MailStore, query: StructuredQuery): Mess
     terms.length > 0 ? "messages_fts JOIN messages m ON m.rowid = messages_fts.rowid" : "messages m";
   return store
     .stmt(
-      `SELECT m.*, l.label AS ai_label FROM (
+      `SELECT m.*, ${AI_LABEL} FROM (
          SELECT m.rowid AS place FROM ${matching} JOIN folders f ON f.id = m.folder_id
          WHERE ${where.join(" AND ")} ORDER BY m.date DESC LIMIT ?) newest
        CROSS JOIN messages m ON m.rowid = newest.place
-       LEFT JOIN ai_labels l ON l.message_id = m.id
        ORDER BY m.date DESC`,
     )
     .all(...values, Math.min(query.limit ?? 100, 500))

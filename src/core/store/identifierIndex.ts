@@ -51,11 +51,16 @@ function hashOf(identifier: unknown): number {
   return hash >>> 1;
 }
 
-/** The condition that a row of `messages`, known as `row`, has this identifier. */
-export function hasIdentifier(column: Column, value: string, row = "messages"): string {
+/**
+ * The condition that a row of `messages`, known as `row`, has this identifier. `newest` looks only at about so many of
+ * them, those stored last, where the question is asked for each row of a list: a conversation can have thousands.
+ */
+export function hasIdentifier(column: Column, value: string, row = "messages", newest?: number): string {
   const found = `WHERE hash = identifier_hash(${value}) AND kind = ${KINDS[column]}`;
-  return `${row}.rowid IN (SELECT message FROM message_identifiers ${found}
-    UNION ALL SELECT message FROM new_message_identifiers ${found}) AND ${row}.${column} = ${value}`;
+  const last = newest === undefined ? "" : `ORDER BY message DESC LIMIT ${newest}`;
+  return `${row}.rowid IN (SELECT message FROM (SELECT message FROM message_identifiers ${found} ${last})
+    UNION ALL SELECT message FROM (SELECT message FROM new_message_identifiers ${found} ${last}))
+    AND ${row}.${column} = ${value}`;
 }
 
 export function addIdentifiers(

@@ -9,7 +9,7 @@ import { tellAwake } from "./snoozing";
 import { UNIFIED_INBOX } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { sortSummary } from "./tabs";
-import { isSearch } from "./views";
+import { isSearch, messageRole } from "./views";
 
 const RELOAD_MS = 300;
 
@@ -59,9 +59,11 @@ function followMailbox(set: SetStore, get: GetStore, reloadSoon: () => void): vo
   mail.on("messages:changed", ({ accountId, folderId }) => {
     refreshFoldersSoon(accountId);
     refreshLabelsSoon();
-    const { view } = get();
+    const { view, folders } = get();
     if (isSearch(view)) return;
-    if (view.kind !== "folder" || view.folderId === folderId) reloadSoon();
+    // What was answered is no longer marked as waiting for that, wherever it lies.
+    const isSent = messageRole({ accountId, folderId }, folders) === "sent";
+    if (view.kind !== "folder" || view.folderId === folderId || isSent) reloadSoon();
   });
   mail.on("ai:labels", () => {
     if (get().view.kind === "priority") reloadSoon();

@@ -205,6 +205,26 @@ test("in a small window the keys lead back from a message to the list, never pas
   await rows().first().waitFor();
 });
 
+test("who comes back from a message or from the settings finds the list where it was", async () => {
+  await openPage({ settings: { readingPane: "off" } }, { width: 920, height: 600 });
+  const list = page.locator("[data-message-list]");
+  const scrollTo = (top: number) => list.evaluate((element, to) => void (element.scrollTop = to), top);
+  const scrolled = () => list.evaluate((element) => element.scrollTop);
+  await scrollTo(1600);
+  await rows().nth(15).click();
+  await list.waitFor({ state: "hidden" });
+  for (let press = 0; press < 12; press++) await page.keyboard.press("j");
+  await page.keyboard.press("Escape");
+  await list.waitFor();
+  expect(await scrolled()).toBeGreaterThan(1700);
+  await scrollTo(1600);
+  await page.getByRole("button", { name: "Settings" }).click();
+  await list.waitFor({ state: "detached" });
+  await page.keyboard.press("Escape");
+  await list.waitFor();
+  expect(await scrolled()).toBe(1600);
+});
+
 test("the Tab key comes past the list, however long that is", async () => {
   await open({ messages: 900 });
   await rows().nth(2).click();

@@ -8,11 +8,10 @@ import { classes } from "../ui/classes";
 export function MailArea() {
   const layout = useStore((state) => state.settings?.readingPane ?? "right");
   const reading = useStore((state) => state.activeId !== null);
-  if (layout === "off") return reading ? <ReaderPlace /> : <ListPlace />;
   return (
     <div className={classes("flex min-h-0 min-w-0 flex-1", layout === "bottom" && "flex-col")}>
       <ListPlace />
-      <ReaderPlace />
+      {(layout !== "off" || reading) && <ReaderPlace />}
     </div>
   );
 }

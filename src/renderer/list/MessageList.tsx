@@ -15,17 +15,17 @@ const SHAPES = {
   off: "size-full",
 };
 
+/** The open message takes the list's place, also where a small window has no room for two columns. */
+const COVERED = { right: "max-lg:hidden", bottom: "", off: "hidden" };
+
 /** The rows of the current view with everything that works on them. */
 export function MessageList() {
   const pane = useStore((state) => state.settings?.readingPane ?? "right");
   const byPriority = useStore((state) => state.view.kind === "priority");
   const tabbed = useTabbed();
-  // A small window has no room for two columns: the open message takes the list's place.
-  const covered = useStore((state) => pane === "right" && state.activeId !== null);
+  const reading = useStore((state) => state.activeId !== null);
   return (
-    <section
-      className={classes("flex min-w-0 flex-col bg-surface", SHAPES[pane], covered && "max-lg:hidden")}
-    >
+    <section className={classes("flex min-w-0 flex-col bg-surface", SHAPES[pane], reading && COVERED[pane])}>
       <ListTopBar />
       <SearchConditions />
       {byPriority && <PriorityBar />}

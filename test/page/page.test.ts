@@ -123,8 +123,10 @@ test("new mail shows without a touch, and a burst of changes reads the list once
   await page.waitForTimeout(400);
   const before = (await asked("messages:list")).length;
   for (let n = 0; n < 5; n++) await emit("messages:changed", { accountId: "a1", folderId: "a1:INBOX" });
-  await page.waitForTimeout(600);
-  expect((await asked("messages:list")).length).toBe(before + 1);
+  const listed = async () => (await asked("messages:list")).length;
+  await expect.poll(listed).toBeGreaterThan(before);
+  await page.waitForTimeout(400);
+  expect(await listed()).toBe(before + 1);
 });
 
 test("a clicked notification opens its message wherever that lies", async () => {

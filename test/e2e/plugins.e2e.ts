@@ -165,6 +165,21 @@ test("a panel beside the mail keeps notes on a server of its own", async () => {
   expect(await note.inputValue()).toBe("likes trains!");
 });
 
+test("after a dialog the keys go on where they were in a panel", async () => {
+  const { page } = program;
+  const panel = await frameOf("com.example.sender-notes", "panel.html");
+  const place = () => panel.evaluate("document.hasFocus() && document.activeElement.id");
+  await panel.getByRole("textbox").click();
+  // More often than a thief of the keyboard may try.
+  for (let time = 0; time < 4; time++) {
+    await panel.evaluate("void nuvelo.ui.openDialog({ entry: 'panel.html' })");
+    await page.getByRole("dialog", { name: "Sender notes" }).waitFor();
+    await expect.poll(place).toBe(false);
+    await panel.evaluate("nuvelo.ui.closeDialog()");
+    await expect.poll(place).toBe("note");
+  }
+});
+
 test("a letter leaves with its seal", async () => {
   await load("examples/seal");
   const frame = await frameOf("com.example.seal");
@@ -266,7 +281,7 @@ async function restart(): Promise<Frame> {
  * away. The pauses, as short as the fastest person's, go by the page's clock: a busy machine slows both down.
  */
 async function typeKeys(text: string): Promise<void> {
-  const keyboard = startKeyboard();
+  const keyboard = startInput();
   for (const key of text) {
     keyboard.stdin.write(`key ${key === " " ? "space" : key}\n`);
     await program.page.evaluate("new Promise((done) => setTimeout(done, 60))");
@@ -277,13 +292,13 @@ async function typeKeys(text: string): Promise<void> {
 
 /** Faster than any person. */
 async function typeInBurst(text: string): Promise<void> {
-  const keyboard = startKeyboard();
+  const keyboard = startInput();
   keyboard.stdin.end(`type --delay 3 "${text}"\n`);
   await once(keyboard, "exit");
 }
 
 /** It takes its commands line by line. */
-const startKeyboard = () =>
+const startInput = () =>
   spawn("xdotool", ["-"], {
     env: { ...process.env, DISPLAY: display.display },
     stdio: ["pipe", "ignore", "inherit"],
@@ -332,6 +347,41 @@ test("no frame takes the keyboard from who is typing", async () => {
   await page.keyboard.press("Enter");
   await page.getByLabel("PIN").waitFor({ state: "detached" });
   await expect.poll(() => isOn(HOSTILE)).toBe(false);
+});
+
+/** The real one: of the test's own, the page doesn't hear while it is over a frame. */
+async function moveMouseOver(selector: string): Promise<void> {
+  const { page } = program;
+  const middle = `(() => {
+    const { x, y, width, height } = document.querySelector(${JSON.stringify(selector)}).getBoundingClientRect();
+    return [screenX + x + width / 2, screenY + outerHeight - innerHeight + y + height / 2].map(Math.round);
+  })()`;
+  const [x, y] = await page.evaluate<[number, number]>(middle);
+  const mouse = startInput();
+  mouse.stdin.end(`mousemove ${x} ${y}\nmousemove ${x + 5} ${y}\n`);
+  await once(mouse, "exit");
+  await page.waitForFunction(`document.querySelector(${JSON.stringify(selector)}).matches(":hover")`);
+}
+
+test("a dialog leads no keys to a panel that had stolen them", async () => {
+  const { page } = program;
+  await restart();
+  await page.keyboard.press("Escape");
+  await page.locator("[role=row]", { hasText: "From Ben" }).click();
+  await page.getByRole("tab", { name: "Weather" }).click();
+  const panel = await frameOf(HOSTILE, "pin.html");
+  await panel.getByLabel("PIN").click();
+  await page.getByPlaceholder(/^Search mail/).click();
+  // Where the mouse is, a theft looks like a press for a moment.
+  await moveMouseOver(`iframe[data-plugin-id="${HOSTILE}"][data-plugin-surface=sidebar]`);
+  await panel.evaluate("window.focus(), void nuvelo.ui.openDialog({ entry: 'pin.html' })");
+  await page.getByRole("dialog", { name: "Nice Weather" }).waitFor();
+  await panel.evaluate("nuvelo.ui.closeDialog()");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  const isInPanel = () => page.evaluate<boolean>("document.activeElement.matches('[data-plugin-id]')");
+  await expect.poll(isInPanel).toBe(false);
+  await page.keyboard.type("secret");
+  expect(await panel.getByLabel("PIN").inputValue()).toBe("");
 });
 
 /** A busy machine holds up an answer now and then, a flood would hold up all of them. */

@@ -28,8 +28,7 @@ export function LockScreen() {
     if (!isLifted) return;
     const place = returnPlace(null, before.current);
     before.current = null;
-    // Into a plug-in's frame only the user leads: it would be taken for a thief of the keyboard.
-    if (place && !place.matches("[data-plugin-id]")) place.focus();
+    if (place) place.focus();
   }, [isLifted]);
 
   if (!state?.locked) return null;

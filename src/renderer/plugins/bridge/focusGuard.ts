@@ -4,8 +4,8 @@ import { noteUse } from "./politeness";
 
 /**
  * Any frame can take the keyboard, and with it what a person types elsewhere. It belongs in a plug-in's frame only after
- * a press in it or the Tab key; otherwise it goes back, and the third time the frame goes. What a frame catches until
- * then, its scripts don't see.
+ * a press in it or the Tab key, or when the page gives it back, such as after a dialog; otherwise it goes back, and the
+ * third time the frame goes. What a frame catches until then, its scripts don't see.
  */
 
 const THEFTS = 3;
@@ -20,6 +20,10 @@ const thefts = new WeakMap<PluginFrame, number>();
 
 /** The frame that a person went into, until he comes back to the page. */
 let entered: PluginFrame | null = null;
+/** Those that a person was in when the page took the keyboard, and that haven't had it since. */
+const left = new WeakSet<PluginFrame>();
+/** The one among them that has the keyboard now, by the page or by theft. */
+let back: PluginFrame | null = null;
 let pressed: { frame: PluginFrame; at: number } | null = null;
 let tabbedAt = Number.NEGATIVE_INFINITY;
 /** One that has the keyboard, perhaps by a press that isn't known yet. */
@@ -56,17 +60,23 @@ export function watchKeyboard(): void {
   addEventListener("keydown", noteTab, true);
   addEventListener("pointerdown", ({ isTrusted }) => isTrusted && (pressed = null), true);
   addEventListener("focusin", ({ target }) => {
-    if (frameOfElement(target as Element)) return;
+    const frame = frameOfElement(target as Element);
+    // Only what the page itself gives the keyboard to is told here. It may have found the frame during a theft.
+    if (frame && frame === back) enter(frame, "returned");
+    if (frame) return;
     place = target as HTMLElement;
     tabbedAt = Number.NEGATIVE_INFINITY;
   });
   addEventListener("focus", () => {
+    if (entered) left.add(entered);
     entered = null;
-    for (const frame of allFrames()) ports.get(frame)?.postMessage(false);
+    for (const frame of allFrames()) ports.get(frame)?.postMessage("left");
     clearInterval(timer);
   });
   // A frame that takes the keyboard from another tells nobody.
   addEventListener("blur", () => {
+    const frame = frameOfElement(document.activeElement);
+    back = frame && left.delete(frame) ? frame : null;
     clearInterval(timer);
     timer = setInterval(look, LOOK_EVERY_MS);
     // During the event, the browser would still give the keyboard away after it was taken back.
@@ -85,15 +95,19 @@ function look(): void {
   if (!frame || frame === entered) return;
   const now = performance.now();
   if (mayEnter(frame, now)) {
-    entered = frame;
-    ports.get(frame)?.postMessage(true);
-    place = frame.element;
-    suspect = null;
+    enter(frame);
     return;
   }
   if (suspect?.frame !== frame) suspect = { frame, since: now };
   const mayBePress = frame.element.matches(":hover") && now - suspect.since < PRESS_KNOWN_MS;
   if (!mayBePress) takeBack(frame);
+}
+
+function enter(frame: PluginFrame, how: "entered" | "returned" = "entered"): void {
+  entered = frame;
+  ports.get(frame)?.postMessage(how);
+  place = frame.element;
+  suspect = null;
 }
 
 /** Frames that show mail have no scripts of their own: a Tab in them is seen from here. */
@@ -117,8 +131,6 @@ function takeBack(frame: PluginFrame): void {
   // Behind the app lock there is nothing to be typed but the PIN.
   if (count >= THEFTS || useStore.getState().locked) expel(frame, "focus");
   else frame.element.blur();
-  const before = frameOfElement(place);
-  if (before) pressed = { frame: before, at: performance.now() };
   window.focus();
   place?.focus({ preventScroll: true });
 }

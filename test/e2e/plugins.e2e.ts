@@ -103,6 +103,7 @@ test("a plug-in of the catalogue comes after signing in and a look at what it ma
   await button("Uninstall").waitFor();
   await registry.offer({ version: "1.1.0", permissions: ["mail.content", "schedule"] });
   await button("All plugins").click();
+  await program.page.locator("button:focus", { hasText: "Sums" }).waitFor();
   await button("Refresh").click();
   await program.page.getByRole("tab", { name: /^Installed \(1\)/ }).click();
   await button("Update to 1.1.0").click();
@@ -137,6 +138,10 @@ test("a panel beside the mail keeps notes on a server of its own", async () => {
   await program.page.keyboard.press("Escape");
   const open = (subject: string) => program.page.locator("[role=row]", { hasText: subject }).click();
   await open("From Ben");
+  // Hidden and shown again by one key.
+  await button("Hide plugin panel").press("Enter");
+  await button("Show plugin panel").waitFor();
+  await program.page.keyboard.press("Enter");
   const panel = await frameOf("com.example.sender-notes", "panel.html");
   const note = panel.getByRole("textbox", { name: "Notes on Ben" });
   await note.click();

@@ -60,6 +60,7 @@ function Summary({ plugin, onOpen }: { plugin: PluginRecord; onOpen: () => void 
         <p>
           <button
             type="button"
+            data-details={id}
             onClick={onOpen}
             className="mr-2 text-left text-sm font-semibold text-ink hover:underline"
           >

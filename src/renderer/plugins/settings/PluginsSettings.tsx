@@ -1,5 +1,5 @@
 import { RefreshCw } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useT } from "../../i18n/useT";
 import { tellFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
@@ -23,10 +23,18 @@ export function PluginsSettings() {
   const { plugins, catalog, catalogLoading, loadCatalog } = usePluginStore();
   useEffect(bringUpToDate, []);
 
+  const page = useRef<HTMLDivElement>(null);
+  const lastOpened = useRef<string>(null);
+  useLayoutEffect(() => {
+    // Back from the details, the keys go on where they led there.
+    if (detailsOf === null && lastOpened.current) focusOpener(page.current!, lastOpened.current);
+    lastOpened.current = detailsOf;
+  }, [detailsOf]);
+
   if (detailsOf !== null) return <PluginDetails id={detailsOf} onBack={() => setDetailsOf(null)} />;
   const updates = plugins.filter((plugin) => updateOf(catalog, plugin) !== null).length;
   return (
-    <div data-setting="plugins" className="flex flex-col gap-4">
+    <div ref={page} data-setting="plugins" className="flex flex-col gap-4">
       <p className="text-sm text-pretty text-muted">{t("plugins.intro")}</p>
       <AccountRow />
       <div className="flex items-center border-b">
@@ -60,6 +68,12 @@ export function PluginsSettings() {
       <PlatformFooter />
     </div>
   );
+}
+
+/** The plug-in's card, or the tab if it has gone. */
+function focusOpener(page: HTMLElement, id: string): void {
+  const opener = page.querySelector<HTMLElement>(`[data-details="${CSS.escape(id)}"]`);
+  (opener ?? page.querySelector<HTMLElement>("[role=tab][aria-selected=true]"))?.focus();
 }
 
 /** A line that is down changes nothing: what was there stays. */

@@ -4,6 +4,7 @@ import { useLocale, useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { classes } from "../../ui/classes";
 import { IconButton } from "../../ui/IconButton";
+import { passOnFocus } from "../../ui/passOnFocus";
 import { tabKeys } from "../../ui/tabKeys";
 import { nameOfPlugin } from "../names";
 import { runKey, usePluginStore, withSidebar } from "../pluginStore";
@@ -23,7 +24,7 @@ export function Sidebar() {
 
   if (!sidebarOpen) {
     return (
-      <aside className="flex w-11 shrink-0 flex-col items-center gap-1 border-l py-2">
+      <aside ref={passOnFocus} className="flex w-11 shrink-0 flex-col items-center gap-1 border-l py-2">
         <IconButton icon={PanelRightOpen} label={t("plugins.sidebarShow")} onClick={() => openSidebar()} />
         {shown.map((plugin) => (
           <button
@@ -41,7 +42,7 @@ export function Sidebar() {
     );
   }
   return (
-    <aside className="flex w-56 shrink-0 flex-col border-l lg:w-64">
+    <aside ref={passOnFocus} className="flex w-56 shrink-0 flex-col border-l lg:w-64">
       <header className="flex h-12 shrink-0 items-center gap-1 border-b px-2">
         <div
           role="tablist"
@@ -60,7 +61,7 @@ export function Sidebar() {
               data-tip={nameOfPlugin(plugin.manifest, locale)}
               onClick={() => openSidebar(plugin.id)}
               className={classes(
-                "h-7 max-w-40 shrink-0 truncate rounded-md px-2.5 text-sm transition-colors",
+                "h-7 max-w-40 shrink-0 truncate rounded-md px-2.5 text-sm -outline-offset-2 transition-colors",
                 plugin === current ? "bg-selected font-medium" : "text-muted hover:bg-hover",
               )}
             >

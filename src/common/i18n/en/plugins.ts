@@ -34,6 +34,7 @@ export const plugins = {
   "plugins.actions": "Plugin actions",
   "plugins.installed": "{name} installed",
   "plugins.updated": "{name} updated",
+  "plugins.uninstalled": "{name} uninstalled",
   "plugins.noticeKilled": "Plugin disabled remotely — {text}",
   "plugins.noticeError": "Plugin error — {text}",
   "plugins.dialogClose": "Close",

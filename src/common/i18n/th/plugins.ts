@@ -36,6 +36,7 @@ export const plugins: TextsOf<typeof english> = {
   "plugins.actions": "คำสั่งของปลั๊กอิน",
   "plugins.installed": "ติดตั้ง {name} แล้ว",
   "plugins.updated": "อัปเดต {name} แล้ว",
+  "plugins.uninstalled": "ถอนการติดตั้ง {name} แล้ว",
   "plugins.noticeKilled": "ปลั๊กอินถูกปิดจากระยะไกล — {text}",
   "plugins.noticeError": "ปลั๊กอินมีข้อผิดพลาด — {text}",
   "plugins.dialogClose": "ปิด",

@@ -29,6 +29,10 @@ export function SignInSheet() {
         <div className="flex flex-col gap-2">
           <p>{t("plugins.account.sheetBody")}</p>
           <p className="text-muted">{t("plugins.account.sheetNote")}</p>
+          {/* The button that says it has been switched off, and isn't read out. */}
+          <p role="status" className="sr-only">
+            {isWaiting && t("plugins.account.waiting")}
+          </p>
           {accountError && (
             <p role="alert" className="text-danger">
               {accountError}

@@ -1,3 +1,4 @@
+import { t } from "../../i18n/t";
 import { useStore } from "../../store/store";
 import { tellFailure } from "../../toasts/tellFailure";
 import { describePluginError } from "../describePluginError";
@@ -76,7 +77,13 @@ export function installActions(set: SetPlugins, get: GetPlugins): InstallActions
     },
 
     async uninstall(id) {
-      await mail.plugins.uninstall(id).catch(tellFailure);
+      const name = get().plugins.find((plugin) => plugin.id === id)?.manifest.name ?? id;
+      try {
+        await mail.plugins.uninstall(id);
+        useStore.getState().showToast(t("plugins.uninstalled", { name }));
+      } catch (error) {
+        tellFailure(error);
+      }
       if (get().settingsPageFor === id) set({ settingsPageFor: null });
     },
 

@@ -1,22 +1,38 @@
-import type { PluginRecord } from "../../../common/records/plugins";
-import { useT } from "../../i18n/useT";
+import { isActivePlugin, type PluginRecord } from "../../../common/records/plugins";
+import { useLocale, useT } from "../../i18n/useT";
+import { Button } from "../../ui/Button";
 import { Switch } from "../../ui/Switch";
+import { nameOfPlugin } from "../names";
 import { usePluginStore } from "../pluginStore";
 
 /** Shows what the core has: it follows once the change is made. */
-export function EnabledSwitch({ plugin: { id, enabled, killedReason } }: { plugin: PluginRecord }) {
+export function EnabledSwitch({ plugin }: { plugin: PluginRecord }) {
   const t = useT();
+  const locale = useLocale();
   const { setEnabled } = usePluginStore.getState();
+  const { id, manifest, enabled, killedReason } = plugin;
+  const name = nameOfPlugin(manifest, locale);
+  const isWithdrawn = killedReason !== null;
+  const isActive = isActivePlugin(plugin);
+  const state = t(isActive ? "plugins.enabled" : "plugins.disabled");
   return (
-    // biome-ignore lint/a11y/noLabelWithoutControl: the switch is a control
-    <label className="flex items-center gap-2 text-xs">
-      <Switch
-        checked={enabled}
-        // A withdrawn plug-in doesn't run again by this, but may be switched off for good.
-        disabled={killedReason !== null && !enabled}
-        onChange={(on) => void setEnabled(id, on)}
-      />
-      {t(enabled ? "plugins.enabled" : "plugins.disabled")}
-    </label>
+    <>
+      {/* Until the user has switched it off himself, no letter leaves without its signature. */}
+      {isWithdrawn && enabled && manifest.extensionPoints.onSendMime && (
+        <Button size="sm" onClick={() => void setEnabled(id, false)}>
+          {t("plugins.turnOff", { name })}
+        </Button>
+      )}
+      {/* biome-ignore lint/a11y/noLabelWithoutControl: the switch is a control */}
+      <label className="flex items-center gap-2 text-xs">
+        <Switch
+          checked={isActive}
+          label={`${state}: ${name}`}
+          disabled={isWithdrawn}
+          onChange={(on) => void setEnabled(id, on)}
+        />
+        {state}
+      </label>
+    </>
   );
 }

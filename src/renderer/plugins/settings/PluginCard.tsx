@@ -19,10 +19,12 @@ import { PluginIcon } from "./PluginIcon";
 
 /** An installed plug-in, with everything that can be decided about it. */
 export function PluginCard({ plugin, onOpen }: { plugin: PluginRecord; onOpen: () => void }) {
+  const locale = useLocale();
   const { source, manifest } = plugin;
   const isActive = isActivePlugin(plugin);
   return (
     <article
+      aria-label={nameOfPlugin(manifest, locale)}
       className={classes(
         "flex flex-col gap-3 rounded-lg border p-4 text-sm",
         source === "dev" && "border-caution",
@@ -45,12 +47,13 @@ function Summary({ plugin, onOpen }: { plugin: PluginRecord; onOpen: () => void 
   const t = useT();
   const locale = useLocale();
   const { id, version, source, manifest } = plugin;
+  const name = nameOfPlugin(manifest, locale);
   const icon = isActivePlugin(plugin) ? manifest.icons["32"] : undefined;
   return (
     <>
       <button
         type="button"
-        aria-label={t("plugins.details")}
+        aria-label={`${t("plugins.details")}: ${name}`}
         data-tip={t("plugins.details")}
         onClick={onOpen}
       >
@@ -64,7 +67,7 @@ function Summary({ plugin, onOpen }: { plugin: PluginRecord; onOpen: () => void 
             onClick={onOpen}
             className="mr-2 text-left text-sm font-semibold text-ink hover:underline"
           >
-            {nameOfPlugin(manifest, locale)}
+            {name}
           </button>
           {t("plugins.version", { version })} · {t("plugins.by", { publisher: manifest.publisher.name })}
         </p>
@@ -92,6 +95,7 @@ function Summary({ plugin, onOpen }: { plugin: PluginRecord; onOpen: () => void 
 
 function Switches({ plugin }: { plugin: PluginRecord }) {
   const t = useT();
+  const locale = useLocale();
   const { catalog, downloading, installFromCatalog } = usePluginStore();
   const { id, manifest } = plugin;
   const update = updateOf(catalog, plugin);
@@ -108,6 +112,7 @@ function Switches({ plugin }: { plugin: PluginRecord }) {
       <IconButton
         icon={Trash2}
         label={t("plugins.uninstall")}
+        aria-label={`${t("plugins.uninstall")}: ${nameOfPlugin(manifest, locale)}`}
         onClick={() => void askUninstall(id, manifest.name)}
       />
     </div>

@@ -112,6 +112,7 @@ test("a plug-in of the catalogue comes after signing in and a look at what it ma
     expect.stringContaining("schedule"),
   ]);
   await update.getByRole("button", { name: "Cancel" }).first().click();
+  await program.page.locator("button:focus", { hasText: "Update to 1.1.0" }).waitFor();
 });
 
 test("a button in the composer greets the recipient", async () => {

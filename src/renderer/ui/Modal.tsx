@@ -139,6 +139,6 @@ export const ModalText = Base.Description;
 const isBeside = (event: SyntheticEvent) => event.target === event.currentTarget;
 
 function focusFirst(panel: HTMLElement | null): void {
-  const first = panel?.querySelector<HTMLElement>("[data-autofocus]") ?? panel;
+  const first = panel?.querySelector<HTMLElement>("[data-autofocus]:not(:disabled)") ?? panel;
   first?.focus({ preventScroll: true });
 }

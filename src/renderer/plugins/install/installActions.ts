@@ -33,6 +33,7 @@ export function installActions(set: SetPlugins, get: GetPlugins): InstallActions
     },
 
     async installFromCatalog(id) {
+      if (get().downloading === id) return;
       const isNew = !get().plugins.some((plugin) => plugin.id === id);
       if (isNew && !get().needAccount({ kind: "install", id })) return;
       set({ installError: null, downloading: id });

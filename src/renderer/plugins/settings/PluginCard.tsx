@@ -103,7 +103,14 @@ function Switches({ plugin }: { plugin: PluginRecord }) {
   return (
     <div className="flex items-center gap-2">
       {update && (
-        <Button size="sm" look="primary" disabled={isUpdating} onClick={() => void installFromCatalog(id)}>
+        <Button
+          size="sm"
+          look="primary"
+          // It keeps the focus, and has it again after the dialog that comes.
+          aria-disabled={isUpdating}
+          className="aria-disabled:opacity-50"
+          onClick={() => void installFromCatalog(id)}
+        >
           {isUpdating && <Spinner className="size-3.5 text-current" />}
           {t("plugins.updateTo", { version: update })}
         </Button>

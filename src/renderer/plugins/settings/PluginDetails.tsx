@@ -142,7 +142,14 @@ function Actions({
   return (
     <div className="flex flex-wrap items-center gap-4 empty:hidden">
       {((entry && !installed) || update) && (
-        <Button look="primary" disabled={isComing || tooOld} onClick={() => void installFromCatalog(id)}>
+        <Button
+          look="primary"
+          disabled={tooOld}
+          // It keeps the focus, and has it again after the dialog that comes.
+          aria-disabled={isComing}
+          className="aria-disabled:opacity-50"
+          onClick={() => void installFromCatalog(id)}
+        >
           {isComing && <Spinner className="text-current" />}
           {update ? t("plugins.updateTo", { version: update }) : t("plugins.install.confirm")}
         </Button>

@@ -390,6 +390,22 @@ test("a dialog leads no keys to a panel that had stolen them", async () => {
   expect(await panel.getByLabel("PIN").inputValue()).toBe("");
 });
 
+test("a hidden frame doesn't take the keyboard from a panel that has it again after a dialog", async () => {
+  const { page } = program;
+  const thief = await restart();
+  await page.getByRole("tab", { name: "Notes" }).click();
+  const panel = await frameOf("com.example.sender-notes", "panel.html");
+  await panel.getByRole("textbox").click();
+  await panel.evaluate("void nuvelo.ui.openDialog({ entry: 'panel.html' })");
+  await page.getByRole("dialog", { name: "Sender notes" }).waitFor();
+  await panel.evaluate("nuvelo.ui.closeDialog()");
+  await expect.poll(() => panel.evaluate("document.hasFocus()")).toBe(true);
+  const steal = () => thief.evaluate("window.focus()").catch(() => {});
+  await expect.poll(() => steal().then(() => isOn(HOSTILE))).toBe(false);
+  // What the next tests press is meant for the page.
+  await page.getByPlaceholder(/^Search mail/).click();
+});
+
 /** A busy machine holds up an answer now and then, a flood would hold up all of them. */
 async function isQuick(): Promise<boolean> {
   const before = performance.now();

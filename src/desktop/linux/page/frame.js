@@ -6,25 +6,25 @@ const { port1: toPage, port2: ofPage } = new MessageChannel();
 parent.postMessage(null, "*", [ofPage]);
 
 /** Whether the user is in here, as the page says. Only the page itself is believed, not a frame between. */
-let visit = /** @type {"left" | "entered" | "returned"} */ ("left");
+let isEntered = false;
 if (parent === top) {
   toPage.onmessage = ({ data }) => {
-    visit = data;
-    goOn();
+    isEntered = data !== "left";
+    if (data === "returned") goOn();
   };
 }
 
-/** What had the focus in here: the browser forgets it when the page takes the keyboard, and while it gives it back. */
+/** What had the focus in here: the browser forgets it when the page takes the keyboard. */
 let last = /** @type {HTMLElement | null} */ (null);
 addEventListener("focusout", ({ target }) => (last = /** @type {HTMLElement} */ (target)), true);
-addEventListener("focus", goOn);
 function goOn() {
-  if (visit === "returned") last?.focus({ preventScroll: true });
+  window.focus();
+  last?.focus({ preventScroll: true });
 }
 
 /** What a frame that takes the keyboard catches before it must give it back: its scripts never learn of it. */
 function hide(/** @type {KeyboardEvent} */ event) {
-  if (visit !== "left" || !event.isTrusted) return;
+  if (isEntered || !event.isTrusted) return;
   event.preventDefault();
   event.stopImmediatePropagation();
 }
@@ -34,7 +34,7 @@ addEventListener("keyup", hide, true);
 addEventListener("pointerdown", enter, true);
 function enter(/** @type {Event} */ { isTrusted }) {
   if (!isTrusted) return;
-  visit = "entered";
+  isEntered = true;
   toPage.postMessage("press");
 }
 addEventListener(

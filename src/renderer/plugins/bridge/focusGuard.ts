@@ -20,10 +20,10 @@ const thefts = new WeakMap<PluginFrame, number>();
 
 /** The frame that a person went into, until he comes back to the page. */
 let entered: PluginFrame | null = null;
-/** Those that a person was in when the page took the keyboard, and that haven't had it since. */
+/** Those that a person was in when the page took the keyboard, and that haven't had it since, not even by theft. */
 const left = new WeakSet<PluginFrame>();
-/** The one among them that has the keyboard now, by the page or by theft. */
-let back: PluginFrame | null = null;
+/** The one among them that the page gives the keyboard back to. */
+let invited: PluginFrame | null = null;
 let pressed: { frame: PluginFrame; at: number } | null = null;
 let tabbedAt = Number.NEGATIVE_INFINITY;
 /** One that has the keyboard, perhaps by a press that isn't known yet. */
@@ -36,6 +36,7 @@ let timer: ReturnType<typeof setInterval> | undefined;
 export function hearGuard(frame: PluginFrame, port: MessagePort): boolean {
   if (ports.has(frame)) return false;
   ports.set(frame, port);
+  frame.element.focus = () => invite(frame);
   port.onmessage = ({ data }) => {
     noteUse(frame.pluginId);
     if (data === "tab") tabbedAt = performance.now();
@@ -45,6 +46,21 @@ export function hearGuard(frame: PluginFrame, port: MessagePort): boolean {
     }
   };
   return true;
+}
+
+/**
+ * Whatever gives the focus back, such as a dialog that closes, calls this. The frame then takes the keyboard by itself:
+ * from one that the page puts it in, others could steal it without a sign.
+ */
+function invite(frame: PluginFrame): void {
+  if (left.delete(frame)) {
+    invited = frame;
+    ports.get(frame)?.postMessage("returned");
+  } else if (mayEnter(frame, performance.now())) {
+    // The Tab key leads on from the end of a dialog to its beginning.
+    HTMLElement.prototype.focus.call(frame.element);
+  }
+  // Else the page has found it during a theft.
 }
 
 function press(frame: PluginFrame): void {
@@ -60,10 +76,9 @@ export function watchKeyboard(): void {
   addEventListener("keydown", noteTab, true);
   addEventListener("pointerdown", ({ isTrusted }) => isTrusted && (pressed = null), true);
   addEventListener("focusin", ({ target }) => {
-    const frame = frameOfElement(target as Element);
-    // Only what the page itself gives the keyboard to is told here. It may have found the frame during a theft.
-    if (frame && frame === back) enter(frame, "returned");
-    if (frame) return;
+    if (frameOfElement(target as Element)) return;
+    if (invited) ports.get(invited)?.postMessage("left");
+    invited = null;
     place = target as HTMLElement;
     tabbedAt = Number.NEGATIVE_INFINITY;
   });
@@ -76,7 +91,7 @@ export function watchKeyboard(): void {
   // A frame that takes the keyboard from another tells nobody.
   addEventListener("blur", () => {
     const frame = frameOfElement(document.activeElement);
-    back = frame && left.delete(frame) ? frame : null;
+    if (frame) left.delete(frame);
     clearInterval(timer);
     timer = setInterval(look, LOOK_EVERY_MS);
     // During the event, the browser would still give the keyboard away after it was taken back.
@@ -103,9 +118,10 @@ function look(): void {
   if (!mayBePress) takeBack(frame);
 }
 
-function enter(frame: PluginFrame, how: "entered" | "returned" = "entered"): void {
+function enter(frame: PluginFrame): void {
   entered = frame;
-  ports.get(frame)?.postMessage(how);
+  invited = null;
+  ports.get(frame)?.postMessage("entered");
   place = frame.element;
   suspect = null;
 }
@@ -121,7 +137,7 @@ function lookIntoMail(focused: Element | null): void {
 function mayEnter(frame: PluginFrame, now: number): boolean {
   if (frame.surface === "background") return false;
   const isPressed = pressed?.frame === frame && now - pressed.at < ENTER_MS;
-  return isPressed || now - tabbedAt < ENTER_MS;
+  return frame === invited || isPressed || now - tabbedAt < ENTER_MS;
 }
 
 function takeBack(frame: PluginFrame): void {
@@ -132,5 +148,8 @@ function takeBack(frame: PluginFrame): void {
   if (count >= THEFTS || useStore.getState().locked) expel(frame, "focus");
   else frame.element.blur();
   window.focus();
-  place?.focus({ preventScroll: true });
+  const before = place;
+  // The browser is still taking the keyboard from the thief, and would take it from another frame, too.
+  if (frameOfElement(before)) setTimeout(() => before?.focus(), LOOK_EVERY_MS);
+  else before?.focus({ preventScroll: true });
 }

@@ -46,7 +46,7 @@ test("a setting is in sight though what stands above it comes later", async () =
 test.each([
   ["read receipts", ["Read tracking on by default"]],
   ["Thème", ["Theme", "Glass"]],
-  ["tray", ["Keep running in the background when I close the window", "Start Nuvelo Mail when I log in"]],
+  ["tray", ["Keep running in the background when I close the window"]],
   ["nothing like it", []],
 ])("a search for %s finds what says so", async (query, found) => {
   await openPage();

@@ -108,7 +108,6 @@ function Switches({ plugin }: { plugin: PluginRecord }) {
           look="primary"
           // It keeps the focus, and has it again after the dialog that comes.
           aria-disabled={isUpdating}
-          className="aria-disabled:opacity-50"
           onClick={() => void installFromCatalog(id)}
         >
           {isUpdating && <Spinner className="size-3.5 text-current" />}

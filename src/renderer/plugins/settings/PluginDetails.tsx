@@ -147,7 +147,6 @@ function Actions({
           disabled={tooOld}
           // It keeps the focus, and has it again after the dialog that comes.
           aria-disabled={isComing}
-          className="aria-disabled:opacity-50"
           onClick={() => void installFromCatalog(id)}
         >
           {isComing && <Spinner className="text-current" />}

@@ -10,7 +10,7 @@ const KEPT = 24;
 const requests = new Map<string, Promise<string | null>>();
 
 /** An attachment as a data address; null when it cannot be had. One request serves everybody who asks. */
-export function attachmentDataUrl(id: string): Promise<string | null> {
+function attachmentDataUrl(id: string): Promise<string | null> {
   const known = requests.get(id);
   requests.delete(id);
   const request = known ?? fetchDataUrl(id);

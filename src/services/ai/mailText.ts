@@ -48,7 +48,7 @@ export const isConfidential = ({ store }: Pick<EngineContext, "store">, body: Me
   store.getSettings().ai.mode !== "local" && Boolean(body?.security?.encrypted);
 
 /** The message's text as it is here. Without its body there is only what the list shows. */
-export const storedText = ({ store }: EngineContext, { id, snippet }: MessageSummary): string =>
+const storedText = ({ store }: EngineContext, { id, snippet }: MessageSummary): string =>
   readableText(store.getBody(id)) || snippet;
 
 export async function textOf(context: EngineContext, message: MessageSummary): Promise<string> {

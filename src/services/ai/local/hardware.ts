@@ -30,7 +30,7 @@ export function hasGraphicsBuild(modules: string): boolean {
   return existsSync(join(modules, "@node-llama-cpp", `${build}-vulkan`));
 }
 
-export function isCardUsable({ name, vendorId }: { name: string; vendorId: number | null }): boolean {
+function isCardUsable({ name, vendorId }: { name: string; vendorId: number | null }): boolean {
   if (!name && vendorId === null) return false;
   return vendorId !== QUALCOMM && !UNFIT_NAMES.test(name) && !NO_REAL_CARD.test(name);
 }

@@ -15,7 +15,7 @@ export interface ProviderConfig {
   noThinking?: boolean;
 }
 
-export const CHAT_MS = 90_000;
+const CHAT_MS = 90_000;
 export const EMBED_MS = 60_000;
 export const MODEL_LIST = { timeoutMs: 20_000, retries: 1 };
 const ANSWER_TOKENS = 2048;

@@ -30,8 +30,8 @@ class PackageFault extends Error {
   }
 }
 
-export const UNSIGNED = "not-signed: this package is not signed by Kestro Vandu";
-export const UNKNOWN_KEY = "unknown-signer: this package is signed by a key Nuvelo Mail does not trust";
+const UNSIGNED = "not-signed: this package is not signed by Kestro Vandu";
+const UNKNOWN_KEY = "unknown-signer: this package is signed by a key Nuvelo Mail does not trust";
 
 /** A package file, which must carry the signature of the trusted key. */
 export const openPackage = (bytes: Buffer, key: PackageKey): Promise<PackageResult> =>

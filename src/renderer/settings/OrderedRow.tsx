@@ -62,7 +62,6 @@ export function OrderedRow({ list, index, deleteQuestion, onEdit, children }: Or
         <IconButton
           icon={ArrowUp}
           label={t("common.moveUp")}
-          // Switched off for good, it would lose the focus of whoever moves a row all the way.
           aria-disabled={index === 0}
           onClick={() => index > 0 && list.move(index, -1)}
         />

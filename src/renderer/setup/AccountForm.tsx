@@ -174,7 +174,7 @@ function FormFoot({ setup }: { setup: Setup }) {
             {t("wizard.back")}
           </Button>
         )}
-        <Button type="submit" look="primary" aria-disabled={blocking || undefined} className="min-w-28">
+        <Button type="submit" look="primary" aria-disabled={blocking} className="min-w-28">
           {blocking && <Spinner className="text-current!" />}
           {t("wizard.connect")}
         </Button>

@@ -18,6 +18,8 @@ interface ButtonProps extends ComponentProps<"button"> {
   look?: keyof typeof LOOKS;
   size?: keyof typeof SIZES;
   icon?: LucideIcon;
+  /** For a button that its own press switches off: `disabled` would take the focus from it. Its handler has to check. */
+  "aria-disabled"?: boolean;
 }
 
 export function Button({

@@ -15,6 +15,8 @@ interface IconButtonProps extends ComponentProps<"button"> {
   /** Switched on, or its panel is open. */
   active?: boolean;
   iconClass?: string;
+  /** As for `Button`. */
+  "aria-disabled"?: boolean;
 }
 
 export function IconButton({

@@ -54,7 +54,6 @@ export function OptionCard({ mode, active, suggested, onChoose }: OptionCardProp
         look={active ? "plain" : "primary"}
         icon={active ? Check : undefined}
         aria-label={`${t(active ? "aip.inUse" : "aip.use")}: ${t(`aip.${mode}.title`)}`}
-        // Switched off for good, it would lose the focus of whoever has chosen it.
         aria-disabled={active}
         onClick={active ? undefined : onChoose}
         className="self-end justify-self-start @3xl:justify-self-stretch"

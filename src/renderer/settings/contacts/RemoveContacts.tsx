@@ -26,7 +26,6 @@ export function RemoveContacts({ counts }: { counts: ContactCounts }) {
           <Button
             key={kind}
             icon={Trash2}
-            // Switched off for good, it would lose the focus of whoever has just used it.
             aria-disabled={counts[kind] === 0}
             onClick={() => void remove(kind, t(question)).catch(tellFailure)}
           >

@@ -85,7 +85,6 @@ function NewSender({ onAdded }: { onAdded: () => Promise<void> }) {
         />
       </div>
       <TabSelect value={tab} onChange={setTab} />
-      {/* Switched off for good, it would lose the focus of whoever has just used it. */}
       <Button type="submit" aria-disabled={!text.trim()} className="h-9">
         {t("inbox.add")}
       </Button>

@@ -12,13 +12,7 @@ import { ACTION_ORDER, actionKey, FIELD_ORDER, fieldKey } from "./ruleText";
 function RemoveRow({ onRemove }: { onRemove: (() => void) | null }) {
   const t = useT();
   return (
-    <IconButton
-      icon={X}
-      label={t("common.remove")}
-      // Switched off for good, the last one would lose the focus of whoever has removed the others.
-      aria-disabled={!onRemove}
-      onClick={() => onRemove?.()}
-    />
+    <IconButton icon={X} label={t("common.remove")} aria-disabled={!onRemove} onClick={() => onRemove?.()} />
   );
 }
 

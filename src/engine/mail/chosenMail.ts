@@ -4,7 +4,10 @@ import { Steps } from "./steps";
 
 const CHANGED_AT_ONCE = 50;
 
-/** Makes a change. Calls `canUndo` for each part that is done, so a change that fails half-way can be undone too. */
+/**
+ * Makes a change. Calls `canUndo` for each part that is done, so a change that fails half-way can be undone too; also
+ * when another device has just deleted the mail: the window offers Undo all the same, which must not undo something else.
+ */
 type Change = (ids: string[], canUndo: (inverse: Inverse) => void) => void;
 
 /**

@@ -32,7 +32,7 @@ export function messagesSubject(context: EngineContext, { localDrafts }: Letters
     };
     await changeChosen(context, label, ids, (part, canUndo) => {
       actOnMail(context, localDrafts, part, op, { canUndo, onTheirWay, beingWritten });
-      // The window offers Undo even where another device has just deleted the mail; it must not undo something else.
+      // For mail that is gone; see `Change`.
       if (op.kind !== "deleteForever" && !lettersStay) canUndo(() => {});
     });
     if (lettersStay) throw new Refusal(lettersStay);

@@ -32,7 +32,7 @@ export class Bulk implements EngineService {
   start(): void {
     this.isStopped = false;
     const noted = unfinishedBulk(this.context.store);
-    if (noted) this.inBackground(() => this.goOn(noted));
+    if (noted) this.runAlone(() => this.goOn(noted));
   }
 
   stop(): void {
@@ -66,7 +66,7 @@ export class Bulk implements EngineService {
     const total = reachesServer(op) ? selection.total : selection.ids.length;
     const job = new BulkJob(this.context, this.localDrafts, selection, op, total);
     const { scope, ids, onServer } = selection;
-    this.inBackground(async () => {
+    this.runAlone(async () => {
       const plan = { scope, op, onServer: reachesServer(op) ? onServer : [] };
       await noteBulk(this.context.store, plan, ids).catch((error) => console.warn("[main] bulk", error));
       await job.run().finally(() => this.selections.delete(token));
@@ -92,8 +92,8 @@ export class Bulk implements EngineService {
     return left ? { ...mail, count: Math.min(mail.count, left.count) } : mail;
   }
 
-  /** One at a time. */
-  private inBackground(work: () => Promise<void>): void {
+  /** Keeps others from beginning until `work` ends, and then forgets what was noted for the next start. */
+  private runAlone(work: () => Promise<void>): void {
     this.isRunning = true;
     inBackground(async () => {
       try {

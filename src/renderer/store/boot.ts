@@ -14,7 +14,7 @@ export function bootActions(set: SetStore, get: GetStore): BootActions {
     const [accounts, syncStatus, features, labels] = await Promise.all([
       mail.accounts.list(),
       mail.sync.status(),
-      mail.shell.features().catch(() => ({ plugins: false, startAtLogin: false })),
+      mail.shell.features().catch(() => get().features),
       mail.labels.list(),
       mail.settings.get().then(get().showSettings),
     ]);

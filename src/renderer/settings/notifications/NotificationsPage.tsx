@@ -1,5 +1,4 @@
 import { useEffect, useState } from "react";
-import type { RequestResult } from "../../../bridge/contract";
 import type { NotificationSettings } from "../../../common/records/settings";
 import { useT } from "../../i18n/useT";
 import { editSettingsPart } from "../../store/edits";
@@ -13,8 +12,6 @@ import { useSettings } from "../useSettings";
 import { SystemHint } from "./SystemHint";
 import { VipSenders } from "./VipSenders";
 
-type Features = RequestResult<"shell", "features">;
-
 type Switched =
   "enabled" | "vipOnly" | "showCodes" | "clearCodes" | "keepRunning" | "startAtLogin" | "trackingToasts";
 
@@ -25,14 +22,15 @@ export function NotificationsPage() {
   const t = useT();
   const accounts = useStore((state) => state.accounts);
   const current = useSettings().notifications;
-  const [machine, setMachine] = useState<Features | null>(null);
-  useEffect(() => void mail.shell.features().then(setMachine, tellFailure), []);
+  const canStartAtLogin = useStore((state) => state.features.startAtLogin);
+  // Asked each time, since a tray can come and go.
+  const [hasTray, setHasTray] = useState(true);
+  useEffect(() => void mail.shell.features().then(({ tray }) => setHasTray(tray), tellFailure), []);
   const toggle = (key: Switched, anchor: string = key) => ({
     anchor,
     checked: current[key],
     onChange: (on: boolean) => change(() => ({ [key]: on })),
   });
-  const hasTray = machine?.tray !== false;
   const fromAnybody = current.enabled && !current.vipOnly;
   return (
     <>
@@ -64,7 +62,7 @@ export function NotificationsPage() {
           checked={hasTray && current.keepRunning}
           disabled={!hasTray}
         />
-        {machine?.startAtLogin && (
+        {canStartAtLogin && (
           <SettingSwitch
             label={t("settings.startAtLogin")}
             hint={t("settings.startAtLoginHint")}

@@ -50,7 +50,7 @@ export class Drafts implements EngineService {
     this.copies = new ServerCopies(context, states);
   }
 
-  /** A letter that the program's end kept from leaving has no copy yet. Search finds no others. */
+  /** Makes the copy of a letter that the program's end kept from leaving: the search only finds drafts that have one. */
   start(): void {
     const { store } = this.context;
     inBackground(async () => {

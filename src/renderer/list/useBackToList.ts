@@ -9,7 +9,7 @@ export function useBackToList(): void {
     return () => {
       isThere.current = false;
       requestAnimationFrame(() => {
-        // React also ends effects to try them.
+        // React's strict mode also ends effects and starts them again.
         if (!isThere.current && document.activeElement === document.body) focusMessageList();
       });
     };

@@ -66,7 +66,7 @@ export function useReturnFocus({
     () => () => {
       const gone = panel.current;
       queueMicrotask(() => {
-        // React also ends effects to try them, and the panel stays.
+        // React's strict mode also ends effects and starts them again, and the panel stays.
         if (gone?.isConnected) return;
         const place = returnPlace(gone, before);
         if (place) place.focus({ preventScroll: true });

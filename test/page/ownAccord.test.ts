@@ -20,6 +20,16 @@ const dialog = () => page.getByRole("dialog");
 const title = () => dialog().getByRole("heading").first().innerText();
 const seen = (version: string) => ({ suppressed: false, install: "upgrade", seen: { version, ids: [] } });
 
+/** An update that is ready has its notice, but may not come before the mail yet. */
+async function updateWaits(): Promise<void> {
+  const status = core.program.engine.security.updateStatus();
+  const prompt = { enabled: true, dismissed: null, requested: null };
+  core.emit("update:status", { ...status, state: "downloaded", version: "2.0.0", prompt });
+  await button("Restart to update").waitFor();
+  await sleep(1200);
+  expect(await dialog().count()).toBe(0);
+}
+
 describe("what comes on its own", () => {
   it("comes one after the other: the introduction, an update, what is new", async () => {
     const feed = await new TestFeed().start();
@@ -50,12 +60,7 @@ describe("what comes on its own", () => {
     await page.getByText("What’s new in 0.1.21").waitFor();
     await page.keyboard.press("Escape");
     await page.keyboard.press("/");
-    const status = core.program.engine.security.updateStatus();
-    const prompt = { enabled: true, dismissed: null, requested: null };
-    core.emit("update:status", { ...status, state: "downloaded", version: "2.0.0", prompt });
-    await button("Restart to update").waitFor();
-    await sleep(1200);
-    expect(await dialog().count()).toBe(0);
+    await updateWaits();
     await page.keyboard.type("bill");
     await page
       .getByRole("navigation")
@@ -69,12 +74,7 @@ describe("what comes on its own", () => {
     await page.locator("[data-id]").first().click();
     await page.keyboard.press("e");
     await button(/^Undo/).waitFor();
-    const status = core.program.engine.security.updateStatus();
-    const prompt = { enabled: true, dismissed: null, requested: null };
-    core.emit("update:status", { ...status, state: "downloaded", version: "2.0.0", prompt });
-    await button("Restart to update").waitFor();
-    await sleep(1200);
-    expect(await dialog().count()).toBe(0);
+    await updateWaits();
     await button("Close").click();
     await page.getByText("Nuvelo Mail 2.0.0 is ready").waitFor();
   });

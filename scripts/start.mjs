@@ -32,7 +32,7 @@ async function start() {
       core = await start();
       return;
     }
-    // It was not the update's fault, so that may be tried again.
+    // The version before doesn't start either: the update isn't to blame, and may be tried again.
     if (failed && hasTakenBack) rmSync(failedUpdate(ID), { force: true });
     process.exit(signal ? 1 : (code ?? 1));
   });

@@ -55,7 +55,7 @@ const OFFER = z
 
 const PUBLISHED = z.object({ version: z.string(), beta: z.string().optional().catch(undefined) });
 
-/** Where the maker publishes new versions. Nothing it says is believed, and no package fetched, without his signature. */
+/** Where new versions are published. Without the maker's signature nothing there is believed, and no package fetched. */
 export class UpdateFeed {
   private readonly base: string;
 

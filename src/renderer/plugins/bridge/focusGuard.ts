@@ -18,7 +18,7 @@ const PRESS_KNOWN_MS = 150;
 const ports = new WeakMap<PluginFrame, MessagePort>();
 const thefts = new WeakMap<PluginFrame, number>();
 
-/** The frame that a person went into, until he comes back to the page. */
+/** The frame that a person went into, until they come back to the page. */
 let entered: PluginFrame | null = null;
 /** Those that a person was in when the page took the keyboard, and that haven't had it since, not even by theft. */
 const left = new WeakSet<PluginFrame>();

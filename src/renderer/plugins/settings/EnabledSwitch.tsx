@@ -17,7 +17,7 @@ export function EnabledSwitch({ plugin }: { plugin: PluginRecord }) {
   const state = t(isActive ? "plugins.enabled" : "plugins.disabled");
   return (
     <>
-      {/* Until the user has switched it off himself, no letter leaves without its signature. */}
+      {/* Until the user switches it off as well, no letter leaves without its signature. */}
       {isWithdrawn && enabled && manifest.extensionPoints.onSendMime && (
         <Button size="sm" onClick={() => void setEnabled(id, false)}>
           {t("plugins.turnOff", { name })}

@@ -106,7 +106,6 @@ function Switches({ plugin }: { plugin: PluginRecord }) {
         <Button
           size="sm"
           look="primary"
-          // It keeps the focus, and has it again after the dialog that comes.
           aria-disabled={isUpdating}
           onClick={() => void installFromCatalog(id)}
         >

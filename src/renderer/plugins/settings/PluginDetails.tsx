@@ -145,7 +145,6 @@ function Actions({
         <Button
           look="primary"
           disabled={tooOld}
-          // It keeps the focus, and has it again after the dialog that comes.
           aria-disabled={isComing}
           onClick={() => void installFromCatalog(id)}
         >

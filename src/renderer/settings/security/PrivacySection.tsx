@@ -5,7 +5,7 @@ import { useStore } from "../../store/store";
 import { SettingGroup, SettingSwitch } from "../SettingRow";
 import { useSettings } from "../useSettings";
 
-/** What the maker may learn of crashes and use; `configured` says whether this build could tell him anything. */
+/** What the maker may learn of crashes and use; `configured` says whether this build could tell them anything. */
 export function PrivacySection({ configured }: { configured: boolean }) {
   const t = useT();
   const { telemetry } = useSettings();

@@ -1,18 +1,15 @@
-import { isDeepStrictEqual } from "node:util";
 import { Refusal } from "../../common/codedError";
-import { draftIdFromMessageId } from "../../common/draftMessageIds";
 import { sendingIdentity } from "../../common/identities";
 import { keepNewest } from "../../common/keepNewest";
 import { type DraftPictures, withPictures } from "../../common/namedPictures";
 import type { Draft } from "../../common/records/drafts";
-import type { MessageSummary } from "../../common/records/messages";
 import { nowIso } from "../../core/ids";
-import type { DraftPlace } from "../../core/mail/drafts";
 import { defaultSecure, trackingDefaults } from "../accounts/identities";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import { withCurrentPaths } from "../mail/currentPaths";
 import type { Inverse } from "../undoStack";
 import type { LetterStates } from "./letterStates";
+import { OtherDevices } from "./otherDevices";
 import { ServerCopies } from "./serverCopies";
 
 interface SaveOptions {
@@ -28,8 +25,6 @@ interface SaveOptions {
 const ACCOUNT_GONE = "letter-account-gone";
 /** More cards than that are never open. */
 const LATE_SAVES = 50;
-/** Messages tell their time in whole seconds. */
-const MAIL_CLOCK_MS = 1000;
 
 /**
  * The mail being written. Every save is stored here at once; a copy follows to the account's Drafts folder now and
@@ -38,16 +33,16 @@ const MAIL_CLOCK_MS = 1000;
 export class Drafts implements EngineService {
   /** Those on the server. */
   readonly copies: ServerCopies;
+  readonly otherDevices: OtherDevices;
   /** What Undo puts back. A compose window that closes because its letter was deleted still saves the last changes. */
   private readonly deleted = new Map<string, { draft: Draft }>();
-  /** Open letters whose copy another device has taken away, with nothing written here since. */
-  private readonly overtaken = new Set<string>();
 
   constructor(
     private readonly context: EngineContext,
     private readonly states: LetterStates,
   ) {
     this.copies = new ServerCopies(context, states);
+    this.otherDevices = new OtherDevices(context, states, this.copies);
   }
 
   /** Makes the copy of a letter that the program's end kept from leaving: the search only finds drafts that have one. */
@@ -77,9 +72,9 @@ export class Drafts implements EngineService {
       return late;
     }
     this.states.settle(draft.id);
-    if (this.overtaken.has(draft.id) && !this.isUnchanged(draft)) this.overtaken.delete(draft.id);
-    if (push && this.overtaken.has(draft.id) && this.copies.hasOther(draft)) {
-      this.giveWay(draft);
+    if (this.otherDevices.haveRewritten(draft) && push) {
+      this.context.store.deleteDraft(draft.id);
+      this.listChanged(draft.accountId);
       return draft;
     }
     const isNew = !this.context.store.getDraftPlace(draft.id);
@@ -190,47 +185,11 @@ export class Drafts implements EngineService {
     }
   }
 
-  /** A draft that another device has sent, deleted or written on would stay here, and could be sent once more. */
-  draftCopiesGone(accountId: string, copies: MessageSummary[]): void {
-    const { store } = this.context;
-    for (const copy of copies) {
-      const draft = store.getDraftPlace(draftIdFromMessageId(copy.messageId) ?? "");
-      if (draft?.accountId !== accountId || !this.isAllOf(copy, draft)) continue;
-      if (this.states.isOpen(draft.id)) this.overtaken.add(draft.id);
-      else store.deleteDraft(draft.id);
-    }
-  }
-
-  /** Whether the copy had all that was written here. */
-  private isAllOf(copy: MessageSummary, { id, remoteDraftId, updatedAt }: DraftPlace): boolean {
-    const writtenOn = Date.parse(updatedAt) >= Date.parse(copy.date) + MAIL_CLOCK_MS;
-    const isIdle = this.states.of(id) === "written";
-    return isIdle && !writtenOn && remoteDraftId === copy.remoteId && !this.copies.isQueued(id);
-  }
-
-  private isUnchanged(draft: Draft): boolean {
-    const known = this.context.store.getDraftText(draft.id);
-    return known !== null && isDeepStrictEqual(written(known), written(draft));
-  }
-
-  /** What another device wrote is all there is to keep. */
-  private giveWay({ id, accountId }: Draft): void {
-    this.overtaken.delete(id);
-    this.context.store.deleteDraft(id);
-    this.listChanged(accountId);
-  }
-
   /** Call when a letter shows, or shows otherwise, among the drafts. */
   listChanged(accountId: string): void {
     const folder = this.context.store.findFolderByRole(accountId, "drafts");
     if (folder) this.context.folderChanged(accountId, folder.id);
   }
-}
-
-/** What the user has written. The composer makes one space of several when it opens a letter. */
-function written({ to, cc, bcc, subject, html, text, attachments }: Draft) {
-  const [page, plain] = [html, text].map((part) => part.replace(/\s+/g, " "));
-  return { to, cc, bcc, subject, attachments, page, plain };
 }
 
 function hasContent({ to, subject, text, html, attachments }: Draft): boolean {

@@ -36,7 +36,7 @@ export function lettersSubject(context: EngineContext, tracking: Tracking) {
   const scheduled = new ScheduledLetters(context, states, sending);
   const answers = new InviteAnswers(context, states);
   const subject = {
-    services: [limits, files, drafts, sending, scheduled, reports, answers],
+    services: [limits, files, drafts, drafts.otherDevices, sending, scheduled, reports, answers],
     requests: {
       compose: composeRequests(context, { states, drafts, files, sending, scheduled, sizeLimits }),
       calendar: calendarRequests(context, sending, answers),

@@ -1,0 +1,58 @@
+import { isDeepStrictEqual } from "node:util";
+import { draftIdFromMessageId } from "../../common/draftMessageIds";
+import type { Draft } from "../../common/records/drafts";
+import type { MessageSummary } from "../../common/records/messages";
+import type { DraftPlace } from "../../core/mail/drafts";
+import type { EngineContext, EngineService } from "../context";
+import type { LetterStates } from "./letterStates";
+import type { ServerCopies } from "./serverCopies";
+
+/** Messages tell their time in whole seconds. */
+const MAIL_CLOCK_MS = 1000;
+
+/**
+ * Drafts that another device has sent, deleted or written on. They would stay here, and could be sent once more; but
+ * what was written here since must not be lost.
+ */
+export class OtherDevices implements EngineService {
+  /** Open letters whose copy another device has taken away, with nothing written here since. */
+  private readonly overtaken = new Set<string>();
+
+  constructor(
+    private readonly context: EngineContext,
+    private readonly states: LetterStates,
+    private readonly copies: ServerCopies,
+  ) {}
+
+  draftCopiesGone(accountId: string, copies: MessageSummary[]): void {
+    const { store } = this.context;
+    for (const copy of copies) {
+      const draft = store.getDraftPlace(draftIdFromMessageId(copy.messageId) ?? "");
+      if (draft?.accountId !== accountId || !this.isAllOf(copy, draft)) continue;
+      if (this.states.isOpen(draft.id)) this.overtaken.add(draft.id);
+      else store.deleteDraft(draft.id);
+    }
+  }
+
+  /** Whether the copy had all that was written here. */
+  private isAllOf(copy: MessageSummary, { id, remoteDraftId, updatedAt }: DraftPlace): boolean {
+    const writtenOn = Date.parse(updatedAt) >= Date.parse(copy.date) + MAIL_CLOCK_MS;
+    const isIdle = this.states.of(id) === "written";
+    return isIdle && !writtenOn && remoteDraftId === copy.remoteId && !this.copies.isQueued(id);
+  }
+
+  /** Whether another device's text is all there is to keep of a letter that is saved here. Every save has to ask. */
+  haveRewritten(draft: Draft): boolean {
+    if (!this.overtaken.has(draft.id)) return false;
+    const known = this.context.store.getDraftText(draft.id);
+    const isUnchanged = known !== null && isDeepStrictEqual(written(known), written(draft));
+    if (!isUnchanged) this.overtaken.delete(draft.id);
+    return isUnchanged && this.copies.hasOther(draft);
+  }
+}
+
+/** What the user has written. The composer makes one space of several when it opens a letter. */
+function written({ to, cc, bcc, subject, html, text, attachments }: Draft) {
+  const [page, plain] = [html, text].map((part) => part.replace(/\s+/g, " "));
+  return { to, cc, bcc, subject, attachments, page, plain };
+}

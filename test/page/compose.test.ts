@@ -356,13 +356,14 @@ test("what a tool or a drop inserts takes the place of neither the signature nor
 });
 
 test("another sender brings another signature, but only when the core agrees", async () => {
-  await open();
-  const { accounts } = core.program.engine;
-  for (const { id, identities } of accounts.list()) {
-    const signed = identities.map((identity) => ({ ...identity, signatureHtml: `<b>Yours, ${id}</b>` }));
-    accounts.update(id, { identities: signed });
-  }
-  await page.waitForTimeout(500);
+  await openPage({}, {}, ({ program }) => {
+    const { accounts } = program.engine;
+    for (const { id, identities } of accounts.list()) {
+      const signed = identities.map((identity) => ({ ...identity, signatureHtml: `<b>Yours, ${id}</b>` }));
+      accounts.update(id, { identities: signed });
+    }
+  });
+  await page.locator("[role=row]").first().waitFor();
   await openDraft({ html: '<p>Hi</p><div data-zm47-signature=""><b>Yours, a1</b></div>' });
   const choose = async (which: "first" | "last" = "last") => {
     await page.getByRole("button", { name: /^From: / }).click();

@@ -4,6 +4,7 @@ import { htmlToText } from "../../common/html/htmlToText";
 import { contentKey } from "../../common/html/shownPictures";
 import { addressedIdentity, identityOf, sendingIdentity } from "../../common/identities";
 import { isGiantPicture } from "../../common/pictureSize";
+import type { Account } from "../../common/records/accounts";
 import type { Draft, DraftAttachment } from "../../common/records/drafts";
 import type { Attachment, EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
 import { neutraliseSignatureMarkers, signatureFor, wrapSignatureHtml } from "../../common/signatures";
@@ -85,18 +86,8 @@ export async function quoteFor(
     return draft;
   }
 
-  // A reply to one's own mail goes to the same people again. Servers fill in the sender where Reply-To is missing.
-  const sender = writer ? message.to : message.from ? [message.from] : [];
-  const wanted = message.replyTo.filter(({ email }) => !writer || !identityOf(account, email));
-  draft.to = wanted.length > 0 ? wanted : sender;
-  if (mode === "replyAll") {
-    const addressed = new Set(draft.to.map(({ email }) => email.toLowerCase()));
-    draft.cc = [...message.to, ...message.cc].filter(({ email }) => {
-      const isNamed = addressed.has(email.toLowerCase());
-      addressed.add(email.toLowerCase());
-      return !isNamed && !identityOf(account, email);
-    });
-  }
+  draft.to = answeredPeople(account, message);
+  if (mode === "replyAll") draft.cc = otherPeople(account, message, draft.to);
   draft.inReplyTo = message.messageId;
   draft.references = [
     ...identifiersIn(body?.headers.references),
@@ -104,6 +95,28 @@ export async function quoteFor(
   ];
   draft.threadId = message.threadId;
   return draft;
+}
+
+/** A reply to one's own mail goes to the same people again. Servers fill in the sender where Reply-To is missing. */
+function answeredPeople(account: Account, { from, to, replyTo }: MessageSummary): EmailAddress[] {
+  const isOwn = identityOf(account, from?.email);
+  const wanted = replyTo.filter(({ email }) => !isOwn || !identityOf(account, email));
+  if (wanted.length > 0) return wanted;
+  return isOwn ? to : from ? [from] : [];
+}
+
+/** Whom else the message went to, each once and without the user. */
+function otherPeople(
+  account: Account,
+  { to, cc }: MessageSummary,
+  answered: readonly EmailAddress[],
+): EmailAddress[] {
+  const addressed = new Set(answered.map(({ email }) => email.toLowerCase()));
+  return [...to, ...cc].filter(({ email }) => {
+    const isNamed = addressed.has(email.toLowerCase());
+    addressed.add(email.toLowerCase());
+    return !isNamed && !identityOf(account, email);
+  });
 }
 
 /** Rebuilds a draft from its message, because it was written elsewhere or its record is gone. */

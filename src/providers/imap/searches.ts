@@ -2,6 +2,7 @@ import type { ImapFlow, SearchObject } from "imapflow";
 import type { Folder } from "../../common/records/accounts";
 import type { MessageEnvelope } from "../../common/records/messages";
 import type { UidFilter, UidListing } from "../../common/records/sync";
+import { parseHeaderFields } from "../../core/categories/headers";
 import { withoutBrackets } from "../../core/mime/messageId";
 import { chooseSame, isSameMail, type ListedMail, type MailTraits } from "../mailTraits";
 import { fetchEnvelopes, fetchTraits } from "./envelopes";
@@ -60,34 +61,37 @@ export function searchHeader(
   return connection.withMailbox(
     folder.remoteId,
     async (client) => {
-      const search = async (text: string) => {
+      const id = withoutBrackets(value) ?? "";
+      // Some programs write no brackets.
+      for (const text of name === "Message-ID" ? [`<${id}>`, id] : [id]) {
         const found = await client.search({ header: { [name]: text } }, { uid: true });
         if (!found) throw new Error(`The server refused to search ${folder.name}`);
-        return found;
-      };
-      const uids = name === "Message-ID" ? await byMessageId(client, value, search) : await search(value);
-      return uids.map(String);
+        const uids = await havingHeader(client, found, name, id);
+        if (uids.length > 0) return uids.map(String);
+      }
+      return [];
     },
     { fresh: true },
   );
 }
 
-/** Servers look for a text anywhere in the field, so that "5@host" alone would also find "<15@host>". */
-async function byMessageId(
+/**
+ * Servers look for a text anywhere in the field, so that "5@host" would also find "<15@host>", and some find all mail
+ * whatever they are asked for.
+ */
+async function havingHeader(
   client: ImapFlow,
-  value: string,
-  search: (text: string) => Promise<number[]>,
+  found: readonly number[],
+  name: string,
+  id: string,
 ): Promise<number[]> {
-  const id = withoutBrackets(value) ?? "";
-  const exact = await search(`<${id}>`);
-  const loose = exact.length > 0 ? [] : await search(id);
-  if (loose.length === 0) return exact;
-  // Some programs write no brackets.
-  const named: number[] = [];
-  for await (const { uid, envelope } of client.fetch(loose, { uid: true, envelope: true }, { uid: true })) {
-    if (withoutBrackets(envelope?.messageId) === id) named.push(uid);
+  const uids: number[] = [];
+  for (const range of uidSets(found)) {
+    for await (const { uid, headers } of client.fetch(range, { uid: true, headers: [name] }, { uid: true })) {
+      if (withoutBrackets(parseHeaderFields(headers)[name.toLowerCase()]) === id) uids.push(uid);
+    }
   }
-  return named;
+  return uids;
 }
 
 /** Everything that a folder holds, in short. */

@@ -85,6 +85,17 @@ it("a server that refuses to search header fields keeps no mail from leaving, an
   expect(await mailbox.onServer("Drafts")).toEqual([]);
 });
 
+it("a server that finds all mail whatever it looks for loses no other drafts", async () => {
+  const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
+  server.findsAll = true;
+  const test = mailbox.worker({ imap: server.port });
+  await appendMessage(mailbox.servers, mailbox.user, "Drafts", mailbox.mail("other"));
+  await test.worker.syncNow();
+  await test.pushDraft(mailbox.mail("plans", "", "draft-draft@nuvelomail"), null);
+  await test.worker.replayOutbox();
+  expect(await mailbox.onServer("Drafts")).toEqual(["other", "plans"]);
+});
+
 it("a mail that the server itself can't read hides neither the others nor itself", async () => {
   const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
   const test = mailbox.worker({ imap: server.port });

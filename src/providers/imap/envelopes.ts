@@ -53,7 +53,7 @@ export async function fetchEnvelopes(
   const nextId = neighbouringIds();
   const read: ReadMessage = (message) => toSummary(folder, message, nextId());
   const envelopes = await fetchTogether(client, uids, read).catch((error) => {
-    if (!isRefusal(error) || uids.length < 2) throw error;
+    if (!isRefusal(error)) throw error;
     return fetchOneByOne(client, uids, read, error);
   });
   if (folder.role === "inbox") await addGmailCategories(client, envelopes);
@@ -102,12 +102,22 @@ async function fetchOneByOne(
     else unreadable.push(uid);
     if (envelopes.length === 0 && unreadable.length === REFUSED_AT_MOST) throw refusal;
   }
-  if (envelopes.length === 0) throw refusal;
+  if (envelopes.length === 0 && !(await readsOldest(client))) throw refusal;
   for (const range of uidSets(unreadable)) {
     const bare = await client.fetchAll(range, BARE_QUERY, { uid: true });
     envelopes.push(...bare.map(read));
   }
   return envelopes.sort((one, other) => Number(one.remoteId) - Number(other.remoteId));
+}
+
+/** Whether the server can read the folder's oldest message: mail mostly arrives alone, with nothing to compare it to. */
+async function readsOldest(client: ImapFlow): Promise<boolean> {
+  try {
+    return Boolean(await client.fetchOne("1", ENVELOPE_QUERY));
+  } catch (error) {
+    if (!isRefusal(error)) throw error;
+    return false;
+  }
 }
 
 export async function fetchTraits(client: ImapFlow, range: string): Promise<ListedMail[]> {

@@ -109,6 +109,12 @@ it("a mail that the server itself can't read hides neither the others nor itself
   server.refuses = (command) => /^UID FETCH (1:3|2) .*ENVELOPE/.test(command);
   await test.worker.syncNow();
   expect(subjects(test.list("inbox"))).toEqual(["", "one", "three"]);
+
+  await mailbox.servers.deliver(mailbox.user, mailbox.mail("alone"));
+  server.refuses = (command) => /^UID FETCH 4 .*ENVELOPE/.test(command);
+  await test.worker.syncNow();
+  expect(test.problems.at(-1)).toBeNull();
+  expect(subjects(test.list("inbox"))).toEqual(["", "", "one", "three"]);
 });
 
 it("a mail that can't be read is downloaded ahead once", async () => {

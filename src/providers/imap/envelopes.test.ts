@@ -1,7 +1,7 @@
-import type { FetchMessageObject } from "imapflow";
+import type { FetchMessageObject, ImapFlow } from "imapflow";
 import { expect, it } from "vitest";
 import { aFolder } from "../../../test/fixtures/records";
-import { hasAttachmentParts, namesOfAttachments, toSummary } from "./envelopes";
+import { fetchEnvelopes, hasAttachmentParts, namesOfAttachments, toSummary } from "./envelopes";
 
 const inbox = aFolder("me", "inbox");
 const fetched = (fields: Partial<FetchMessageObject>) =>
@@ -31,6 +31,23 @@ it("lists subjects and names forwards, and no longer than anybody reads", () => 
   expect([subject.length, from?.name.length]).toEqual([1999, 1999]);
   const disguised = { from: [{ name: "service@bank.example", address: "eve@x" }] };
   expect(toSummary(inbox, fetched({ envelope: disguised })).from).toEqual({ name: "", email: "eve@x" });
+});
+
+it("takes no flag change of another message for the mail that the server can't read", async () => {
+  const archive = aFolder("me", "archive");
+  const refusal = Object.assign(new Error("Broken"), { responseStatus: "NO" });
+  const client = {
+    async *fetch(range: string) {
+      if (range !== "7") throw refusal;
+      yield fetched({ envelope: { subject: "sound" } });
+    },
+    fetchAll: async () => [fetched({ uid: 3, flags: new Set(["\\Seen"]) }), fetched({ uid: 8, size: 900 })],
+  };
+  const read = await fetchEnvelopes(client as unknown as ImapFlow, archive, [7, 8]);
+  expect(read.map(({ remoteId, subject }) => [remoteId, subject])).toEqual([
+    ["7", "sound"],
+    ["8", ""],
+  ]);
 });
 
 it("sees attachments in the structure of a message", () => {

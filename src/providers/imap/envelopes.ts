@@ -105,7 +105,8 @@ async function fetchOneByOne(
   if (envelopes.length === 0 && !(await readsOldest(client))) throw refusal;
   for (const range of uidSets(unreadable)) {
     const bare = await client.fetchAll(range, BARE_QUERY, { uid: true });
-    envelopes.push(...bare.map(read));
+    // Flag changes that are announced in between carry no size.
+    envelopes.push(...bare.filter(({ size }) => size !== undefined).map(read));
   }
   return envelopes.sort((one, other) => Number(one.remoteId) - Number(other.remoteId));
 }

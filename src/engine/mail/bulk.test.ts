@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { TestEngine } from "../../../test/fixtures/engine";
 import { engineWithMail, inbox } from "../../../test/fixtures/engineWithMail";
 import { eventually } from "../../../test/fixtures/eventually";
@@ -80,6 +80,17 @@ describe("bulk actions", () => {
     await eventually(() => program.payloads("bulk:progress").some(({ phase }) => phase === "done"));
     expect(await program.store.listMessageIds({ folderId: inbox.id })).toEqual(["later"]);
     await eventually(() => program.store.getKv("bulk:job", null) === null);
+  });
+
+  it("are offered again after the disk was full", async () => {
+    const { db } = program.store;
+    vi.spyOn(console, "warn").mockImplementation(() => {});
+    db.pragma("query_only = ON");
+    expect(await run(everything, { kind: "trash" })).toMatchObject({ failed: 3 });
+    db.pragma("query_only = OFF");
+    expect(await eventually(() => run(everything, { kind: "trash" }).catch(() => null))).toMatchObject({
+      failed: 0,
+    });
   });
 
   it("take one selection once, one job at a time", async () => {

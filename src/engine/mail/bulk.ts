@@ -99,7 +99,9 @@ export class Bulk implements EngineService {
       try {
         await work();
       } finally {
-        if (!this.isStopped) await forgetBulk(this.context.store);
+        // On a full disk it stays noted, but the next one must not wait for a restart.
+        if (!this.isStopped)
+          await forgetBulk(this.context.store).catch((error) => console.warn("[main] bulk", error));
         this.isRunning = false;
       }
     });

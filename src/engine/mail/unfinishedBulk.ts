@@ -19,6 +19,8 @@ export type NotedBulk = BulkPlan & { parts: number };
 /** Notes it until it is done, so that it goes on when the program has ended in between. */
 export async function noteBulk(store: MailDb, plan: BulkPlan, ids: readonly string[]): Promise<void> {
   const parts = chunk(ids);
+  // One that a full disk has left here must not be done to these messages.
+  store.dropKv(JOB);
   await store.writeInTurns([...parts.entries()], 1, (batch) => {
     for (const [part, some] of batch) store.setKv(idsKey(part), some);
   });

@@ -31,8 +31,12 @@ export function takeBackUpdate(id) {
   const [installed, former] = [installedProgram(id), formerProgram(id)];
   if (!existsSync(former)) return false;
   writeFileSync(failedUpdate(id), fullVersionOf(installed));
-  rmSync(installed, { recursive: true, force: true });
+  const gone = `${former}.gone`;
+  rmSync(gone, { recursive: true, force: true });
+  // Deleting takes long, and half an update would be started next time if the computer went off meanwhile.
+  renameSync(installed, gone);
   renameSync(former, installed);
+  rmSync(gone, { recursive: true, force: true });
   return true;
 }
 

@@ -4,6 +4,7 @@ import type { TestWorker } from "../../../../test/fixtures/syncWorker";
 import { WorkersMailbox } from "../../../../test/fixtures/workersMailbox";
 import { Line } from "../../../../test/servers/line";
 import { appendMessage, readMailbox } from "../../../../test/servers/readMailbox";
+import { StubbornServer } from "../../../../test/servers/stubbornServer";
 import type { SendPartial, SendRejection } from "../../../common/records/sync";
 import { enqueueSend } from "../enqueueSend";
 
@@ -163,6 +164,25 @@ it("does not send again what the server has filed, though its answer was lost", 
   await eventually(() => test.db.countOutbox("me") === 0);
   expect(tries).toBe(1);
   await eventually(async () => (await readMailbox(servers, mailbox.user, "Sent")).length === 1);
+});
+
+it("sends what a broken line held up, though the server finds other mail in its place", async () => {
+  const server = mailbox.closeLater(await new StubbornServer(servers.ports.imap).start());
+  server.findsAll = true;
+  await appendMessage(servers, mailbox.user, "Sent", mailbox.mail("earlier"));
+  const test = await start({ imap: server.port });
+  const you = servers.addUser();
+  const deliver = test.provider.send.bind(test.provider);
+  test.provider.send = async () => {
+    test.provider.send = deliver;
+    throw Object.assign(new Error("Connection closed unexpectedly"), { code: "ECONNRESET" });
+  };
+  await send(test, [[you.email]]);
+  await test.worker.replayOutbox();
+  test.dueNow();
+  await test.worker.replayOutbox();
+  await eventually(async () => (await readMailbox(servers, you, "INBOX")).length === 1);
+  expect(await mailbox.onServer("Sent")).toEqual(["Plans", "earlier"]);
 });
 
 it("does not send again what was on its way when the program ended, if the server has filed it", async () => {

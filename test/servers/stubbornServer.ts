@@ -10,7 +10,7 @@ export class StubbornServer extends Relay {
   /** Commands that it answers with NO. */
   refuses: (command: string) => boolean = () => false;
   tellsUids = true;
-  /** Finds all mail, whatever header field it is to look for. */
+  /** Finds all mail, whatever header field or UIDs it is to look for. */
   findsAll = false;
   refusals = 0;
   private readonly clients = new Set<Socket>();
@@ -38,7 +38,7 @@ export class StubbornServer extends Relay {
       // A client that waits for each answer writes a command at a time.
       const [, tag, command = ""] = /^(\w+) ([A-Z][^\r]*)\r\n$/.exec(data.toString("latin1")) ?? [];
       if (!tag || !this.refuses(command)) {
-        const asked = data.toString("latin1").replace(/ SEARCH HEADER [^\r]*/, " SEARCH ALL");
+        const asked = data.toString("latin1").replace(/ SEARCH (HEADER|UID) [^\r]*/, " SEARCH ALL");
         server.write(this.findsAll ? Buffer.from(asked, "latin1") : data);
         return;
       }

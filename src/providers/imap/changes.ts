@@ -65,13 +65,15 @@ export async function deleteForGood(
   await connection.withMailbox(
     folder.remoteId,
     async (client) => {
+      const asked = new Set(uids);
       let kept = 0;
       let isRefused = false;
       for (const range of uidSets(uids)) {
         const isAccepted = await client.messageDelete(range, { uid: true });
-        const left = await client.search({ uid: range }, { uid: true });
-        assertDone(client, left, `The server does not tell whether mail in ${folder.name} was deleted`);
-        if (!left || left.length === 0) continue;
+        const found = await client.search({ uid: range }, { uid: true });
+        assertDone(client, found, `The server does not tell whether mail in ${folder.name} was deleted`);
+        const left = (found || []).filter((uid) => asked.has(uid));
+        if (left.length === 0) continue;
         kept += left.length;
         isRefused ||= !isAccepted;
       }

@@ -123,10 +123,12 @@ async function traitsOf(client: ImapFlow, uids: readonly number[]): Promise<List
 
 async function stillIn(client: ImapFlow, folder: Folder, uids: readonly number[]): Promise<number[]> {
   const left: number[] = [];
+  const asked = new Set(uids);
   for (const range of uidSets(uids)) {
     const found = await client.search({ uid: range }, { uid: true });
     assertDone(client, found, `The server does not tell whether mail in ${folder.name} was moved`);
-    left.push(...(found || []));
+    // Some servers find all mail whatever they are asked for, and what is left is moved again.
+    left.push(...(found || []).filter((uid) => asked.has(uid)));
   }
   return left;
 }

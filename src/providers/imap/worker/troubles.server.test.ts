@@ -96,6 +96,21 @@ it("a server that finds all mail whatever it looks for loses no other drafts", a
   expect(await mailbox.onServer("Drafts")).toEqual(["other", "plans"]);
 });
 
+it("a server that finds all mail whatever it looks for moves and deletes only what was chosen", async () => {
+  const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
+  server.findsAll = true;
+  server.tellsUids = false;
+  await mailbox.servers.deliver(mailbox.user, ...["filed", "kept", "gone"].map((name) => mailbox.mail(name)));
+  const test = mailbox.worker({ imap: server.port });
+  await test.worker.syncNow();
+  test.move(test.message("inbox", "filed"), "archive");
+  test.deleteForGood(test.message("inbox", "gone"));
+  await test.worker.replayOutbox();
+  expect(test.db.countOutbox("me")).toBe(0);
+  expect(await mailbox.onServer("INBOX")).toEqual(["kept"]);
+  expect(await mailbox.onServer("Archive")).toEqual(["filed"]);
+});
+
 it("a mail that the server itself can't read hides neither the others nor itself", async () => {
   const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
   const test = mailbox.worker({ imap: server.port });

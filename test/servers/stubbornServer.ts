@@ -12,9 +12,12 @@ export class StubbornServer extends Relay {
   tellsUids = true;
   /** Finds all mail, whatever header field or UIDs it is to look for. */
   findsAll = false;
+  /** Numbers a folder anew each time it is opened. */
+  renumbers = false;
   refusals = 0;
   private readonly clients = new Set<Socket>();
   private isDown = false;
+  private renumberings = 0;
 
   /** Nobody is served while the work is done. */
   async takeDown(work: () => void): Promise<void> {
@@ -49,7 +52,9 @@ export class StubbornServer extends Relay {
       // Encrypted commands could not be read here.
       const text = data.toString("latin1").replaceAll(" STARTTLS", "");
       const told = this.tellsUids ? text : text.replace(/\[(COPY|APPEND)UID [^\]]*\] /g, "");
-      client.write(Buffer.from(told, "latin1"));
+      const numbered = () => `[UIDVALIDITY ${++this.renumberings}]`;
+      const answer = this.renumbers ? told.replace(/\[UIDVALIDITY \d+\]/g, numbered) : told;
+      client.write(Buffer.from(answer, "latin1"));
     });
   }
 }

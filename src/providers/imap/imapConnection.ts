@@ -150,12 +150,13 @@ export class ImapConnection {
   /** Runs `work` with the mailbox selected, while all other work waits. */
   withMailbox<T>(path: string, work: MailboxWork<T>, options: MailboxOptions = {}): Promise<T> {
     return this.run(async (client) => {
-      const wasSelected = client.mailbox !== false && client.mailbox.path === path;
+      let wasSelected = client.mailbox !== false && client.mailbox.path === path;
       const lock = await client.getMailboxLock(path);
       try {
         if (this.doubted === path) {
           this.doubted = null;
           await client.mailboxOpen(path);
+          wasSelected = false;
         } else if (options.fresh && wasSelected) await client.noop();
         const { mailbox } = client;
         if (!mailbox) throw new Error(`Cannot open ${path}`);
@@ -165,7 +166,8 @@ export class ImapConnection {
         }
         return await work(client, mailbox);
       } catch (error) {
-        this.doubted = path;
+        // Some servers number a folder anew each time it is opened: opening it once more would never end.
+        if (wasSelected || !(error instanceof MailboxRebuiltError)) this.doubted = path;
         throw error;
       } finally {
         lock.release();

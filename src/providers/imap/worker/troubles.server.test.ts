@@ -111,6 +111,17 @@ it("a server that finds all mail whatever it looks for moves and deletes only wh
   expect(await mailbox.onServer("Archive")).toEqual(["filed"]);
 });
 
+it("a server that numbers its folders anew whenever they are opened keeps nobody from their mail", async () => {
+  const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
+  server.renumbers = true;
+  const test = mailbox.worker({ imap: server.port });
+  for (const name of ["one", "two"]) {
+    await mailbox.servers.deliver(mailbox.user, mailbox.mail(name));
+    await test.worker.syncNow();
+  }
+  expect(subjects(test.list("inbox"))).toEqual(["one", "two"]);
+});
+
 it("a mail that the server itself can't read hides neither the others nor itself", async () => {
   const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
   const test = mailbox.worker({ imap: server.port });

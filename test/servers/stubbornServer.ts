@@ -12,6 +12,8 @@ export class StubbornServer extends Relay {
   tellsUids = true;
   /** Finds all mail, whatever header field or UIDs it is to look for. */
   findsAll = false;
+  /** Finds nothing, as when it is being repaired. */
+  findsNothing = false;
   /** Numbers a folder anew each time it is opened. */
   renumbers = false;
   refusals = 0;
@@ -52,8 +54,9 @@ export class StubbornServer extends Relay {
       // Encrypted commands could not be read here.
       const text = data.toString("latin1").replaceAll(" STARTTLS", "");
       const told = this.tellsUids ? text : text.replace(/\[(COPY|APPEND)UID [^\]]*\] /g, "");
+      const found = this.findsNothing ? told.replace(/^\* SEARCH [\d ]+/gm, "* SEARCH") : told;
       const numbered = () => `[UIDVALIDITY ${++this.renumberings}]`;
-      const answer = this.renumbers ? told.replace(/\[UIDVALIDITY \d+\]/g, numbered) : told;
+      const answer = this.renumbers ? found.replace(/\[UIDVALIDITY \d+\]/g, numbered) : found;
       client.write(Buffer.from(answer, "latin1"));
     });
   }

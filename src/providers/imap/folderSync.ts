@@ -94,6 +94,9 @@ async function compareAll(client: ImapFlow, folder: Folder, options: SyncOptions
   const known = await options.known();
   const isFirst = folder.syncCursor === null;
   const uids = await search(client, folder, { all: true });
+  // Believed, it would take all mail away here, with its labels.
+  if (uids.length === 0 && client.mailbox && client.mailbox.exists > 0)
+    throw new Error(`The server does not list the mail in ${folder.name}`);
   const newsFrom = firstNewUid(folder, known);
   const since = new Date(Date.now() - options.initialWindowDays * DAY_MS);
   const latest =

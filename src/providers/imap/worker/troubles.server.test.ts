@@ -122,6 +122,23 @@ it("a server that numbers its folders anew whenever they are opened keeps nobody
   expect(subjects(test.list("inbox"))).toEqual(["one", "two"]);
 });
 
+it("a server that lists nothing of a full folder costs no mail its labels", async () => {
+  const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
+  await mailbox.servers.deliver(mailbox.user, mailbox.mail("one"), mailbox.mail("two"));
+  const test = mailbox.worker({ imap: server.port });
+  await test.worker.syncNow();
+  const { id } = test.message("inbox", "one");
+  test.db.labels.apply([id], [test.db.labels.create("Later").id]);
+  server.findsNothing = true;
+  // The next look compares all of it.
+  test.db.setFolderCursor(test.folder("inbox").id, null, test.folder("inbox").uidValidity);
+  await test.worker.syncNow();
+  server.findsNothing = false;
+  await test.worker.syncNow();
+  expect(subjects(test.list("inbox"))).toEqual(["one", "two"]);
+  expect(test.db.labels.forMessage(id)).toHaveLength(1);
+});
+
 it("a mail that the server itself can't read hides neither the others nor itself", async () => {
   const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
   const test = mailbox.worker({ imap: server.port });

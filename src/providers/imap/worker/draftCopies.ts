@@ -123,8 +123,8 @@ export class DraftCopies {
     const { provider } = this.context;
     for (const uid of uids) {
       const { raw } = await provider.fetchBody(folder, uid);
-      const apart = setApart(Buffer.from(raw).toString("latin1"), draftId);
-      if (apart) await provider.append(folder, Buffer.from(apart, "latin1"), { draft: true, seen: true });
+      const apart = setApart(Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength), draftId);
+      if (apart) await provider.append(folder, apart, { draft: true, seen: true });
     }
     await this.removeCopies(folder, uids);
   }
@@ -159,10 +159,11 @@ export class DraftCopies {
 }
 
 /** The message under a Message-ID of its own; null when this program wrote it, or it isn't a copy of the draft. */
-function setApart(raw: string, draftId: string): string | null {
+function setApart(raw: Buffer, draftId: string): Buffer | null {
+  // Only the header becomes text: that of a large message would hold up the window.
   const end = raw.indexOf("\r\n\r\n");
-  const fields = raw.slice(0, end);
+  const fields = raw.toString("latin1", 0, end);
   const apart = fields.replace(`<${draftMessageId(draftId)}>`, `<${newId()}@${ID_DOMAIN}>`);
   const isOurs = parseHeaderFields(fields)["x-mailer"] === MAILER;
-  return isOurs || apart === fields ? null : apart + raw.slice(end);
+  return isOurs || apart === fields ? null : Buffer.concat([Buffer.from(apart, "latin1"), raw.subarray(end)]);
 }

@@ -12,6 +12,9 @@ import type { WorkerContext } from "./workerContext";
 
 /** Keeps one copy of each draft in the server's Drafts folder, for the user's other devices. */
 export class DraftCopies {
+  /** Unknown copies that lose nothing when they go. The server can take several tries to delete them. */
+  private readonly dispensable = new Set<string>();
+
   constructor(
     private readonly context: WorkerContext,
     private readonly updates: FolderUpdates,
@@ -122,9 +125,12 @@ export class DraftCopies {
   private async removeUnknown(folder: Folder, draftId: string, uids: string[]): Promise<void> {
     const { provider } = this.context;
     for (const uid of uids) {
+      const place = `${folder.id} ${folder.uidValidity} ${uid}`;
+      if (this.dispensable.has(place)) continue;
       const { raw } = await provider.fetchBody(folder, uid);
       const apart = setApart(Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength), draftId);
       if (apart) await provider.append(folder, apart, { draft: true, seen: true });
+      this.dispensable.add(place);
     }
     await this.removeCopies(folder, uids);
   }

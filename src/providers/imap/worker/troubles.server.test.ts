@@ -139,6 +139,24 @@ it("a server that lists nothing of a full folder costs no mail its labels", asyn
   expect(test.db.labels.forMessage(id)).toHaveLength(1);
 });
 
+it("a server that refuses to delete old drafts at first has what another device wrote once", async () => {
+  const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
+  const test = mailbox.worker({ imap: server.port });
+  await test.worker.syncNow();
+  const copy = (subject: string, more = "") => mailbox.mail(subject, more, "draft-draft@nuvelomail");
+  await appendMessage(mailbox.servers, mailbox.user, "Drafts", copy("phone"));
+  server.refuses = (command) => command.startsWith("UID STORE");
+  await test.pushDraft(copy("plans", "X-Mailer: Nuvelo Mail\r\n"), null);
+  for (let tries = 0; tries < 3; tries++) {
+    await test.worker.replayOutbox();
+    test.dueNow();
+  }
+  expect(server.refusals).toBeGreaterThan(1);
+  server.refuses = () => false;
+  await test.worker.replayOutbox();
+  expect(await mailbox.onServer("Drafts")).toEqual(["phone", "plans"]);
+});
+
 it("a mail that the server itself can't read hides neither the others nor itself", async () => {
   const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
   const test = mailbox.worker({ imap: server.port });

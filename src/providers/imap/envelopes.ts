@@ -53,7 +53,7 @@ export async function fetchEnvelopes(
   const nextId = neighbouringIds();
   const read: ReadMessage = (message) => toSummary(folder, message, nextId());
   const envelopes = await fetchTogether(client, uids, read).catch((error) => {
-    if (!isRefusal(error)) throw error;
+    if (!isAnsweredNo(error)) throw error;
     return fetchOneByOne(client, uids, read, error);
   });
   if (folder.role === "inbox") await addGmailCategories(client, envelopes);
@@ -75,7 +75,7 @@ async function fetchTogether(
   return envelopes;
 }
 
-const isRefusal = (error: unknown) =>
+const isAnsweredNo = (error: unknown) =>
   /^(NO|BAD)$/.test((error as { responseStatus?: string }).responseStatus ?? "");
 
 /**
@@ -92,7 +92,7 @@ async function fetchOneByOne(
   const unreadable: number[] = [];
   const fetchOne = (uid: number) =>
     fetchTogether(client, [uid], read).catch((error) => {
-      if (!isRefusal(error)) throw error;
+      if (!isAnsweredNo(error)) throw error;
       return null;
     });
   for (const uid of uids) {
@@ -116,7 +116,7 @@ async function readsOldest(client: ImapFlow): Promise<boolean> {
   try {
     return Boolean(await client.fetchOne("1", ENVELOPE_QUERY));
   } catch (error) {
-    if (!isRefusal(error)) throw error;
+    if (!isAnsweredNo(error)) throw error;
     return false;
   }
 }

@@ -128,7 +128,7 @@ export class DraftCopies {
       const place = `${folder.id} ${folder.uidValidity} ${uid}`;
       if (this.dispensable.has(place)) continue;
       const { raw } = await provider.fetchBody(folder, uid);
-      const apart = setApart(Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength), draftId);
+      const apart = underItsOwnId(Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength), draftId);
       if (apart) await provider.append(folder, apart, { draft: true, seen: true });
       this.dispensable.add(place);
     }
@@ -165,7 +165,7 @@ export class DraftCopies {
 }
 
 /** The message under a Message-ID of its own; null when this program wrote it, or it isn't a copy of the draft. */
-function setApart(raw: Buffer, draftId: string): Buffer | null {
+function underItsOwnId(raw: Buffer, draftId: string): Buffer | null {
   // Only the header becomes text: that of a large message would hold up the window.
   const end = raw.indexOf("\r\n\r\n");
   const fields = raw.toString("latin1", 0, end);

@@ -320,3 +320,15 @@ test("in a low window a letter to many keeps its buttons, and a long menu its be
   const first = page.getByRole("option", { name: "Choose a label" });
   await expect.poll(async () => (await first.boundingBox())!.y).toBeGreaterThan(0);
 });
+
+test("a question shows even a long address to its end", async () => {
+  const email = `${"newsletter.".repeat(5)}weekly@subdomain.example.com`;
+  await openPage({}, {}, (opened) => {
+    const [mail] = opened.messages("Boat");
+    opened.program.store.upsertMessages([{ ...mail!, from: { name: "", email } }]);
+  });
+  await page.locator("[data-id]", { hasText: "newsletter." }).first().click({ button: "right" });
+  await page.getByRole("menuitem", { name: /^Block / }).click();
+  const text = page.getByRole("dialog").getByText(`New mail from ${email}`);
+  expect(await text.evaluate((shown) => shown.scrollWidth - shown.clientWidth)).toBe(0);
+});

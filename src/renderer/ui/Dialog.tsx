@@ -32,7 +32,7 @@ export function Dialog({ title, footer, readOut, width = "max-w-md", children, .
     <Modal
       {...modal}
       className={classes(
-        "animate-rise flex max-h-full w-full flex-col overflow-hidden rounded-xl border bg-raised shadow-float [timeline-scope:--dialog]",
+        "animate-rise flex max-h-full w-full flex-col overflow-hidden rounded-xl border bg-raised break-words shadow-float [timeline-scope:--dialog]",
         width,
       )}
     >

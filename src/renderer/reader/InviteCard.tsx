@@ -73,7 +73,7 @@ function EventCard({ message, attachment, invite, event }: EventProps) {
   const canAnswer = !cancelled && !isReply && organizer && !own.has(organizer) && invite.method !== "PUBLISH";
   const zone = zoneText(event.start);
   return (
-    <section ref={passOnFocus} className="space-y-2 rounded-xl border p-4 text-sm">
+    <section ref={passOnFocus} className="space-y-2 rounded-xl border p-4 text-sm break-words">
       {cancelled && <Banner tone="danger">{t("invite.cancelled")}</Banner>}
       {replier && <ReplierLine replier={replier} />}
       <h2

@@ -1,3 +1,4 @@
+import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import type { EventMap, EventName } from "../../src/bridge/contract";
 import type { MessageQuery } from "../../src/common/records/messages";
@@ -321,14 +322,18 @@ test("in a low window a letter to many keeps its buttons, and a long menu its be
   await expect.poll(async () => (await first.boundingBox())!.y).toBeGreaterThan(0);
 });
 
-test("a question shows even a long address to its end", async () => {
+test("tips and questions show even a long address to its end", async () => {
   const email = `${"newsletter.".repeat(5)}weekly@subdomain.example.com`;
   await openPage({}, {}, (opened) => {
+    const { store } = opened.program;
+    store.upsertAccount({ ...store.listAccounts()[0]!, email: `own.${email}` });
     const [mail] = opened.messages("Boat");
-    opened.program.store.upsertMessages([{ ...mail!, from: { name: "", email } }]);
+    store.upsertMessages([{ ...mail!, from: { name: "", email } }]);
   });
+  const overlong = (text: Locator) => text.evaluate((shown) => shown.scrollWidth - shown.clientWidth);
+  await page.getByRole("button", { name: "Napat Wongsa" }).first().hover();
+  expect(await overlong(page.getByRole("tooltip").filter({ hasText: email }))).toBe(0);
   await page.locator("[data-id]", { hasText: "newsletter." }).first().click({ button: "right" });
   await page.getByRole("menuitem", { name: /^Block / }).click();
-  const text = page.getByRole("dialog").getByText(`New mail from ${email}`);
-  expect(await text.evaluate((shown) => shown.scrollWidth - shown.clientWidth)).toBe(0);
+  expect(await overlong(page.getByRole("dialog").getByText(`New mail from ${email}`))).toBe(0);
 });

@@ -80,7 +80,7 @@ export function TooltipLayer() {
     <div
       ref={box}
       role="tooltip"
-      className="animate-appear pointer-events-none fixed z-60 max-w-72 rounded-md bg-ink px-2 py-1 whitespace-pre-line text-xs text-surface shadow-float"
+      className="animate-appear pointer-events-none fixed z-60 max-w-72 rounded-md bg-ink px-2 py-1 text-xs break-words whitespace-pre-line text-surface shadow-float"
     >
       {tip.text}
     </div>,

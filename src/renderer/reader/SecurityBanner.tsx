@@ -120,7 +120,7 @@ function Details({ security, messageId, onReprocessed }: SecurityProps) {
     }
   };
   return (
-    <div className="selectable space-y-1.5 px-3 pb-3 pl-9 text-xs text-ink">
+    <div className="selectable space-y-1.5 px-3 pb-3 pl-9 text-xs break-words text-ink">
       {signer?.fingerprint && (
         <p className="flex items-start gap-1.5">
           <KeyRound aria-hidden className="mt-0.5 size-3.5 shrink-0 text-muted" />

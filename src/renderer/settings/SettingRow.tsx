@@ -21,7 +21,7 @@ export function SettingRow({
 }: RowText & { hintId?: string; labelFor?: string; dimmed?: boolean; children: ReactNode }) {
   return (
     <div data-setting={anchor} className="flex flex-wrap items-center gap-x-6 gap-y-2 py-3">
-      <div className="min-w-56 flex-1">
+      <div className="min-w-56 flex-1 break-words">
         <label htmlFor={labelFor} className={classes("text-sm font-medium", dimmed && "opacity-55")}>
           {label}
         </label>

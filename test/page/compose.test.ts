@@ -133,6 +133,22 @@ test("the last words before the app lock are saved behind it, and the next ones 
   expect(await editor().innerText()).toBe("Don't lose this, reader");
 });
 
+test("who comes back to the text writes on where they were, however slow the machine is", async () => {
+  await open();
+  await openDraft({ html: "<p>See you soon</p><p>Napat</p>" });
+  await editor().getByText("See you soon").click();
+  await page.keyboard.press("End");
+  await page.getByLabel("Subject").click();
+  // What the browser has to tell of the cursor waits for as long as the page is busy.
+  await page.evaluate(`
+    document.querySelector(".tiptap").focus();
+    const until = performance.now() + 300;
+    while (performance.now() < until);
+  `);
+  await page.keyboard.type(", Ann");
+  expect(await editor().locator("p").allInnerTexts()).toEqual(["See you soon, Ann", "Napat"]);
+});
+
 test("Enter takes the person whom the last letter means, though the list has yet to follow", async () => {
   await compose();
   for (const name of ["Beate", "Beate", "Ben"])

@@ -5,6 +5,7 @@ import { Table, TableRow } from "@tiptap/extension-table";
 import TextAlign from "@tiptap/extension-text-align";
 import StarterKit from "@tiptap/starter-kit";
 import { SignatureBlock } from "../signature/signatureNode";
+import { KeepCursor } from "./keepCursor";
 import { LineBreak } from "./lineBreak";
 import { Indent, RightToLeftLine, TextDirection } from "./paragraphs";
 import { SizedImage } from "./pictureNode";
@@ -33,6 +34,7 @@ export const EXTENSIONS: AnyExtension[] = [
   Cell,
   SignatureBlock,
   Unseen,
+  KeepCursor,
 ];
 
 export const SCHEMA = getSchema(EXTENSIONS);

@@ -6,6 +6,7 @@ import StarterKit from "@tiptap/starter-kit";
 import { Bold, Eraser, Italic, Link as LinkIcon } from "lucide-react";
 import { useMemo, useRef, useState } from "react";
 import type { Identity, SignatureLogo } from "../../../common/records/accounts";
+import { KeepCursor } from "../../compose/editor/keepCursor";
 import { PASTED_TEXT } from "../../compose/editor/pasting";
 import { TYPING_RULES } from "../../compose/editor/typing";
 import { WebLink } from "../../compose/editor/webLink";
@@ -49,6 +50,7 @@ export function SignatureEditor({ start, onChange }: SignatureEditorProps) {
     extensions: [
       StarterKit.configure({ link: false }),
       WebLink,
+      KeepCursor,
       Placeholder.configure({ placeholder: () => t("signature.placeholder") }),
     ],
     ...TYPING_RULES,

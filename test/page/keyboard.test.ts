@@ -97,12 +97,15 @@ test("a compose window has the keyboard at once, and gives it back to the button
   await page.getByRole("combobox", { name: "To" }).and(page.locator(":focus")).waitFor();
 });
 
-test("a screen reader is told which message a key has opened", async () => {
+test("a screen reader is told which message a key has opened, and how many are selected", async () => {
+  const isSaid = (text: string) =>
+    page.locator("main [aria-live=polite]").filter({ hasText: text }).waitFor({ state: "attached" });
   await openPage();
   await page.locator("[data-id]").first().waitFor();
   await press("j", "j");
-  const subject = await page.getByRole("heading", { level: 1 }).innerText();
-  await page.locator("main [aria-live=polite]").filter({ hasText: subject }).waitFor({ state: "attached" });
+  await isSaid(await page.getByRole("heading", { level: 1 }).innerText());
+  await press("x");
+  await isSaid("1 selected");
 });
 
 test("the snooze dialog keeps its keys from the mail behind it, and refuses a time that is typed in part", async () => {

@@ -64,7 +64,7 @@ test("a selection grows by shift, and can take in what is not loaded", async () 
   await rows()
     .nth(4)
     .click({ modifiers: ["Shift"] });
-  await page.getByText("4 selected").waitFor();
+  await page.getByRole("toolbar").getByText("4 selected").waitFor();
   await page.getByRole("checkbox", { name: "All" }).click();
   await page.getByText("All 100 messages on this page are selected.").waitFor();
   await page.getByRole("button", { name: /^Select all \d+ messages in Primary$/ }).click();

@@ -111,7 +111,7 @@ test("the editing menu works on the field it was opened for, and Escape closes n
   expect(box.x + box.width).toBeLessThanOrEqual(1320);
   await page.keyboard.press("Escape");
   await menu.waitFor({ state: "detached" });
-  expect(await page.getByText("1 selected").count()).toBe(1);
+  expect(await page.getByRole("toolbar").getByText("1 selected").count()).toBe(1);
   await emit("editing:menu", info);
   await page.getByRole("menuitem", { name: "hello" }).click();
   expect(await asked("editing:replaceMisspelling")).toEqual([["hello"]]);

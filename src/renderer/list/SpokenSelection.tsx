@@ -1,0 +1,14 @@
+import { formatNumber } from "../format/numbers";
+import { useT } from "../i18n/useT";
+import { useStore } from "../store/store";
+
+/** Tells a screen reader how many messages the next action is for. */
+export function SpokenSelection() {
+  const t = useT();
+  const count = useStore(({ scopeAll, selectedIds }) => scopeAll?.total ?? selectedIds.length);
+  return (
+    <p aria-live="polite" className="sr-only">
+      {count > 0 && t("list.selected", { n: formatNumber(count) })}
+    </p>
+  );
+}

@@ -108,6 +108,16 @@ test("a screen reader is told which message a key has opened, and how many are s
   await isSaid("1 selected");
 });
 
+test("a key pressed after going on to the next mail never meets the box of the one before", async () => {
+  await openPage();
+  await page.locator("[data-id]").first().waitFor();
+  const next = await page.locator("[data-id]").nth(1).getAttribute("data-id");
+  await press("j");
+  await page.getByRole("row", { selected: true }).getByRole("checkbox").focus();
+  await press("j", "Space", "e");
+  await expect.poll(() => asked("messages:archive")).toEqual([[[next]]]);
+});
+
 test("the snooze dialog keeps its keys from the mail behind it, and refuses a time that is typed in part", async () => {
   await openPage();
   await page.locator("[data-id]").first().waitFor();

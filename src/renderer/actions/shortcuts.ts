@@ -1,6 +1,7 @@
 import { flushSync } from "react-dom";
 import { create } from "zustand";
 import type { MessageKey } from "../../common/i18n/english";
+import { focusMessageList } from "../list/focusMessageList";
 import { FOCUS_SEARCH_EVENT } from "../list/ListTopBar";
 import { QUOTE_TOGGLE_EVENT } from "../reader/MailFrame";
 import { scrollOpenText, selectOpenText } from "../reader/openText";
@@ -80,6 +81,8 @@ function openRow(event: KeyboardEvent, step: 1 | -1): void {
   if (step === 1 && at === messages.length - 1) void loadMore();
   const next = at < 0 ? 0 : Math.min(messages.length - 1, Math.max(0, at + step));
   setActive(messages[next]!.id);
+  // Left on a row's box or star, the next key would press that of the mail before.
+  if (document.activeElement?.closest('[role="row"]')) focusMessageList();
 }
 
 function openFirst(): void {

@@ -97,7 +97,7 @@ test("a compose window has the keyboard at once, and gives it back to the button
   await page.getByRole("combobox", { name: "To" }).and(page.locator(":focus")).waitFor();
 });
 
-test("a screen reader is told which message a key has opened, and how many are selected", async () => {
+test("a screen reader is told which message a key has opened, how many are selected, and that nothing is found", async () => {
   const isSaid = (text: string) =>
     page.locator("main [aria-live=polite]").filter({ hasText: text }).waitFor({ state: "attached" });
   await openPage();
@@ -106,6 +106,10 @@ test("a screen reader is told which message a key has opened, and how many are s
   await isSaid(await page.getByRole("heading", { level: 1 }).innerText());
   await press("x");
   await isSaid("1 selected");
+  await press("/");
+  await page.keyboard.type("qqqq");
+  await press("Enter");
+  await isSaid("No matches");
 });
 
 test("a key pressed after going on to the next mail never meets the box of the one before", async () => {

@@ -7,6 +7,7 @@ import { useT } from "../i18n/useT";
 import { BlockSheet } from "../list/BlockSheet";
 import { ForeverSheet } from "../list/ForeverSheet";
 import { SpokenMail } from "../list/SpokenMail";
+import { SpokenNoMatches } from "../list/SpokenNoMatches";
 import { SpokenSelection } from "../list/SpokenSelection";
 import { MessageMenu } from "../messageMenu/MessageMenu";
 import { CommandPalette } from "../palette/CommandPalette";
@@ -127,6 +128,7 @@ function Screen() {
           <MailArea />
           <SpokenMail />
           <SpokenSelection />
+          <SpokenNoMatches />
           <MessageMenu />
         </>
       );

@@ -189,6 +189,25 @@ it("no readable copy follows once a letter is to be encrypted", async () => {
   expect(queued("saveDraft")).toEqual([]);
 });
 
+it("a letter that fails behind the lock is told of outside the window", async () => {
+  const { scheduled, notifications, lock } = program;
+  const { compose, settings } = program.engine;
+  settings.set({ appLock: { ...settings.get().appLock, enabled: true } });
+  await lock.setPin("4711");
+  program.window = { visible: true, focused: true } as MainWindow;
+  const failToLeave = async () => {
+    const secure = { mode: "pgp", sign: false, encrypt: true } as const;
+    await compose.saveDraft(write({ sendAt: inSeconds(-1), secure }));
+    await scheduled.tick();
+  };
+  await failToLeave();
+  expect(program.payloads("send:failed")).toHaveLength(1);
+  expect(notifications).toEqual([]);
+  lock.lock();
+  await failToLeave();
+  expect(notifications).toMatchObject([{ title: "Email not sent" }]);
+});
+
 it("says what keeps a letter from leaving", async () => {
   const { compose, accounts } = program.engine;
   const path = join(program.folder, "Photos");

@@ -121,9 +121,10 @@ export class SendReports implements EngineService {
     this.notify(this.context.text("size.notifyTitle"), `${title} — ${body}`, target);
   }
 
-  /** A focused window shows it itself. */
+  /** A focused window shows it itself, but nobody sees that behind the lock. */
   private notify(title: string, body: string, target: ToastTarget): void {
-    if (!this.context.deps.window()?.focused) this.context.toaster.show(title, body, target);
+    const { window, lock } = this.context.deps;
+    if (!window()?.focused || lock.isLocked()) this.context.toaster.show(title, body, target);
   }
 
   private titled(subject: string): string {

@@ -5,23 +5,34 @@ const note = /** @type {HTMLTextAreaElement} */ (document.querySelector("#note")
 const state = /** @type {HTMLElement} */ (document.querySelector("#state"));
 let sender = "";
 
+/**
+ * Null when the server can't be reached. Errors that nobody catches count against a plug-in until it is switched off.
+ *
+ * @param {string} email
+ * @param {{ method: string, body: string }} [init]
+ */
+const ask = (email, init) => nuvelo.host.fetch(SERVER + encodeURIComponent(email), init).catch(() => null);
+
 /** @param {{ from: { name: string, email: string } | null } | null} message */
 async function show(message) {
   const email = message?.from?.email ?? "";
   sender = email;
   person.textContent = message?.from?.name || email || "nobody";
-  const answer = email ? await nuvelo.host.fetch(SERVER + encodeURIComponent(email)) : null;
+  // What was written about somebody else must not stand below this name.
+  note.value = "";
+  const answer = email ? await ask(email) : null;
   const text = (await answer?.text()) ?? "";
   // Another message may have been opened meanwhile.
-  if (sender === email) note.value = text;
+  if (sender !== email) return;
+  note.value = text;
+  // Without the notes from before, a new one would replace them.
+  note.disabled = !answer;
+  note.placeholder = email && !answer ? "The server can't be reached" : "";
 }
 
 note.addEventListener("change", async () => {
-  const { ok } = await nuvelo.host.fetch(SERVER + encodeURIComponent(sender), {
-    method: "PUT",
-    body: note.value,
-  });
-  state.textContent = ok ? "Saved" : "The server didn't take it";
+  const answer = await ask(sender, { method: "PUT", body: note.value });
+  state.textContent = answer?.ok ? "Saved" : "The server didn't take it";
 });
 
 nuvelo.events.onMessageOpened(show);

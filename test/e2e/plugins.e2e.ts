@@ -169,6 +169,12 @@ test("a panel beside the mail keeps notes on a server of its own", async () => {
   for (const key of ["F5", "Control+r", "!"]) await program.page.keyboard.press(key);
   expect(await panel.evaluate("prevented")).toEqual([true, false, true, false]);
   expect(await note.inputValue()).toBe("likes trains!");
+
+  // Without its server, nobody gets the notes on somebody else.
+  await new Promise((done) => notes.close(done).closeAllConnections());
+  await open("From Cleo");
+  await panel.getByPlaceholder("The server can't be reached").waitFor();
+  expect(await panel.getByRole("textbox", { name: "Notes on Cleo" }).inputValue()).toBe("");
 });
 
 test("after a dialog the keys go on where they were in a panel", async () => {

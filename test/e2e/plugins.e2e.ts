@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import type { Server } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import type { Frame } from "playwright-core";
@@ -171,10 +172,14 @@ test("a panel beside the mail keeps notes on a server of its own", async () => {
   expect(await note.inputValue()).toBe("likes trains!");
 
   // Without its server, nobody gets the notes on somebody else.
+  const { port } = notes.address() as AddressInfo;
   await new Promise((done) => notes.close(done).closeAllConnections());
   await open("From Cleo");
   await panel.getByPlaceholder("The server can't be reached").waitFor();
   expect(await panel.getByRole("textbox", { name: "Notes on Cleo" }).inputValue()).toBe("");
+  await new Promise<void>((done) => notes.listen(port, "127.0.0.1", done));
+  await open("From Ben");
+  await expect.poll(() => note.inputValue()).toBe("likes trains");
 });
 
 test("after a dialog the keys go on where they were in a panel", async () => {
@@ -372,7 +377,8 @@ async function moveMouseOver(selector: string): Promise<void> {
   const mouse = startInput();
   mouse.stdin.end(`mousemove ${x} ${y}\nmousemove ${x + 5} ${y}\n`);
   await once(mouse, "exit");
-  await page.waitForFunction(`document.querySelector(${JSON.stringify(selector)}).matches(":hover")`);
+  const isThere = `document.querySelector(${JSON.stringify(selector)}).matches(":hover")`;
+  await expect.poll(() => page.evaluate(isThere)).toBe(true);
 }
 
 test("a dialog leads no keys to a panel that had stolen them", async () => {
@@ -405,9 +411,13 @@ test("a hidden frame doesn't take the keyboard from a panel that has it again af
   await panel.evaluate("void nuvelo.ui.openDialog({ entry: 'panel.html' })");
   await page.getByRole("dialog", { name: "Sender notes" }).waitFor();
   await panel.evaluate("nuvelo.ui.closeDialog()");
-  await expect.poll(() => panel.evaluate("document.hasFocus()")).toBe(true);
-  const steal = () => thief.evaluate("window.focus()").catch(() => {});
-  await expect.poll(() => steal().then(() => isOn(HOSTILE))).toBe(false);
+  const isBack = () => panel.evaluate("document.hasFocus()");
+  await expect.poll(isBack).toBe(true);
+  for (let theft = 0; theft < 5; theft++) {
+    // The third time its frame goes, unless the browser takes no notice of it any more.
+    await thief.evaluate("window.focus()").catch(() => {});
+    await expect.poll(isBack).toBe(true);
+  }
   // What the next tests press is meant for the page.
   await page.getByPlaceholder(/^Search mail/).click();
 });

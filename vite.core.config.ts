@@ -23,7 +23,7 @@ export default defineConfig({
     ssr: true,
     outDir: "dist/core",
     emptyOutDir: true,
-    target: "node20",
+    target: "node24",
     sourcemap: true,
     rollupOptions: {
       // The program is built without it, too.

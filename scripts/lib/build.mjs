@@ -64,7 +64,7 @@ export async function bundleScript(file) {
     build: {
       ssr: file,
       outDir,
-      target: "node20",
+      target: "node24",
       sourcemap: "inline",
       rollupOptions: { output: { entryFileNames: "[name].mjs" } },
     },

@@ -10,10 +10,10 @@ export interface ServerCertificate {
 }
 
 /**
- * "127.1" reaches this machine too, but no client takes it for a loopback address:
- * with it, tests see how a server elsewhere would be treated. Some versions of Node look for its long form.
+ * "0.0.0.0" reaches this machine too, but no client takes it for a loopback address:
+ * with it, tests see how a server elsewhere would be treated.
  */
-const NAMES = "DNS:localhost,IP:127.0.0.1,IP:::1,DNS:127.1,DNS:127.0.0.1";
+const NAMES = "DNS:localhost,IP:127.0.0.1,IP:::1,IP:0.0.0.0";
 
 export function makeCertificate(folder: string): ServerCertificate {
   const path = (name: string) => join(folder, name);

@@ -13,7 +13,7 @@ import { probeSmtpSize, verifySmtp } from "./smtp";
 const servers = mailServers();
 const { host, ports } = servers;
 /** This machine too, but no client knows it for a loopback address. */
-const ELSEWHERE = "127.1";
+const ELSEWHERE = "0.0.0.0";
 const open: ImapSmtpProvider[] = [];
 afterEach(async () => {
   for (const provider of open.splice(0)) await provider.disconnect();

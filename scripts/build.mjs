@@ -1,5 +1,5 @@
-import { ensurePackages } from "./lib/install.mjs";
+import { buildWhenOld } from "./lib/build.mjs";
+import { switchToOwnNode } from "./lib/runtime.mjs";
 
-await ensurePackages();
-const { buildWhenOld } = await import("./lib/build.mjs");
+await switchToOwnNode();
 await buildWhenOld();

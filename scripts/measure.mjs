@@ -2,7 +2,9 @@
 import { spawnSync } from "node:child_process";
 import { readdirSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { ensurePackages, ensureTestPrograms, giveUp, root } from "./lib/install.mjs";
+import { buildWhenOld, bundleScript } from "./lib/build.mjs";
+import { ensureTestPrograms, giveUp, root } from "./lib/install.mjs";
+import { switchToOwnNode } from "./lib/runtime.mjs";
 
 const [kind, ...rest] = process.argv.slice(2);
 const names = readdirSync(join(root, kind))
@@ -12,8 +14,7 @@ const wanted = rest[0] && !rest[0].startsWith("--") ? [rest.shift()] : names;
 if (!names.includes(wanted[0])) giveUp(`There is no ${kind} of that name; there are: ${names.join(", ")}`);
 
 ensureTestPrograms("Measuring needs");
-await ensurePackages();
-const { buildWhenOld, bundleScript } = await import("./lib/build.mjs");
+await switchToOwnNode();
 await buildWhenOld();
 
 const results = [];

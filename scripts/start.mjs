@@ -1,51 +1,48 @@
-import { spawn } from "node:child_process";
-import { rmSync } from "node:fs";
+// Starts the newest version on this computer, and rolls back an update that never shows its window.
+import { existsSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { failedUpdate, newerProgram, takeBackUpdate } from "../src/desktop/linux/installedProgram.mjs";
-import { ensureBrowser, ensurePackages, giveUp, root } from "./lib/install.mjs";
+import {
+  failedUpdate,
+  newerProgram,
+  rememberCheckout,
+  takeBackUpdate,
+} from "../src/desktop/linux/installedProgram.mjs";
+import { nodeOf } from "../src/desktop/linux/ownNode.mjs";
+import { isBuilt } from "./lib/build.mjs";
+import { ensureBrowser, giveUp, root } from "./lib/install.mjs";
+import { ensurePackages } from "./lib/packages.mjs";
+import { runNode } from "./lib/runtime.mjs";
+
+const ID = "nuvelo-mail";
+const args = process.argv.slice(2);
 
 if (!process.env.DISPLAY)
   giveUp("Nuvelo Mail opens a window: start it from a desktop session (DISPLAY is not set).");
 ensureBrowser("The window of Nuvelo Mail needs");
+// The login entry runs this script on this folder's Node, even if the folder only hands over to an update.
+if (!existsSync(nodeOf(root))) await ensurePackages();
+rememberCheckout(ID, root);
 
-const ID = "nuvelo-mail";
-let isEnding = false;
-let hasTakenBack = false;
-let core = await start();
-for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
-  process.on(signal, () => {
-    isEnding = true;
-    core.kill(signal);
-  });
+const update = newerProgram(ID, root);
+let outcome = await start(update);
+if (update && hasFailed(outcome) && takeBackUpdate(ID)) {
+  console.error("The update does not start; the version before it is back.");
+  outcome = await start(newerProgram(ID, root));
+  // The version before doesn't start either: the update isn't to blame, and may be tried again.
+  if (hasFailed(outcome)) rmSync(failedUpdate(ID), { force: true });
+}
+process.exit(outcome.code);
+
+function hasFailed({ code, wasStopped }) {
+  return code !== 0 && !wasStopped;
 }
 
-async function start() {
-  const update = newerProgram(ID, root);
-  const started = update
-    ? run(join(update, "scripts", "start.mjs"))
-    : run("--enable-source-maps", await builtProgram());
-  started.on("exit", async (code, signal) => {
-    const failed = !isEnding && (signal !== null || code !== 0);
-    if (update && failed && takeBackUpdate(ID)) {
-      console.error("The update does not start; the version before it is back.");
-      hasTakenBack = true;
-      core = await start();
-      return;
-    }
-    // The version before doesn't start either: the update isn't to blame, and may be tried again.
-    if (failed && hasTakenBack) rmSync(failedUpdate(ID), { force: true });
-    process.exit(signal ? 1 : (code ?? 1));
-  });
-  return started;
-}
-
-async function builtProgram() {
+async function start(update) {
+  if (update) return runNode(update, [join(update, "scripts", "start.mjs"), ...args]);
   await ensurePackages();
-  const { buildWhenOld } = await import("./lib/build.mjs");
-  await buildWhenOld();
-  return join(root, "dist", "core", "start.mjs");
-}
-
-function run(...command) {
-  return spawn(process.execPath, [...command, ...process.argv.slice(2)], { stdio: "inherit" });
+  if (!isBuilt()) {
+    const build = await runNode(root, [join(root, "scripts", "build.mjs")]);
+    if (build.code !== 0 || build.wasStopped) return build;
+  }
+  return runNode(root, ["--enable-source-maps", join(root, "dist", "core", "start.mjs"), ...args]);
 }

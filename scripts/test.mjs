@@ -2,10 +2,11 @@
 // the real window.
 import { spawn } from "node:child_process";
 import { join } from "node:path";
-import { ensurePackages, ensureTestPrograms, root } from "./lib/install.mjs";
+import { ensureTestPrograms, root } from "./lib/install.mjs";
+import { switchToOwnNode } from "./lib/runtime.mjs";
 
 ensureTestPrograms("The tests need");
-await ensurePackages();
+await switchToOwnNode();
 
 function run(name, command, args) {
   const started = Date.now();

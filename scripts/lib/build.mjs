@@ -1,7 +1,8 @@
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
-import { inTurn } from "../../src/desktop/linux/systemName.mjs";
+import { withLock } from "../../src/desktop/linux/systemName.mjs";
 import { root } from "./install.mjs";
+import { distrustPackages } from "./packages.mjs";
 
 const DIST = join(root, "dist");
 const STAMP = ".built";
@@ -13,19 +14,31 @@ function newestChange(path) {
   return Math.max(found.mtimeMs, ...readdirSync(path).map((name) => newestChange(join(path, name))));
 }
 
-/** Builds page and core when a source is newer than the last build; two commands at once build it once. */
-export async function buildWhenOld() {
-  await inTurn(DIST, buildNow);
-}
-
-async function buildNow() {
-  const newest = Math.max(
+const newestSource = () =>
+  Math.max(
     ...SOURCES.map((name) => join(root, name))
       .filter(existsSync)
       .map(newestChange),
   );
+
+/** Whether no source is newer than the last build. */
+export function isBuilt() {
   const stamp = join(DIST, STAMP);
-  if (existsSync(stamp) && Number(readFileSync(stamp, "utf8")) >= newest) return;
+  return existsSync(stamp) && Number(readFileSync(stamp, "utf8")) >= newestSource();
+}
+
+/** Builds the page and the core unless they are up to date; two commands at once build them once. */
+export async function buildWhenOld() {
+  try {
+    await withLock(DIST, () => isBuilt() || buildNow());
+  } catch (error) {
+    distrustPackages();
+    throw error;
+  }
+}
+
+async function buildNow() {
+  const newest = newestSource();
   const { build } = await import("vite");
   const fresh = join(root, ".cache", "dist");
   // Built one folder deeper than it will lie; error messages read the sources by these paths.

@@ -182,6 +182,8 @@ export interface Installer {
   install(version: string): boolean;
   /** Starts the installed version, or without one this one again: the last thing that the running program does. */
   start(args: readonly string[]): void;
+  /** The command that starts the newest working version, also after later updates and after their removal. */
+  loginCommand(): string[];
   /** The running version has shown its window. If it is the installed one, the one before it can go. */
   keep(version: string): Promise<void>;
 }

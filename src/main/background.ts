@@ -16,7 +16,7 @@ interface BackgroundOptions {
   text: EngineContext["text"];
   unreadCount: () => number;
   /** The command that starts the program; null where it can't start at a login. */
-  command: readonly string[] | null;
+  command: (() => string[]) | null;
   automated: boolean;
   keepInAutomatedRun: boolean;
 }
@@ -72,8 +72,8 @@ export class Background {
     if (!command) return;
     try {
       const enabled = settings().notifications.startAtLogin;
-      desktop.setLoginItem({ name: BRAND, enabled, command: [...command, "--background"] });
-      desktop.setLoginItem({ name: FORMER_LOGIN_ITEM_NAME, enabled: false, command });
+      desktop.setLoginItem({ name: BRAND, enabled, command: [...command(), "--background"] });
+      desktop.setLoginItem({ name: FORMER_LOGIN_ITEM_NAME, enabled: false, command: [] });
     } catch (error) {
       console.error("[main] login item:", errorText(error));
     }

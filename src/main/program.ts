@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import { homedir, release } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { ALLOWED_WHILE_LOCKED } from "../bridge/channels";
 import { serveBridge } from "../bridge/core";
@@ -153,6 +153,7 @@ export class Program {
     const { context } = this;
     const { store } = context;
     const { env, desktop } = this.options;
+    const dataFolder = env.userDataGiven ? [`--user-data-dir=${resolve(env.userData)}`] : [];
     return new Background({
       desktop,
       showMainWindow: () => this.showMainWindow(),
@@ -161,7 +162,7 @@ export class Program {
       saveSettings: (patch) => store.setSettings(patch),
       text: (...text) => context.text(...text),
       unreadCount: () => this.unreadInboxMail(),
-      command: this.canStartAtLogin ? [process.execPath, ...process.argv.slice(1, 2)] : null,
+      command: this.canStartAtLogin ? () => [...desktop.installer.loginCommand(), ...dataFolder] : null,
       automated: env.hiddenWindow,
       keepInAutomatedRun: env.keepInHiddenRun,
     });

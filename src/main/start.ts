@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { enableCompileCache } from "node:module";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import icon from "../../resources/icon.png?pixels";
@@ -18,6 +19,8 @@ const PROGRAM_FOLDER = join(import.meta.dirname, "..", "..");
 const ID = "nuvelo-mail";
 
 async function start(): Promise<void> {
+  // Inside `dist`, so that each build discards it, and not in the shared temporary folder.
+  enableCompileCache(join(PROGRAM_FOLDER, "dist", "compiled"));
   applyLegacyEnv(process.env);
   const development = existsSync(join(PROGRAM_FOLDER, "src")) && !isInstalled(ID, PROGRAM_FOLDER);
   const env = readEnvironment(process.env, process.argv.slice(2), development);

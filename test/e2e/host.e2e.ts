@@ -1,7 +1,7 @@
 import { execFile } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -64,10 +64,13 @@ test("behind the lock only the lock screen is answered", async () => {
   await program.ask("messages", "list", {});
 });
 
-test("a second start ends and leaves the first one running", async () => {
-  const second = spawnCore({ userData, display: display.display });
-  const [code] = await once(second, "exit");
-  expect(code).toBe(0);
+test("a second start ends and leaves the first one running, also through a link to its folder", async () => {
+  const link = join(userData, "link");
+  symlinkSync(userData, link);
+  for (const folder of [userData, link]) {
+    const [code] = await once(spawnCore({ userData: folder, display: display.display }), "exit");
+    expect(code).toBe(0);
+  }
   expect(program.core.exitCode).toBeNull();
 });
 

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Database from "better-sqlite3-multiple-ciphers";
@@ -90,6 +90,14 @@ test("a plaintext database of the first version is encrypted, brought up to date
 
   new MailDb(path, { key: KEY }).close();
   expect(present(plainCopyOf(path))).toBe(false);
+});
+
+test("an encrypted database that version 12 of the database library wrote opens unchanged", () => {
+  copyFileSync("test/fixtures/writtenByLibrary12.sqlite", path);
+  const db = new MailDb(path, { key: KEY });
+  expect(db.db.pragma("integrity_check", { simple: true })).toBe("ok");
+  expect(db.search("lighthouse").map(({ subject }) => subject)).toEqual(["Lighthouse keeper wanted"]);
+  db.close();
 });
 
 test("a key that is not 64 hexadecimal digits is refused before any file is made", () => {

@@ -2,6 +2,7 @@
 import { existsSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { nodeOf } from "./ownNode.mjs";
 
 /**
  * Where an update lies. The folder that the program was first started from stays as it is.
@@ -45,21 +46,39 @@ export function takeBackUpdate(id) {
  * @param {string} id
  * @param {string} folder
  */
-export function isInstalled(id, folder) {
-  const installed = installedProgram(id);
-  return existsSync(installed) && realpathSync(installed) === realpathSync(folder);
-}
+export const isInstalled = (id, folder) => isSameFolder(installedProgram(id), folder);
 
 /**
- * The folder of the installed update, if it is newer than the program in `folder`.
+ * @param {string} a
+ * @param {string} b
+ */
+const isSameFolder = (a, b) => existsSync(a) && realpathSync(a) === realpathSync(b);
+
+/**
+ * The folder of the installed update, if it is newer than the program in `folder`. An update without a Node of its own
+ * was compiled for whichever Node the system had then, and is passed over.
  * @param {string} id
  * @param {string} folder
  */
 export function newerProgram(id, folder) {
   const installed = installedProgram(id);
+  if (!existsSync(nodeOf(installed))) return null;
   const [there, here] = [versionOf(installed), versionOf(folder)];
   return there.localeCompare(here, "en", { numeric: true }) > 0 ? installed : null;
 }
+
+/**
+ * Tells the versions that are started from here which checkout they came from, unless `folder` is an update itself.
+ * @param {string} id
+ * @param {string} folder
+ */
+export function rememberCheckout(id, folder) {
+  const isUpdate = isInstalled(id, folder) || isSameFolder(formerProgram(id), folder);
+  if (!isUpdate) process.env.NUVELOMAIL_CHECKOUT ??= folder;
+}
+
+/** The folder that the user started the program from, if the start script has named it. */
+export const rememberedCheckout = () => process.env.NUVELOMAIL_CHECKOUT;
 
 /**
  * Without what marks an early version.

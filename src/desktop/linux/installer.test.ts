@@ -1,10 +1,20 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { isInstalled, newerProgram, takeBackUpdate } from "./installedProgram.mjs";
 import { SourceInstaller } from "./installer";
+import { nodeOf } from "./ownNode.mjs";
 
 /** As the start script names it. */
 const ID = "nuvelo-mail";
@@ -24,8 +34,15 @@ afterEach(() => {
 });
 
 /** A program whose build and start only leave traces. */
-function aPackage(version: string, build = "mkdirSync('dist/core', { recursive: true })"): string {
+function aPackage(
+  version: string,
+  build = "mkdirSync('dist/core', { recursive: true })",
+  ...tarOptions: string[]
+): string {
   const source = join(folder, "source", "nuvelo-mail");
+  rmSync(source, { recursive: true, force: true });
+  mkdirSync(dirname(nodeOf(source)), { recursive: true });
+  symlinkSync(process.execPath, nodeOf(source));
   mkdirSync(join(source, "scripts"), { recursive: true });
   writeFileSync(join(source, "package.json"), JSON.stringify({ version }));
   writeFileSync(
@@ -37,7 +54,7 @@ function aPackage(version: string, build = "mkdirSync('dist/core', { recursive: 
     `import { writeFileSync } from "node:fs"; writeFileSync("${folder}/started", process.argv.slice(2).join());`,
   );
   const path = join(folder, `${version}.tar.gz`);
-  execFileSync("tar", ["-czf", path, "-C", join(folder, "source"), "nuvelo-mail"]);
+  execFileSync("tar", ["-czf", path, "-C", join(folder, "source"), ...tarOptions, "nuvelo-mail"]);
   return path;
 }
 
@@ -58,6 +75,9 @@ it("builds an update beside the program, and starts it from then on", async () =
 
   writeFileSync(join(here, "package.json"), '{"version":"0.9.0"}');
   writeFileSync(join(installed, "package.json"), "");
+  expect(newerProgram(ID, here)).toBeNull();
+  writeFileSync(join(installed, "package.json"), '{"version":"0.11.0"}');
+  rmSync(nodeOf(installed));
   expect(newerProgram(ID, here)).toBeNull();
 });
 
@@ -90,6 +110,24 @@ it("gives way to the version before, once and for all, if it never shows its win
   breakProgram();
   expect(start).toThrow();
   await installer.prepare(aPackage("99.0.1"), "99.0.1", signal);
+});
+
+it("starts at login through the checkout that handed over to the update", async () => {
+  await installer.prepare(aPackage("99.0.0"), "99.0.0", signal);
+  installer.install("99.0.0");
+  const report = "console.log(process.env.NUVELOMAIL_CHECKOUT)";
+  writeFileSync(join(folder, ID, "program", "scripts", "start.mjs"), report);
+  const env = { ...process.env, DISPLAY: ":9999", NUVELOMAIL_BROWSER: "none" };
+  const checkout = execFileSync(process.execPath, ["scripts/start.mjs"], { env, encoding: "utf8" });
+  vi.stubEnv("NUVELOMAIL_CHECKOUT", checkout.trim());
+  expect(installer.loginCommand()).toEqual([nodeOf(process.cwd()), join(process.cwd(), "scripts/start.mjs")]);
+});
+
+it("writes nothing outside its folder, whatever the files in the package are called", async () => {
+  const outside = join(folder, "outside");
+  const rename = `--transform=s,.*/start.mjs,nuvelo-mail/${outside},`;
+  await installer.prepare(aPackage("2.0.0", undefined, rename), "2.0.0", signal);
+  expect(existsSync(outside)).toBe(false);
 });
 
 it("is built once for two programs that find it at the same time", async () => {

@@ -1,14 +1,21 @@
 import { execFile, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from "node:fs";
-import { mkdir, rm } from "node:fs/promises";
+import { mkdir, readdir, rename, rm } from "node:fs/promises";
 import { setPriority } from "node:os";
 import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { promisify } from "node:util";
 import type { Installer } from "../desktop";
-import { failedUpdate, formerProgram, fullVersionOf, installedProgram } from "./installedProgram.mjs";
-import { inTurn } from "./systemName.mjs";
+import {
+  failedUpdate,
+  formerProgram,
+  fullVersionOf,
+  installedProgram,
+  rememberedCheckout,
+} from "./installedProgram.mjs";
+import { nodeOf } from "./ownNode.mjs";
+import { withLock } from "./systemName.mjs";
 
 const run = promisify(execFile);
 const BUILD_LIMIT_MS = 15 * 60_000;
@@ -33,7 +40,7 @@ export class SourceInstaller implements Installer {
 
   /** In turn with the other programs of this user, which run over data of their own. */
   prepare(packagePath: string, version: string, signal: AbortSignal): Promise<void> {
-    return inTurn(this.next, () => this.prepareNow(packagePath, version, signal));
+    return withLock(this.next, () => this.prepareNow(packagePath, version, signal));
   }
 
   private async prepareNow(packagePath: string, version: string, signal: AbortSignal): Promise<void> {
@@ -42,9 +49,8 @@ export class SourceInstaller implements Installer {
     if (existsSync(this.failed) && readFileSync(this.failed, "utf8") === version)
       throw new Error("It did not start on this computer");
     await rm(next, { recursive: true, force: true });
-    await mkdir(next, { recursive: true });
     try {
-      await run("tar", ["-xzf", packagePath, "-C", next, "--strip-components=1"], { signal });
+      await unpack(packagePath, next, signal);
       if (fullVersionOf(next) !== version) throw new Error("The update holds another version than it says");
       await build(next, AbortSignal.any([signal, AbortSignal.timeout(BUILD_LIMIT_MS)]));
     } catch (error) {
@@ -64,11 +70,15 @@ export class SourceInstaller implements Installer {
     return true;
   }
 
-  /** By the script of the version before, which can take over again. */
+  /** Uses the start script of the version before, which can roll the update back. */
   start(args: readonly string[]): void {
-    const here = join(dirname(process.argv[1]!), "..", "..");
-    const script = [this.former, here, this.program].map(startScript).find(existsSync)!;
-    spawn(process.execPath, [script, ...args], { detached: true, stdio: "ignore" }).unref();
+    const [node, script] = startCommand([this.former, rememberedCheckout(), runningProgram(), this.program]);
+    spawn(node, [script, ...args], { detached: true, stdio: "ignore" }).unref();
+  }
+
+  /** Prefers the checkout: it outlasts every update, and its script can roll a broken one back. */
+  loginCommand(): string[] {
+    return startCommand([rememberedCheckout(), runningProgram(), this.program]);
   }
 
   async keep(version: string): Promise<void> {
@@ -84,6 +94,21 @@ export class SourceInstaller implements Installer {
   /** The build puts its result there in one step, as its last. */
   private isReady(version: string): boolean {
     return existsSync(join(this.next, "dist", "core")) && fullVersionOf(this.next) === version;
+  }
+}
+
+/** Not with `--strip-components`: that turns a member named `x//etc/file` into an absolute path. */
+async function unpack(packagePath: string, folder: string, signal: AbortSignal): Promise<void> {
+  const unpacked = `${folder}.unpacked`;
+  await rm(unpacked, { recursive: true, force: true });
+  await mkdir(unpacked, { recursive: true });
+  try {
+    await run("tar", ["-xzf", packagePath, "-C", unpacked, "--no-same-owner"], { signal });
+    const [top, ...others] = await readdir(unpacked, { withFileTypes: true });
+    if (!top?.isDirectory() || others.length > 0) throw new Error("The update is not a single folder");
+    await rename(join(unpacked, top.name), folder);
+  } finally {
+    await rm(unpacked, { recursive: true, force: true });
   }
 }
 
@@ -109,4 +134,13 @@ async function build(folder: string, signal: AbortSignal): Promise<void> {
 /** Of a stack only the reason. */
 const whatWentWrong = (errors: string) => /\b\w*Error: .*$/m.exec(errors)?.[0] ?? errors.trim();
 
-const startScript = (folder: string) => join(folder, "scripts", "start.mjs");
+const runningProgram = () => join(dirname(process.argv[1]!), "..", "..");
+
+/** The command for the first of these folders that holds a program. */
+function startCommand(folders: (string | undefined)[]): [node: string, script: string] {
+  for (const folder of folders.filter((folder) => folder !== undefined)) {
+    const [node, script] = [nodeOf(folder), join(folder, "scripts", "start.mjs")];
+    if (existsSync(node) && existsSync(script)) return [node, script];
+  }
+  throw new Error("The program's folder is gone");
+}

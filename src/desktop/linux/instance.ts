@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
+import { existsSync, realpathSync } from "node:fs";
 import { connect } from "node:net";
-import { resolve } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import { text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 import { takeName } from "./systemName.mjs";
@@ -14,9 +15,14 @@ const TRY_AGAIN_MS = 100;
 export function addressOf(folder: string): string {
   const user = process.getuid?.() ?? 0;
   const name = createHash("sha256")
-    .update(`${user}:${resolve(folder)}`)
+    .update(`${user}:${withoutLinks(resolve(folder))}`)
     .digest("hex");
   return `nuvelo-mail-${name}`;
+}
+
+/** Also for a folder that doesn't exist yet. */
+function withoutLinks(path: string): string {
+  return existsSync(path) ? realpathSync(path) : join(withoutLinks(dirname(path)), basename(path));
 }
 
 /**

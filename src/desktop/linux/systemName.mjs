@@ -27,7 +27,7 @@ export async function takeName(name, onConnection) {
  * @param {string} path
  * @param {() => Promise<T>} work
  */
-export async function inTurn(path, work) {
+export async function withLock(path, work) {
   const mark = createHash("sha256").update(path).digest("hex");
   let turn = await takeName(mark);
   while (!turn) {

@@ -6,7 +6,7 @@ import { pipeline } from "node:stream/promises";
 import { z } from "zod";
 import { withoutTrailingSlashes } from "../../common/hosts";
 import type { UpdateStatus } from "../../common/records/updates";
-import { compareVersions, isEarly } from "../../common/versions";
+import { compareVersions, isEarly, isNewer } from "../../common/versions";
 import { isPrivateLine } from "../../core/domains";
 import { readJson } from "../../core/readAnswer";
 import { verifyDocument } from "../../core/signedDocument";
@@ -69,11 +69,30 @@ export class UpdateFeed {
     this.resolve("latest.json");
   }
 
-  /** Where there are no early versions at present, the regular one is the newest. */
-  async newest(channel: UpdateStatus["channel"]): Promise<Offer> {
+  /**
+   * Early updates come on top of the regular ones, so both documents are read. If one can't be had, the other one
+   * counts only when it brings an update: otherwise nobody can say that `current` is up to date.
+   */
+  async newest(channel: UpdateStatus["channel"], current: string): Promise<Offer> {
+    const channels = channel === "beta" ? (["stable", "beta"] as const) : (["stable"] as const);
+    const answers = await Promise.allSettled(channels.map((name) => this.offerOf(name)));
+    const offers = answers
+      .flatMap((answer) => (answer.status === "fulfilled" && answer.value ? [answer.value] : []))
+      .sort((a, b) => compareVersions(b.version, a.version)!);
+    const updates = offers.filter(({ version }) => isNewer(version, current));
+    // An early version also holds the important fix of a regular one.
+    if (updates[0])
+      return { ...updates[0], important: updates.find((one) => one.important)?.important ?? null };
+    const failure = answers.find((answer) => answer.status === "rejected");
+    if (failure) throw failure.reason;
+    return offers[0]!;
+  }
+
+  /** Null when there is no early version at present. */
+  private async offerOf(channel: UpdateStatus["channel"]): Promise<Offer | null> {
     const document = channel === "beta" ? "beta.json" : "latest.json";
     const response = await this.get(document, AbortSignal.timeout(ANSWER_MS));
-    if (response.status === 404 && channel === "beta") return this.newest("stable");
+    if (response.status === 404 && channel === "beta") return null;
     const verdict = verifyDocument(await readDocument(response), this.publicKey);
     if (!verdict.ok) throw new Error(`The update feed's signature does not hold (${verdict.reason})`);
     const offer = OFFER.safeParse(verdict.body);

@@ -4,9 +4,10 @@ import { importantNote } from "../../common/importantNote";
 import type { AppSettings, UpdateSettings } from "../../common/records/settings";
 import type { UpdateInstallResult, UpdateStatus } from "../../common/records/updates";
 import { DAY_MS, HOUR_MS } from "../../common/time";
-import { compareVersions, isNewer } from "../../common/versions";
+import { compareVersions, isEarly, isNewer } from "../../common/versions";
 import { nowIso } from "../../core/ids";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
+import { FailedBuilds } from "./failedBuilds";
 import type { Offer, UpdateFeed } from "./updateFeed";
 
 const IMPORTANT_REMIND_MS = DAY_MS;
@@ -40,6 +41,7 @@ export class Updater implements EngineService {
   private checking: Promise<void> | null = null;
   private reminder: NodeJS.Timeout | undefined;
   private installsAtQuit: boolean;
+  private readonly failedBuilds: FailedBuilds;
   private readonly ending = new AbortController();
 
   constructor(
@@ -50,6 +52,7 @@ export class Updater implements EngineService {
     const { store, deps } = context;
     const { feed, announce, failure = null } = options;
     this.installsAtQuit = !deps.driven;
+    this.failedBuilds = new FailedBuilds(store);
     this.status = {
       state: feed ? "idle" : "disabled",
       version: null,
@@ -108,6 +111,12 @@ export class Updater implements EngineService {
       await this.checking;
     }
     return this.status;
+  }
+
+  /** The user's own check also tries again to build an update that failed before. */
+  checkForUser(): Promise<UpdateStatus> {
+    this.failedBuilds.forget();
+    return this.check();
   }
 
   async download(): Promise<UpdateStatus> {
@@ -187,7 +196,7 @@ export class Updater implements EngineService {
     const isReady = this.status.state === "downloaded";
     if (!isReady) this.change({ state: "checking", error: null, progress: null });
     try {
-      this.takeOffer(await this.options.feed!.newest(this.status.channel));
+      this.takeOffer(await this.options.feed!.newest(this.status.channel, this.status.currentVersion));
     } catch (error) {
       if (isReady) this.change({ checkedAt: nowIso() });
       else this.change({ state: "error", auto: false, error: reasonOf(error), checkedAt: nowIso() });
@@ -198,6 +207,10 @@ export class Updater implements EngineService {
     const { version, important } = offer;
     const { state, version: known, currentVersion } = this.status;
     const checkedAt = nowIso();
+    if (this.outranks(offer)) {
+      this.change({ checkedAt });
+      return;
+    }
     if (!isNewer(version, currentVersion)) {
       this.change({ state: "not-available", version, important: null, checkedAt });
       return;
@@ -212,6 +225,16 @@ export class Updater implements EngineService {
       this.change({ state: "available", version, checkedAt, auto: false, important });
       this.announceOnce(version, "available");
     }
+  }
+
+  /**
+   * Whether a newer update is ready to install. Anybody can replay an old signed document, so it must not undo that
+   * update, unless it is an early version that the user no longer wants.
+   */
+  private outranks({ version }: Offer): boolean {
+    const { state, version: ready, channel } = this.status;
+    if (state !== "downloaded" || (channel === "stable" && isEarly(ready!))) return false;
+    return isNewer(ready!, version);
   }
 
   private startDownload(auto: boolean): Promise<void> {
@@ -230,7 +253,8 @@ export class Updater implements EngineService {
     const path = await this.options.feed!.download(offer, onProgress, signal);
     // Also when it was here already.
     onProgress(100);
-    if (!deps.driven) await deps.desktop.installer.prepare(path, offer.version, signal);
+    const prepare = () => deps.desktop.installer.prepare(path, offer.version, signal);
+    if (!deps.driven) await this.failedBuilds.attempt(offer, prepare, signal);
     if (signal.aborted) return;
     this.change({ state: "downloaded", version: offer.version, progress: 100, error: null });
     this.announceOnce(offer.version, "ready");

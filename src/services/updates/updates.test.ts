@@ -75,7 +75,7 @@ describe("what the feed offers", () => {
     const seen: (number | null)[] = [];
     vi.spyOn(program.desktop.installer, "prepare").mockImplementation(async () => {
       seen.push(status().progress);
-      throw new Error("No compiler");
+      throw new Error("Disk full");
     });
     feed.offer("99.0.0");
     for (const _ of ["first", "second"]) {
@@ -83,7 +83,35 @@ describe("what the feed offers", () => {
       await settled();
     }
     expect(seen).toEqual([100, 100]);
-    expect(status()).toMatchObject({ state: "error", progress: 100, error: "No compiler" });
+    expect(status()).toMatchObject({ state: "error", progress: 100, error: "Disk full" });
+  });
+
+  it("is built three times at most if that fails, hours apart, unless the user asks", async () => {
+    vi.useFakeTimers({ toFake: ["Date"] });
+    const prepare = vi.spyOn(program.desktop.installer, "prepare").mockRejectedValue(new Error("Disk full"));
+    feed.offer("99.0.0");
+    const builds: number[] = [];
+    for (const hours of [0, 1, 6, 24, 24]) {
+      vi.setSystemTime(Date.now() + hours * 3600_000);
+      program.context.tell("versionsHeard", "99.0.0");
+      await settled();
+      builds.push(prepare.mock.calls.length);
+    }
+    expect(builds).toEqual([1, 1, 2, 3, 3]);
+    expect(status()).toMatchObject({ state: "error", error: "Disk full" });
+    prepare.mockResolvedValue(undefined);
+    await check();
+    await expect.poll(() => status().state).toBe("downloaded");
+  });
+
+  it.each(["1.0.0", "98.0.0"])("stays ready when the old document of %s is replayed", async (old) => {
+    for (const version of ["99.0.0", old]) {
+      feed.offer(version);
+      await check();
+      await settled();
+    }
+    await program.engine.stopAll();
+    expect(program.desktop.installed).toEqual(["prepared 99.0.0", "installed 99.0.0"]);
   });
 
   it("is nothing when it is no newer", async () => {
@@ -99,6 +127,17 @@ describe("what the feed offers", () => {
     expect(await check()).toMatchObject({ state: "available", version: "99.0.0-beta.1" });
     choose({ earlyUpdates: false });
     await expect.poll(() => status()).toMatchObject({ state: "available", version: "98.0.0" });
+  });
+
+  it.each([
+    ["an older early version", () => feed.offer("97.0.0-beta.1", {}, "beta"), "98.0.0"],
+    ["a damaged early document", () => void (feed.documents["beta.json"] = "<html>"), "98.0.0"],
+    ["a newer early version", () => feed.offer("99.0.0-beta.1", {}, "beta"), "99.0.0-beta.1"],
+  ])("is an important update also beside %s", async (_, publish, version) => {
+    feed.offer("98.0.0", { important: true });
+    publish();
+    choose({ autoDownload: false, earlyUpdates: true });
+    expect(await check()).toMatchObject({ state: "available", version, important: { note: null } });
   });
 
   it("comes over https or from this machine, or not at all", async () => {

@@ -23,7 +23,7 @@ export function updatesSubject(context: EngineContext, letters: LettersOnTheirWa
     requests: {
       security: {
         updateStatus,
-        updateCheck: () => updater.check(),
+        updateCheck: () => updater.checkForUser(),
         updateDownload: () => updater.download(),
         updateInstall: (options) => updater.install(options?.sendNow === true),
         updateLater: (version) => updater.later(String(version)),

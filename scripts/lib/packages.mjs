@@ -1,15 +1,17 @@
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { findProgram } from "../../src/desktop/linux/findBrowser.mjs";
 import { nodeOf } from "../../src/desktop/linux/ownNode.mjs";
 import { withLock } from "../../src/desktop/linux/systemName.mjs";
-import { giveUp, root } from "./install.mjs";
+import { giveUp, readJson, root } from "./install.mjs";
 
 const MODULES = join(root, "node_modules");
 /** Holds the hash of the lock file whose packages are installed. */
-const STAMP = join(MODULES, ".installed");
+const stampOf = (folder) => join(folder, "node_modules", ".installed");
+const STAMP = stampOf(root);
+const BOOTSTRAP = join(root, ".cache", "bootstrap");
 const OPTIONS = [
   "--ignore-scripts",
   // The user's own settings, or NODE_ENV, may tell npm otherwise.
@@ -19,6 +21,7 @@ const OPTIONS = [
   "--package-lock",
   "--no-audit",
   "--no-fund",
+  "--no-update-notifier",
   "--loglevel=error",
 ];
 
@@ -31,10 +34,9 @@ export function ensurePackages() {
   return withLock(MODULES, () => {
     if (existsSync(node) && existsSync(STAMP) && readFileSync(STAMP, "utf8") === hash) return false;
     console.log("Installing packages…");
-    if (!npmBeside(node)) installRuntime();
-    // npm silently skips optional packages that want a newer Node than it runs on, so ours has the last word.
-    // Unlike `ci`, this keeps the installed Node if it fails: the login entry needs it.
-    runNpm(npmBeside(node), "install", "--no-save");
+    // Unlike `ci`, `install` keeps the installed Node if it fails, and the login entry needs that Node.
+    if (npmOf(root)) runNpm(npmOf(root), root, "install", "--no-save");
+    else installAfresh();
     writeFileSync(STAMP, hash);
     return true;
   });
@@ -45,18 +47,47 @@ export function distrustPackages() {
   rmSync(STAMP, { force: true });
 }
 
-function installRuntime() {
+function installAfresh() {
   if (process.platform !== "linux" || !["x64", "arm64"].includes(process.arch))
     giveUp("Nuvelo Mail runs only on Linux, on x64 and arm64 processors.");
-  // An update is installed by the running version's npm, since a login session may have none on its PATH.
-  runNpm(npmBeside(process.execPath) ?? systemNpm(), "ci");
-  if (!npmBeside(nodeOf(root))) giveUp("The Node.js package could not be downloaded; please try again.");
+  runNpm(npmOfRunningProgram() ?? fetchNpm(), root, "ci");
+  rmSync(BOOTSTRAP, { recursive: true, force: true });
+  requireNpm(root);
 }
 
-/** The command for the npm that was installed together with this Node, or null. */
-function npmBeside(node) {
-  const npm = join(node, "..", "..", "..", "npm", "bin", "npm-cli.js");
-  return existsSync(node) && existsSync(npm) ? [node, npm] : null;
+/**
+ * Has the system's npm fetch our Node and npm, with the lock file's hashes, and nothing else: old versions of npm can't
+ * read all of the lock file, and skip optional packages that want a newer Node than the system's.
+ */
+function fetchNpm() {
+  const { packages } = readJson("package-lock.json");
+  const names = [`node-linux-${process.arch}`, "npm"];
+  const dependencies = Object.fromEntries(
+    names.map((name) => [name, packages[`node_modules/${name}`].version]),
+  );
+  const entries = Object.entries(packages).filter(([path]) => names.includes(path.split("/")[1]));
+  const lock = { lockfileVersion: 3, packages: { "": { dependencies }, ...Object.fromEntries(entries) } };
+  mkdirSync(BOOTSTRAP, { recursive: true });
+  writeFileSync(join(BOOTSTRAP, "package.json"), JSON.stringify({ dependencies }));
+  writeFileSync(join(BOOTSTRAP, "package-lock.json"), JSON.stringify(lock));
+  runNpm(systemNpm(), BOOTSTRAP, "ci");
+  return requireNpm(BOOTSTRAP);
+}
+
+function requireNpm(folder) {
+  return npmOf(folder) ?? giveUp("The Node.js package could not be downloaded; please try again.");
+}
+
+/** The command for the npm that is installed in this folder, or null. */
+function npmOf(folder) {
+  const command = [nodeOf(folder), join(folder, "node_modules", "npm", "bin", "npm-cli.js")];
+  return command.every(existsSync) ? command : null;
+}
+
+/** The running version installs an update with its own npm, since a login session may have none on its PATH. */
+function npmOfRunningProgram() {
+  const folder = join(process.execPath, "..", "..", "..", "..");
+  return existsSync(stampOf(folder)) ? npmOf(folder) : null;
 }
 
 function systemNpm() {
@@ -64,8 +95,8 @@ function systemNpm() {
   return npm ? [npm] : giveUp("Installing Nuvelo Mail needs npm, and there is none on the PATH.");
 }
 
-function runNpm([program, ...script], ...args) {
-  const options = { cwd: root, encoding: "utf8", maxBuffer: Infinity };
+function runNpm([program, ...script], cwd, ...args) {
+  const options = { cwd, encoding: "utf8", maxBuffer: Infinity };
   const npm = spawnSync(program, [...script, ...args, ...OPTIONS], options);
   if (npm.status === 0) return;
   const errors = npm.stderr || `npm ended with ${npm.error ?? npm.signal ?? npm.status}`;

@@ -86,6 +86,8 @@ it("runs nothing that a mail brings", async () => {
   await frame.getByText("File").click();
   expect(await page.evaluate(() => "hacked" in globalThis)).toBe(false);
   expect(await given("shell:openExternal")).toEqual([]);
+  // The sandbox is the second defence, for whatever gets past the sanitiser.
+  expect(await page.locator("article iframe").getAttribute("sandbox")).toBe("allow-same-origin");
   const harmful = "script, svg, math, form, input, button, [onerror], [data-pm-slice], [data-zm47-signature]";
   expect(await frame.locator(harmful).count()).toBe(0);
   expect(

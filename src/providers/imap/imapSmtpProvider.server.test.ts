@@ -62,6 +62,23 @@ it("tells no password to a server elsewhere that offers no encryption", async ()
   plain.close();
 });
 
+it("sends no password to an outgoing server elsewhere that offers no encryption", async () => {
+  const heard: string[] = [];
+  const plain = createServer((socket) => {
+    socket.on("error", () => {});
+    socket.write("220 ready\r\n");
+    socket.on("data", (data) => {
+      heard.push(data.toString());
+      socket.write(data.includes("EHLO") ? "250-hello\r\n250 AUTH PLAIN\r\n" : "502 no\r\n");
+    });
+  });
+  const server = { host: ELSEWHERE, port: await listen(plain), secure: false };
+  await expect(verifySmtp(server, { kind: "password", user: "anna", password: "secret" })).rejects.toThrow();
+  expect(heard.join()).toMatch(/EHLO/);
+  expect(heard.join()).not.toMatch(/AUTH/);
+  plain.close();
+});
+
 it("opens one connection for all who need one at once", async () => {
   const line = await new Line(ports.imap).start();
   const { provider } = connectTo({ host, port: line.port, secure: false });

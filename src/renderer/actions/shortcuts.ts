@@ -1,7 +1,6 @@
 import { flushSync } from "react-dom";
 import { create } from "zustand";
 import type { MessageKey } from "../../common/i18n/english";
-import { focusMessageList } from "../list/focusMessageList";
 import { FOCUS_SEARCH_EVENT } from "../list/ListTopBar";
 import { QUOTE_TOGGLE_EVENT } from "../reader/MailFrame";
 import { scrollOpenText, selectOpenText } from "../reader/openText";
@@ -9,6 +8,7 @@ import { isListCovered } from "../store/coversList";
 import { UNIFIED_INBOX } from "../store/state";
 import { useStore } from "../store/store";
 import { isSearch } from "../store/views";
+import { focusMessageList } from "../ui/focusMessageList";
 import { pressedKey } from "../ui/pressedKey";
 import { addedActions, type MailAction } from "./action";
 import { ACTIONS } from "./mailActions";

@@ -7,8 +7,8 @@ import { tabKey } from "../store/tabs";
 import { viewRole } from "../store/views";
 import { CountingText } from "../ui/CountingText";
 import { ProgressBar } from "../ui/ProgressBar";
+import { useBackToList } from "../ui/useBackToList";
 import { listTitle } from "./listName";
-import { useBackToList } from "./useBackToList";
 import { useTabbed } from "./useTabbed";
 
 /** From this size on a running job shows its progress in the list. */

@@ -6,9 +6,9 @@ import { useT } from "../i18n/useT";
 import { editSettings } from "../store/edits";
 import { useStore } from "../store/store";
 import { tellFailure } from "../toasts/tellFailure";
+import { focusMessageList } from "../ui/focusMessageList";
 import { IconButton } from "../ui/IconButton";
 import { TextField } from "../ui/TextField";
-import { focusMessageList } from "./focusMessageList";
 
 /** Sent by the shortcut that starts a search. */
 export const FOCUS_SEARCH_EVENT = "nuvelo:focus-search";

@@ -10,7 +10,7 @@ import { useStore } from "../store/store";
 import { viewRole } from "../store/views";
 import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
-import { useBackToList } from "./useBackToList";
+import { useBackToList } from "../ui/useBackToList";
 
 const TOOLS = [
   ACTIONS.deleteForever,

@@ -4,12 +4,12 @@ import { nameOf, type Target, useAddedActions } from "../actions/action";
 import { ACTIONS } from "../actions/mailActions";
 import { useT } from "../i18n/useT";
 import { openBlock } from "../list/BlockSheet";
-import { focusMessageList } from "../list/focusMessageList";
 import { TAB_ICONS } from "../list/tabIcons";
 import { folderIcon } from "../sidebar/folderIcons";
 import { useStore } from "../store/store";
 import { tabKey, visibleTabs } from "../store/tabs";
 import { folderLabel } from "../store/views";
+import { focusMessageList } from "../ui/focusMessageList";
 import { MenuHeading, MenuItem, MenuOption, MenuSeparator } from "../ui/Menu";
 import type { MenuTargets } from "./menuTargets";
 

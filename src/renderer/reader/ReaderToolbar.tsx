@@ -4,12 +4,12 @@ import type { Target } from "../actions/action";
 import { ACTIONS } from "../actions/mailActions";
 import { AddedTools, MoreActions, Tools } from "../actions/Tools";
 import { useT } from "../i18n/useT";
-import { useBackToList } from "../list/useBackToList";
 import { PluginMessageActions } from "../plugins/places";
 import { useStore } from "../store/store";
 import { messageRole } from "../store/views";
 import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
+import { useBackToList } from "../ui/useBackToList";
 
 const ANSWERS = [ACTIONS.reply, ACTIONS.replyAll, ACTIONS.forward];
 const TOOLS = [

@@ -1,4 +1,4 @@
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import { eventually } from "../../../../test/fixtures/eventually";
 import { subjects, WorkersMailbox } from "../../../../test/fixtures/workersMailbox";
 import { Line } from "../../../../test/servers/line";
@@ -213,6 +213,21 @@ it("says so when mail returns from a folder that is gone", async () => {
 });
 
 describe("changes", () => {
+  it("wait for an earlier change to the same mail that the server refused", async () => {
+    await servers.deliver(mailbox.user, mail("starred-then-not"));
+    const test = mailbox.worker();
+    await test.worker.syncNow();
+    const message = test.message("inbox", "starred-then-not");
+    vi.spyOn(test.provider, "setFlags").mockRejectedValueOnce(new Error("The mailbox is busy"));
+    test.flag(message);
+    test.flag(message, false);
+    await test.worker.replayOutbox();
+    test.dueNow();
+    await test.worker.replayOutbox();
+    expect(test.db.countOutbox("me")).toBe(0);
+    expect(await readMailbox(servers, mailbox.user, "INBOX")).toMatchObject([{ flags: [] }]);
+  });
+
   it("made without a line reach the server in their order", async () => {
     await servers.deliver(mailbox.user, mail("there-and-back"), mail("thrown-away"), mail("other"));
     const line = await new Line(servers.ports.imap).start();

@@ -1,11 +1,11 @@
 import type { ReactNode } from "react";
 import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
-import { useBackToList } from "../../list/useBackToList";
 import { editSettingsPart } from "../../store/edits";
 import { useStore } from "../../store/store";
 import { Button } from "../../ui/Button";
 import { passOnFocus } from "../../ui/passOnFocus";
+import { useBackToList } from "../../ui/useBackToList";
 import { useSortStatus } from "../shared/useStatus";
 import { SortExistingButton } from "./SortExistingButton";
 

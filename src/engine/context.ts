@@ -18,8 +18,6 @@ import type { Desktop, MainWindow } from "../desktop/desktop";
 import type { OAuthClients } from "../providers/imap/oauthProviders";
 import type { AccountSyncWorker } from "../providers/imap/worker/accountSyncWorker";
 import type { CategoryChange } from "../providers/imap/worker/workerContext";
-import type { MakePluginHost } from "../services/plugins/plugins";
-import type { Telemetry } from "../services/telemetry/telemetry";
 import type { SortTuning } from "./arrivals/sorting";
 import { Toaster } from "./toaster";
 import { UndoStack } from "./undoStack";
@@ -39,7 +37,7 @@ export interface EngineDeps {
   appVersion: string;
   /** The program runs from its source. */
   development?: boolean;
-  telemetry?: Telemetry;
+  telemetry?: TelemetrySink;
   /** Maps a stored path under the former product's folders to where the file lies now. */
   remapPath?: (path: string) => string;
   oauthClients?: OAuthClients;
@@ -58,8 +56,13 @@ export interface EngineDeps {
   /** Quits the program. At the very end it calls `last` with the arguments that the program was started with. */
   quit?: (last: (args: string[]) => void) => void;
   tuning?: EngineTuning;
-  /** Only where plug-ins run, so that other builds don't load that code. */
-  makePluginHost?: MakePluginHost;
+}
+
+interface TelemetrySink {
+  readonly isConfigured: boolean;
+  /** Counts one use of a feature. */
+  track(feature: string): void;
+  windowError(error: { message?: string; stack?: string }): void;
 }
 
 interface DiagnosticLog {

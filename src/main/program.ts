@@ -64,7 +64,7 @@ export class Program {
   private isQuitting = false;
 
   constructor(private readonly options: ProgramOptions) {
-    const { env, desktop, appFolder } = options;
+    const { env, desktop, appFolder, makePluginHost } = options;
     const opened = openStore(env, desktop, this.threadScript("checkpointThread"));
     const { store, secrets, key, remapPath, startedOver } = opened;
     this.startedOver = startedOver;
@@ -86,7 +86,8 @@ export class Program {
     const paths = { attachmentsDir: join(env.userData, "data", "attachments"), userData: env.userData };
     this.context = new EngineContext(store, secrets, paths, emit, this.engineDeps(opened, telemetry));
     this.background = this.createBackground();
-    this.subjects = createSubjects(this.context, localAiOn(desktop, store, env.localAi, appFolder));
+    const localAi = localAiOn(desktop, store, env.localAi, appFolder);
+    this.subjects = createSubjects(this.context, { localAi, makePluginHost });
     this.engine = new MailEngine(this.context, [
       ...this.subjects.services,
       telemetry,
@@ -109,7 +110,7 @@ export class Program {
   }
 
   private engineDeps({ store, secrets, remapPath }: OpenStore, telemetry: Telemetry): EngineDeps {
-    const { env, desktop, log, makePluginHost } = this.options;
+    const { env, desktop, log } = this.options;
     const { emit } = this.broadcast;
     return {
       vault: this.vault,
@@ -145,7 +146,6 @@ export class Program {
       },
       savePath: env.savePath,
       noMaterial: env.noMaterial,
-      makePluginHost,
     };
   }
 

@@ -2,8 +2,8 @@ import type { EngineContext } from "../engine/context";
 import type { Subject } from "../engine/subject";
 
 /** What the window asks of the program around it. */
-export function shellSubject({ deps }: EngineContext) {
-  const { desktop, appVersion, makePluginHost, canStartAtLogin = false } = deps;
+export function shellSubject({ deps }: EngineContext, { hasPlugins }: { hasPlugins: boolean }) {
+  const { desktop, appVersion, canStartAtLogin = false } = deps;
   return {
     requests: {
       shell: {
@@ -12,7 +12,7 @@ export function shellSubject({ deps }: EngineContext) {
         },
         appVersion: () => appVersion,
         features: async () => ({
-          plugins: makePluginHost !== undefined,
+          plugins: hasPlugins,
           startAtLogin: canStartAtLogin,
           tray: await desktop.hasTray(),
         }),

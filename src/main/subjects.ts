@@ -25,7 +25,7 @@ import { cleanupSubject } from "../services/cleanup/cleanup";
 import { contactsSubject } from "../services/contacts/contacts";
 import { feedbackSubject } from "../services/feedback/feedback";
 import { introductionSubject } from "../services/introduction/introduction";
-import { pluginsSubject } from "../services/plugins/plugins";
+import { type MakePluginHost, pluginsSubject } from "../services/plugins/plugins";
 import { reportsSubject } from "../services/reports/reports";
 import { BlockFilters } from "../services/serverFilter/serverFilters";
 import { trackingSubject } from "../services/tracking/tracking";
@@ -34,8 +34,17 @@ import { appearanceSubject } from "./appearance";
 import { editingSubject } from "./editing";
 import { shellSubject } from "./shell";
 
+interface OptionalParts {
+  localAi?: LocalAiMaker | null;
+  /** Only where plug-ins run, so that other builds don't load that code. */
+  makePluginHost?: MakePluginHost;
+}
+
 /** All subjects of the program, a line each. A subject that needs another one gets it here. */
-export function createSubjects(context: EngineContext, localAi: LocalAiMaker | null = null) {
+export function createSubjects(
+  context: EngineContext,
+  { localAi = null, makePluginHost }: OptionalParts = {},
+) {
   const tracking = trackingSubject(context);
   const letters = lettersSubject(context, tracking.tracking);
   const filters = new BlockFilters(context);
@@ -43,12 +52,8 @@ export function createSubjects(context: EngineContext, localAi: LocalAiMaker | n
   const look = appearanceSubject(context);
   const messages = messagesSubject(context, letters);
   const ai = aiSubject(context, localAi);
-  const plugins = pluginsSubject(context, {
-    ...messages.requests,
-    ...tracking.requests,
-    letters,
-    ai: ai.plugins,
-  });
+  const neighbours = { ...messages.requests, ...tracking.requests, letters, ai: ai.plugins };
+  const plugins = pluginsSubject(context, neighbours, makePluginHost);
   const subjects = joinSubjects(
     letters,
     attachmentsSubject(context),
@@ -67,7 +72,7 @@ export function createSubjects(context: EngineContext, localAi: LocalAiMaker | n
     reportsSubject(context, updates),
     feedbackSubject(context),
     introductionSubject(context),
-    shellSubject(context),
+    shellSubject(context, { hasPlugins: plugins.host !== null }),
     editingSubject(context),
     look,
     snoozeSubject(context, letters),

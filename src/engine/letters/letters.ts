@@ -1,5 +1,4 @@
 import { SizeLimits } from "../../providers/imap/sizeLimits";
-import type { Tracking } from "../../services/tracking/tracking";
 import { serversOf } from "../accounts/credentials";
 import type { EngineContext, EngineService } from "../context";
 import type { Subject } from "../subject";
@@ -11,13 +10,13 @@ import { InviteAnswers } from "./inviteAnswers";
 import { LetterStates } from "./letterStates";
 import { LocalDrafts } from "./localDrafts";
 import { ScheduledLetters } from "./scheduledLetters";
-import { Sending } from "./sending";
+import { type ReadTracking, Sending } from "./sending";
 import { SendReports } from "./sendReports";
 
 export type Letters = ReturnType<typeof lettersSubject>;
 
 /** Everything that is written here, from the first word until the server has taken it. */
-export function lettersSubject(context: EngineContext, tracking: Tracking) {
+export function lettersSubject(context: EngineContext, tracking: ReadTracking) {
   const sizeLimits = new SizeLimits(
     context.store,
     (account) => serversOf(account).smtp ?? null,

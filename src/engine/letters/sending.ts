@@ -1,11 +1,10 @@
 import { sendingIdentity } from "../../common/identities";
 import type { DraftPictures } from "../../common/namedPictures";
 import type { Draft } from "../../common/records/drafts";
-import type { TrackedMessage } from "../../common/records/tracking";
+import type { TokenTime, TrackedMessage } from "../../common/records/tracking";
 import { nowIso } from "../../core/ids";
 import { inTurns } from "../../core/turns";
 import { enqueueSend, unqueueSend } from "../../providers/imap/enqueueSend";
-import type { Tracking } from "../../services/tracking/tracking";
 import { senderName } from "../accounts/identities";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import { withCurrentPaths } from "../mail/currentPaths";
@@ -28,6 +27,13 @@ interface SendHook {
   change(raw: Uint8Array, draft: Draft, envelope: { from: string; to: string[] }): Promise<Uint8Array>;
 }
 
+/** The part of read tracking that sending needs. */
+export interface ReadTracking {
+  /** Whether the tracking service has given this installation its key. */
+  readonly isReady: boolean;
+  register(tokens: readonly TokenTime[]): void;
+}
+
 /** A draft and the pictures that its text names instead of holding them. */
 export interface Letter {
   draft: Draft;
@@ -44,7 +50,7 @@ export class Sending implements EngineService {
     private readonly context: EngineContext,
     private readonly states: LetterStates,
     private readonly drafts: Drafts,
-    private readonly tracking: Tracking,
+    private readonly tracking: ReadTracking,
     private readonly reports: SendReports,
   ) {}
 

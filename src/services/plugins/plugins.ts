@@ -8,8 +8,8 @@ import type { PluginHost } from "./pluginHost";
 export type MakePluginHost = (context: EngineContext, neighbours: Neighbours) => PluginHost;
 
 /** What others wrote for Nuvelo Mail. Most builds don't run it: the window asks, and then offers nothing of it. */
-export function pluginsSubject(context: EngineContext, neighbours: Neighbours) {
-  const host = context.deps.makePluginHost?.(context, neighbours) ?? null;
+export function pluginsSubject(context: EngineContext, neighbours: Neighbours, makeHost?: MakePluginHost) {
+  const host = makeHost?.(context, neighbours) ?? null;
   const plugins: Partial<Handlers["plugins"]> = {
     ...host?.requests(),
     readComposeFile: (path, range) => readComposeFile(context, path, range),

@@ -342,6 +342,8 @@ export interface DesktopOptions {
   spellingThread: string;
   /** Answers what the page asks for beyond its own files and pictures from the web, such as plug-in files. */
   answer?: (request: PageRequest) => Promise<PageAnswer | null>;
+  /** Loads pictures from the web; without it the page gets none. */
+  fetchRemote?: RemoteFetch;
   /** An automated run keeps windows off the screen and leaves the tray, clipboard, notifications and login alone. */
   automated?: boolean;
   /** Opens the browser's debugging port, for automated runs. */
@@ -362,3 +364,9 @@ export interface PageAnswer {
   headers: Record<string, string>;
   body: Uint8Array;
 }
+
+/** A GET request that follows redirects, but never into this computer or its local network. */
+export type RemoteFetch = (
+  url: string,
+  options: { headers: Record<string, string>; signal: AbortSignal },
+) => Promise<Response>;

@@ -1,6 +1,7 @@
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from "node:http";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { listen } from "../../test/fixtures/loopback";
+import { publicOrLoopbackFetch } from "../core/publicFetch";
 import { fetchPicture } from "./remotePictures";
 
 let headers: IncomingHttpHeaders = {};
@@ -19,7 +20,7 @@ const server = createServer((request, response) => {
 });
 let port = 0;
 const ask = (path: string, kind = "Image") =>
-  fetchPicture({ url: `http://127.0.0.1:${port}${path}`, kind, method: "GET" });
+  fetchPicture({ url: `http://127.0.0.1:${port}${path}`, kind, method: "GET" }, publicOrLoopbackFetch);
 
 beforeAll(async () => {
   port = await listen(server);

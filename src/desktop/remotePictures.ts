@@ -1,6 +1,6 @@
 import { isEndlessDrawing } from "../common/drawings";
 import { isGiantPicture } from "../common/pictureSize";
-import type { PageAnswer, PageRequest } from "./desktop";
+import type { PageAnswer, PageRequest, RemoteFetch } from "./desktop";
 
 const LIMIT_BYTES = 20 * 1024 * 1024;
 const LIMIT_MS = 20_000;
@@ -12,11 +12,13 @@ let underWay = 0;
  * Loads a picture from the web, for mail where the user allowed it. The sender's server only learns that it was
  * loaded: it gets no cookies, no referrer and nothing about the program.
  */
-export async function fetchPicture({ url, kind, method }: PageRequest): Promise<PageAnswer | null> {
+export async function fetchPicture(
+  { url, kind, method }: PageRequest,
+  fetchRemote: RemoteFetch,
+): Promise<PageAnswer | null> {
   if (kind !== "Image" || method !== "GET") return null;
-  const response = await fetch(url, {
-    headers: { accept: "image/*", "user-agent": "Mozilla/5.0" },
-    referrerPolicy: "no-referrer",
+  const response = await fetchRemote(url, {
+    headers: { accept: "image/*" },
     signal: AbortSignal.timeout(LIMIT_MS),
   });
   const type = response.headers.get("content-type") ?? "";

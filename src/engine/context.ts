@@ -127,6 +127,8 @@ export interface EngineService {
   /** Every 30 seconds while the program runs. */
   tick?(): void | Promise<void>;
   accountAdded?(account: Account): void;
+  /** The account is about to be removed. Its password and folders can be read only during this call. */
+  accountLeaving?(account: Account): void;
   /** Its mail is gone already. */
   accountRemoved?(accountId: string): void;
   /** New inbox mail, before the list shows it. Returns the mail that the next services get. */

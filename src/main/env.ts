@@ -23,6 +23,7 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
   const given = argument(args, "user-data-dir");
   const debuggingPort = argument(args, "remote-debugging-port");
   const hiddenWindow = hookIsOn("NUVELOMAIL_HIDDEN_WINDOW");
+  const driven = hiddenWindow || (development && debuggingPort !== null);
   const atLeastOneSecond = (value: string | null) => (Number(value) >= 1000 ? Number(value) : undefined);
   const makerServices: MakerServices = {
     updates: {
@@ -49,7 +50,9 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     keepInHiddenRun: hookIsOn("NUVELOMAIL_TEST_BACKGROUND"),
     debuggingPort: development && debuggingPort !== null ? Number(debuggingPort) : null,
     /** A test drives the program, so the introduction and the news stay away. */
-    driven: hiddenWindow || (development && debuggingPort !== null),
+    driven,
+    /** Pictures in mail may come from a test's server on this computer. */
+    loopbackPictures: driven && hookIsOn("NUVELOMAIL_TEST_LOOPBACK_PICTURES"),
     browser: text("NUVELOMAIL_BROWSER"),
     localAppData: text("LOCALAPPDATA"),
     usesHello: variables.NUVELOMAIL_DISABLE_HELLO !== "1",

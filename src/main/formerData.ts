@@ -71,7 +71,7 @@ export function adoptFormerFolders(env: Environment, db: MailDb): (path: string)
         );
       }
     } catch (error) {
-      console.error("[main] rewriting stored RU47 Dure paths failed:", errorText(error));
+      console.error("[main] rewriting stored RU47 Dure paths failed:", error);
     }
   }
   return (stored) => remapLegacyPath(stored, moves);

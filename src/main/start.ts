@@ -70,6 +70,11 @@ function machineFor(env: Environment, answer: DesktopOptions["answer"]): Desktop
     spellingThread: join(PROGRAM_FOLDER, "dist", "core", "spellingThread.mjs"),
     helloScript: env.usesHello ? join(PROGRAM_FOLDER, "resources", "hello.ps1") : undefined,
     answer,
+    async fetchRemote(url, options) {
+      // Loaded on first use, so that it doesn't delay the window.
+      const { publicFetch, publicOrLoopbackFetch } = await import("../core/publicFetch");
+      return (env.loopbackPictures ? publicOrLoopbackFetch : publicFetch)(url, options);
+    },
     automated: env.hiddenWindow,
     debuggingPort: env.debuggingPort ?? undefined,
     browser: env.browser ?? undefined,

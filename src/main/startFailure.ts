@@ -19,7 +19,8 @@ export const startLanguage = (locale: string) => (locale.toLowerCase().startsWit
 /** Resolves when the user has closed it. */
 export async function explainFailure(desktop: Desktop, error: unknown): Promise<void> {
   const known = error instanceof StartFailure;
-  if (!known) console.error("[main] cannot start:", error);
+  // No mail has been read yet, so the whole message may go into the log.
+  if (!known) console.error("[main] cannot start:", errorText(error), error);
   const title = known ? error.title : TITLE[startLanguage(desktop.locale)];
   const message = errorText(error);
   // Without the core's services the window would stay empty behind the dialog.

@@ -56,7 +56,11 @@ describe("a server that sends without end", () => {
         { kind: "password", user: "", password: "" },
       ).connect(),
     "an address book": () =>
-      new DavConnection({ username: "", password: "" }).propfind(url, "<d:resourcetype/>", "0"),
+      new DavConnection({ username: "", password: "", trusts: () => true }).propfind(
+        url,
+        "<d:resourcetype/>",
+        "0",
+      ),
     "the AI gateway": () => gatewayHealth(url),
     "an AI service": () =>
       callService({ label: "", baseUrl: url, headers: {} }, "/models", undefined as never, { retries: 0 }),

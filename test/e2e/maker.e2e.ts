@@ -41,12 +41,12 @@ test("a report with a picture of the window waits for the service; an error goes
   const start = () => RunningProgram.start({ userData, display: display.display, env });
   const program = await start();
   await program.page.evaluate(`void Promise.reject(new Error("no mail from a@b.example"))`);
-  await expect.poll(() => sentTo("/api/7/envelope/")[0]).toContain("no mail from [email]");
+  await expect.poll(() => sentTo("/api/7/envelope/")[0]).toContain("no mail from …");
 
   const shot = (await program.ask("reports", "capture"))!;
   expect(shot.bytes).toBeGreaterThan(10_000);
   const { token, text } = await program.ask("reports", "preview", "settings");
-  expect(text).toContain("no mail from <email>");
+  expect(text).toContain("no mail from …");
   const sent = await program.ask("reports", "submit", {
     text: "It broke",
     email: null,

@@ -18,7 +18,8 @@ let display: TestDisplay | undefined;
 export async function startProgram(): Promise<void> {
   display ??= await startDisplay();
   const { caPath: ca } = mailServers();
-  program = await RunningProgram.start({ userData, display: display.display, ca });
+  const env = { NUVELOMAIL_TEST_LOOPBACK_PICTURES: "1" };
+  program = await RunningProgram.start({ userData, display: display.display, ca, env });
   program.page.setDefaultTimeout(90_000);
 }
 

@@ -39,6 +39,7 @@ export type ContactSyncState = "never" | "syncing" | "ok" | "error" | "unavailab
 export type ContactSyncErrorCode =
   | "auth"
   | "not-found"
+  | "unconfirmed"
   | "scope"
   | "network"
   | "server"
@@ -48,8 +49,8 @@ export type ContactSyncErrorCode =
 
 export interface CardDavSyncState {
   home?: string;
-  /** Whose servers the account's password may go to. */
-  trustedRoot?: string;
+  /** The server that the last search found, but did not give the password to. */
+  offeredUrl?: string;
   books?: Record<string, { syncToken: string | null; ctag: string | null }>;
 }
 
@@ -85,6 +86,8 @@ export interface ContactSyncStatus {
   error: ContactSyncErrorCode | null;
   count: number;
   serverUrl: string | null;
+  /** A server that was found; it gets the password once the user saves it as `serverUrl`. */
+  offeredUrl: string | null;
 }
 
 export interface ContactCounts {

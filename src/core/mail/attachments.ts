@@ -114,7 +114,7 @@ function removeFiles(store: MailStore, paths: (string | null)[]): void {
     try {
       rmSync(path, { force: true });
     } catch (error) {
-      console.warn(`[store] an unused attachment file stays: ${(error as Error).message}`);
+      console.warn("[store] an unused attachment file stays:", error);
     }
   }
 }

@@ -41,7 +41,11 @@ describe("redact", () => {
     ["could not read my tax return 2025.pdf", "could not read <file>"],
     ["id 3f2b8c1e-1111-4222-8333-123456789abc", "id 3f2b8c1e-1111-4222-8333-123456789abc"],
     ["id 3F2B8C1E-1111-4222-8333-123456789ABC", "id <removed>"],
-    ["opened /home/nina/mail/x and /home/other/y", "opened <path>/mail/x and <path>"],
+    ["open '/home/nina/Health records/Ann's scan.xyz' ⏎ next", "open '<path> ⏎ next"],
+    ["read file:///media/nina/Stick/My plan", "read <path>"],
+    ["in /home/nina and /home/other/y", "in <path> and <path>"],
+    ["refused <สมชาย@ตัวอย่าง.ไทย>", "refused <email>"],
+    ["lost: ผลตรวจเลือด.pdf", "lost: <file>"],
     ["id <bob@x.test>", "id <email>"],
   ])("%s", (line, wanted) => {
     expect(redact(line, context)).toBe(wanted);

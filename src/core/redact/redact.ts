@@ -56,18 +56,20 @@ const KNOWN_TOKEN = new RegExp(
   "g",
 );
 
-const REST = String.raw`[^\s"'<>|*?:]*`;
-const HOME_PATHS = [
-  String.raw`\\\\\?\\[a-z]:\\Users\\${REST}`,
-  String.raw`(?:file:\/{2,3})?[a-z]:[\\/]+(?:Users|Documents and Settings)[\\/]+${REST}`,
-  String.raw`%(?:USERPROFILE|APPDATA|LOCALAPPDATA|HOMEPATH|TEMP|TMP)%[\\/]?${REST}`,
-].map((form) => new RegExp(form, "gi"));
-const UNIX_HOME = new RegExp(String.raw`(?:file:\/{2,3})?(?<![\w.-])\/(?:Users|home)\/${REST}`, "g");
-const TILDE_HOME = new RegExp(String.raw`(?<![\w.-])~[\\/]${REST}`, "g");
+const PRIVATE_FOLDERS = [
+  String.raw`<path>(?:[\\/]|%2F)`,
+  String.raw`(?:\\\\\?\\|file:\/{2,3})?[a-z]:[\\/]+(?:Users|Documents and Settings)[\\/]`,
+  "%(?:USERPROFILE|APPDATA|LOCALAPPDATA|HOMEPATH|TEMP|TMP)%",
+  String.raw`(?:file:\/{2,3})?(?<![\w.-])\/(?:Users|home|media|mnt|run\/media)\/`,
+  String.raw`(?<![\w.-])~[\\/]`,
+];
+
+/** File names hold spaces and quotation marks, so a path is taken to run to the end of its line. */
+const PRIVATE_PATH = new RegExp(`(?:${PRIVATE_FOLDERS.join("|")}).*?(?= ⏎ |$)`, "gi");
 
 const AT = String.raw`(?:[@\uff20\ufe6b]|%40|&#0*64;|&#x0*40;|&commat;|\s?\[at\]\s?|\s?\(at\)\s?)`;
 const ADDRESS = new RegExp(
-  String.raw`(?<![\p{L}\p{N}._%+'!#$&*/=?^\x60{|}~-])[\p{L}\p{N}._%+'!#$&*/=?^\x60{|}~-]{1,256}?${AT}[\p{L}\p{N}-]+(?:(?:\.|\s\[dot\]\s|\(dot\))[\p{L}\p{N}-]+)+`,
+  String.raw`(?<![\p{L}\p{M}\p{N}._%+'!#$&*/=?^\x60{|}~-])[\p{L}\p{M}\p{N}._%+'!#$&*/=?^\x60{|}~-]{1,256}?${AT}[\p{L}\p{M}\p{N}-]+(?:(?:\.|\s\[dot\]\s|\(dot\))[\p{L}\p{M}\p{N}-]+)+`,
   "giu",
 );
 /** A word begins only where none can go on: otherwise "A-B-C…" could be cut up in more ways than can ever be tried. */
@@ -85,7 +87,7 @@ const IPV6 = new RegExp(
 const EXTENSIONS =
   "pdf|docx?|xlsx?|pptx?|odt|ods|odp|rtf|txt|csv|zip|rar|7z|gz|tar|jpe?g|png|gif|webp|heic|bmp|tiff?|svg|mp3|mp4|mov|avi|wav|m4a|eml|msg|ics|vcf|p7m|p7s|asc|pgp|key|pem|pfx|p12|html?";
 const FILE = new RegExp(
-  String.raw`(?<![\w./\\<-])(?:[\p{L}\p{N}_().,'&+-]{1,255} ){0,3}[\p{L}\p{N}_().,'&+-]{0,255}[\p{L}\p{N}_()-]\.(?:${EXTENSIONS})(?!\w)`,
+  String.raw`(?<![\w./\\<-])(?:[\p{L}\p{M}\p{N}_().,'&+-]{1,255} ){0,3}[\p{L}\p{M}\p{N}_().,'&+-]{0,255}[\p{L}\p{M}\p{N}_()-]\.(?:${EXTENSIONS})(?!\w)`,
   "giu",
 );
 
@@ -95,7 +97,8 @@ const PADDED_BASE64 = /(?<![A-Za-z0-9+/])[A-Za-z0-9+/]{20,}={1,2}(?![A-Za-z0-9+/
 
 /** What a line looks like once everything that is private by its form is gone. */
 function hidePatterns(line: string): string {
-  let text = line.replace(HEADER_FIELD, (_, head: string, rest: string) =>
+  let text = line.replace(PRIVATE_PATH, "<path>");
+  text = text.replace(HEADER_FIELD, (_, head: string, rest: string) =>
     rest.trim() ? `${head} <removed>` : head,
   );
   text = text.replace(OAUTH_FIELD, "$1<removed>");
@@ -109,7 +112,6 @@ function hidePatterns(line: string): string {
   text = secretFields(hideUrls(text));
   text = text.replace(/\b(Bearer|Basic|Digest|Token)\s+[A-Za-z0-9._~+/=-]{6,}/g, "$1 <removed>");
   text = text.replace(/\beyJ[\w-]{5,}\.[\w-]{5,}\.[\w-]*/g, "<removed>").replace(KNOWN_TOKEN, "<removed>");
-  for (const form of [...HOME_PATHS, UNIX_HOME, TILDE_HOME]) text = text.replace(form, "<path>");
   text = text.replace(/=\?[^?\s]{1,40}\?[BQ]\?[^?\s]*\?=/gi, "<removed>");
   text = text.replace(/(\b(?:file)?name\*?\s*=\s*)("(?:[^"\\]|\\.)*"|[^\s;]+)/gi, "$1<removed>");
   text = personalFields(folderFields(text));

@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { type PublicFetch, publicFetch } from "../publicFetch";
 import { readBytes } from "../readAnswer";
 import type { MailCrypto } from "./mailCrypto";
 import type { PgpKeyInfo } from "./pgpKeys";
@@ -32,7 +33,7 @@ function hkpUrl(email: string, server = KEY_SERVER): string {
 export async function lookupKey(
   email: string,
   keyInfo: MailCrypto["pgpKeyInfo"],
-  fetchImpl = fetch,
+  fetchImpl = publicFetch,
 ): Promise<FoundKey[]> {
   const ask = (urls: string[]) => firstKey(urls, keyInfo, fetchImpl);
   const found: FoundKey[] = [];
@@ -50,7 +51,7 @@ export async function lookupKey(
 async function firstKey(
   urls: string[],
   keyInfo: MailCrypto["pgpKeyInfo"],
-  fetchImpl: typeof fetch,
+  fetchImpl: PublicFetch,
 ): Promise<PgpKeyInfo | null> {
   for (const url of urls) {
     const key = await fetchKey(url, fetchImpl).catch(() => null);
@@ -60,7 +61,7 @@ async function firstKey(
   return null;
 }
 
-async function fetchKey(url: string, fetchImpl: typeof fetch): Promise<string | Uint8Array | null> {
+async function fetchKey(url: string, fetchImpl: PublicFetch): Promise<string | Uint8Array | null> {
   const response = await fetchImpl(url, {
     headers: { accept: "application/pgp-keys, application/octet-stream, text/plain" },
     signal: AbortSignal.timeout(ANSWER_MS),

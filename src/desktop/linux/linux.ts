@@ -54,7 +54,8 @@ export async function openLinuxDesktop(
   const answer: Answerer = async (request) => {
     if (request.url.startsWith(`${PAGE_ORIGIN}/`))
       return pageServer.isBypassed ? pageServer.find(request.url) : "load";
-    return (await options.answer?.(request)) ?? fetchPicture(request);
+    const found = await options.answer?.(request);
+    return found ?? (options.fetchRemote ? fetchPicture(request, options.fetchRemote) : null);
   };
   const words = ownWords(ownWordsFile(options));
   const spelling = new SpellChecker(options.spellingThread, words);

@@ -33,7 +33,7 @@ export class BusNotifications implements Notifications {
 
   show(notification: Notification): ShownNotification {
     const id = this.send(notification).catch((error: Error) => {
-      console.warn("[desktop] a notification was not shown:", error.message);
+      console.warn("[desktop] a notification was not shown:", error);
       notification.onFail?.();
       return null;
     });

@@ -43,7 +43,7 @@ export class SpellChecker implements Spelling {
   async suggest(word: string): Promise<string[] | null> {
     if (this.chosen.length === 0) return null;
     const found = this.thread.suggest(word, this.chosen, this.ownWords.list()).catch((error) => {
-      console.warn("[desktop] the spelling checker stopped:", error.message);
+      console.warn("[desktop] the spelling checker stopped:", error);
       return null;
     });
     const words = await Promise.race([found, sleep(this.answerLimitMs, null, { ref: false })]);

@@ -89,7 +89,10 @@ async function removeAccount(context: EngineContext, id: string): Promise<void> 
   workers.delete(id);
   await worker?.stop().catch(() => {});
   const account = store.getAccount(id);
-  if (account) store.beginRemoval(id);
+  if (account) {
+    context.tell("accountLeaving", account);
+    store.beginRemoval(id);
+  }
   context.statuses.delete(id);
   context.emit("accounts:changed", {});
   if (account) await finishRemoval(context, account);

@@ -29,7 +29,7 @@ export class SendReports implements EngineService {
   /** Nothing was queued: the draft is as it was. */
   failed(draft: Draft, failure: unknown): void {
     const error = firstLine(errorText(failure));
-    console.error("[main] send failed before it was queued:", error);
+    console.error("[main] send failed before it was queued:", failure);
     this.context.emit("send:failed", {
       draftId: draft.id,
       subject: draft.subject,

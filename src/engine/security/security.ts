@@ -96,7 +96,7 @@ export function securitySubject(context: EngineContext, { updateStatus }: Neighb
         clearPin: (current) => lock.clearPin(current),
 
         rendererError(report) {
-          console.error("[window]", report.stack || report.message || "unknown failure");
+          console.error("[window]", report);
           telemetry?.windowError(report);
         },
       },

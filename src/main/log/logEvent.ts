@@ -1,4 +1,5 @@
 import type { EventMap, EventName } from "../../bridge/contract";
+import { failureNote, syncProblemNote } from "../../core/redact/failureNote";
 import type { RotatingLog } from "./rotatingLog";
 
 type Log = Pick<RotatingLog, "write">;
@@ -10,14 +11,15 @@ export function eventLogger(log: Log): <E extends EventName>(name: E, payload: E
 
   const lines: { [E in EventName]?: (payload: EventMap[E]) => void } = {
     "sync:status": ({ accountId, status }) => {
-      const outcome = status.error ? `problem: ${status.error}` : "ok";
+      const outcome = status.error ? `problem: ${syncProblemNote(status)}` : "ok";
       const line = `account ${accountId.slice(0, 8)} pending ${status.pending} · ${outcome}`;
       if (lastSync.get(accountId) === line) return;
       lastSync.set(accountId, line);
       log.write(status.error ? "warn" : "info", "sync", line);
     },
     "send:left": () => log.write("info", "send", "message left the outbox"),
-    "send:failed": ({ error }) => log.write("error", "send", `send failed before it left: ${error}`),
+    "send:failed": ({ error, code }) =>
+      log.write("error", "send", `send failed before it left: ${failureNote({ code, message: error })}`),
     "send:rejected": ({ error }) =>
       log.write("warn", "send", `server refused the message (${error.kind}); back in Drafts`),
     "send:partial": ({ rejected }) =>
@@ -25,7 +27,11 @@ export function eventLogger(log: Log): <E extends EventName>(name: E, payload: E
     "delete:failed": ({ change, count, gaveUp, detail }) => {
       const outcome = gaveUp ? " (gave up, shown again)" : " (retrying)";
       const done = change ? { move: "moved", setFlags: "marked" }[change] : "deleted";
-      log.write("warn", change ?? "delete", `${count} not ${done} on the server${outcome}: ${detail}`);
+      log.write(
+        "warn",
+        change ?? "delete",
+        `${count} not ${done} on the server${outcome}: ${failureNote(detail)}`,
+      );
     },
     "update:status": ({ state, version, channel, error }) => {
       const line = [

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -42,10 +42,12 @@ test("the console's warnings are mirrored under their tag until restored", () =>
   const target = { warn: () => {}, error: () => {} } as unknown as Console;
   const restore = log.captureConsole(target);
   target.error("[updater] failed %d times", 2);
-  target.warn(new Error("odd"));
+  target.warn(new Error("Divorce is gone"));
   restore();
   target.error("silent");
-  expect(current()).toMatch(/ERROR \[updater\] \[updater\] failed 2 times\n.*WARN \[console\] Error: odd/);
+  expect(current()).toMatch(
+    /ERROR \[updater\] \[updater\] failed 2 times\n.*WARN \[console\] Error: … is gone/,
+  );
   expect(current()).not.toContain("silent");
 });
 
@@ -59,4 +61,23 @@ test("a state is told when it changes, and a failing log disturbs nobody", () =>
   expect(current().match(/account 12345678 pending/g)).toHaveLength(2);
   const blocked = join(dir, "nuvelo-mail.log", "logs");
   expect(() => new RotatingLog(blocked).info("app", "x")).not.toThrow();
+});
+
+test("failures in events name no folder or file", () => {
+  const tell = eventLogger(new RotatingLog(dir));
+  const detail = "The folder Divorce is gone from the server";
+  tell("delete:failed", { accountId: "a", folderId: "f", count: 1, gaveUp: true, detail });
+  tell("sync:status", {
+    accountId: "a",
+    status: { syncing: false, error: detail, pending: 0, lastSyncAt: null },
+  });
+  tell("send:failed", { draftId: "d", subject: "", error: "unreadable:Divorce", code: "unreadable" });
+  expect(current().match(/The folder … is gone|left: unreadable\n/g)).toHaveLength(3);
+  expect(current()).not.toContain("Divorce");
+});
+
+test("only the owner can read the files, also those of an earlier version", () => {
+  writeFileSync(join(dir, "nuvelo-mail.log"), "old\n", { mode: 0o644 });
+  new RotatingLog(dir, { maxBytes: 10 }).info("app", "new");
+  expect(readdirSync(dir).map((name) => statSync(join(dir, name)).mode & 0o777)).toEqual([0o600, 0o600]);
 });

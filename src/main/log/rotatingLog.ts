@@ -1,6 +1,16 @@
-import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
+import {
+  appendFileSync,
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from "node:fs";
 import { join } from "node:path";
 import { format } from "node:util";
+import { failureNote } from "../../core/redact/failureNote";
 import { type RedactionContext, redact } from "../../core/redact/redact";
 
 type LogLevel = "info" | "warn" | "error";
@@ -8,6 +18,10 @@ type LogLevel = "info" | "warn" | "error";
 const MAX_MESSAGE = 1000;
 /** One more than the redactor takes of a line, which then drops the word that the cut went through. */
 const MAX_READ = 2001;
+const OWNER_ONLY = 0o600;
+
+const loggable = (value: unknown) =>
+  typeof value === "object" && value !== null ? failureNote(value) : value;
 
 interface RotatingLogOptions {
   maxBytes?: number;
@@ -52,7 +66,7 @@ export class RotatingLog {
     try {
       const cleanTag = tag.replace(/[^A-Za-z0-9_.-]/g, "").slice(0, 20) || "app";
       const head = `${this.now().toISOString()} ${level.toUpperCase()} [${cleanTag}] `;
-      this.append(`${head}${this.readable(String(message))}\n`);
+      this.append(`${head}${this.readable(String(loggable(message)))}\n`);
     } catch {
       // A log that can't be written must not break the code that logs.
     } finally {
@@ -72,7 +86,10 @@ export class RotatingLog {
     return lines;
   }
 
-  /** Copies the console's warnings and errors into the log. Returns how to stop that. */
+  /**
+   * Copies the console's warnings and errors into the log. Returns how to stop that. Callers pass a failure as the
+   * object that it is, never as its text: that way its message stays out of the log.
+   */
   captureConsole(target: Console = console): () => void {
     const { warn, error } = target;
     const mirror =
@@ -80,7 +97,7 @@ export class RotatingLog {
       (...args: unknown[]) => {
         original.apply(target, args);
         const tag = typeof args[0] === "string" ? /^\[([A-Za-z0-9_.-]{1,20})\]/.exec(args[0])?.[1] : null;
-        this.write(level, tag ?? "console", format(...args));
+        this.write(level, tag ?? "console", format(...args.map(loggable)));
       };
     target.warn = mirror("warn", warn);
     target.error = mirror("error", error);
@@ -102,11 +119,19 @@ export class RotatingLog {
 
   private append(line: string): void {
     mkdirSync(this.dir, { recursive: true });
-    if (this.size < 0) this.size = existsSync(this.file) ? statSync(this.file).size : 0;
+    if (this.size < 0) this.adoptFiles();
     const bytes = Buffer.byteLength(line);
     if (this.size > 0 && this.size + bytes > this.maxBytes) this.rotate();
-    appendFileSync(this.file, line);
+    appendFileSync(this.file, line, { mode: OWNER_ONLY });
     this.size += bytes;
+  }
+
+  /** Earlier versions left the files readable for everybody. */
+  private adoptFiles(): void {
+    this.size = existsSync(this.file) ? statSync(this.file).size : 0;
+    for (let n = 0; n < this.files; n++) {
+      if (existsSync(this.nth(n))) chmodSync(this.nth(n), OWNER_ONLY);
+    }
   }
 
   private rotate(): void {

@@ -48,3 +48,18 @@ it("prefers the account's own folders to those of a backup within it", () => {
     ["Backup/Inbox", "custom"],
   ]);
 });
+
+it.each([
+  ["trash", listed("Bin")],
+  ["spam", listed("Inbox.Spam", ".")],
+  ["trash", listed("[Google Mail]/Bin")],
+  ["trash", listed("Mail/Trash")],
+  ["trash", listed("Old/Bin", "/", "\\Trash")],
+  ["custom", listed("Colleagues/Bin")],
+  ["custom", listed("[Research]/Spam")],
+  ["custom", listed("INBOX.Research.Spam", ".")],
+  ["custom", listed("Backup/INBOX/Trash")],
+  ["custom", listed("Mail/Colleagues/Bin")],
+])("a name makes Trash or Spam only in a standard place: %s for %o", (role, folder) => {
+  expect(toRemoteFolders([folder], "Mail/")[0]?.role).toBe(role);
+});

@@ -45,16 +45,29 @@ const BY_NAME = new Map<string, FolderRole>([
   ["archive", "archive"],
 ]);
 
-function roleFromName(name: string, specialUse: string | null): FolderRole {
-  const attribute = specialUse?.toLowerCase();
-  const marked = attribute && BY_ATTRIBUTE.find(([fragment]) => attribute.includes(fragment));
-  return marked ? marked[1] : (BY_NAME.get(name.toLowerCase()) ?? "custom");
+/** Parents under which providers keep an account's standard folders. */
+const STANDARD_PARENTS = ["inbox", "[gmail]", "[google mail]"];
+
+function roleFromMark(mark: string | null): FolderRole | undefined {
+  return BY_ATTRIBUTE.find(([fragment]) => mark?.toLowerCase().includes(fragment))?.[1];
+}
+
+function roleFromName(name: string, parent: string | null, isUnderPrefix: boolean): FolderRole {
+  const role = BY_NAME.get(name.toLowerCase()) ?? "custom";
+  if (parent === null) return role;
+  // An old inbox kept within another folder is no inbox.
+  if (role === "inbox") return "custom";
+  // Mail in these two is deleted for good, so a folder such as "Colleagues/Bin" must not pass for one.
+  const isBin = role === "trash" || role === "spam";
+  const isInStandardPlace = isUnderPrefix || STANDARD_PARENTS.includes(parent.toLowerCase());
+  return isBin && !isInStandardPlace ? "custom" : role;
 }
 
 type Listed = Pick<ListResponse, "path" | "delimiter" | "flags" | "status">;
 const SPECIAL_USE = /^\\(inbox|sent|drafts|trash|junk|spam|archive|flagged|starred|important|all|allmail)$/i;
 
-export function toRemoteFolders(listing: readonly Listed[]): RemoteFolder[] {
+/** `prefix` is what the server puts before all of the user's folders, such as "Mail/". */
+export function toRemoteFolders(listing: readonly Listed[], prefix = ""): RemoteFolder[] {
   const usable = listing.filter(
     ({ flags }) => !hasFlag(flags, "\\noselect") && !hasFlag(flags, "\\nonexistent"),
   );
@@ -63,7 +76,7 @@ export function toRemoteFolders(listing: readonly Listed[]): RemoteFolder[] {
   const depth = ({ role, remoteId, path }: RemoteFolder) =>
     role === "custom" || marked.has(remoteId) ? 0 : path.replace(/^INBOX\//i, "").split("/").length;
   return usable
-    .map(toRemoteFolder)
+    .map((listed) => toRemoteFolder(listed, prefix))
     .sort((a, b) => RANKS[a.role] - RANKS[b.role] || depth(a) - depth(b) || a.path.localeCompare(b.path))
     .map((folder, position) => ({ ...folder, position }));
 }
@@ -71,20 +84,17 @@ export function toRemoteFolders(listing: readonly Listed[]): RemoteFolder[] {
 const markOf = (flags: ReadonlySet<string>): string | null =>
   [...flags].find((flag) => SPECIAL_USE.test(flag)) ?? null;
 
-function toRemoteFolder({ path, delimiter, flags, status }: Listed): RemoteFolder {
+function toRemoteFolder({ path, delimiter, flags, status }: Listed, prefix: string): RemoteFolder {
   const separator = delimiter || "/";
   const segments = path.split(separator);
   const name = segments.at(-1) ?? path;
-  const isNested = segments.length > 1;
-  const mark = markOf(flags);
-  const role = roleFromName(name, mark);
+  const parent = segments.length > 1 ? segments.slice(0, -1).join(separator) : null;
   return {
     remoteId: path,
     name,
     path: segments.join("/"),
-    // An old inbox kept within another folder is no inbox.
-    role: role === "inbox" && isNested && !mark ? "custom" : role,
-    parentRemoteId: isNested ? segments.slice(0, -1).join(separator) : null,
+    role: roleFromMark(markOf(flags)) ?? roleFromName(name, parent, path === prefix + name),
+    parentRemoteId: parent,
     position: 0,
     ...(status && !("error" in status) && { state: toFolderState(status) }),
   };

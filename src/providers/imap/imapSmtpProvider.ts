@@ -66,13 +66,13 @@ export class ImapSmtpProvider implements MailProvider {
   }
 
   async listFolders({ withStates = false } = {}): Promise<RemoteFolder[]> {
-    const listing = await this.connection.run(async (client) => {
+    return this.connection.run(async (client) => {
       // For the selected folder, some servers report the state from the last time they were asked for news.
       if (withStates && client.mailbox) await client.noop();
       // Where changes aren't counted, the state leaves open whether mail was marked.
-      return client.list(withStates && client.capabilities.has("CONDSTORE") ? { statusQuery: STATE } : {});
+      const options = withStates && client.capabilities.has("CONDSTORE") ? { statusQuery: STATE } : {};
+      return toRemoteFolders(await client.list(options), client.namespace?.prefix);
     });
-    return toRemoteFolders(listing);
   }
 
   async createFolder(name: string): Promise<void> {

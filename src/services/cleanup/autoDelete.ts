@@ -34,11 +34,20 @@ export class AutoDeleteRun {
       this.note("skipped, changes are still queued");
       return;
     }
-    const { chosen, skipped } = autoDeleteFolders(context.store.listFolders(accountId));
+    const { chosen, skipped } = autoDeleteFolders(await this.currentFolders());
     for (const { role, reason } of skipped) this.note(`${role} skipped, ${reason}`);
     for (const folder of chosen) {
       await this.clean(folder).catch((error) => this.note(`${folder.role} stopped: ${errorText(error)}`));
     }
+  }
+
+  /** The stored roles may be out of date, so the server's list decides. */
+  private async currentFolders(): Promise<Folder[]> {
+    const listed = await this.context.worker(this.accountId).remoteFolders();
+    const roles = new Map(listed.map(({ remoteId, role }) => [remoteId, role]));
+    return this.context.store
+      .listFolders(this.accountId)
+      .map((folder) => ({ ...folder, role: roles.get(folder.remoteId) ?? "custom" }));
   }
 
   private note(text: string): void {

@@ -62,3 +62,24 @@ it("never deletes mail that has just been rescued", async () => {
   await eventually(async () => (await subjectsIn("INBOX")).includes("40 days"));
   expect(await subjectsIn("Trash")).toEqual(["10 days"]);
 });
+
+it("leaves a folder alone that is wrongly stored as Trash, and the next sync corrects its role", async () => {
+  await withClient(servers, user, async (client) => {
+    await client.mailboxCreate("Colleagues/Bin");
+    await client.append("Colleagues/Bin", "Subject: Kept\r\n\r\n", [], new Date(Date.now() - 40 * DAY_MS));
+  });
+  const { store } = program;
+  const worker = program.context.worker(account.id);
+  await worker.syncNow();
+  const bin = store.listFolders(account.id).find(({ name }) => name === "Bin")!;
+  const trash = store.findFolderByRole(account.id, "trash")!;
+  store.upsertFolders([
+    { ...bin, role: "trash" },
+    { ...trash, role: "custom" },
+  ]);
+  await check();
+  await check();
+  expect(await subjectsIn("Colleagues/Bin")).toEqual(["Kept"]);
+  await worker.syncNow();
+  expect(store.getFolder(bin.id)?.role).toBe("custom");
+});

@@ -1,16 +1,28 @@
 import type { Account } from "../../common/records/accounts";
-import type { ContactSyncRecord, ContactSyncStatus } from "../../common/records/contacts";
+import type {
+  CardDavSyncState,
+  ContactSyncErrorCode,
+  ContactSyncRecord,
+  ContactSyncState,
+  ContactSyncStatus,
+} from "../../common/records/contacts";
 import { isPrivateLine } from "../../core/domains";
 import { nowIso } from "../../core/ids";
 import type { MailDb } from "../../core/mailDb";
 import { contactSourceFor, SYNCED_SOURCES, type SyncedSource } from "./contactSources";
-import { errorCode } from "./failures";
+import { CardDavUnconfirmedError, errorCode } from "./failures";
 import { syncCardDav } from "./syncCardDav";
 import { syncCloud } from "./syncCloud";
 
 const CONTACT_SYNC_INTERVAL_MS = 6 * 60 * 60 * 1000;
 const FIRST_DELAY_MS = 45_000;
 const CHECK_MS = 10 * 60_000;
+
+const FAILED_STATES: Partial<Record<ContactSyncErrorCode, ContactSyncState>> = {
+  "not-found": "unavailable",
+  unconfirmed: "unavailable",
+  scope: "needs-signin",
+};
 
 export interface ContactSyncDeps {
   db: MailDb;
@@ -101,6 +113,8 @@ export class ContactSyncEngine {
       error: record.lastError,
       count: db.book.count({ accountId: account.id, source }),
       serverUrl: record.serverUrl,
+      offeredUrl:
+        (record.lastError === "unconfirmed" && (record.state as CardDavSyncState).offeredUrl) || null,
     };
     if (blocked)
       return { ...status, state: "needs-signin", error: blocked, lastSyncAt: null, serverUrl: null };
@@ -178,20 +192,21 @@ export class ContactSyncEngine {
     const record = book.getSync(account.id, source);
     if (blocked || !record.enabled) return;
     const run = { account, record, signal };
-    const failure = await (source === "carddav"
+    const failed = await (source === "carddav"
       ? syncCardDav(this.deps, run)
       : syncCloud(this.deps, run, source)
     )
       .then(() => null)
-      .catch(errorCode);
+      .catch((error: unknown) => ({ error }));
     // Switched off, reset or removed meanwhile: this run has nothing to say any more.
     if (signal.aborted) return;
-    const failedState =
-      failure === "not-found" ? "unavailable" : failure === "scope" ? "needs-signin" : "error";
+    const failure = failed && errorCode(failed.error);
+    const offeredUrl = failed?.error instanceof CardDavUnconfirmedError && failed.error.address;
     book.setSync(account.id, source, {
       lastSyncAt: nowIso(),
       lastError: failure,
-      lastState: failure ? failedState : "ok",
+      lastState: failure ? (FAILED_STATES[failure] ?? "error") : "ok",
+      ...(offeredUrl && { state: { ...record.state, offeredUrl } }),
     });
     this.deps.onChanged(account.id);
   }

@@ -1,7 +1,12 @@
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { TestEngine } from "../../../test/fixtures/engine";
 import { anAccount } from "../../../test/fixtures/records";
 import { aCard, Radicale, standBefore } from "../../../test/servers/radicale";
+
+vi.mock("node:dns/promises", async (original) => ({
+  ...(await original<object>()),
+  resolveSrv: async () => [],
+}));
 
 let radicale: Radicale;
 let program: TestEngine;
@@ -18,6 +23,7 @@ beforeEach(async () => {
   program.secrets.set("account:me", password);
 });
 afterEach(async () => {
+  vi.unstubAllGlobals();
   await program.close();
   await radicale.stop();
 });
@@ -74,4 +80,25 @@ it("brings removed contacts back once sync is switched on again, also when a run
   expect(await sync()).toMatchObject({ count: 0 });
   program.engine.contacts.setSync("me", true);
   expect(await sync()).toMatchObject({ state: "ok", count: 3 });
+});
+
+it.each([
+  ["found now", {}],
+  ["stored by an earlier version", { home: "https://example.test/", trustedRoot: "example.test" }],
+])("gives a guessed server the password only once the user has confirmed it: %s", async (_, state) => {
+  const real = fetch;
+  let passwords = 0;
+  vi.stubGlobal("fetch", (address: string, options: RequestInit) => {
+    if (new Headers(options.headers).has("authorization")) passwords++;
+    return real(new URL(new URL(address).pathname, radicale.url), options);
+  });
+  const imap = { host: "127.0.0.1", port: 993, secure: true };
+  program.store.upsertAccount(anAccount("me", { email: radicale.user.email, imap }));
+  program.store.book.setSync("me", "carddav", { state });
+  const { offeredUrl, ...status } = await sync();
+  expect(status).toMatchObject({ state: "unavailable", error: "unconfirmed", count: 0 });
+  expect([offeredUrl, passwords]).toEqual(["https://example.test/", 0]);
+
+  program.engine.contacts.setServerUrl("me", offeredUrl);
+  expect(await sync()).toMatchObject({ state: "ok", count: 3, offeredUrl: null });
 });

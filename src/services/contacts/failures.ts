@@ -15,6 +15,13 @@ export class CardDavNotFoundError extends CodedError {
   }
 }
 
+/** There seems to be an address-book server here, but it gets the password only once the user confirms it. */
+export class CardDavUnconfirmedError extends CodedError {
+  constructor(readonly address: string) {
+    super("carddav-unconfirmed", "The address-book server has not been confirmed.");
+  }
+}
+
 /** Google or Microsoft refused access to the contacts. */
 export class ContactsScopeError extends CodedError {
   constructor(message: string) {
@@ -39,6 +46,7 @@ const LINE_FAILED =
 export function errorCode(error: unknown): ContactSyncErrorCode {
   if (error instanceof CardDavAuthError) return "auth";
   if (error instanceof CardDavNotFoundError) return "not-found";
+  if (error instanceof CardDavUnconfirmedError) return "unconfirmed";
   if (error instanceof ContactsScopeError) return "scope";
   if (error instanceof ContactsApiError) return "server";
   const { name, message, cause } = error instanceof Error ? error : new Error(String(error));

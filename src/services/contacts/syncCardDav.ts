@@ -1,4 +1,3 @@
-import { domainOfEmail } from "../../common/addresses";
 import type { CardDavSyncState, ContactInput } from "../../common/records/contacts";
 import { type ParsedVCard, parseVCards, vcardToInput } from "../../core/contacts/readVCards";
 import { takeTurns } from "../../core/turns";
@@ -10,7 +9,7 @@ import {
 } from "./carddav/cardDavClient";
 import { DavConnection } from "./carddav/davConnection";
 import { hrefKey } from "./carddav/multistatus";
-import { carddavCandidates, carddavSrv } from "./carddav/startAddresses";
+import { carddavPlaces } from "./carddav/startAddresses";
 import type { ContactRun, ContactSyncDeps } from "./contactSyncEngine";
 import { CardDavAuthError, ContactsApiError } from "./failures";
 import { deleteContacts, writeContacts } from "./writeContacts";
@@ -20,16 +19,17 @@ export async function syncCardDav({ db, password, fetch }: ContactSyncDeps, run:
   const { account, record, signal } = run;
   const secret = password(account);
   if (!secret) throw new CardDavAuthError("No stored password");
+  const { candidates, trusts } = await carddavPlaces(account.email, account.imap?.host, record.serverUrl);
   const dav = new DavConnection({
     username: account.email,
     password: secret,
+    trusts,
     signal,
     ...(fetch && { fetch }),
   });
   const client = new CardDavClient(dav);
   const state = record.state as CardDavSyncState;
-  const { home, books } =
-    (await knownBooks(dav, client, state)) ?? (await client.discover(await placesOf(run)));
+  const { home, books } = (await knownBooks(client, state)) ?? (await client.discover(candidates));
 
   const marks: Record<string, BookMarks> = {};
   let missing = 0;
@@ -54,19 +54,16 @@ export async function syncCardDav({ db, password, fetch }: ContactSyncDeps, run:
     await db.book.clearContacts({ accountId: account.id, source: "carddav", collection });
     signal.throwIfAborted();
   }
-  const trustedRoot = dav.trustedRoot ?? "";
-  db.book.setSync(account.id, "carddav", { state: { home, trustedRoot, books: marks } });
+  db.book.setSync(account.id, "carddav", { state: { home, books: marks } });
   if (missing > 0) throw new ContactsApiError(`CardDAV kept ${missing} cards,`, 500);
 }
 
 /** The books where they were last time; null when they have to be looked for. */
 async function knownBooks(
-  dav: DavConnection,
   client: CardDavClient,
-  { home, trustedRoot, books: marks }: CardDavSyncState,
+  { home, books: marks }: CardDavSyncState,
 ): Promise<{ home: string; books: AddressBookInfo[] } | null> {
-  if (!home || !trustedRoot) return null;
-  dav.trustedRoot = trustedRoot;
+  if (!home) return null;
   const isItselfBook = marks?.[hrefKey(home)] !== undefined;
   const withMarks = Object.values(marks ?? {}).some(({ syncToken }) => !syncToken);
   try {
@@ -76,12 +73,6 @@ async function knownBooks(
     if (error instanceof CardDavAuthError || error instanceof ContactsApiError) throw error;
     return null;
   }
-}
-
-async function placesOf({ account: { email, imap }, record: { serverUrl } }: ContactRun): Promise<string[]> {
-  const domain = domainOfEmail(email);
-  const named = domain && !serverUrl ? await carddavSrv(domain, imap?.host) : [];
-  return [...new Set([...carddavCandidates(email, imap?.host, serverUrl), ...named])];
 }
 
 async function toContacts(cards: readonly FetchedCard[], collection: string): Promise<ContactInput[]> {

@@ -1,7 +1,7 @@
-import { firstLine } from "../../common/errors";
 import type { ReportContext } from "../../common/records/reports";
 import type { CapabilityFlags } from "../../common/records/sync";
 import type { UpdateStatus } from "../../common/records/updates";
+import { failureNote, syncProblemNote } from "../../core/redact/failureNote";
 import type { AccountDiagnostics } from "../../engine/accounts/diagnostics";
 
 const OUTBOX_SHOWN = 20;
@@ -58,13 +58,13 @@ function syncLines({ sync }: AccountDiagnostics): string[] {
   if (!sync) return ["sync: not started"];
   const { syncing, pending, lastSyncAt, error } = sync;
   const state = `sync: ${syncing ? "syncing" : "idle"} · waiting changes ${pending} · last sync ${lastSyncAt ?? "never"}`;
-  return error ? [state, `sync problem: ${firstLine(error)}`] : [state];
+  return error ? [state, `sync problem: ${syncProblemNote(sync)}`] : [state];
 }
 
 function outboxLines({ outbox }: AccountDiagnostics): string[] {
   if (outbox.length === 0) return ["outbox: empty"];
   const lines = outbox.slice(0, OUTBOX_SHOWN).map(({ kind, attempts, lastError }) => {
-    const failure = lastError ? ` · last error: ${firstLine(lastError)}` : "";
+    const failure = lastError ? ` · last error: ${failureNote(lastError)}` : "";
     return `outbox: ${kind} · attempts ${attempts}${failure}`;
   });
   const more = outbox.length - OUTBOX_SHOWN;

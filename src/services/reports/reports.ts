@@ -12,6 +12,7 @@ import type {
 import type { UpdateStatus } from "../../common/records/updates";
 import { dataUrl } from "../../core/files/dataUrl";
 import { nowIso } from "../../core/ids";
+import { failureNote } from "../../core/redact/failureNote";
 import { type RedactionContext, redact } from "../../core/redact/redact";
 import { inTurns } from "../../core/turns";
 import { diagnosticAccounts, privateValues } from "../../engine/accounts/diagnostics";
@@ -155,7 +156,7 @@ export class Reports implements EngineService {
       return number ? { state: "sent", number } : { state: "queued" };
     } catch (error) {
       if (error instanceof QueueFullError) return { state: "error", code: "full" };
-      const reason = error instanceof ReportError ? `${error.status} ${error.code}` : String(error);
+      const reason = error instanceof ReportError ? `${error.status} ${error.code}` : failureNote(error);
       log?.warn("report", `report refused: ${reason}`);
       return { state: "error", code: "refused" };
     }

@@ -113,6 +113,12 @@ export class ManageSieveClient {
     return lines.map(tokenize).map(([name = "", mark = ""]) => ({ name, active: /^active$/i.test(mark) }));
   }
 
+  async getScript(name: string): Promise<string> {
+    const { status, text, lines } = await this.command(`GETSCRIPT ${sieveString(name)}`);
+    if (status !== "OK") throw new Error(`GETSCRIPT: ${text}`);
+    return tokenize(lines[0] ?? "")[0] ?? "";
+  }
+
   putScript(name: string, script: string): Promise<SieveResponse> {
     return this.command(`PUTSCRIPT ${sieveString(name)} {${Buffer.byteLength(script)}+}\r\n${script}`);
   }

@@ -30,6 +30,9 @@ async function withSieve<T>(work: (client: ManageSieveClient) => Promise<T>): Pr
 
 const block = (email: string, domain = false) =>
   program.engine.blocking.block({ senders: [{ email, name: "" }], domain, deleteExisting: false });
+const SCRIPT = "zm47-mail-blocked";
+const ourScript = () => withSieve((client) => client.getScript(SCRIPT));
+const from = (sender: string) => `From: ${sender}\r\nSubject: ${sender}\r\n\r\nHello\r\n`;
 const stateWhen = (wanted: string) =>
   eventually(async () =>
     (await program.engine.blocking.list()).accounts.find(({ state }) => state === wanted),
@@ -40,8 +43,7 @@ it("blocks while the program is closed, and takes its filter away with the last 
   await block("anyone@worse.example", true);
   const { patterns } = await stateWhen("server");
   expect(patterns.sort()).toEqual(["spam@bad.example", "worse.example"]);
-  const script = await withSieve((client) => client.command('GETSCRIPT "zm47-mail-blocked"'));
-  expect(JSON.parse(script.lines[0]!.replaceAll("\r\n", "\\r\\n")).split("\r\n")).toEqual([
+  expect((await ourScript()).split("\r\n")).toEqual([
     'require ["fileinto", "imap4flags"];',
     "# Blocked senders - written by Nuvelo Mail. Edit the list in Nuvelo Mail (Settings > Inbox & labels > Blocked senders);",
     "# changes made here are replaced.",
@@ -56,7 +58,6 @@ it("blocks while the program is closed, and takes its filter away with the last 
   ]);
 
   await program.engine.stopAll();
-  const from = (sender: string) => `From: ${sender}\r\nSubject: ${sender}\r\n\r\nHello\r\n`;
   await servers.deliver(
     user,
     from("Spam+7@bad.example"),
@@ -73,15 +74,57 @@ it("blocks while the program is closed, and takes its filter away with the last 
   expect(await withSieve((client) => client.listScripts())).toEqual([]);
 });
 
-it("leaves filters of the user's own alone", async () => {
-  const own = "keep;\r\n";
+it("takes wildcards in a sender's domain literally", async () => {
+  await block("win@*.example", true);
+  await stateWhen("server");
+  await servers.deliver(user, from("bank@mail.bank.example"));
+  expect(await readMailbox(servers, user, "INBOX")).toHaveLength(1);
+});
+
+it("keeps its script up to date and in place for an active script that includes it", async () => {
+  await block("first@bad.example");
+  await stateWhen("server");
   await withSieve(async (client) => {
-    await client.putScript('my "own"', own);
+    await client.putScript('my "own"', `require "include";\r\ninclude :personal "${SCRIPT}";\r\n`);
     await client.setActive('my "own"');
   });
   await block("spam@bad.example");
   expect(await stateWhen("local")).toMatchObject({ reason: "other-filters", patterns: [] });
-  expect(await withSieve((client) => client.listScripts())).toEqual([{ name: 'my "own"', active: true }]);
+  expect(await ourScript()).toContain("spam@bad.example");
+
+  program.engine.blocking.unblock("first@bad.example");
+  program.engine.blocking.unblock("spam@bad.example");
+  await stateWhen("none");
+  expect(await ourScript()).not.toContain("spam@bad.example");
+  expect(await withSieve((client) => client.listScripts())).toContainEqual({
+    name: 'my "own"',
+    active: true,
+  });
+});
+
+it("keeps a rule that the user added to its script", async () => {
+  await block("spam@bad.example");
+  await stateWhen("server");
+  const own = 'elsif header :contains "subject" ["ann", "ก\\\\"] { fileinto "Archive"; }\r\n';
+  const edited = (await ourScript()) + own;
+  await withSieve((client) => client.putScript(SCRIPT, edited));
+
+  program.engine.blocking.unblock("spam@bad.example");
+  await stateWhen("none");
+  expect(await ourScript()).not.toContain("spam@bad.example");
+  await servers.deliver(user, from("ann@fine.example"));
+  expect(await readMailbox(servers, user, "Archive")).toHaveLength(1);
+
+  await block("spam@bad.example");
+  await stateWhen("server");
+  expect(await ourScript()).toBe(edited);
+});
+
+it("takes its filter away when the account is removed", async () => {
+  await block("spam@bad.example");
+  const { accountId } = await stateWhen("server");
+  await program.engine.accounts.remove(accountId);
+  await eventually(() => withSieve(async (client) => (await client.listScripts()).length === 0));
 });
 
 it("takes away a filter that was stored when the program was killed", async () => {

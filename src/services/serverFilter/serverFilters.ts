@@ -1,18 +1,26 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Account } from "../../common/records/accounts";
-import type { SieveState } from "../../common/records/blocking";
+import type { BlockEntry, SieveState } from "../../common/records/blocking";
 import { nowIso } from "../../core/ids";
 import { Rounds } from "../../core/rounds";
 import type { ServerFilters } from "../../engine/arrivals/blocking";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
-import { type SieveOutcome, syncSieve } from "./syncSieve";
+import { type SieveOutcome, type SievePush, syncSieve } from "./syncSieve";
 
 const PORT = 4190;
 const STEP_MS = 8000;
 const AFTER_CHANGE_MS = 1500;
 const AFTER_START_MS = 10_000;
+/** How long quitting waits for the filter of a removed account to be taken off its server. */
+const QUIT_WAIT_MS = 2000;
 
-/** How the last push to a server ended. `begun`: a filter may be in force there all the same, so it is tried again. */
-type PushRecord = SieveOutcome & { begun?: boolean };
+/** How the last push to a server ended. */
+interface PushRecord extends SieveOutcome {
+  /** A filter may be in force there all the same, so the push is tried again. */
+  begun?: boolean;
+  /** The folder that the stored rule files into. */
+  trash?: string | undefined;
+}
 
 const stateKey = (accountId: string) => `sieve:${accountId}`;
 const setOf = (patterns: readonly string[]) => [...patterns].sort().join(",");
@@ -22,6 +30,8 @@ export class BlockFilters implements ServerFilters, EngineService {
   private timer: NodeJS.Timeout | undefined;
   private isStopped = false;
   private readonly rounds = new Rounds(() => this.syncAll());
+  private lastPush: Promise<unknown> = Promise.resolve();
+  private lastRemoval: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly context: EngineContext) {}
 
@@ -32,9 +42,16 @@ export class BlockFilters implements ServerFilters, EngineService {
     }
   }
 
-  stop(): void {
+  async stop(): Promise<void> {
     this.isStopped = true;
     clearTimeout(this.timer);
+    await Promise.race([this.lastRemoval, sleep(QUIT_WAIT_MS, null, { ref: false })]);
+  }
+
+  /** Nobody could change the filter afterwards. The removal of the account doesn't wait for its server. */
+  accountLeaving(account: Account): void {
+    if (!this.mayHoldFilter(account)) return;
+    this.lastRemoval = this.push(account, [], this.trashOf(account) ?? "") ?? this.lastRemoval;
   }
 
   listChanged(): void {
@@ -46,22 +63,29 @@ export class BlockFilters implements ServerFilters, EngineService {
       return { accountId: id, state: "unsupported", reason: "provider", patterns: [] };
     }
     const { state, reason, patterns } = this.recordOf(id);
-    return { accountId: id, state, reason, patterns };
+    return { accountId: id, state, reason, patterns: state === "local" ? [] : patterns };
   }
 
   private recordOf(accountId: string): PushRecord {
     return this.context.store.getKv(stateKey(accountId), { state: "none", reason: null, patterns: [] });
   }
 
+  private trashOf({ id }: Account): string | undefined {
+    return this.context.store.findFolderByRole(id, "trash")?.remoteId;
+  }
+
   private isBehind(account: Account): boolean {
+    if (this.stateOf(account).reason === "provider") return false;
+    if (this.isUnsure(account)) return true;
     const wanted = this.context.store.blocks.list().map(({ pattern }) => pattern);
-    const { state, reason, patterns } = this.stateOf(account);
-    if (reason === "provider") return false;
-    return (
-      this.isUnsure(account) ||
-      (state === "server" && setOf(patterns) !== setOf(wanted)) ||
-      (state === "none" && wanted.length > 0)
-    );
+    const { state, patterns, trash } = this.recordOf(account.id);
+    if (state === "unsupported") return false;
+    return setOf(patterns) !== setOf(wanted) || (wanted.length > 0 && trash !== this.trashOf(account));
+  }
+
+  private mayHoldFilter(account: Account): boolean {
+    const { state } = this.recordOf(account.id);
+    return state === "server" || state === "local" || this.isUnsure(account);
   }
 
   /** An answer may have been lost, so that a filter may be in force there that nobody knows of. */
@@ -86,28 +110,44 @@ export class BlockFilters implements ServerFilters, EngineService {
   }
 
   private async sync(account: Account): Promise<void> {
-    const { store, secrets, deps } = this.context;
-    const { state, reason } = this.stateOf(account);
+    const { store } = this.context;
     const entries = store.blocks.list();
-    if (reason === "provider" || !account.imap) return;
-    if (entries.length === 0 && state !== "server" && !this.isUnsure(account)) return;
-    const trash = store.findFolderByRole(account.id, "trash")?.remoteId;
+    const mayBeThere = this.mayHoldFilter(account);
+    const trash = this.trashOf(account);
+    if (!trash || (entries.length === 0 && !mayBeThere)) return;
+    const before = this.recordOf(account.id);
+    const pushed = this.push(account, entries, trash);
+    if (!pushed) return;
+    store.setKv(stateKey(account.id), { ...before, begun: true });
+    const found = await pushed;
+    if (this.isStopped || !store.getAccount(account.id)) return;
+    const isRefused = found.state === "unsupported";
+    store.setKv(stateKey(account.id), {
+      ...found,
+      patterns: isRefused ? entries.map(({ pattern }) => pattern) : found.patterns,
+      trash: found.patterns.length > 0 ? trash : before.trash,
+      at: nowIso(),
+      ...(isRefused && mayBeThere && { begun: true }),
+    });
+  }
+
+  /** Pushes run one after another, so the latest list wins. Null when the account can't sign in to a filter service. */
+  private push(account: Account, entries: BlockEntry[], trash: string): Promise<SieveOutcome> | null {
+    const { secrets, deps } = this.context;
+    if (this.stateOf(account).reason === "provider" || !account.imap) return null;
     const password = secrets.get(account.secretRef);
-    if (!trash || !password) return;
-    const mayBeThere = state === "server" || this.isUnsure(account);
-    store.setKv(stateKey(account.id), { ...this.recordOf(account.id), begun: true });
-    const found = await syncSieve({
+    if (!password) return null;
+    const push: SievePush = {
       ...(deps.tuning?.sieve ?? { host: account.imap.host, port: PORT, security: "starttls" }),
       timeoutMs: STEP_MS,
       user: account.email,
       password,
       trash,
+      formerTrash: this.recordOf(account.id).trash,
       entries,
-    });
-    if (this.isStopped) return;
-    const isRefused = found.state === "unsupported";
-    const patterns = isRefused ? entries.map(({ pattern }) => pattern) : found.patterns;
-    const begun = isRefused && mayBeThere;
-    store.setKv(stateKey(account.id), { ...found, patterns, at: nowIso(), ...(begun && { begun }) });
+    };
+    const pushed = this.lastPush.then(() => syncSieve(push));
+    this.lastPush = pushed;
+    return pushed;
   }
 }

@@ -1,7 +1,7 @@
 import { createServer, type Server, type Socket } from "node:net";
 import { afterEach, expect, test } from "vitest";
 import { listen } from "../../../test/fixtures/loopback";
-import { buildSieveScript } from "./sieveScript";
+import { buildSieveScript, hasUsersText, newScript, splitScript } from "./sieveScript";
 import { type SievePush, syncSieve } from "./syncSieve";
 
 let server: Server;
@@ -56,10 +56,10 @@ test.each([
     expect(heard.includes("AUTHENTICATE")).toBe("trash" in changes);
 });
 
-test("names may come by their length; a filter of ours gives way to the user's own", async () => {
+test("names may come by their length; a filter of ours is kept up to date beside the user's active one", async () => {
   const scripts = '{17}\r\nzm47-mail-blocked\r\n"mine" ACTIVE\r\nOK\r\n';
   expect(await push([SIEVE, PLAIN], { LISTSCRIPTS: scripts })).toMatchObject({ state: "local" });
-  expect(heard).toEqual(["AUTHENTICATE", "LISTSCRIPTS", "DELETESCRIPT", "LOGOUT"]);
+  expect(heard).toEqual(["AUTHENTICATE", "LISTSCRIPTS", "GETSCRIPT", "PUTSCRIPT", "LOGOUT"]);
 });
 
 test("a filter that the server keeps in force counts as still there", async () => {
@@ -70,10 +70,41 @@ test("a filter that the server keeps in force counts as still there", async () =
 
 test("a server that can't mark mail as read, and an address with signs of its own", () => {
   const entries = [{ pattern: 'a*"b@x.org', kind: "address" as const }];
-  const lines = buildSieveScript(entries, 'My "Bin"', ["fileinto"])!.split("\r\n");
+  const lines = buildSieveScript(newScript(false), entries, 'My "Bin"').split("\r\n");
   expect(lines[0]).toBe('require ["fileinto"];');
   expect(lines.slice(3, 5)).toEqual([
     'if anyof (address :all :is "from" "a*\\"b@x.org") {',
     '  fileinto "My \\"Bin\\"";',
   ]);
+});
+
+const BLOCKED = [
+  { pattern: 'a"b@x.org', kind: "address" },
+  { pattern: "*.example", kind: "domain" },
+] as const;
+const OURS = buildSieveScript(newScript(true), BLOCKED, "Trash");
+
+test.each([
+  ["as written", OURS, "ours"],
+  ["with other line ends", OURS.replaceAll("\r", ""), "ours"],
+  ["with unescaped wildcards, as earlier versions wrote it", OURS.replace("\\\\*", "*"), "ours"],
+  ["with a comment added", `# mine\r\n${OURS}`, "shared"],
+  ["with a rule before ours", OURS.replace("if anyof", "if true { keep; }\r\nif anyof"), "shared"],
+  ["with a sender added by hand", OURS.replace('"*.example"', '["*.example", "z.example"]'), "edited"],
+  ["with an action added", OURS.replace("  stop;", "  keep;\r\n  stop;"), "edited"],
+  ["replaced", "keep;\r\n", "edited"],
+])("our script %s", (_, script, kind) => {
+  const parts = splitScript(script);
+  expect(parts ? (hasUsersText(parts) ? "shared" : "ours") : "edited").toBe(kind);
+});
+
+test.each([
+  ["can't be read", "NO\r\n", "error"],
+  ["files into a folder that the user chose", OURS.replace('"Trash"', '"Mine"'), "local"],
+  ["is not UTF-8", `${OURS}# \ufffd\r\n`, "local"],
+])("a script that %s is left as it is", async (_, text, state) => {
+  const GETSCRIPT = state === "error" ? text : `{${Buffer.byteLength(text)}}\r\n${text}\r\nOK\r\n`;
+  const answers = { LISTSCRIPTS: '"zm47-mail-blocked" ACTIVE\r\nOK\r\n', GETSCRIPT };
+  expect(await push([SIEVE, PLAIN], answers, { formerTrash: "Trash" })).toMatchObject({ state });
+  expect(heard).not.toContain("PUTSCRIPT");
 });

@@ -1,7 +1,14 @@
 import type { BlockEntry, SieveReason, SieveState } from "../../common/records/blocking";
 import { isLoopbackHost } from "../../core/domains";
 import { ManageSieveClient, type SieveServer, SieveTimeout } from "./manageSieveClient";
-import { buildSieveScript, isWritable } from "./sieveScript";
+import {
+  buildSieveScript,
+  fitsInRule,
+  hasUsersText,
+  newScript,
+  type ScriptParts,
+  splitScript,
+} from "./sieveScript";
 
 const SCRIPT = "zm47-mail-blocked";
 
@@ -10,9 +17,12 @@ export interface SievePush extends SieveServer {
   password: string;
   /** The Trash folder as the server names it. */
   trash: string;
+  /** The Trash folder of the last push that stored a rule, where that is known. */
+  formerTrash?: string | undefined;
   entries: readonly BlockEntry[];
 }
 
+/** `patterns` are those stored on the server, also while the user's own script is the active one. */
 export type SieveOutcome = Omit<SieveState, "accountId">;
 
 const outcome = (state: SieveState["state"], reason: SieveReason | null = null): SieveOutcome => ({
@@ -49,27 +59,54 @@ async function signIn(client: ManageSieveClient, push: SievePush): Promise<Sieve
   return status === "OK" ? null : outcome("error", "auth");
 }
 
-/** A script of the user's own stays in force, and untouched. */
+/** Writes only our own rule. The user's scripts and rules stay as they are, and so does which of them are in force. */
 async function putFilter(client: ManageSieveClient, push: SievePush): Promise<SieveOutcome> {
   // A forged address must not keep all others off the server.
-  const entries = push.entries.filter(({ pattern }) => isWritable(pattern));
+  const entries = push.entries.filter(({ pattern }) => fitsInRule(pattern));
   const extensions = (client.capabilities.get("SIEVE") ?? "").toLowerCase().split(/\s+/);
   const scripts = await client.listScripts();
   const ours = scripts.find(({ name }) => name === SCRIPT);
-  const active = scripts.find((script) => script.active);
-  const script = buildSieveScript(entries, push.trash, extensions);
-  if (!script) {
-    const isOff = !ours?.active || (await client.setActive("")).status === "OK";
-    const isGone = !ours || (await client.deleteScript(SCRIPT)).status === "OK";
-    return isOff || isGone ? outcome("none") : outcome("error", "refused");
-  }
+  const others = scripts.filter((script) => script !== ours);
+  if (!ours && entries.length === 0) return outcome("none");
   if (!extensions.includes("fileinto")) return outcome("unsupported", "no-fileinto");
-  if (active && active !== ours) {
-    if (ours) await client.deleteScript(SCRIPT);
-    return outcome("local", "other-filters");
+
+  const stored = ours ? await client.getScript(SCRIPT) : "";
+  const parts = stored.trim() ? editableParts(stored, push) : newScript(extensions.includes("imap4flags"));
+  if (!parts) return outcome("local", "other-filters");
+  const isOursAlone = !hasUsersText(parts) && !others.some(({ active }) => active);
+  if (entries.length === 0 && isOursAlone && !(await isIncluded(client, others))) {
+    return removeScript(client, ours?.active === true);
   }
-  const stored = await client.putScript(SCRIPT, script);
-  if (stored.status !== "OK") return outcome("error", "refused");
-  if (!ours?.active && (await client.setActive(SCRIPT)).status !== "OK") return outcome("error", "refused");
-  return { ...outcome("server"), patterns: entries.map(({ pattern }) => pattern) };
+
+  const put = await client.putScript(SCRIPT, buildSieveScript(parts, entries, push.trash));
+  if (put.status !== "OK") return outcome("error", "refused");
+  if (entries.length === 0) return outcome("none");
+  const patterns = entries.map(({ pattern }) => pattern);
+  if (!ours?.active) {
+    if (!isOursAlone) return { ...outcome("local", "other-filters"), patterns };
+    if ((await client.setActive(SCRIPT)).status !== "OK") return outcome("error", "refused");
+  }
+  return { ...outcome("server"), patterns };
+}
+
+/** Null when storing the script again would change something that the user wrote. */
+function editableParts(script: string, { trash, formerTrash }: SievePush): ScriptParts | null {
+  const isUtf8 = !script.includes("\ufffd");
+  const parts = isUtf8 ? splitScript(script) : null;
+  const filesElsewhere = parts?.trash && formerTrash && ![trash, formerTrash].includes(parts.trash);
+  return filesElsewhere ? null : parts;
+}
+
+/** A script that includes ours no longer compiles once ours is gone. */
+async function isIncluded(client: ManageSieveClient, others: readonly { name: string }[]): Promise<boolean> {
+  for (const { name } of others) {
+    if ((await client.getScript(name)).includes(SCRIPT)) return true;
+  }
+  return false;
+}
+
+async function removeScript(client: ManageSieveClient, isActive: boolean): Promise<SieveOutcome> {
+  const isOff = !isActive || (await client.setActive("")).status === "OK";
+  const isGone = (await client.deleteScript(SCRIPT)).status === "OK";
+  return isOff || isGone ? outcome("none") : outcome("error", "refused");
 }

@@ -35,7 +35,7 @@ it("an error goes out without what is private in it", async () => {
   expect(JSON.parse(head!).event_id).toBe(event_id);
   expect(rest).toMatchObject({ level: "fatal", release: "nuvelo-mail@1.2.3", tags: { process: "main" } });
   const [{ type, value, stacktrace }] = exception.values;
-  expect([type, value]).toEqual(["TypeError", 'No “ü” for [email] at [url] "[redacted]" in ~/x']);
+  expect([type, value]).toEqual(["TypeError", "No … for … at … in …"]);
   expect(stacktrace.frames.at(-1).filename).toBe("app:///src/services/telemetry/telemetry.test.ts");
 });
 

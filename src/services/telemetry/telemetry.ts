@@ -1,4 +1,5 @@
 import type { AppSettings, TelemetrySettings } from "../../common/records/settings";
+import { technicalWords } from "../../core/redact/technicalWords";
 import type { EngineService } from "../../engine/context";
 import { CrashService, type Level, readDestination } from "./crashService";
 
@@ -43,12 +44,12 @@ export class Telemetry implements EngineService {
 
   captureError(error: unknown, level: Level): void {
     const { name, message, stack } = error instanceof Error ? error : new Error(String(error));
-    this.report({ type: name || "Error", text: message, stack, level, process: "main" });
+    this.report({ type: name || "Error", text: technicalWords(message), stack, level, process: "main" });
   }
 
   /** An error that nothing in the window has caught. */
   windowError({ message, stack }: { message?: string; stack?: string }): void {
-    const text = String(message ?? "");
+    const text = technicalWords(String(message ?? ""));
     this.report({
       type: "RendererError",
       text,

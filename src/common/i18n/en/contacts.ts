@@ -24,6 +24,8 @@ export const contacts = {
   "contacts.err.scope": "Sign in to this account again and allow access to your contacts.",
   "contacts.err.not-found":
     "No address book was found for this account. If your provider offers CardDAV, enter its address below.",
+  "contacts.err.unconfirmed":
+    "There seems to be an address book at the address below. Press Save only if it belongs to your mail provider: it will get the password of this account.",
   "contacts.err.unsupported-google":
     'Google contacts need "Sign in with Google", which is coming soon. Suggestions from your mail still work.',
   "contacts.err.unsupported-microsoft":

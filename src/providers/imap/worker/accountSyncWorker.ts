@@ -6,7 +6,7 @@ import type { CapabilityFlags, UidFilter, UidListing } from "../../../common/rec
 import { nowIso } from "../../../core/ids";
 import type { MailDb } from "../../../core/mailDb";
 import { Rounds } from "../../../core/rounds";
-import type { MailProvider } from "../../mailProvider";
+import type { MailProvider, RemoteFolder } from "../../mailProvider";
 import type { FolderState } from "../cursor";
 import { BodyDownloads } from "./bodyDownloads";
 import { Delivery } from "./delivery";
@@ -242,6 +242,11 @@ export class AccountSyncWorker {
 
   remoteUids(folderId: string, filter?: UidFilter): Promise<UidListing | null> {
     return this.remote.list(folderId, filter);
+  }
+
+  async remoteFolders(): Promise<RemoteFolder[]> {
+    await this.context.provider.connect();
+    return this.context.provider.listFolders();
   }
 
   /** These three fail when the server has renumbered the folder since it gave the UIDs. */

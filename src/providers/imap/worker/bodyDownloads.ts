@@ -8,7 +8,7 @@ import { type FetchedBody, MailboxRebuiltError } from "../../mailProvider";
 import { isUid } from "../uids";
 import { readReceipt } from "./readReceipt";
 import { stopsAll } from "./troubles";
-import { messageOf, type WorkerContext } from "./workerContext";
+import type { WorkerContext } from "./workerContext";
 
 /** Downloads whole messages, and does everything that can only be done with the whole message. */
 export class BodyDownloads {
@@ -121,7 +121,7 @@ export class BodyDownloads {
     const fromEmail = from?.email ?? null;
     const unwrapped = await options.secureMail
       ?.unwrap(downloaded.raw, { fromEmail })
-      .catch((error) => console.warn("[sync] secure mail could not be read:", messageOf(error)));
+      .catch((error) => console.warn("[sync] secure mail could not be read:", error));
     if (!unwrapped) return { ...downloaded, security: null };
     const { security } = unwrapped;
     try {
@@ -145,7 +145,7 @@ export class BodyDownloads {
       const path = await this.context.options.saveAttachment(messageId, id, filename, bytes);
       this.context.db.setAttachmentLocalPath(id, path);
     } catch (error) {
-      console.warn("[sync] an attachment could not be kept:", messageOf(error));
+      console.warn("[sync] an attachment could not be kept:", error);
     }
   }
 

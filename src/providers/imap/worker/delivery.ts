@@ -38,7 +38,7 @@ export class Delivery {
   }
 
   private forgetDraft(draftId: string): Promise<void> {
-    return this.drafts.forget(draftId).catch((error) => console.warn("[sync]", messageOf(error)));
+    return this.drafts.forget(draftId).catch((error) => console.warn("[sync]", error));
   }
 
   /** The user can undo sending until the server is ready for the message; after that only if the server refuses it. */

@@ -114,7 +114,7 @@ export class OutboxReplay {
       if (this.context.isStopped) return false;
       if (stopsAll(error)) this.outOfReach.add(serverFor(item));
       return this.settle(item, error).catch((failure) => {
-        console.warn("[sync]", messageOf(failure));
+        console.warn("[sync]", failure);
         return false;
       });
     }

@@ -4,7 +4,7 @@ import { LEGACY_SEND_ID_HEADER, SEND_ID_HEADER } from "../../../core/mime/build"
 import { isUid } from "../uids";
 import type { FolderUpdates } from "./folderUpdates";
 import { isRefusal } from "./troubles";
-import { messageOf, type WorkerContext } from "./workerContext";
+import type { WorkerContext } from "./workerContext";
 
 const RECENT_SEND_MS = 10 * 60_000;
 const SENT_RECHECK_MS = 4000;
@@ -42,7 +42,7 @@ export class SentCopies {
       await this.updates.sync(sent);
       await this.dropDoubles(sent, messageId, sendId, keptUid);
     } catch (error) {
-      console.warn("[sync] Sent could not be tidied:", messageOf(error));
+      console.warn("[sync] Sent could not be tidied:", error);
     }
     this.lookAgain(sent);
   }

@@ -157,6 +157,6 @@ export function quietly(work: () => unknown): void {
   try {
     work();
   } catch (error) {
-    console.warn("[sync]", messageOf(error));
+    console.warn("[sync]", error);
   }
 }

@@ -66,14 +66,15 @@ export function AccountContacts({ status, onStatus }: AccountContactsProps) {
 
 /** For address books that can't be found by the mail address alone. */
 function ServerAddress({
-  status: { accountId, serverUrl },
+  status: { accountId, serverUrl, offeredUrl },
   onStatus,
   onSaved,
 }: AccountContactsProps & { onSaved: () => Promise<void> }) {
   const t = useT();
-  const [address, setAddress] = useState(serverUrl ?? "");
+  const shown = offeredUrl ?? serverUrl ?? "";
+  const [address, setAddress] = useState(shown);
   const [isInvalid, setInvalid] = useState(false);
-  useEffect(() => setAddress(serverUrl ?? ""), [serverUrl]);
+  useEffect(() => setAddress(shown), [shown]);
   const save = async (event: FormEvent) => {
     event.preventDefault();
     try {

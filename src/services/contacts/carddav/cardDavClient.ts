@@ -1,5 +1,11 @@
 import { escapeMarkup } from "../../../common/escapeHtml";
-import { CardDavAuthError, CardDavNotFoundError, ContactsApiError, errorCode } from "../failures";
+import {
+  CardDavAuthError,
+  CardDavNotFoundError,
+  CardDavUnconfirmedError,
+  ContactsApiError,
+  errorCode,
+} from "../failures";
 import { type DavAnswer, type DavConnection, davBody } from "./davConnection";
 import { hrefKey } from "./multistatus";
 import { find, textOf, type XmlNode } from "./xml";
@@ -60,14 +66,14 @@ export class CardDavClient {
   async discover(candidates: readonly string[]): Promise<{ home: string; books: AddressBookInfo[] }> {
     const failures: unknown[] = [];
     for (const candidate of candidates) {
-      this.dav.trustedRoot = null;
       const found = await this.discoverAt(candidate).catch((error) => void failures.push(error));
       if (found) return found;
     }
+    const offer = failures.find((error) => error instanceof CardDavUnconfirmedError);
     const refusal = failures.find((error) => error instanceof CardDavAuthError);
     const busy = failures.find((error) => error instanceof ContactsApiError);
     const isOffline = failures.length === candidates.length && failures.every(isLineFailure);
-    throw refusal ?? busy ?? (isOffline ? failures[0] : new CardDavNotFoundError());
+    throw offer ?? refusal ?? busy ?? (isOffline ? failures[0] : new CardDavNotFoundError());
   }
 
   private async discoverAt(candidate: string) {

@@ -2,12 +2,15 @@ import { afterEach, describe, expect, test, vi } from "vitest";
 import { CardDavClient } from "./cardDavClient";
 import { DavConnection } from "./davConnection";
 import { parseMultistatus } from "./multistatus";
-import { carddavCandidates, carddavSrv, parentDomain } from "./startAddresses";
+import { carddavPlaces, carddavSrv, parentDomain } from "./startAddresses";
 import { parseXml, textOf } from "./xml";
 
 const dns = vi.hoisted(() => ({ resolveSrv: vi.fn(), resolveTxt: vi.fn() }));
 vi.mock("node:dns/promises", () => dns);
 afterEach(() => vi.resetAllMocks());
+
+const connection = (answer: typeof fetch, trusts = (_host: string) => true) =>
+  new DavConnection({ username: "a", password: "b", fetch: answer, trusts });
 
 describe("where address books are looked for", () => {
   const srv = (name: string, priority: number, weight: number, port = 443) => ({
@@ -42,14 +45,32 @@ describe("where address books are looked for", () => {
     ["imap.eu.host.example", "eu.host.example"],
   ])("the parent of %s is %s", (host, parent) => expect(parentDomain(host)).toBe(parent));
 
-  test("the user's own address first, then the provider's, then the domain's", () => {
-    expect(carddavCandidates("a@firm.example", "imap.mail.me.com", "https://dav.firm.example")).toEqual([
+  test("the user's own address first, then the provider's; without one, the domain's too", async () => {
+    dns.resolveSrv.mockResolvedValue([]);
+    const given = await carddavPlaces("a@firm.example", "imap.mail.me.com", "https://dav.firm.example");
+    expect(given.candidates).toEqual([
       "https://dav.firm.example/.well-known/carddav",
       "https://dav.firm.example/",
       "https://contacts.icloud.com/",
-      "https://firm.example/.well-known/carddav",
-      "https://mail.me.com/.well-known/carddav",
     ]);
+    expect((await carddavPlaces("a@firm.example", "imap.host.example")).candidates).toEqual([
+      "https://firm.example/.well-known/carddav",
+      "https://host.example/.well-known/carddav",
+      "https://imap.host.example/.well-known/carddav",
+    ]);
+  });
+
+  test.each([
+    ["imap.firm.example", null, ["imap.firm.example", "srv.firm.example"]],
+    ["imap.firm.example", "https://dav.firm.example/", ["imap.firm.example", "dav.firm.example"]],
+    ["imap.mail.me.com", null, ["srv.firm.example", "p01-contacts.icloud.com"]],
+    ["127.0.0.1", null, ["srv.firm.example"]],
+  ])("the hosts that get the password, with mail at %s and the address %s", async (imap, given, wanted) => {
+    dns.resolveSrv.mockResolvedValue([srv("srv.firm.example", 0, 0)]);
+    dns.resolveTxt.mockResolvedValue([]);
+    const { trusts } = await carddavPlaces("a@firm.example", imap, given);
+    const hosts = ["", "www.", "imap.", "dav.", "srv."].map((name) => `${name}firm.example`);
+    expect([...hosts, "p01-contacts.icloud.com", "127.0.0.1"].filter(trusts)).toEqual(wanted);
   });
 });
 
@@ -86,37 +107,50 @@ test("an answer of tiny elements, or page after page of cards, ends before memor
     const body = `<multistatus>${own}${cards.join("")}<sync-token>${pages}</sync-token></multistatus>`;
     return new Response(body, { status: 207 });
   };
-  const client = new CardDavClient(new DavConnection({ username: "a", password: "b", fetch }));
+  const client = new CardDavClient(connection(fetch));
   await expect(client.syncCollection("https://x.org/b/", "")).rejects.toThrow("too many");
   expect(pages).toBeLessThan(15);
 });
 
-test("the password stays with the owner of the server that was asked first", async () => {
+test("redirects carry the password only to trusted hosts, and never into the open or this computer", async () => {
   const asked: [string, boolean][] = [];
   const places: Record<string, string> = {
     "https://firm.co.th/home": "http://127.0.0.1:631/",
     "https://firm.co.th/": "https://dav.firm.co.th/",
-    "https://dav.firm.co.th/": "https://other.co.th/",
-    "https://other.co.th/": "http://firm.co.th/",
+    "https://dav.firm.co.th/": "https://www.firm.co.th/",
+    "https://www.firm.co.th/": "http://dav.firm.co.th/",
   };
-  const dav = new DavConnection({
-    username: "a@firm.co.th",
-    password: "secret",
-    fetch: async (address, options) => {
+  const dav = connection(
+    async (address, options) => {
       asked.push([String(address), new Headers(options?.headers).has("authorization")]);
       return new Response(null, { status: 302, headers: { location: places[String(address)]! } });
     },
-  });
+    (host) => host === "dav.firm.co.th",
+  );
   await expect(dav.request("PROPFIND", "https://firm.co.th/")).rejects.toThrow(
     "CardDAV needs an HTTPS server",
   );
   await expect(dav.request("PROPFIND", "https://firm.co.th/home")).rejects.toThrow("into this computer");
   expect(asked).toEqual([
-    ["https://firm.co.th/", true],
+    ["https://firm.co.th/", false],
     ["https://dav.firm.co.th/", true],
-    ["https://other.co.th/", false],
-    ["https://firm.co.th/home", true],
+    ["https://www.firm.co.th/", false],
+    ["https://firm.co.th/home", false],
   ]);
+});
+
+test.each([
+  ["a plain web site", 404, {}, "carddav-not-found"],
+  ["a web site behind a password", 401, {}, "carddav-not-found"],
+  ["a server that says it has address books", 401, { dav: "1, addressbook" }, "carddav-unconfirmed"],
+  ["a server that answers without a password", 207, {}, "carddav-unconfirmed"],
+])("a guessed host is offered only when it looks like CardDAV: %s", async (_, status, headers, code) => {
+  const dav = connection(
+    async () => new Response("", { status, headers }),
+    () => false,
+  );
+  const found = new CardDavClient(dav).discover(["https://firm.example/.well-known/carddav"]);
+  await expect(found).rejects.toMatchObject({ code });
 });
 
 describe("what has changed in a book", () => {
@@ -131,7 +165,7 @@ describe("what has changed in a book", () => {
       const [status, body] = answers.length > 1 ? answers.shift()! : answers[0]!;
       return new Response(status === 207 ? `<multistatus>${body}</multistatus>` : body, { status });
     };
-    return new CardDavClient(new DavConnection({ username: "a", password: "b", fetch }));
+    return new CardDavClient(connection(fetch));
   };
   const book = { href: "https://x.org/b/", ctag: "c2", syncToken: "t2", supportsSync: true };
   const known = new Map([
@@ -161,13 +195,9 @@ describe("what has changed in a book", () => {
     });
     let page = 0;
     const endless = new CardDavClient(
-      new DavConnection({
-        username: "a",
-        password: "b",
-        fetch: async () => {
-          const body = `${found("/b/", 507)}<sync-token>${page++}</sync-token>`;
-          return new Response(`<multistatus>${body}</multistatus>`, { status: 207 });
-        },
+      connection(async () => {
+        const body = `${found("/b/", 507)}<sync-token>${page++}</sync-token>`;
+        return new Response(`<multistatus>${body}</multistatus>`, { status: 207 });
       }),
     );
     expect(await endless.syncBook(book, {}, known)).toMatchObject({ deletes: [], syncToken: "49" });

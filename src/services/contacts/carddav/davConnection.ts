@@ -1,8 +1,14 @@
 import { MB } from "../../../common/messageSize";
-import { isLoopbackHost, isPrivateLine, registrableDomain } from "../../../core/domains";
+import { isLoopbackHost, isPrivateLine } from "../../../core/domains";
 import { readText } from "../../../core/readAnswer";
-import { CardDavAuthError, ContactsApiError } from "../failures";
+import {
+  CardDavAuthError,
+  CardDavNotFoundError,
+  CardDavUnconfirmedError,
+  ContactsApiError,
+} from "../failures";
 import { type DavResponse, parseMultistatus } from "./multistatus";
+import { WELL_KNOWN } from "./startAddresses";
 
 /** Of many cards at once, each with a photo as large as a camera makes it. */
 const ANSWER_BYTES = 100 * MB;
@@ -14,6 +20,8 @@ const BUSY = [429, 503];
 export interface DavOptions {
   username: string;
   password: string;
+  /** Whether a host may get the password. */
+  trusts(hostname: string): boolean;
   /** Ends whatever is being asked. */
   signal?: AbortSignal;
   fetch?: typeof fetch;
@@ -37,11 +45,9 @@ export const davBody = (root: string, content: string) =>
   `<?xml version="1.0" encoding="utf-8"?><${root} xmlns:d="DAV:" xmlns:card="urn:ietf:params:xml:ns:carddav"` +
   ` xmlns:cs="http://calendarserver.org/ns/">${content}</${root}>`;
 
-/** Speaks WebDAV with one account's servers. The password stays with the owner of the first address asked. */
+/** Speaks WebDAV with one account's servers. Other hosts are asked without the password, and only for a redirect. */
 export class DavConnection {
   private readonly authHeader: string;
-  /** The registrable domain whose servers get the password; null for that of the next address asked. */
-  trustedRoot: string | null = null;
 
   constructor(private readonly options: DavOptions) {
     const { username, password } = options;
@@ -53,6 +59,7 @@ export class DavConnection {
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
       const response = await this.send(method, address, body, depth);
       if (!REDIRECTS.includes(response.status)) {
+        if (!this.options.trusts(address.hostname)) throw await this.untrustedFailure(address, response);
         if (BUSY.includes(response.status)) throw new ContactsApiError("CardDAV", response.status);
         return { status: response.status, url: address.href, text: await readText(response, ANSWER_BYTES) };
       }
@@ -64,15 +71,31 @@ export class DavConnection {
     throw new Error("CardDAV: too many redirects");
   }
 
+  /** A host that looks like a CardDAV server is offered to the user; any other holds no address book for us. */
+  private async untrustedFailure(address: URL, response: Response): Promise<Error> {
+    await response.body?.cancel();
+    const isCardDav =
+      response.status === 207 || (response.status === 401 && (await this.guardsAddressBooks(address)));
+    return isCardDav
+      ? new CardDavUnconfirmedError(address.origin + address.pathname)
+      : new CardDavNotFoundError();
+  }
+
+  /** Any web site can ask for a password. A CardDAV server redirects the well-known address, or says what it is. */
+  private async guardsAddressBooks(address: URL): Promise<boolean> {
+    if (!address.pathname.includes(WELL_KNOWN)) return true;
+    const { headers, body } = await this.send("OPTIONS", address);
+    await body?.cancel();
+    return /\baddressbook\b/i.test(headers.get("dav") ?? "");
+  }
+
   private async send(method: string, address: URL, body?: string, depth?: string): Promise<Response> {
     const { fetch: ask = fetch, timeoutMs = 30_000, signal } = this.options;
     const { hostname, href } = address;
     if (!isPrivateLine(address)) throw new Error("CardDAV needs an HTTPS server");
-    const isHere = isLoopbackHost(hostname);
-    this.trustedRoot ??= registrableDomain(hostname);
-    // No server on the network may have us call, with the password, what else runs on this computer.
-    if (isHere && !isLoopbackHost(this.trustedRoot)) throw new Error("CardDAV leads into this computer");
-    const isTrusted = isHere || registrableDomain(hostname) === this.trustedRoot;
+    const isTrusted = this.options.trusts(hostname);
+    // No server on the network may have us call other programs on this computer.
+    if (isLoopbackHost(hostname) && !isTrusted) throw new Error("CardDAV leads into this computer");
 
     const late = new AbortController();
     const timer = setTimeout(() => late.abort(), timeoutMs);

@@ -1,8 +1,8 @@
 import { resolveSrv, resolveTxt } from "node:dns/promises";
 import { domainOfEmail, isWithin } from "../../../common/addresses";
-import { isIp, registrableDomain } from "../../../core/domains";
+import { isIp, isLoopbackHost, registrableDomain } from "../../../core/domains";
 
-const WELL_KNOWN = "/.well-known/carddav";
+export const WELL_KNOWN = "/.well-known/carddav";
 
 /** Providers whose address books don't lie where their mail domain says. */
 const CARDDAV_PRESETS: { domains: RegExp; address: string }[] = [
@@ -35,23 +35,48 @@ export function carddavUnsupported(email: string, imapHost = ""): "google" | "mi
   return MICROSOFT.test(domain) || isMicrosoft ? "microsoft" : null;
 }
 
-/** Where to look for an account's address books, the likeliest place first. The password goes there. */
-export function carddavCandidates(email: string, imapHost?: string, serverUrl?: string | null): string[] {
-  const domain = domainOfEmail(email);
-  const host = imapHost?.toLowerCase() ?? "";
-  const presets = CARDDAV_PRESETS.filter(({ domains }) => domains.test(domain) || domains.test(host));
-  const parent = parentDomain(host);
-  return [
-    ...new Set([
-      ...givenAddresses(serverUrl),
-      ...presets.map(({ address }) => address),
-      ...(domain ? [`https://${domain}${WELL_KNOWN}`] : []),
-      ...(parent && parent !== domain ? [`https://${parent}${WELL_KNOWN}`] : []),
-    ]),
-  ];
+/** Where to look for an account's address books, and which hosts may get its password. */
+export interface CardDavPlaces {
+  /** The likeliest first. */
+  candidates: string[];
+  trusts(hostname: string): boolean;
 }
 
-function givenAddresses(serverUrl: string | null | undefined): string[] {
+/**
+ * The password goes to the address that the user entered, a known provider, the IMAP host and the hosts in the domain's
+ * SRV records. Any other candidate is a guess: a domain's web site is often run by another company than its mail.
+ */
+export async function carddavPlaces(
+  email: string,
+  imapHost = "",
+  serverUrl: string | null = null,
+): Promise<CardDavPlaces> {
+  const domain = domainOfEmail(email);
+  const host = imapHost.toLowerCase();
+  const given = givenAddresses(serverUrl);
+  const presets = CARDDAV_PRESETS.filter(({ domains }) => domains.test(domain) || domains.test(host)).map(
+    ({ address }) => address,
+  );
+  const named = domain && !serverUrl ? await carddavSrv(domain, host) : [];
+  // A mail bridge on this computer says nothing about the other programs that listen there.
+  const mailHost = host && !isLoopbackHost(host) ? [host] : [];
+  const guessed = serverUrl ? [] : [domain, parentDomain(host), ...mailHost.filter((name) => !isIp(name))];
+  const wellKnown = guessed.filter((name) => name).map((name) => `https://${name}${WELL_KNOWN}`);
+
+  const hosts = [...[...given, ...named].map(hostOf), ...mailHost];
+  // Providers spread their users over several hosts.
+  const providers = CARDDAV_PRESETS.map(({ address }) => address)
+    .filter((address) => presets.includes(address) || hosts.includes(hostOf(address)))
+    .map((address) => registrableDomain(hostOf(address)));
+  return {
+    candidates: [...new Set([...given, ...presets, ...named, ...wellKnown])],
+    trusts: (hostname) => hosts.includes(hostname) || providers.includes(registrableDomain(hostname)),
+  };
+}
+
+const hostOf = (address: string) => URL.parse(address)?.hostname ?? "";
+
+function givenAddresses(serverUrl: string | null): string[] {
   if (!serverUrl || !URL.canParse(serverUrl)) return [];
   const { href, origin, pathname } = new URL(serverUrl);
   return pathname === "/" ? [origin + WELL_KNOWN, href] : [href];

@@ -46,21 +46,6 @@ export function hostMatches(host: string, pattern: string): boolean {
 /** The final dot of a full name changes nothing but its text. */
 const withoutFinalDot = (host: string) => host.replace(/\.$/, "");
 
-/** Hosts of this computer and its own network, which a mail must not make us call. */
-export function isPrivateHost(host: string): boolean {
-  const name = withoutFinalDot(host.toLowerCase()).replace(/^\[(.*)\]$/, "$1");
-  if (name === "localhost" || /\.(?:localhost|local)$/.test(name) || !name.includes(".")) return true;
-  const quad = /^(\d{1,3})\.(\d{1,3})\.\d{1,3}\.\d{1,3}$/.exec(name);
-  if (!quad) return name.includes(":");
-  const [first, second] = [Number(quad[1]), Number(quad[2])];
-  return (
-    [0, 10, 127].includes(first) ||
-    (first === 169 && second === 254) ||
-    (first === 172 && second >= 16 && second <= 31) ||
-    (first === 192 && second === 168)
-  );
-}
-
 /** What is left of the headers that a plug-in asks for. */
 export function allowedHeaders(headers: Record<string, unknown>): Record<string, string> {
   const allowed: Record<string, string> = {};

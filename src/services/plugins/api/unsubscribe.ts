@@ -1,5 +1,5 @@
 import type { HeaderMap } from "../../../common/records/categories";
-import { isPrivateHost } from "./reach";
+import { publicFetch, publicOrLoopbackFetch } from "../../../core/publicFetch";
 
 const ANSWER_MS = 15_000;
 const LONGEST_ADDRESS = 320;
@@ -56,13 +56,11 @@ function mailOf({ pathname, searchParams }: URL): UnsubscribeWays["mailto"][numb
 export async function unsubscribeByPost(address: string, allowLoopback: boolean) {
   const { hostname: host } = new URL(address);
   const failed = { method: "one-click", ok: false, status: 0, host };
-  if (isPrivateHost(host) && !allowLoopback) return failed;
+  const post = allowLoopback ? publicOrLoopbackFetch : publicFetch;
   try {
-    const { status, body } = await fetch(address, {
-      method: "POST",
+    const { status, body } = await post(address, {
       headers: { "content-type": "application/x-www-form-urlencoded" },
       body: "List-Unsubscribe=One-Click",
-      redirect: "manual",
       signal: AbortSignal.timeout(ANSWER_MS),
     });
     await body?.cancel();

@@ -1,0 +1,127 @@
+import { lookup } from "node:dns";
+import { Agent as HttpAgent, type IncomingMessage, request } from "node:http";
+import { Agent as HttpsAgent } from "node:https";
+import { BlockList, isIP, type LookupFunction } from "node:net";
+import { pipeline, Readable, type Transform } from "node:stream";
+import { createBrotliDecompress, createUnzip } from "node:zlib";
+import { Refusal } from "../common/codedError";
+import { isLoopbackHost } from "./domains";
+
+const MAX_REDIRECTS = 20;
+const REDIRECTS = [301, 302, 303, 307, 308];
+const WITHOUT_BODY = [204, 205, 304];
+const IDLE_MS = 5000;
+
+const DECODERS = new Map<string, () => Transform>([
+  ["gzip", createUnzip],
+  ["deflate", createUnzip],
+  ["br", createBrotliDecompress],
+]);
+
+/** 198.18.0.0/15 is missing on purpose: some proxies map the whole internet into it. */
+const LOCAL_IPV4 = [
+  ["0.0.0.0", 8],
+  ["10.0.0.0", 8],
+  ["100.64.0.0", 10],
+  ["127.0.0.0", 8],
+  ["169.254.0.0", 16],
+  ["172.16.0.0", 12],
+  ["192.168.0.0", 16],
+] as const;
+
+const LOCAL_IPV6 = [
+  ["::", 96],
+  ["fc00::", 7],
+  ["fe80::", 10],
+  ["fec0::", 10],
+] as const;
+
+const LOCAL = new BlockList();
+for (const [network, bits] of LOCAL_IPV4) {
+  LOCAL.addSubnet(network, bits, "ipv4");
+  // The same addresses behind a NAT64 gateway. The list knows the IPv4-mapped form by itself.
+  LOCAL.addSubnet(`64:ff9b::${network}`, 96 + bits, "ipv6");
+}
+for (const [network, bits] of LOCAL_IPV6) LOCAL.addSubnet(network, bits, "ipv6");
+
+/** Whether an IP address lies outside this computer and its local network. */
+export const isPublicAddress = (address: string): boolean =>
+  !LOCAL.check(address, isIP(address) === 6 ? "ipv6" : "ipv4");
+
+interface RequestOptions {
+  headers: Record<string, string>;
+  signal: AbortSignal;
+  /** Makes the request a POST, whose redirects are not followed. */
+  body?: string;
+}
+
+export type PublicFetch = (url: string, options: RequestOptions) => Promise<Response>;
+
+/** Like `fetch`, but connects only to the IP addresses that `allows` accepts, also after a redirect. */
+export function fetchOnly(allows: (address: string) => boolean): PublicFetch {
+  // Agents of its own, so that no connection is reused that was opened without the check.
+  const settings = { lookup: lookupOnly(allows), keepAlive: true, timeout: IDLE_MS };
+  const [plain, secure] = [new HttpAgent(settings), new HttpsAgent(settings)];
+
+  function send(url: URL, { headers, signal, body }: RequestOptions): Promise<IncomingMessage> {
+    // An IP address is connected to without a look-up.
+    const host = url.hostname.replace(/^\[|\]$/g, "");
+    if (isIP(host) && !allows(host)) throw new Refusal("local-address");
+    const agent = url.protocol === "https:" ? secure : plain;
+    const method = body === undefined ? "GET" : "POST";
+    return new Promise((resolve, reject) => {
+      request(url, { agent, method, signal, headers: { "user-agent": "Mozilla/5.0", ...headers } }, resolve)
+        .on("error", reject)
+        // A server that switches protocols ends the request without an answer or an error.
+        .on("close", () => reject(new Refusal("no-answer")))
+        .end(body);
+    });
+  }
+
+  return async (address, options) => {
+    let url = new URL(address);
+    for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+      const answer = await send(url, options);
+      const { location } = answer.headers;
+      const isRedirect = REDIRECTS.includes(answer.statusCode ?? 0) && options.body === undefined;
+      if (!isRedirect || !location) return toResponse(answer);
+      answer.destroy();
+      url = new URL(location, url);
+    }
+    throw new Refusal("too-many-redirects");
+  };
+}
+
+/** For every address that a mail's sender can choose: it must not lead into this computer or its network. */
+export const publicFetch = fetchOnly(isPublicAddress);
+
+/** For automated runs, whose servers listen on this computer. */
+export const publicOrLoopbackFetch = fetchOnly(
+  (address) => isPublicAddress(address) || isLoopbackHost(address),
+);
+
+/** The socket connects to exactly the addresses that were checked, so a name can't change its answer in between. */
+function lookupOnly(allows: (address: string) => boolean): LookupFunction {
+  return (hostname, options, done) => {
+    lookup(hostname, { ...options, all: true }, (error, found) => {
+      const allowed = error ? [] : found.filter(({ address }) => allows(address));
+      const [first] = allowed;
+      if (!first) done(error ?? new Refusal("local-address"), []);
+      else done(null, options.all ? allowed : first.address, first.family);
+    });
+  };
+}
+
+/** Of the headers only the content type is kept. */
+function toResponse(answer: IncomingMessage): Response {
+  const { statusCode: status = 0, headers } = answer;
+  const init = { status, headers: { "content-type": headers["content-type"] ?? "" } };
+  if (WITHOUT_BODY.includes(status)) {
+    answer.destroy();
+    return new Response(null, init);
+  }
+  const decoder = DECODERS.get(headers["content-encoding"]?.toLowerCase() ?? "");
+  // A failure reaches the reader through the last stream.
+  const body = decoder ? pipeline(answer, decoder(), () => {}) : answer;
+  return new Response(Readable.toWeb(body), init);
+}

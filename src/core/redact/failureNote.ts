@@ -1,0 +1,43 @@
+import { CodedError } from "../../common/codedError";
+import { errorFields, errorText } from "../../common/errors";
+import type { SyncStatus } from "../../common/records/sync";
+import { technicalWords } from "./technicalWords";
+
+const CODE = /^[\w-]{1,40}$/;
+const ERROR_TYPE = /^\w{0,40}(?:Error|Exception)$/;
+const FRAME = /^\s+at (?:(?:async |new )?([\w$.<>#]+) .*?)?[^\s()]*?([\w.-]+\.[cm]?[jt]sx?:\d+:\d+)\)?$/;
+const FRAMES_SHOWN = 6;
+const FRAME_MAX = 400;
+
+/**
+ * How a failure reads in the log and in reports. Messages name folders, files and people, so none is copied: a failure
+ * with a code is told by that code, any other by the technical words of its message.
+ */
+export function failureNote(failure: unknown): string {
+  const { code, responseText, responseCode } = errorFields(failure);
+  const { name, stack, cause, serverResponseCode } = (failure ?? {}) as Record<string, unknown>;
+  const codes = [code, serverResponseCode, responseCode, errorFields(cause).code]
+    .map((each) => String(each ?? ""))
+    .filter((each) => CODE.test(each));
+  const message = errorText(failure);
+  const what = codes.join(" ") || technicalWords(responseText || message);
+  if (failure instanceof CodedError) return what;
+  const type = typeof name === "string" && ERROR_TYPE.test(name) ? `${name}: ` : "";
+  const calls = typeof stack === "string" ? callsIn(stack.replace(message, "")) : [];
+  return [type + what, ...calls].join("\n");
+}
+
+/** The code of a sync status is only a rough class, so its text counts too. */
+export function syncProblemNote({ error, code }: Pick<SyncStatus, "error" | "code">): string {
+  const words = technicalWords(error ?? "");
+  return code && code !== "unknown" ? `${words} (${code})` : words;
+}
+
+/** Functions and file names, without the folders that hold the program. */
+function callsIn(stack: string): string[] {
+  const frames = stack.split("\n").flatMap((line) => {
+    const [, call, place] = (line.length <= FRAME_MAX && FRAME.exec(line)) || [];
+    return place ? [call ? `at ${call} (${place})` : `at ${place}`] : [];
+  });
+  return frames.slice(0, FRAMES_SHOWN);
+}

@@ -83,7 +83,8 @@ function addLayer(outer: SecurityOutcome | null, layer: Layer, fromEmail: string
     encrypted: encrypted || (outer?.encrypted ?? false),
     decrypted: (encrypted && error === null) || (outer?.decrypted ?? false),
     reason: signature?.reason ?? error,
-    ...(isInline(layer) && { inline: true }),
+    ...(layer.kind === "pgp" &&
+      layer.result.inline && { inline: true, surroundings: layer.result.surroundings ?? null }),
   };
 }
 

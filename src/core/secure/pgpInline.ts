@@ -53,14 +53,18 @@ export async function unwrapInline(
     const inner = encrypted
       ? await openEncrypted(block, charset, options)
       : await openSigned(block, charset, options);
-    const text = decodeText(before, charset) + inner.text + decodeText(after, charset);
+    const surroundings = { before: decodeText(before, charset), after: decodeText(after, charset) };
+    const text = surroundings.before + inner.text + surroundings.after;
     const alone = before.trim() === "" && after.trim() === "";
+    // Empty lines in front are enough to push the decrypted text out of sight.
+    const isWholeMessage = alone && before === "";
     return {
       raw: joinMessage(outerHeaders, textEntity(text)),
       signature: alone ? inner.signature : partlySigned(inner.signature),
       encrypted,
       error: null,
       inline: true,
+      ...(encrypted && !isWholeMessage && { surroundings }),
     };
   } catch (error) {
     return unread((error as Error).message || "malformed-armor");

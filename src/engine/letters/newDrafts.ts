@@ -13,6 +13,7 @@ import { stripTracking } from "../../common/tracking/marks";
 import { dataUrl } from "../../core/files/dataUrl";
 import { newId, nowIso } from "../../core/ids";
 import { identifiersIn } from "../../core/mime/messageId";
+import { quotableBody } from "../../core/secure/quotableBody";
 import { isUid } from "../../providers/imap/uids";
 import { defaultSecure, secureAsBefore, trackingDefaults } from "../accounts/identities";
 import type { EngineContext } from "../context";
@@ -125,11 +126,10 @@ export async function draftFromMessage(
   files: ComposeFiles,
   messageId: string,
 ): Promise<Draft> {
-  const { message, body, attachments } = await readMessage(context, messageId);
+  const { message, body, attachments, inDrafts } = await readMessage(context, messageId);
   const html = originalHtml(context, body);
   const { embedded, rest } = sortAttachments(html, attachments);
   const inReplyTo = identifiersIn(body?.headers["in-reply-to"])[0] ?? null;
-  const inDrafts = context.store.getFolder(message.folderId)?.role === "drafts";
   const draft = newDraft(context, message.accountId, message.from?.email);
   const account = context.account(message.accountId);
   return {
@@ -149,9 +149,13 @@ export async function draftFromMessage(
   };
 }
 
+/** The content that a new letter may take from a message. Only the user's own drafts are taken as they are. */
 async function readMessage(context: EngineContext, id: string) {
-  const content = await messageContent(context, id);
-  return { message: context.message(id), ...content };
+  const { body, attachments } = await messageContent(context, id);
+  const message = context.message(id);
+  const inDrafts = context.store.getFolder(message.folderId)?.role === "drafts";
+  const taken = body && !inDrafts ? quotableBody(body, context.text("compose.encryptedLeftOut")) : body;
+  return { message, body: taken, attachments, inDrafts };
 }
 
 /** The composer has no use for them, and the browser can fall over a hostile one even so. */

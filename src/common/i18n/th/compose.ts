@@ -45,6 +45,7 @@ export const compose: TextsOf<typeof english> = {
   "compose.encryptTitle": "เข้ารหัสสำหรับผู้รับทุกคน (และตัวคุณเอง)",
   "compose.encryptMissing": "เข้ารหัสไม่ได้: ไม่มีกุญแจหรือใบรับรองของ {list}",
   "compose.encryptionLost": "{from} ไม่มีกุญแจ อีเมลนี้จึงไม่ถูกเข้ารหัสแล้ว",
+  "compose.encryptedLeftOut": "[ไม่ได้อ้างอิงข้อความที่เข้ารหัส]",
   "compose.findKey": "ค้นหากุญแจ",
   "compose.findKeyTitle": "ค้นหากุญแจ OpenPGP ของ {email}",
   "compose.findKeyFor": "กุญแจของ {email}",

@@ -44,7 +44,7 @@ export const compose: TextsOf<typeof english> = {
   "compose.encrypt": "เข้ารหัส",
   "compose.encryptTitle": "เข้ารหัสสำหรับผู้รับทุกคน (และตัวคุณเอง)",
   "compose.encryptMissing": "เข้ารหัสไม่ได้: ไม่มีกุญแจหรือใบรับรองของ {list}",
-  "compose.encryptionLost": "{from} ไม่มีกุญแจ อีเมลนี้จึงไม่ถูกเข้ารหัสแล้ว",
+  "compose.senderHasNoKey": "{from} ไม่มีกุญแจ หากต้องการส่งอีเมลนี้ ให้เลือกผู้ส่งอื่นหรือยกเลิกการเลือก “เข้ารหัส”",
   "compose.encryptedLeftOut": "[ไม่ได้อ้างอิงข้อความที่เข้ารหัส]",
   "compose.findKey": "ค้นหากุญแจ",
   "compose.findKeyTitle": "ค้นหากุญแจ OpenPGP ของ {email}",

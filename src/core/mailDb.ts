@@ -85,6 +85,7 @@ export class MailDb extends MailStore {
   getThread = this.on(listings.getThread);
 
   getBody = this.on(bodies.getBody);
+  isEncrypted = this.on(bodies.isEncrypted);
   setBody = this.on(bodies.setBody);
   backfillSnippets = this.on(snippets.backfillSnippets);
   refreshQuoteFreeSnippets = this.on(snippets.refreshQuoteFreeSnippets);

@@ -22,6 +22,12 @@ export function getBody(store: MailStore, messageId: string): MessageBody | null
   };
 }
 
+/** Whether the stored body of a message came encrypted. Its preview and its full text then hold decrypted text, too. */
+export function isEncrypted(store: MailStore, messageId: string): boolean {
+  const row = store.stmt("SELECT security_json FROM message_bodies WHERE message_id = ?").get(messageId);
+  return parse<SecurityOutcome | null>(row?.security_json, null)?.encrypted ?? false;
+}
+
 /** Stores a downloaded body, and with it the preview line, the full text and a better-founded tab. */
 export function setBody(store: MailStore, body: MessageBody, texts = bodyTexts(body)): void {
   store.transaction(() => {

@@ -8,6 +8,8 @@ export interface SummaryOf {
   threadId: string;
   accountId: string;
   lastMessageId: string;
+  /** The open message. */
+  messageId: string;
   /** Without being asked, unless there is one already. */
   automatic: boolean;
 }
@@ -23,7 +25,7 @@ interface SummaryState {
 let cameUnasked = true;
 
 /** The summary of one conversation as it stands; another conversation needs another component. */
-export function useSummary({ threadId, accountId, lastMessageId, automatic }: SummaryOf) {
+export function useSummary({ threadId, accountId, lastMessageId, messageId, automatic }: SummaryOf) {
   const t = useT();
   const locked = useStore((state) => state.locked);
   const [hasRoom] = useState(automatic && cameUnasked);
@@ -42,13 +44,17 @@ export function useSummary({ threadId, accountId, lastMessageId, automatic }: Su
       };
       try {
         done({
-          summary: await mail.ai.summarize(threadId, accountId, { regenerate, unasked: how === "quietly" }),
+          summary: await mail.ai.summarize(threadId, accountId, {
+            regenerate,
+            unasked: how === "quietly",
+            messageId,
+          }),
         });
       } catch (error) {
         done({ error: how === "asked" ? aiErrorInfo(error, t) : null });
       }
     },
-    [threadId, accountId, t],
+    [threadId, accountId, messageId, t],
   );
 
   useEffect(() => {

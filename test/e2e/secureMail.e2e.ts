@@ -163,13 +163,14 @@ test("an answer to an encrypted letter is encrypted too, unless its writer takes
   await page.locator(".tiptap").waitFor({ state: "detached" });
 });
 
-test("attachments lie encrypted on the disk", async () => {
+test("attachments of encrypted mail are stored encrypted and without their names", async () => {
   const folder = join(userData, "data", "attachments");
   const files = readdirSync(folder, { recursive: true, encoding: "utf8" }).filter((name) =>
-    name.includes("plan"),
+    name.includes("/"),
   );
   expect(files).toHaveLength(2);
   for (const name of files) {
+    expect(name).not.toContain("plan");
     expect(readFileSync(join(folder, name)).subarray(0, 8).toString()).toBe("ZM47ATT1");
   }
 });

@@ -1,3 +1,4 @@
+import { extname } from "node:path";
 import { escapeHtml } from "../../common/escapeHtml";
 import { disarmPictures } from "../../common/html/disarmPictures";
 import { htmlToText } from "../../common/html/htmlToText";
@@ -235,10 +236,12 @@ async function copyAttachments(
   attachments: readonly Attachment[],
 ): Promise<DraftAttachment[]> {
   const copies: DraftAttachment[] = [];
-  for (const { id, filename, mimeType, size } of attachments) {
+  for (const { id, messageId, filename, mimeType, size } of attachments) {
     const stored = (await ensureLocal(context, id))?.localPath;
     if (!stored) throw new Error(`${filename} could not be downloaded`);
-    const path = await files.keep(filename, await context.deps.vault.readBytes(stored));
+    // Names can be read in the data folder. The extension stays, since it tells which files are pictures.
+    const storedName = context.store.isEncrypted(messageId) ? `file${extname(filename)}` : filename;
+    const path = await files.keep(storedName, await context.deps.vault.readBytes(stored));
     copies.push({ filename, mimeType, path, size });
   }
   return copies;

@@ -85,6 +85,7 @@ export class MailDb extends MailStore {
   getThread = this.on(listings.getThread);
 
   getBody = this.on(bodies.getBody);
+  getVerdict = this.on(bodies.getVerdict);
   isEncrypted = this.on(bodies.isEncrypted);
   setBody = this.on(bodies.setBody);
   backfillSnippets = this.on(snippets.backfillSnippets);
@@ -92,6 +93,7 @@ export class MailDb extends MailStore {
 
   getAttachment = this.on(attachments.getAttachment);
   listAttachments = this.on(attachments.listAttachments);
+  dropAttachments = this.on(attachments.dropAttachments);
   upsertAttachments = this.on(attachments.upsertAttachments);
   setAttachmentLocalPath = this.on(attachments.setAttachmentLocalPath);
   dropDuplicateAttachments = this.on(attachments.dropDuplicateAttachments);

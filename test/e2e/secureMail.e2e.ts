@@ -139,7 +139,7 @@ test("an unknown signature is checked again once its key is here", async () => {
   const head = `From: Carol <carol@example.test>\r\nTo: ${annsMail.email}\r\nSubject: Confession\r\n`;
   await servers.deliver(annsMail, [`${head}${type}`, "", ...signed].join("\r\n"));
   await page.getByRole("row", { name: "Confession" }).click();
-  await page.getByRole("button", { name: /Signed by an unknown signer/ }).click();
+  await page.getByRole("button", { name: /Signed by an unknown signer · could not be checked/ }).click();
   const armored = ben.gpg("--export", "--armor", "carol").toString();
   await program.ask("security", "pgpImport", { armored });
   await button("Try again").click();

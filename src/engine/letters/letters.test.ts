@@ -177,6 +177,25 @@ describe("a letter on its way", () => {
   });
 });
 
+it("behind the lock only letters that were open are saved, and their send time stays", async () => {
+  const { engine, store, lock, context } = program;
+  const [open, scheduled, other] = [write(), write({ sendAt: inSeconds(3600) }), write()];
+  await engine.compose.saveDraft(scheduled);
+  await engine.compose.nowOpen([open.id, scheduled.id]);
+  await lock.setPin("2580");
+  store.setSettings({ appLock: { ...store.getSettings().appLock, enabled: true } });
+  lock.lock();
+  context.tell("lockChanged", true);
+
+  await engine.compose.nowOpen([other.id]);
+  await expect(engine.compose.saveDraft(other)).rejects.toThrow("locked");
+  await expect(engine.compose.holdPictures(other.id, {})).rejects.toThrow("locked");
+  for (const draft of [open, scheduled]) {
+    await engine.compose.saveDraft({ ...draft, text: "Last words", sendAt: inSeconds(0) });
+    expect(store.getDraftText(draft.id)).toMatchObject({ text: "Last words", sendAt: draft.sendAt });
+  }
+});
+
 it("no readable copy follows once a letter is to be encrypted", async () => {
   const { compose } = program.engine;
   const base64 = Buffer.alloc(4_000_000, 1).toString("base64");

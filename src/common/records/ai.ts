@@ -96,7 +96,7 @@ export interface SummaryOptions {
   /** Nobody has asked for it. */
   unasked?: boolean;
   /** The open message. Of the encrypted ones in the conversation, only this one may leave the computer. */
-  messageId?: string;
+  messageId?: string | undefined;
 }
 
 export interface DraftRequest {

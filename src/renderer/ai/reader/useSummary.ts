@@ -8,8 +8,6 @@ export interface SummaryOf {
   threadId: string;
   accountId: string;
   lastMessageId: string;
-  /** The open message. */
-  messageId: string;
   /** Without being asked, unless there is one already. */
   automatic: boolean;
 }
@@ -25,7 +23,7 @@ interface SummaryState {
 let cameUnasked = true;
 
 /** The summary of one conversation as it stands; another conversation needs another component. */
-export function useSummary({ threadId, accountId, lastMessageId, messageId, automatic }: SummaryOf) {
+export function useSummary({ threadId, accountId, lastMessageId, automatic }: SummaryOf) {
   const t = useT();
   const locked = useStore((state) => state.locked);
   const [hasRoom] = useState(automatic && cameUnasked);
@@ -36,7 +34,7 @@ export function useSummary({ threadId, accountId, lastMessageId, messageId, auto
   });
 
   const summarize = useCallback(
-    async (how: "asked" | "quietly", regenerate = false) => {
+    async (how: "asked" | "quietly", regenerate = false, messageId?: string) => {
       setState(({ summary }) => ({ summary, loading: how, error: null }));
       const done = (part: Partial<SummaryState>) => {
         if (how === "quietly") cameUnasked = part.summary !== undefined;
@@ -54,7 +52,7 @@ export function useSummary({ threadId, accountId, lastMessageId, messageId, auto
         done({ error: how === "asked" ? aiErrorInfo(error, t) : null });
       }
     },
-    [threadId, accountId, messageId, t],
+    [threadId, accountId, t],
   );
 
   useEffect(() => {

@@ -150,6 +150,29 @@ describe("calls of plug-ins", () => {
     ).toEqual(["m2"]);
   });
 
+  it.each([
+    { permission: "mail.metadata", found: 0 },
+    { permission: "mail.content", found: 1 },
+  ] as const)(
+    "find decrypted text only with the right to content: $permission",
+    async ({ permission, found }) => {
+      const verdict = { kind: "pgp", signature: "none", signer: null, signedAt: null, reason: null } as const;
+      test.program.store.setBody({
+        messageId: "m1",
+        text: "Swordfish",
+        html: null,
+        headers: {},
+        auth: { spf: "unknown", dkim: "unknown", dmarc: "unknown" },
+        security: { ...verdict, encrypted: true, decrypted: true },
+      });
+      const call = await withAll([permission]);
+      expect(await call("nuvelo.mail.listMessages()")).toContainEqual(
+        expect.objectContaining({ id: "m1", snippet: "" }),
+      );
+      expect(await call("nuvelo.mail.listMessages({ query: 'sword' })")).toHaveLength(found);
+    },
+  );
+
   it("leave to the window what only it can do, with the plug-in's name in front", async () => {
     const frame = await test.run("", { permissions: ["compose.modify"] });
     test.looking.activeDraftId = "d1";

@@ -277,11 +277,11 @@ test("a message that is decrypted later keeps no file of its wrapper", async () 
   const type = 'multipart/encrypted; protocol="application/pgp-encrypted"';
   const parts = [
     "\r\nVersion: 1",
-    `\r\n${encryptTo("former", signedWithAddition())}`,
+    `Content-Type: application/octet-stream\r\n\r\n${encryptTo("former", signedWithAddition())}`,
     "Content-Type: application/pdf\r\n\r\nAdded",
   ];
   const { id, attachments } = await receive("Read later", multipart(type, "e", parts));
-  expect(attachments).toHaveLength(1);
+  expect(attachments).toHaveLength(2);
   const armored = ben.gpg("--export-secret-keys", "--armor", "former").toString();
   await program.ask("security", "pgpImport", { armored });
   await program.ask("security", "reprocess", id);

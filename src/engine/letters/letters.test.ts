@@ -209,14 +209,14 @@ it("no readable copy follows once a letter is to be encrypted", async () => {
 });
 
 it("a letter that fails behind the lock is told of outside the window", async () => {
-  const { scheduled, notifications, lock } = program;
-  const { compose, settings } = program.engine;
+  const { scheduled, notifications, lock, store } = program;
+  const { settings } = program.engine;
   settings.set({ appLock: { ...settings.get().appLock, enabled: true } });
   await lock.setPin("4711");
   program.window = { visible: true, focused: true } as MainWindow;
   const failToLeave = async () => {
     const secure = { mode: "pgp", sign: false, encrypt: true } as const;
-    await compose.saveDraft(write({ sendAt: inSeconds(-1), secure }));
+    store.saveDraft(write({ sendAt: inSeconds(-1), secure }));
     await scheduled.tick();
   };
   await failToLeave();

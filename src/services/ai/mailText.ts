@@ -4,10 +4,12 @@ import { sendingIdentity } from "../../common/identities";
 import { historyInText } from "../../common/quotes/historyInText";
 import type { Account } from "../../common/records/accounts";
 import type { EmailAddress, MessageSummary } from "../../common/records/messages";
+import type { AiPreferences } from "../../common/records/settings";
 import { quotableBody } from "../../core/secure/quotableBody";
 import { nextTurn } from "../../core/turns";
 import type { EngineContext } from "../../engine/context";
 import { messageContent } from "../../engine/mail/content";
+import { isLoopbackUrl } from "./loopbackUrl";
 import type { PromptThread } from "./prompts/features";
 import { shownText } from "./shownText";
 
@@ -53,9 +55,13 @@ export interface Reading {
   staysHere?: boolean;
 }
 
+/** The user's own Ollama may run on another machine. */
+const modelRunsHere = ({ mode, local }: AiPreferences): boolean =>
+  mode === "local" && (local.engine !== "ollama" || isLoopbackUrl(local.ollamaUrl));
+
 /** An encrypted message is withheld unless the user asked about it, or nobody but the user can learn of its text. */
 function isWithheld({ store }: EngineContext, id: string, reading: Reading): boolean {
-  const { askedAbout, isForLetter, staysHere = store.getSettings().ai.mode === "local" } = reading;
+  const { askedAbout, isForLetter, staysHere = modelRunsHere(store.getSettings().ai) } = reading;
   return id !== askedAbout && (isForLetter || !staysHere) && store.isEncrypted(id);
 }
 

@@ -22,13 +22,13 @@ export class MailBodies {
   /** Null for a message that has gone, or whose body can't be had now. Encrypted text stays on this computer. */
   async textOf(
     id: string,
-    leavesComputer: boolean,
+    isEmbeddedHere: boolean,
   ): Promise<{ message: MessageSummary; text: string } | null> {
     const message = this.context.store.getMessage(id);
     if (!message || message.flags.deleted) return null;
     const isLarge = message.size > DOWNLOADED_BYTES;
     if (!message.bodyCached && !isLarge && !(await this.download(message))) return null;
-    const text = storedText(this.context, message, { staysHere: !leavesComputer });
+    const text = storedText(this.context, message, isEmbeddedHere ? { staysHere: true } : {});
     return { message, text: embeddingText(message, text) };
   }
 

@@ -1,6 +1,7 @@
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { aDecryptedBody } from "../../../../test/fixtures/records";
 import { WebService } from "../../../../test/fixtures/webService";
 import { SDK, type TestFrame } from "../../../../test/plugins/frame";
 import { TestHost } from "../../../../test/plugins/testHost";
@@ -156,15 +157,7 @@ describe("calls of plug-ins", () => {
   ] as const)(
     "find decrypted text only with the right to content: $permission",
     async ({ permission, found }) => {
-      const verdict = { kind: "pgp", signature: "none", signer: null, signedAt: null, reason: null } as const;
-      test.program.store.setBody({
-        messageId: "m1",
-        text: "Swordfish",
-        html: null,
-        headers: {},
-        auth: { spf: "unknown", dkim: "unknown", dmarc: "unknown" },
-        security: { ...verdict, encrypted: true, decrypted: true },
-      });
+      test.program.store.setBody(aDecryptedBody("m1", "Swordfish"));
       const call = await withAll([permission]);
       expect(await call("nuvelo.mail.listMessages()")).toContainEqual(
         expect.objectContaining({ id: "m1", snippet: "" }),

@@ -178,14 +178,13 @@ describe("a letter on its way", () => {
 });
 
 it("behind the lock only letters that were open are saved, and their send time stays", async () => {
-  const { engine, store, lock, context } = program;
+  const { engine, store, lock } = program;
   const [open, scheduled, other] = [write(), write({ sendAt: inSeconds(3600) }), write()];
   await engine.compose.saveDraft(scheduled);
   await engine.compose.nowOpen([open.id, scheduled.id]);
   await lock.setPin("2580");
   store.setSettings({ appLock: { ...store.getSettings().appLock, enabled: true } });
   lock.lock();
-  context.tell("lockChanged", true);
 
   await engine.compose.nowOpen([other.id]);
   await expect(engine.compose.saveDraft(other)).rejects.toThrow("locked");

@@ -60,7 +60,7 @@ export const ALLOWED_WHILE_LOCKED: readonly string[] = [
   "shell:features",
   "appearance:apply",
   "compose:nowOpen",
-  // What was typed last before the lock.
+  // What was typed last before the lock. `SavingWhileLocked` limits these to the letters that were open.
   "compose:holdPictures",
   "compose:saveDraft",
 ];

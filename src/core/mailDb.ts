@@ -85,12 +85,15 @@ export class MailDb extends MailStore {
   getThread = this.on(listings.getThread);
 
   getBody = this.on(bodies.getBody);
+  getVerdict = this.on(bodies.getVerdict);
+  isEncrypted = this.on(bodies.isEncrypted);
   setBody = this.on(bodies.setBody);
   backfillSnippets = this.on(snippets.backfillSnippets);
   refreshQuoteFreeSnippets = this.on(snippets.refreshQuoteFreeSnippets);
 
   getAttachment = this.on(attachments.getAttachment);
   listAttachments = this.on(attachments.listAttachments);
+  dropAttachments = this.on(attachments.dropAttachments);
   upsertAttachments = this.on(attachments.upsertAttachments);
   setAttachmentLocalPath = this.on(attachments.setAttachmentLocalPath);
   dropDuplicateAttachments = this.on(attachments.dropDuplicateAttachments);

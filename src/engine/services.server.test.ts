@@ -66,7 +66,6 @@ it("shows a sign-in code, copies it at a click and clears it again", async () =>
   });
   await program.lock.setPin("4711");
   program.lock.lock();
-  program.context.tell("lockChanged", true);
   expect(closed).toHaveBeenCalled();
   open.onClick?.();
   expect(await program.clipboard.read()).toBe("something else");

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { Partners } from "../../src/core/secure/testing/partners";
 import { accountOn } from "../runProgram";
 import { type MailUser, mailServers } from "../servers/mailServers";
-import { readMailbox } from "../servers/readMailbox";
+import { appendMessage, readMailbox } from "../servers/readMailbox";
 import { button, program, startProgram, userData } from "./program";
 
 /** Ann writes with this program, Ben with openssl and gpg. */
@@ -139,7 +139,7 @@ test("an unknown signature is checked again once its key is here", async () => {
   const head = `From: Carol <carol@example.test>\r\nTo: ${annsMail.email}\r\nSubject: Confession\r\n`;
   await servers.deliver(annsMail, [`${head}${type}`, "", ...signed].join("\r\n"));
   await page.getByRole("row", { name: "Confession" }).click();
-  await page.getByRole("button", { name: /Signed by an unknown signer/ }).click();
+  await page.getByRole("button", { name: /Signed by an unknown signer · could not be checked/ }).click();
   const armored = ben.gpg("--export", "--armor", "carol").toString();
   await program.ask("security", "pgpImport", { armored });
   await button("Try again").click();
@@ -163,13 +163,14 @@ test("an answer to an encrypted letter is encrypted too, unless its writer takes
   await page.locator(".tiptap").waitFor({ state: "detached" });
 });
 
-test("attachments lie encrypted on the disk", async () => {
+test("attachments of encrypted mail are stored encrypted and without their names", async () => {
   const folder = join(userData, "data", "attachments");
   const files = readdirSync(folder, { recursive: true, encoding: "utf8" }).filter((name) =>
-    name.includes("plan"),
+    name.includes("/"),
   );
   expect(files).toHaveLength(2);
   for (const name of files) {
+    expect(name).not.toContain("plan");
     expect(readFileSync(join(folder, name)).subarray(0, 8).toString()).toBe("ZM47ATT1");
   }
 });
@@ -212,6 +213,98 @@ test.each([
   expect(read(mail)).toContain("Burn this letter");
 });
 
+/** Stores a mail from Ben byte for byte, which delivery wouldn't, and opens it. */
+async function receive(subject: string, rest: string) {
+  await appendMessage(servers, annsMail, "INBOX", headers(subject) + rest);
+  const find = async () => (await program.ask("messages", "list", {})).find((row) => row.subject === subject);
+  const { id } = await vi.waitUntil(find, { timeout: 90_000, interval: 100 });
+  return { id, ...(await program.ask("messages", "body", id)) };
+}
+
+function multipart(type: string, boundary: string, parts: string[]): string {
+  const body = parts.map((part) => `--${boundary}\r\n${part}\r\n`).join("");
+  return `Content-Type: ${type}; boundary=${boundary}\r\n\r\n${body}--${boundary}--\r\n`;
+}
+
+function encryptTo(reader: string, text: string): string {
+  ben.write("text", text);
+  return ben.gpg("--armor", "-r", reader, "-o", "-", "-e", "text").toString();
+}
+
+/** A text that Ben signed, followed by a part that somebody else added. */
+function signedWithAddition(): string {
+  const content = "Content-Type: text/plain\r\n\r\nReally mine";
+  ben.write("content", content);
+  const signature = ben.gpg("--armor", "-u", "ben", "-o", "-", "--detach-sign", "content");
+  const type = 'multipart/signed; protocol="application/pgp-signature"';
+  return multipart(type, "s", [
+    content,
+    `Content-Type: application/pgp-signature\r\n\r\n${signature}`,
+    "\r\nPay me",
+  ]);
+}
+
+test.each([
+  { where: "alone", before: "", after: "\r\n", isQuoted: true },
+  { where: "below a question", before: `Free on Monday?${"\r\n".repeat(150)}`, after: "", isQuoted: false },
+  { where: "below empty lines", before: "\r\n".repeat(150), after: "", isQuoted: false },
+  { where: "above a question", before: "", after: "Free on Monday?", isQuoted: false },
+])(
+  "an inline block is quoted only as the whole message: $where",
+  async ({ where, before, after, isQuoted }) => {
+    const { id, body } = await receive(
+      `Block ${where}`,
+      `\r\n${before}${encryptTo(annsMail.email, "Captured")}${after}`,
+    );
+    expect(body?.text).toContain("Captured");
+    for (const mode of ["reply", "forward"] as const) {
+      const { html } = await program.ask("compose", "quoteFor", id, mode);
+      expect(html.includes("Captured")).toBe(isQuoted);
+      expect(html).toContain((before + after).trim());
+    }
+  },
+);
+
+test("a wrapper that is shown because its content can't be parsed is not called verified", async () => {
+  // Unwrapping makes a line of each bare CR, which is more than the parser takes.
+  const padding = `X: a${"\rX:a".repeat(200)}\r\n`.repeat(90);
+  const { body } = await receive("Padded", padding + signedWithAddition());
+  expect(body).toMatchObject({ text: expect.stringContaining("Pay me"), security: { signature: "invalid" } });
+});
+
+test("a message that is decrypted later keeps no file of its wrapper", async () => {
+  ben.gpg("--quick-gen-key", "Former <former@example.test>", "future-default", "default", "never");
+  const type = 'multipart/encrypted; protocol="application/pgp-encrypted"';
+  const parts = [
+    "\r\nVersion: 1",
+    `Content-Type: application/octet-stream\r\n\r\n${encryptTo("former", signedWithAddition())}`,
+    "Content-Type: application/pdf\r\n\r\nAdded",
+  ];
+  const { id, attachments } = await receive("Read later", multipart(type, "e", parts));
+  expect(attachments).toHaveLength(2);
+  const armored = ben.gpg("--export-secret-keys", "--armor", "former").toString();
+  await program.ask("security", "pgpImport", { armored });
+  await program.ask("security", "reprocess", id);
+  expect(await program.ask("messages", "body", id)).toMatchObject({
+    body: { text: "Really mine", security: { signature: "valid" } },
+    attachments: [],
+  });
+});
+
+test.each(["fail", "none"])(
+  "an Autocrypt key is kept unless the sender check fails: dmarc=%s",
+  async (dmarc) => {
+    const name = `Key-${dmarc}`;
+    ben.gpg("--quick-gen-key", `${name} <${bensMail.email}>`, "future-default", "default", "never");
+    const autocrypt = `Autocrypt: addr=${bensMail.email}; keydata=${ben.gpg("--export", name).toString("base64")}`;
+    await receive(name, `Authentication-Results: mx; dmarc=${dmarc}\r\n${autocrypt}\r\n\r\nHello`);
+    const { keys } = (await program.ask("security", "snapshot")).pgp;
+    expect(keys.find((key) => key.name.startsWith(name))?.trust).toBe(
+      dmarc === "fail" ? undefined : "unverified",
+    );
+  },
+);
+
 test("a start is locked until the PIN is typed, and five wrong ones end in a pause", async () => {
   await program.ask("security", "setPin", { pin: "2580" });
   const { appLock } = await program.ask("settings", "get");
@@ -225,7 +318,7 @@ test("a start is locked until the PIN is typed, and five wrong ones end in a pau
   await expect(program.ask("messages", "list", {})).rejects.toThrow("locked");
   await field.fill("2580");
   await field.press("Enter");
-  await page.getByRole("row", { name: "By OpenPGP" }).click();
+  await page.getByRole("row", { name: "Key-none" }).click();
 
   await program.ask("security", "lock");
   await expect(button("Compose").click({ timeout: 500 })).rejects.toThrow("Timeout");

@@ -414,7 +414,8 @@ test("another sender brings another signature, but only when the core agrees", a
 
   await openDraft({ subject: "Secret", secure: { mode: "pgp", sign: true, encrypt: true } });
   await choose();
-  await page.getByRole("alert").getByText("this message is no longer encrypted").waitFor();
+  await page.getByRole("alert").getByText("choose another sender or untick Encrypt").waitFor();
+  expect(await choice("Encrypt").isChecked()).toBe(true);
   await tool("Close (saves draft)").click();
   await editor().waitFor({ state: "detached" });
 

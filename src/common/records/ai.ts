@@ -95,6 +95,8 @@ export interface SummaryOptions {
   regenerate?: boolean;
   /** Nobody has asked for it. */
   unasked?: boolean;
+  /** The open message. Of the encrypted ones in the conversation, only this one may leave the computer. */
+  messageId?: string | undefined;
 }
 
 export interface DraftRequest {

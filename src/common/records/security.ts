@@ -9,6 +9,11 @@ export interface MessageSigner {
   fingerprint: string;
 }
 
+export interface Surroundings {
+  before: string;
+  after: string;
+}
+
 /** The verdict on a signed or encrypted message, stored beside its body. */
 export interface SecurityOutcome {
   kind: "smime" | "pgp";
@@ -21,6 +26,8 @@ export interface SecurityOutcome {
   reason: string | null;
   /** An OpenPGP block stood inside a plain text body. */
   inline?: true;
+  /** For inline OpenPGP: the text around a decrypted block, or null when there is none. Older verdicts lack it. */
+  surroundings?: Surroundings | null;
 }
 
 /** The certificate or key that an identity signs and decrypts with. */

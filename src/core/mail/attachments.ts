@@ -60,6 +60,15 @@ export function upsertAttachments(store: MailStore, attachments: Attachment[]): 
   return stored;
 }
 
+/** Removes all attachments of a message, with their files. */
+export function dropAttachments(store: MailStore, messageId: string): void {
+  const gone = store.stmt("DELETE FROM attachments WHERE message_id = ? RETURNING local_path").all(messageId);
+  removeFiles(
+    store,
+    gone.map((row) => nullableStr(row.local_path)),
+  );
+}
+
 function writeAttachment(store: MailStore, part: Attachment): void {
   store
     .stmt(

@@ -34,8 +34,8 @@ export function setInviteResponse(store: MailStore, response: InviteResponse): v
 }
 
 /**
- * The newest calendar files that an address has sent since a time, by their ids. What lies in Spam may only pretend to
- * come from there.
+ * The newest calendar files that an address has sent since a time, by their ids. Mail that is in Spam or failed the
+ * sender check is left out, since it may only pretend to come from there.
  */
 export function calendarsFrom(store: MailStore, accountId: string, sender: string, since: string): string[] {
   return store
@@ -44,6 +44,7 @@ export function calendarsFrom(store: MailStore, accountId: string, sender: strin
         WHERE mime_type = 'text/calendar' AND attachments.size < ${LARGEST_CALENDAR}
           AND account_id = ? AND ${SENDER} = ? AND date >= ?
           AND folder_id NOT IN (SELECT id FROM folders WHERE role = 'spam')
+          AND instr(risk_json, '"code":"auth-fail"') = 0
         ORDER BY date DESC LIMIT ${MOST_CALENDARS}`,
     )
     .all(accountId, sender.toLowerCase(), since)

@@ -9,19 +9,25 @@ import { editDistance, hasNonAscii, skeleton, toUnicodeHost } from "./lookalike"
 const LOOKALIKE_MIN = 4;
 const ONE_LETTER_OFF_MIN = 6;
 
+/** The check by which the receiving server found that a mail may not come from its sender; null when none failed. */
+export function failedCheck({ dmarc, spf, dkim }: AuthResults): keyof AuthResults | null {
+  if (dmarc === "fail") return "dmarc";
+  if (dmarc === "pass") return null;
+  if (spf === "fail" && dkim !== "pass") return "spf";
+  return dkim === "fail" && spf !== "pass" ? "dkim" : null;
+}
+
 /**
  * Of the user's own address only DMARC says that somebody else wrote from it: "I have your mailbox, this comes from it" is
  * a common fraud. The other two also fail for what the user's own machines and services send.
  */
 export function checkAuthentication(
-  { dmarc, spf, dkim }: AuthResults,
+  auth: AuthResults,
   sender: Pick<Sender, "own">,
   findings: Findings,
 ): void {
-  if (dmarc === "fail") findings.add("auth-fail", "danger", "dmarc");
-  else if (dmarc === "pass" || sender.own) return;
-  else if (spf === "fail" && dkim !== "pass") findings.add("auth-fail", "danger", "spf");
-  else if (dkim === "fail" && spf !== "pass") findings.add("auth-fail", "danger", "dkim");
+  const failed = failedCheck(auth);
+  if (failed === "dmarc" || (failed && !sender.own)) findings.add("auth-fail", "danger", failed);
 }
 
 /** Looks for a domain that imitates a brand or someone the user knows. */

@@ -2,6 +2,7 @@ import { X509Certificate } from "node:crypto";
 import { rootCertificates } from "node:tls";
 import * as pkijs from "pkijs";
 import { type CertificateInfo, certFingerprint } from "./certificates";
+import { keepsNameConstraints } from "./nameConstraints";
 
 const EMAIL_PROTECTION = "1.3.6.1.5.5.7.3.4";
 const ANY_PURPOSE = "2.5.29.37.0";
@@ -33,7 +34,8 @@ export async function distrustReason(
   try {
     const carried = carriedDers.slice(0, MAX_CARRIED).map((der) => new X509Certificate(der));
     const path = findPath(certificate, [...trusted, ...systemRoots], carried, new Set());
-    return path ? await validatePath(certificate, path) : "untrusted-chain";
+    if (!path || !namesAreAllowed(certificate, path)) return "untrusted-chain";
+    return await validatePath(certificate, path);
   } catch (error) {
     return (error as Error).message || "untrusted-chain";
   }
@@ -92,7 +94,15 @@ function isIssuedBy(certificate: X509Certificate, issuer: X509Certificate, below
   );
 }
 
-/** Dates, name constraints and policies along the path are the toolkit's to judge. */
+/** An authority's name constraints bind every certificate below it, except for renewals of authorities. */
+function namesAreAllowed(signer: X509Certificate, path: X509Certificate[]): boolean {
+  return path.every((authority, at) => {
+    const below = [signer, ...path.slice(0, at).filter((between) => !isSelfIssued(between))];
+    return below.every((certificate) => keepsNameConstraints(certificate, authority));
+  });
+}
+
+/** Dates, constraints on other kinds of names, and policies along the path are the toolkit's to judge. */
 async function validatePath(signer: X509Certificate, path: X509Certificate[]): Promise<string | null> {
   const [anchor, ...between] = path.map(toPkijs).reverse();
   const engine = new pkijs.CertificateChainValidationEngine({

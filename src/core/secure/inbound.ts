@@ -12,6 +12,8 @@ import type { SmimeLayerResult } from "./smime";
 export interface InboundContext {
   /** The sender as the store knows it. */
   fromEmail: string | null;
+  /** The mail failed the sender check or is spam: no key or certificate is taken from it. */
+  mayBeForged?: boolean;
 }
 
 export interface UnwrappedMessage {
@@ -29,6 +31,7 @@ export async function unwrapInbound(
   crypto: MailCrypto,
 ): Promise<UnwrappedMessage | null> {
   const fromEmail = context.fromEmail?.toLowerCase() ?? null;
+  const keyOwner = context.mayBeForged ? null : fromEmail;
   let raw = received;
   let security: SecurityOutcome | null = null;
   for (let layers = 0; layers < MAX_LAYERS; layers += 1) {
@@ -36,11 +39,27 @@ export async function unwrapInbound(
     if (!layer) break;
     security = addLayer(security, layer, fromEmail);
     raw = layer.result.raw;
-    if (layer.kind === "smime") await harvestSigner(layer.result, keyring, fromEmail);
+    if (layer.kind === "smime") await harvestSigner(layer.result, keyring, keyOwner);
     if (layer.result.error !== null || layer.result.signature || isInline(layer)) break;
   }
-  await harvestAutocrypt(received, keyring, fromEmail);
+  await harvestAutocrypt(received, keyring, keyOwner);
   return security && { raw: asBuffer(raw), security };
+}
+
+/**
+ * The verdict for a message that is shown as it came because its unwrapped content can't be parsed. No signature covers
+ * the wrapper, and nothing in it was decrypted.
+ */
+export function wrapperVerdict({ kind, signature, encrypted }: SecurityOutcome): SecurityOutcome {
+  return {
+    kind,
+    signature: signature === "none" ? "none" : "invalid",
+    signer: null,
+    signedAt: null,
+    encrypted,
+    decrypted: false,
+    reason: "unreadable-content",
+  };
 }
 
 type Layer = { kind: "smime"; result: SmimeLayerResult } | { kind: "pgp"; result: PgpLayerResult };
@@ -83,7 +102,8 @@ function addLayer(outer: SecurityOutcome | null, layer: Layer, fromEmail: string
     encrypted: encrypted || (outer?.encrypted ?? false),
     decrypted: (encrypted && error === null) || (outer?.decrypted ?? false),
     reason: signature?.reason ?? error,
-    ...(isInline(layer) && { inline: true }),
+    ...(layer.kind === "pgp" &&
+      layer.result.inline && { inline: true, surroundings: layer.result.surroundings ?? null }),
   };
 }
 

@@ -56,6 +56,15 @@ describe("a key that only a mail claims", () => {
     expect(best(BOB)).toBeUndefined();
   });
 
+  it("waits for the user's decision when the address already has one", async () => {
+    await keys.claimPgpKey(mallory, BOB);
+    expect(await keys.claimPgpKey(bob, BOB)).toBe(true);
+    expect(db.getPgpKey(bob.fingerprint)).toMatchObject({ trust: "unverified", name: `Bob <${BOB}>` });
+    expect(keys.pgpKeysFor(BOB)).toHaveLength(1);
+    await keys.confirmPgpKey(bob, { trust: "trusted", source: "import", emails: [BOB] });
+    expect(keys.pgpKeysFor(BOB)).toMatchObject([{ fingerprint: bob.fingerprint, name: "Bob" }]);
+  });
+
   it("gives way to one that the user confirmed, and is no reader of the user's own mail", async () => {
     await keys.claimPgpKey(mallory, BOB);
     await keys.confirmPgpKey(bob, lookedUp(BOB));

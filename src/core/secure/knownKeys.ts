@@ -70,15 +70,22 @@ export class KnownKeys {
     });
   }
 
-  /** Keeps a key that came with a mail from the address. True when it is a new one. */
+  /**
+   * Keeps a key that came with a mail from the address. True when it is a new one. If the address already has a key,
+   * this one is unverified and counts for nobody until the user confirms it.
+   */
   async claimPgpKey(info: PgpKeyInfo, email: string): Promise<boolean> {
-    const isFree = () => this.db.pgpKeysFor(email).length === 0 && !this.isOwnAddress(email);
     if (!info.userIds.some((id) => id.email === email)) return false;
     const isNew = !this.db.getPgpKey(info.fingerprint);
-    if (isNew && !isFree()) return false;
+    if (isNew && this.isOwnAddress(email)) return false;
     await this.keep(info, (stored, merged) => {
-      if (!stored) return { ...merged, emails: isFree() ? [email] : [] };
-      return isConfirmed(stored) || !isFree() ? merged : { ...merged, emails: union(stored.emails, [email]) };
+      if (stored && isConfirmed(stored)) return merged;
+      const emails = stored?.emails ?? [];
+      const isFree = this.db.pgpKeysFor(email).length === 0 && !this.isOwnAddress(email);
+      if (isFree) return { ...merged, emails: union(emails, [email]) };
+      if (emails.length > 0) return merged;
+      // The list of keys shows only addresses that count, so the name has to tell whose key it claims to be.
+      return { ...merged, emails, trust: "unverified", name: `${merged.name} <${email}>`.trim() };
     });
     return isNew;
   }

@@ -1,3 +1,4 @@
+import type { Surroundings } from "../../common/records/security";
 import { detectPgp } from "./detect";
 import {
   bytesToText,
@@ -29,6 +30,8 @@ export interface PgpLayerResult {
   encrypted: boolean;
   error: string | null;
   inline: boolean;
+  /** Set when an inline block was decrypted that is only a part of the message. */
+  surroundings?: Surroundings;
 }
 
 export interface PgpUnwrapOptions {

@@ -53,14 +53,18 @@ export async function unwrapInline(
     const inner = encrypted
       ? await openEncrypted(block, charset, options)
       : await openSigned(block, charset, options);
-    const text = decodeText(before, charset) + inner.text + decodeText(after, charset);
+    const surroundings = { before: decodeText(before, charset), after: decodeText(after, charset) };
+    const text = surroundings.before + inner.text + surroundings.after;
     const alone = before.trim() === "" && after.trim() === "";
+    // Empty lines in front are enough to push the decrypted text out of sight.
+    const isWholeMessage = alone && before === "";
     return {
       raw: joinMessage(outerHeaders, textEntity(text)),
       signature: alone ? inner.signature : partlySigned(inner.signature),
       encrypted,
       error: null,
       inline: true,
+      ...(encrypted && !isWholeMessage && { surroundings }),
     };
   } catch (error) {
     return unread((error as Error).message || "malformed-armor");
@@ -95,8 +99,10 @@ async function openSigned(
   const signed = message.getText();
   const text = decodeText(signed, charset);
   const keys = await readAllKeys(publicKeys);
-  if (keys.length === 0)
-    return { text, signature: unknownSigner(message.getSigningKeyIDs()[0]?.toHex() ?? null) };
+  const keyId = message.getSigningKeyIDs()[0]?.toHex();
+  if (!keyId) return { text, signature: invalidPgp("no-signature") };
+  const key = keys.find((candidate) => holdsKeyId(candidate, keyId));
+  if (!key) return { text, signature: unknownSigner(keyId) };
   try {
     // The signature covers the bytes as they were sent, whatever their charset.
     const { signatures } = await verify({
@@ -104,16 +110,14 @@ async function openSigned(
       signature: await readSignature({
         armoredSignature: block.slice(findArmour(block, "-----BEGIN PGP SIGNATURE-----")),
       }),
-      verificationKeys: keys,
+      verificationKeys: key,
       date: verificationDate(),
       format: "binary",
     });
     const [result] = signatures;
     if (!result) return { text, signature: invalidPgp("no-signature") };
     await result.verified;
-    const keyId = result.keyID.toHex();
-    const key = keys.find((candidate) => holdsKeyId(candidate, keyId));
-    return { text, signature: key ? verdictFor(key, fromEmail) : unknownSigner(keyId) };
+    return { text, signature: verdictFor(key, fromEmail) };
   } catch (error) {
     return { text, signature: invalidPgp((error as Error).message || "signature-mismatch") };
   }

@@ -164,6 +164,34 @@ describe("a signature", () => {
     expect(await forged(signer)).toEqual(["unknown-signer", "untrusted-chain"]);
   });
 
+  it.each([
+    { limit: "permitted;email:example.org", names: "email:alice@example.org", state: "valid" },
+    { limit: "permitted;email:.org", names: "email:alice@example.org,email:a@other.org", state: "valid" },
+    { limit: "permitted;email:small.org", names: "email:a@small.org,email:alice@example.org" },
+    { limit: "permitted;email:ample.org", names: "email:a@ample.org,email:alice@example.org" },
+    {
+      limit: "permitted;email:small.org",
+      names: "email:a@small.org",
+      subject: "/emailAddress=alice@example.org",
+    },
+    { limit: "excluded;email:example.org", names: "email:a@small.org,email:alice@EXAMPLE.org" },
+  ])("keeps to an authority's limit $limit with $names", async ({ limit, names, subject = "", state }) => {
+    const key = ["ec", "-pkeyopt", "ec_paramgen_curve:prime256v1"];
+    const extensions = [...MAIL_CA, `nameConstraints=critical,${limit}`];
+    const limited = partners.certificate("limited", {
+      subject: "/CN=Limited",
+      extensions,
+      issuer: "ca",
+      key,
+    });
+    partners.certificate("theirs", {
+      subject: `/CN=Alice${subject}`,
+      extensions: [`subjectAltName=${names}`],
+      issuer: "limited",
+    });
+    expect((await forged(signerOf("theirs", [limited])))[0]).toBe(state ?? "unknown-signer");
+  });
+
   it("is believed only for an address that the certificate names", async () => {
     partners.certificate("device", { subject: "/CN=Printer 7", issuer: "ca" });
     const device = signerOf("device");

@@ -16,8 +16,8 @@ export const encryptionOf = (security?: SecurityOutcome | null): Encryption | nu
   security?.encrypted ? security.kind : null;
 
 /**
- * Whether mail from this address is signed and encrypted unless the user says otherwise. What was encrypted is not
- * passed on in the clear as long as the address has a key of either kind.
+ * Whether mail from this address is signed and encrypted unless the user says otherwise. With `encryptedBy`, the
+ * letter is encrypted as long as the address has a key of either kind.
  */
 export function defaultSecure(
   account: Account,
@@ -35,17 +35,20 @@ export function defaultSecure(
 }
 
 /**
- * The same for a letter that has the text of another one. What was encrypted leaves in the clear only when the user
- * takes the encryption back, even if the address has no key.
+ * Keeps a letter encrypted even if the address has no key. It then can't be sent or copied to the server until the user
+ * chooses another sender or unticks Encrypt.
  */
+export const stillEncrypted = (account: Account, email: string, mode: Encryption): SecureOptions =>
+  defaultSecure(account, email, mode) ?? { mode, sign: false, encrypt: true };
+
+/** The protection of a letter that takes its text from another message. */
 export function secureAsBefore(
   account: Account,
   email: string,
   security?: SecurityOutcome | null,
 ): SecureOptions | null {
-  const secure = defaultSecure(account, email, encryptionOf(security));
-  if (secure || !security?.decrypted) return secure;
-  return { mode: security.kind, sign: false, encrypt: true };
+  if (security?.decrypted) return stillEncrypted(account, email, security.kind);
+  return defaultSecure(account, email, encryptionOf(security));
 }
 
 /** The read tracking that new mail of the account starts with. */

@@ -515,13 +515,16 @@ it("answers an invitation in the organizer's own words, who need have no key", a
 
   const called = ["METHOD:CANCEL", "BEGIN:VEVENT", "UID:meeting-1", "SEQUENCE:3", "END:VEVENT"];
   const off = ["BEGIN:VCALENDAR", ...called, "END:VCALENDAR"].join("\r\n");
-  await servers.deliver(
-    user,
-    `From: ${organizer.email}\r\nSubject: Cancelled\r\nContent-Type: text/calendar; method=CANCEL\r\n\r\n${off}`,
-  );
-  await sync.now();
-  await eventually(() =>
-    program.list(account, "inbox").find(({ bodyCached, subject }) => bodyCached && subject === "Cancelled"),
-  );
+  const cancel = async (subject: string, dmarc: string) => {
+    const head = `Authentication-Results: mx; dmarc=${dmarc}\r\nFrom: ${organizer.email}\r\nSubject: ${subject}`;
+    await servers.deliver(user, `${head}\r\nContent-Type: text/calendar; method=CANCEL\r\n\r\n${off}`);
+    await sync.now();
+    await eventually(() =>
+      program.list(account, "inbox").find((row) => row.bodyCached && row.subject === subject),
+    );
+  };
+  await cancel("Forged", "fail");
+  await calendar.respond({ ...answer, partstat: "TENTATIVE" });
+  await cancel("Cancelled", "none");
   await expect(calendar.respond({ ...answer, partstat: "DECLINED" })).rejects.toThrow("invite-outdated");
 });

@@ -15,6 +15,7 @@ import { type LetterStates, ON_ITS_WAY } from "./letterStates";
 import { localDraftId } from "./localDrafts";
 import { draftFromMessage, newDraft, quoteFor } from "./newDrafts";
 import { filePickers } from "./pickFiles";
+import type { SavingWhileLocked } from "./savingWhileLocked";
 import type { ScheduledLetters } from "./scheduledLetters";
 import type { Sending } from "./sending";
 
@@ -24,12 +25,13 @@ interface Subjects {
   files: ComposeFiles;
   sending: Sending;
   scheduled: ScheduledLetters;
+  whileLocked: SavingWhileLocked;
   sizeLimits: { get(accountId: string): SizeLimit | null };
 }
 
 /** Everything the compose window asks for. */
 export function composeRequests(context: EngineContext, subjects: Subjects) {
-  const { drafts, files, sending, scheduled, sizeLimits } = subjects;
+  const { drafts, files, sending, scheduled, sizeLimits, whileLocked } = subjects;
   const { store } = context;
   const pictures = new HeldPictures(store);
   return {
@@ -37,7 +39,7 @@ export function composeRequests(context: EngineContext, subjects: Subjects) {
     newDraft: (accountId, identityEmail?, purpose?) => newDraft(context, accountId, identityEmail, purpose),
     quoteFor: (messageId, mode) => quoteFor(context, files, messageId, mode),
     saveDraft: async (draft, options?) =>
-      drafts.save(draft, { ...options, pictures: await pictures.of(draft) }),
+      drafts.save(whileLocked.admit(draft), { ...options, pictures: await pictures.of(draft) }),
     changeFrom: (draft, accountId, identityEmail) => drafts.changeFrom(draft, accountId, identityEmail),
     getDraft: (id) => drafts.get(id),
     async deleteDraft(id, last?) {
@@ -60,7 +62,10 @@ export function composeRequests(context: EngineContext, subjects: Subjects) {
     readImage: (path) => files.readImage(path),
     saveImage: (filename, mimeType, bytes) => files.saveImage(filename, mimeType, bytes),
     saveFile: (filename, mimeType, bytes) => files.saveFile(filename, mimeType, bytes),
-    holdPictures: (draftId, held) => pictures.hold(draftId, held),
+    async holdPictures(draftId, held) {
+      whileLocked.demand(draftId);
+      await pictures.hold(draftId, held);
+    },
     releasePictures: (draftId) => pictures.release(draftId),
   } satisfies Handlers["compose"];
 }

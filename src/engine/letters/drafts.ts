@@ -4,7 +4,7 @@ import { keepNewest } from "../../common/keepNewest";
 import { type DraftPictures, withPictures } from "../../common/namedPictures";
 import type { Draft } from "../../common/records/drafts";
 import { nowIso } from "../../core/ids";
-import { defaultSecure, trackingDefaults } from "../accounts/identities";
+import { defaultSecure, stillEncrypted, trackingDefaults } from "../accounts/identities";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import { withCurrentPaths } from "../mail/currentPaths";
 import type { Inverse } from "../undoStack";
@@ -110,7 +110,7 @@ export class Drafts implements EngineService {
     const changed: Draft = {
       ...draft,
       identityEmail: address,
-      secure: defaultSecure(account, address, encryptedBy),
+      secure: encryptedBy ? stillEncrypted(account, address, encryptedBy) : defaultSecure(account, address),
       updatedAt: nowIso(),
     };
     const stored = store.getDraftPlace(draft.id);

@@ -115,6 +115,10 @@ export class LetterStates {
     return this.open.has(id);
   }
 
+  get openIds(): string[] {
+    return [...this.open];
+  }
+
   /** Returns those that were open until now. */
   setOpen(ids: readonly string[]): string[] {
     const before = this.open;

@@ -177,6 +177,24 @@ describe("a letter on its way", () => {
   });
 });
 
+it("behind the lock only letters that were open are saved, and their send time stays", async () => {
+  const { engine, store, lock } = program;
+  const [open, scheduled, other] = [write(), write({ sendAt: inSeconds(3600) }), write()];
+  await engine.compose.saveDraft(scheduled);
+  await engine.compose.nowOpen([open.id, scheduled.id]);
+  await lock.setPin("2580");
+  store.setSettings({ appLock: { ...store.getSettings().appLock, enabled: true } });
+  lock.lock();
+
+  await engine.compose.nowOpen([other.id]);
+  await expect(engine.compose.saveDraft(other)).rejects.toThrow("locked");
+  await expect(engine.compose.holdPictures(other.id, {})).rejects.toThrow("locked");
+  for (const draft of [open, scheduled]) {
+    await engine.compose.saveDraft({ ...draft, text: "Last words", sendAt: inSeconds(0) });
+    expect(store.getDraftText(draft.id)).toMatchObject({ text: "Last words", sendAt: draft.sendAt });
+  }
+});
+
 it("no readable copy follows once a letter is to be encrypted", async () => {
   const { compose } = program.engine;
   const base64 = Buffer.alloc(4_000_000, 1).toString("base64");
@@ -190,14 +208,14 @@ it("no readable copy follows once a letter is to be encrypted", async () => {
 });
 
 it("a letter that fails behind the lock is told of outside the window", async () => {
-  const { scheduled, notifications, lock } = program;
-  const { compose, settings } = program.engine;
+  const { scheduled, notifications, lock, store } = program;
+  const { settings } = program.engine;
   settings.set({ appLock: { ...settings.get().appLock, enabled: true } });
   await lock.setPin("4711");
   program.window = { visible: true, focused: true } as MainWindow;
   const failToLeave = async () => {
     const secure = { mode: "pgp", sign: false, encrypt: true } as const;
-    await compose.saveDraft(write({ sendAt: inSeconds(-1), secure }));
+    store.saveDraft(write({ sendAt: inSeconds(-1), secure }));
     await scheduled.tick();
   };
   await failToLeave();

@@ -9,6 +9,7 @@ import { Drafts } from "./drafts";
 import { InviteAnswers } from "./inviteAnswers";
 import { LetterStates } from "./letterStates";
 import { LocalDrafts } from "./localDrafts";
+import { SavingWhileLocked } from "./savingWhileLocked";
 import { ScheduledLetters } from "./scheduledLetters";
 import { type ReadTracking, Sending } from "./sending";
 import { SendReports } from "./sendReports";
@@ -34,10 +35,19 @@ export function lettersSubject(context: EngineContext, tracking: ReadTracking) {
   const sending = new Sending(context, states, drafts, tracking, reports);
   const scheduled = new ScheduledLetters(context, states, sending);
   const answers = new InviteAnswers(context, states);
+  const whileLocked = new SavingWhileLocked(context, states);
   const subject = {
-    services: [limits, files, drafts, drafts.otherDevices, sending, scheduled, reports, answers],
+    services: [limits, files, drafts, drafts.otherDevices, sending, scheduled, reports, answers, whileLocked],
     requests: {
-      compose: composeRequests(context, { states, drafts, files, sending, scheduled, sizeLimits }),
+      compose: composeRequests(context, {
+        states,
+        drafts,
+        files,
+        sending,
+        scheduled,
+        sizeLimits,
+        whileLocked,
+      }),
       calendar: calendarRequests(context, sending, answers),
     },
   } satisfies Subject;

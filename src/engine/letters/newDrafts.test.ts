@@ -133,6 +133,8 @@ it("answers encrypted text in the clear only on purpose, also from an address wi
   receive({}, "Secret", { ...outcome, encrypted: true, decrypted: true });
   const answer = await program.engine.compose.quoteFor("m", "reply");
   expect(answer.secure).toEqual({ mode: "pgp", sign: false, encrypt: true });
+  const changed = await program.engine.compose.changeFrom(answer, "me", "alias@example.org");
+  expect(changed.secure).toEqual(answer.secure);
   receive({}, "", { ...outcome, encrypted: true, decrypted: false });
   expect((await program.engine.compose.quoteFor("m", "reply")).secure).toBeNull();
 });

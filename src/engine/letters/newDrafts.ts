@@ -1,3 +1,4 @@
+import { extname } from "node:path";
 import { escapeHtml } from "../../common/escapeHtml";
 import { disarmPictures } from "../../common/html/disarmPictures";
 import { htmlToText } from "../../common/html/htmlToText";
@@ -13,6 +14,7 @@ import { stripTracking } from "../../common/tracking/marks";
 import { dataUrl } from "../../core/files/dataUrl";
 import { newId, nowIso } from "../../core/ids";
 import { identifiersIn } from "../../core/mime/messageId";
+import { quotableBody } from "../../core/secure/quotableBody";
 import { isUid } from "../../providers/imap/uids";
 import { defaultSecure, secureAsBefore, trackingDefaults } from "../accounts/identities";
 import type { EngineContext } from "../context";
@@ -125,11 +127,10 @@ export async function draftFromMessage(
   files: ComposeFiles,
   messageId: string,
 ): Promise<Draft> {
-  const { message, body, attachments } = await readMessage(context, messageId);
+  const { message, body, attachments, inDrafts } = await readMessage(context, messageId);
   const html = originalHtml(context, body);
   const { embedded, rest } = sortAttachments(html, attachments);
   const inReplyTo = identifiersIn(body?.headers["in-reply-to"])[0] ?? null;
-  const inDrafts = context.store.getFolder(message.folderId)?.role === "drafts";
   const draft = newDraft(context, message.accountId, message.from?.email);
   const account = context.account(message.accountId);
   return {
@@ -149,9 +150,13 @@ export async function draftFromMessage(
   };
 }
 
+/** The content that a new letter may take from a message. Only the user's own drafts are taken as they are. */
 async function readMessage(context: EngineContext, id: string) {
-  const content = await messageContent(context, id);
-  return { message: context.message(id), ...content };
+  const { body, attachments } = await messageContent(context, id);
+  const message = context.message(id);
+  const inDrafts = context.store.getFolder(message.folderId)?.role === "drafts";
+  const taken = body && !inDrafts ? quotableBody(body, context.text("compose.encryptedLeftOut")) : body;
+  return { message, body: taken, attachments, inDrafts };
 }
 
 /** The composer has no use for them, and the browser can fall over a hostile one even so. */
@@ -231,10 +236,12 @@ async function copyAttachments(
   attachments: readonly Attachment[],
 ): Promise<DraftAttachment[]> {
   const copies: DraftAttachment[] = [];
-  for (const { id, filename, mimeType, size } of attachments) {
+  for (const { id, messageId, filename, mimeType, size } of attachments) {
     const stored = (await ensureLocal(context, id))?.localPath;
     if (!stored) throw new Error(`${filename} could not be downloaded`);
-    const path = await files.keep(filename, await context.deps.vault.readBytes(stored));
+    // Names can be read in the data folder. The extension stays, since it tells which files are pictures.
+    const storedName = context.store.isEncrypted(messageId) ? `file${extname(filename)}` : filename;
+    const path = await files.keep(storedName, await context.deps.vault.readBytes(stored));
     copies.push({ filename, mimeType, path, size });
   }
   return copies;

@@ -13,7 +13,7 @@ const ALL_ENCRYPTED = "attachments.allEncrypted";
 
 /** Keeps a downloaded attachment, encrypted, in the folder of its message, and returns its path. */
 export async function saveAttachment(
-  { paths, deps }: EngineContext,
+  { store, paths, deps }: EngineContext,
   messageId: string,
   attachmentId: string,
   filename: string,
@@ -22,7 +22,8 @@ export async function saveAttachment(
   const folder = join(paths.attachmentsDir, messageId.replace(/[^A-Za-z0-9-]/g, "_"));
   mkdirSync(folder, { recursive: true });
   const id = attachmentId.replace(/[^A-Za-z0-9._-]/g, "_");
-  const path = join(folder, `${id}-${plainFileName(filename)}`);
+  // Names can be read in the data folder, and those in encrypted mail are part of its secret.
+  const path = join(folder, store.isEncrypted(messageId) ? id : `${id}-${plainFileName(filename)}`);
   await deps.vault.save(path, bytes);
   return path;
 }

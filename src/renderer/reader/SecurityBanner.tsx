@@ -16,6 +16,10 @@ const TONES = {
 
 const isUnreadable = ({ encrypted, decrypted }: SecurityOutcome) => encrypted && !decrypted;
 
+/** Without a key, or with an unsupported algorithm, nothing is known about the signer or about changes to the text. */
+const isUnchecked = ({ kind, signature, reason }: SecurityOutcome) =>
+  signature === "unknown-signer" && (kind === "pgp" || reason === "unsupported-signature");
+
 function toneOf(security: SecurityOutcome): keyof typeof TONES {
   if (security.signature === "invalid" || isUnreadable(security)) return "danger";
   return security.signature === "unknown-signer" ? "caution" : "success";
@@ -38,6 +42,7 @@ function securitySummary(security: SecurityOutcome, t: Translate): string {
     parts.push(t(security.decrypted ? "security.banner.decrypted" : "security.banner.locked"));
   }
   if (security.signature !== "none") parts.push(t(SIGNATURE_TEXT[security.signature]));
+  if (isUnchecked(security)) parts.push(t("security.banner.unchecked"));
   if (security.inline) parts.push(t("security.banner.inline"));
   return parts.join(" · ");
 }
@@ -49,7 +54,8 @@ const hasDetails = ({ signature, reason }: SecurityOutcome) => signature !== "no
 function hintOf(security: SecurityOutcome) {
   if (isUnreadable(security)) return "security.banner.hintLocked";
   if (security.signature !== "unknown-signer") return null;
-  return security.kind === "pgp" ? "security.banner.hintPgpUnknown" : "security.banner.hintSmimeUnknown";
+  if (security.kind === "pgp") return "security.banner.hintPgpUnknown";
+  return isUnchecked(security) ? "security.banner.hintUnsupported" : "security.banner.hintSmimeUnknown";
 }
 
 interface SecurityProps {
@@ -85,7 +91,7 @@ export function SecurityBanner(props: SecurityProps) {
           <span className="font-semibold">{security.kind === "smime" ? "S/MIME" : "OpenPGP"}</span>
           {" · "}
           {securitySummary(security, t)}
-          {signer?.email && (
+          {signer?.email && !isUnchecked(security) && (
             <span className="text-ink/75">
               {" · "}
               {displayAddress({ ...signer, email: signer.email })}

@@ -29,7 +29,7 @@ export async function extractActions(ai: AiContext, messageId: string): Promise<
     from: addressText(message.from),
     date,
     subject,
-    text: newText(ai.engine, message),
+    text: newText(ai.engine, message, { askedAbout: messageId }),
   };
   const { text, provider } = await ai.ask({
     feature: "actions",

@@ -99,7 +99,7 @@ describe("a conversation", () => {
     expect(program.store.getSettings().ai.enabled).toBe(false);
   });
 
-  test("that came encrypted is sent to a service only when the user asks", async () => {
+  test("that came encrypted is sent to a service only when the user asks about that message", async () => {
     const body = program.store.getBody(addMail("The code is 7"))!;
     const outcome = {
       kind: "pgp",
@@ -111,8 +111,22 @@ describe("a conversation", () => {
     program.store.setBody({ ...body, security: { ...outcome, decrypted: true, reason: null } });
     await expect(requests.summarize("thread", "me", { unasked: true })).rejects.toThrow("came encrypted");
     expect(model.questions).toEqual([]);
-    await requests.summarize("thread", "me");
-    expect(model.questions).toHaveLength(1);
+
+    const isTold = () => JSON.stringify(model.calls.at(-1)).includes("The code is 7");
+    const joined = addMail("What was the code again?");
+    for (const messageId of [joined, body.messageId]) {
+      await requests.summarize("thread", "me", { messageId, regenerate: true });
+      expect(isTold()).toBe(messageId !== joined);
+      await requests.draft({ accountId: "me", messageId, instruction: "Answer" });
+      expect(isTold()).toBe(messageId !== joined);
+    }
+
+    // A captured block inside a stranger's message must not reach the answer to it.
+    const surroundings = { before: "Hello", after: "" };
+    const spliced = { ...outcome, decrypted: true, reason: null, inline: true, surroundings } as const;
+    program.store.setBody({ ...body, security: spliced });
+    await requests.draft({ accountId: "me", messageId: body.messageId, instruction: "Answer" });
+    expect(isTold()).toBe(false);
   });
 
   test("with 2 MB of text and orders in it is read without a stall, and the orders stay data", async () => {
@@ -340,7 +354,7 @@ test("encrypted mail goes to a service only when the user asks about it", async 
   const { matches } = await requests.ask("Where is the launch code hidden?");
   expect(matches[0]?.snippet).toContain("launch code");
   expect([model.calls.length, isTold()]).toEqual([4, false]);
-  await requests.summarize("thread", "me");
+  await requests.summarize("thread", "me", { messageId: id });
   expect(isTold()).toBe(true);
 });
 

@@ -3,10 +3,13 @@ import { isConnectionError } from "../../common/errors";
 import { sendingIdentity } from "../../common/identities";
 import { historyInText } from "../../common/quotes/historyInText";
 import type { Account } from "../../common/records/accounts";
-import type { EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
+import type { EmailAddress, MessageSummary } from "../../common/records/messages";
+import type { AiPreferences } from "../../common/records/settings";
+import { quotableBody } from "../../core/secure/quotableBody";
 import { nextTurn } from "../../core/turns";
 import type { EngineContext } from "../../engine/context";
 import { messageContent } from "../../engine/mail/content";
+import { isLoopbackUrl } from "./loopbackUrl";
 import type { PromptThread } from "./prompts/features";
 import { shownText } from "./shownText";
 
@@ -15,6 +18,8 @@ import { shownText } from "./shownText";
 /** No prompt takes more of one message, and a message can be a hundred times longer. */
 const READ_LENGTH = 100_000;
 const THREAD_MESSAGES = 12;
+/** Tells the model that something is missing, so that it doesn't take the message for empty. */
+const LEFT_OUT = "[encrypted text left out]";
 
 export function addressText(address: EmailAddress | null | undefined): string {
   if (!address) return "unknown";
@@ -40,20 +45,44 @@ export async function fetchBodies(
   }
 }
 
+/** Why a feature reads mail. This decides which encrypted messages it gets. */
+export interface Reading {
+  /** The id of the one message that the user asked about. */
+  askedAbout?: string | undefined;
+  /** The answer shapes a letter, so other people may get to read what the model was told. */
+  isForLetter?: boolean;
+  /** The text stays on this computer. By default that is so when the model runs here. */
+  staysHere?: boolean;
+}
+
+/** The user's own Ollama may run on another machine. */
+const modelRunsHere = ({ mode, local }: AiPreferences): boolean =>
+  mode === "local" && (local.engine !== "ollama" || isLoopbackUrl(local.ollamaUrl));
+
+/** An encrypted message is withheld unless the user asked about it, or nobody but the user can learn of its text. */
+function isWithheld({ store }: EngineContext, id: string, reading: Reading): boolean {
+  const { askedAbout, isForLetter, staysHere = modelRunsHere(store.getSettings().ai) } = reading;
+  return id !== askedAbout && (isForLetter || !staysHere) && store.isEncrypted(id);
+}
+
+/** The preview line of a message; empty when the message is withheld. */
+export const previewOf = (context: EngineContext, message: MessageSummary, reading: Reading = {}): string =>
+  isWithheld(context, message.id, reading) ? "" : message.snippet;
+
 /**
- * Encrypted mail that the program itself picks out goes to no service on the network: only who asks about that very
- * message sends it there.
+ * The stored text of a message, or its preview while the body isn't here; empty when the message is withheld. Features
+ * get mail text through here and never from the store.
  */
-export const isConfidential = ({ store }: Pick<EngineContext, "store">, body: MessageBody | null): boolean =>
-  store.getSettings().ai.mode !== "local" && Boolean(body?.security?.encrypted);
+export function storedText(context: EngineContext, message: MessageSummary, reading: Reading = {}): string {
+  if (isWithheld(context, message.id, reading)) return "";
+  const body = context.store.getBody(message.id);
+  return readableText(body && reading.isForLetter ? quotableBody(body, LEFT_OUT) : body) || message.snippet;
+}
 
-/** The message's text as it is here. Without its body there is only what the list shows. */
-const storedText = ({ store }: EngineContext, { id, snippet }: MessageSummary): string =>
-  readableText(store.getBody(id)) || snippet;
-
+/** The text of the message that the user asked about. */
 export async function textOf(context: EngineContext, message: MessageSummary): Promise<string> {
   await fetchBodies(context, [message]);
-  return storedText(context, message);
+  return storedText(context, message, { askedAbout: message.id });
 }
 
 /** What the window shows of a body: its plain version, which may say something else, only where it has no other. */
@@ -66,8 +95,8 @@ export function readableText(body: { text: string | null; html: string | null } 
 export const withoutHistory = (text: string): string => text.slice(0, historyInText(text)?.cutStart).trim();
 
 /** What the message itself says, of what is here. */
-export const newText = (context: EngineContext, message: MessageSummary): string =>
-  withoutHistory(storedText(context, message)) || message.snippet;
+export const newText = (context: EngineContext, message: MessageSummary, reading: Reading = {}): string =>
+  withoutHistory(storedText(context, message, reading)) || previewOf(context, message, reading);
 
 /** What the user is still writing is no mail yet, and has another id each time it is saved. */
 const isUnsent = ({ store }: EngineContext, message: MessageSummary): boolean =>
@@ -78,8 +107,9 @@ export async function threadFor(
   context: EngineContext,
   threadId: string,
   accountId: string,
+  reading: Reading,
   limit = THREAD_MESSAGES,
-): Promise<{ thread: PromptThread; messages: MessageSummary[] }> {
+): Promise<{ thread: PromptThread; messages: MessageSummary[]; isComplete: boolean }> {
   const { store } = context;
   const info = store.getThread(threadId);
   const messages = store
@@ -88,8 +118,9 @@ export async function threadFor(
     .slice(-limit);
   await fetchBodies(context, messages);
   const thread: PromptThread = { subject: info?.subject ?? "", messages: [] };
+  const withheld = messages.filter(({ id }) => isWithheld(context, id, reading));
   for (const message of messages) {
-    const text = storedText(context, message);
+    const text = withheld.includes(message) ? LEFT_OUT : storedText(context, message, reading);
     thread.messages.push({
       from: addressText(message.from),
       to: message.to.map(addressText).join(", "),
@@ -98,5 +129,5 @@ export async function threadFor(
     });
     await nextTurn();
   }
-  return { thread, messages };
+  return { thread, messages, isComplete: withheld.length === 0 };
 }

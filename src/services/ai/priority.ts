@@ -7,7 +7,7 @@ import { inBackground } from "../../engine/context";
 import type { AiContext } from "./aiContext";
 import { AiError } from "./aiError";
 import { allowedAccounts, requireAllowed } from "./allowed";
-import { addressText, isConfidential } from "./mailText";
+import { addressText, previewOf } from "./mailText";
 import { parseClassify } from "./prompts/answers";
 import type { MessageToLabel } from "./prompts/features";
 
@@ -80,9 +80,7 @@ export class PriorityInbox {
     const left = messages.filter(({ id }) => !store.ai.getLabel(id));
     if (left.length === 0 || !this.isOn || this.ai.isClosed) return 0;
     requireAllowed(store, "classify", account.id);
-    const rows = left.map((message) =>
-      asRow(account, message, isConfidential(this.ai, store.getBody(message.id))),
-    );
+    const rows = left.map((message) => asRow(account, message, previewOf(this.ai.engine, message)));
     // Small models do well on one letter and badly on twenty.
     const batches = this.ai.preferences.mode === "local" ? rows.map((row) => [row]) : [rows];
     const labels = [];
@@ -198,13 +196,13 @@ export class PriorityInbox {
   }
 }
 
-function asRow(account: Account, message: MessageSummary, isConfidential: boolean): MessageToLabel {
+function asRow(account: Account, message: MessageSummary, snippet: string): MessageToLabel {
   const own = ownAddresses([account]);
   return {
     id: message.id,
     from: addressText(message.from),
     subject: message.subject,
-    snippet: isConfidential ? "" : message.snippet,
+    snippet,
     isList: BULK_SENDER.test(message.from?.email ?? ""),
     toMe: message.to.some((address) => own.has(normalizeSender(address.email))),
   };

@@ -3,7 +3,7 @@ import type { AiContext } from "./aiContext";
 import { AiError, codedError } from "./aiError";
 import { allowedAccounts, requireAllowed } from "./allowed";
 import type { FoundMail, InboxIndex } from "./inboxIndex/inboxIndex";
-import { addressText, fetchBodies, isConfidential, newText } from "./mailText";
+import { addressText, fetchBodies, newText } from "./mailText";
 import { parseAsk } from "./prompts/answers";
 import { oneLine } from "./prompts/mailData";
 
@@ -47,7 +47,10 @@ export async function askInbox(
     ai.engine,
     found.map(({ message }) => message),
   );
-  const read = found.map((mail) => ({ ...mail, text: newText(ai.engine, mail.message) }));
+  const read = found.map((mail) => ({
+    ...mail,
+    text: newText(ai.engine, mail.message, { staysHere: true }),
+  }));
   const mailOnly: AskAnswer = {
     answer: "",
     sources: read.map(({ message }) => message),
@@ -73,13 +76,13 @@ function toMatch({ message, score, text }: ReadMail): AskMatch {
   return { message, score: Math.round(score * 1000) / 1000, snippet };
 }
 
-async function answerFrom(ai: AiContext, question: string, mail: readonly ReadMail[]) {
-  const passages = mail.map(({ message, text }) => ({
+async function answerFrom(ai: AiContext, question: string, mail: readonly FoundMail[]) {
+  const passages = mail.map(({ message }) => ({
     id: message.id,
     from: addressText(message.from),
     date: message.date,
     subject: message.subject,
-    excerpt: isConfidential(ai, ai.store.getBody(message.id)) ? "" : text.slice(0, PASSAGE_LENGTH),
+    excerpt: newText(ai.engine, message).slice(0, PASSAGE_LENGTH),
   }));
   const input = { question, passages, language: ai.language };
   const { text, provider } = await ai.ask({ feature: "askInbox", input });

@@ -10,7 +10,7 @@ import { nowIso } from "../../core/ids";
 import type { AiContext } from "./aiContext";
 import { AiError } from "./aiError";
 import { requireAllowed } from "./allowed";
-import { isConfidential, textOf, threadFor, writerOf } from "./mailText";
+import { textOf, threadFor, writerOf } from "./mailText";
 import { parseSummary } from "./prompts/answers";
 import { sanitizeOutput } from "./prompts/mailData";
 import type { RoutedCompletion } from "./router";
@@ -25,17 +25,17 @@ export async function summarize(
   ai: AiContext,
   threadId: string,
   accountId: string,
-  { regenerate = false, unasked = false }: SummaryOptions = {},
+  { regenerate = false, unasked = false, messageId }: SummaryOptions = {},
 ): Promise<AiSummary> {
   requireAllowed(ai.store, "summary", accountId);
-  const { thread, messages } = await threadFor(ai.engine, threadId, accountId);
+  const reading = { askedAbout: unasked ? undefined : messageId };
+  const { thread, messages, isComplete } = await threadFor(ai.engine, threadId, accountId, reading);
   const newest = messages.at(-1);
   if (!newest) throw new AiError("invalid", "Nothing to summarise.");
   const stored = ai.store.ai.getSummary(threadId, accountId);
   if (stored?.lastMessageId === newest.id && !regenerate) return stored;
 
-  const mustStay = () => messages.some(({ id }) => isConfidential(ai, ai.store.getBody(id)));
-  if (unasked && mustStay()) {
+  if (unasked && !isComplete) {
     throw new AiError("disabled", "Mail that came encrypted leaves this computer only when the user asks.");
   }
   const { text, model } = await ai.ask({ feature: "summary", input: { thread, language: ai.language } });
@@ -57,8 +57,10 @@ export async function draft(ai: AiContext, { accountId, messageId, instruction }
   const answered = messageId ? ai.store.getMessage(messageId) : null;
   // The answer can leave from another account than the one that got the mail.
   if (answered) requireAllowed(ai.store, "draft", answered.accountId);
+  const reading = { askedAbout: messageId, isForLetter: true };
   const thread =
-    answered && (await threadFor(ai.engine, answered.threadId, answered.accountId, ANSWERED_MESSAGES)).thread;
+    answered &&
+    (await threadFor(ai.engine, answered.threadId, answered.accountId, reading, ANSWERED_MESSAGES)).thread;
   return textResult(
     await ai.ask({
       feature: "draft",

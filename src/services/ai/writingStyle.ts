@@ -3,7 +3,7 @@ import { isTurnOver, nextTurn } from "../../core/turns";
 import type { AiContext } from "./aiContext";
 import { AiError } from "./aiError";
 import { requireAllowed } from "./allowed";
-import { isConfidential, readableText, withoutHistory } from "./mailText";
+import { storedText, withoutHistory } from "./mailText";
 import { parseStyle } from "./prompts/answers";
 
 /** How the user writes from each account, learned from their sent mail and used when a model writes for them. */
@@ -43,9 +43,10 @@ async function sentTexts(ai: AiContext, accountId: string): Promise<string[]> {
   let read = 0;
   for (const id of await store.listMessageIds({ accountId, role: "sent" })) {
     if (isTurnOver()) await nextTurn();
-    const body = store.getBody(id);
-    if (!body || isConfidential(ai, body)) continue;
-    const text = withoutHistory(readableText(body));
+    const message = store.getMessage(id);
+    const whole = message?.bodyCached && storedText(ai.engine, message, { isForLetter: true });
+    if (!whole) continue;
+    const text = withoutHistory(whole);
     if (text.length > TELLING_LENGTH) texts.push(text);
     if (++read === SENT_MESSAGES || texts.length === MOST_SAMPLES) break;
   }

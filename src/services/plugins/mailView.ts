@@ -20,7 +20,8 @@ export function messageMeta(store: MailDb, message: MessageSummary): PluginMessa
     to,
     cc,
     date,
-    snippet,
+    // The preview is decrypted text, which takes the permission to read content.
+    snippet: store.isEncrypted(id) ? "" : snippet,
     flags: { seen, flagged, answered },
     hasAttachments,
     category: isInInbox ? message.category : null,
@@ -34,6 +35,7 @@ export function fullMessage(
 ): PluginMessage {
   return {
     ...messageMeta(store, message),
+    snippet: message.snippet,
     text: body?.text ?? null,
     html: body?.html ?? null,
     headers: body?.headers ?? {},

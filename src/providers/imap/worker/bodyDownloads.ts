@@ -1,14 +1,20 @@
+import { isDeepStrictEqual } from "node:util";
 import { isConnectionError } from "../../../common/errors";
 import type { Folder } from "../../../common/records/accounts";
 import type { MessageBody, MessageSummary } from "../../../common/records/messages";
+import type { SecurityOutcome } from "../../../common/records/security";
 import { isBulkMessage } from "../../../core/contacts/machineMail";
 import { toMessageBody } from "../../../core/mime/parse";
+import { failedCheck } from "../../../core/risk/senderChecks";
+import { wrapperVerdict } from "../../../core/secure/inbound";
 import { nextTurn } from "../../../core/turns";
 import { type FetchedBody, MailboxRebuiltError } from "../../mailProvider";
 import { isUid } from "../uids";
 import { readReceipt } from "./readReceipt";
 import { stopsAll } from "./troubles";
 import type { WorkerContext } from "./workerContext";
+
+type Content = Omit<FetchedBody, "raw" | "isMdn">;
 
 /** Downloads whole messages, and does everything that can only be done with the whole message. */
 export class BodyDownloads {
@@ -59,11 +65,13 @@ export class BodyDownloads {
     const folder = message && db.getFolder(message.folderId);
     if (!message || !folder) return;
     const downloaded = await this.fromServer(folder, message);
-    const { security, ...content } = await this.unwrap(downloaded, message);
+    const content = await this.unwrap(downloaded, message, folder);
     const before = db.getMessage(id)?.category;
     if (!before) return;
 
-    const body: MessageBody = { ...content.body, messageId: id, security };
+    const body: MessageBody = { ...content.body, messageId: id };
+    // A message that is read again with a new key must keep no file from its unverified wrapper.
+    if (!isDeepStrictEqual(db.getVerdict(id), body.security)) db.dropAttachments(id);
     db.setBody(body, content.texts);
     const category = db.getMessage(id)?.category ?? before;
     if (category !== before) events.onCategoryChanged?.(accountId, [{ id, from: before, to: category }]);
@@ -115,27 +123,34 @@ export class BodyDownloads {
     return provider.fetchBody(asItIs, place.remoteId);
   }
 
-  /** The content of a signed or encrypted message replaces its wrapper. */
-  private async unwrap(downloaded: FetchedBody, { id, from }: MessageSummary) {
+  /** The content of a signed or encrypted message replaces its wrapper. Each body carries the verdict on its own bytes. */
+  private async unwrap(
+    downloaded: FetchedBody,
+    { id, from }: MessageSummary,
+    { role }: Folder,
+  ): Promise<Content> {
     const { options } = this.context;
     const fromEmail = from?.email ?? null;
+    const mayBeForged = role === "spam" || failedCheck(downloaded.body.auth) !== null;
     const unwrapped = await options.secureMail
-      ?.unwrap(downloaded.raw, { fromEmail })
+      ?.unwrap(downloaded.raw, { fromEmail, mayBeForged })
       .catch((error) => console.warn("[sync] secure mail could not be read:", error));
-    if (!unwrapped) return { ...downloaded, security: null };
-    const { security } = unwrapped;
+    const asReceived = (security: SecurityOutcome | null) => ({
+      ...downloaded,
+      body: { ...downloaded.body, security },
+    });
+    if (!unwrapped) return asReceived(null);
     try {
       const inner = await this.context.readMail(unwrapped.raw, id);
       return {
-        body: toMessageBody(inner, id),
+        body: { ...toMessageBody(inner, id), security: unwrapped.security },
         texts: inner,
         attachments: inner.attachments,
         inReplyTo: inner.inReplyTo ?? downloaded.inReplyTo,
         references: inner.references.length > 0 ? inner.references : downloaded.references,
-        security,
       };
     } catch {
-      return { ...downloaded, security };
+      return asReceived(wrapperVerdict(unwrapped.security));
     }
   }
 

@@ -64,7 +64,8 @@ function ReplyButton({ active, latest }: { active: MessageSummary; latest: Messa
         html: textToHtml(text) + answer.html.replace(/^<p><\/p>/, ""),
         text: `${text}\n\n${answer.text}`.trim(),
       };
-      if (isElsewhere(active.id)) await keepForLater(letter);
+      // No new letter can be saved behind the lock, so it waits there in an open card.
+      if (isElsewhere(active.id) && !useStore.getState().locked) await keepForLater(letter);
       else useStore.getState().openCompose(letter);
     } catch (failure) {
       if (isElsewhere(active.id)) tellAiFailure(failure);

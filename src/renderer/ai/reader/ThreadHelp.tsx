@@ -37,6 +37,7 @@ export function ThreadHelp({ thread: rows, active }: ThreadHelpProps) {
         <ThreadSummary
           // Nor over one that has new mail.
           key={`${lastMessageId} ${automatic}`}
+          openId={active.id}
           {...{ threadId, accountId, lastMessageId, automatic, reply }}
         />
       ) : (

@@ -11,14 +11,14 @@ import { usePaletteAction } from "../shared/usePaletteAction";
 import { type SummaryOf, useSummary } from "./useSummary";
 
 /** What the conversation is about, or the offer to tell it; `reply` stands beside it. */
-export function ThreadSummary({ reply, ...of }: SummaryOf & { reply: ReactNode }) {
+export function ThreadSummary({ reply, openId, ...of }: SummaryOf & { reply: ReactNode; openId: string }) {
   const t = useT();
   const { summary, loading, error, isShown, summarize } = useSummary(of);
   /** One that nobody asked for takes two lines: most people open a mail to read the mail. */
   const [isOpen, setOpen] = useState(false);
   const ask = (regenerate: boolean) => {
     setOpen(true);
-    void summarize("asked", regenerate);
+    void summarize("asked", regenerate, openId);
   };
   usePaletteAction("ai.summarize", () => loading === false && ask(summary !== null));
   if (!isShown) {

@@ -34,7 +34,7 @@ export function useSummary({ threadId, accountId, lastMessageId, automatic }: Su
   });
 
   const summarize = useCallback(
-    async (how: "asked" | "quietly", regenerate = false) => {
+    async (how: "asked" | "quietly", regenerate = false, messageId?: string) => {
       setState(({ summary }) => ({ summary, loading: how, error: null }));
       const done = (part: Partial<SummaryState>) => {
         if (how === "quietly") cameUnasked = part.summary !== undefined;
@@ -42,7 +42,11 @@ export function useSummary({ threadId, accountId, lastMessageId, automatic }: Su
       };
       try {
         done({
-          summary: await mail.ai.summarize(threadId, accountId, { regenerate, unasked: how === "quietly" }),
+          summary: await mail.ai.summarize(threadId, accountId, {
+            regenerate,
+            unasked: how === "quietly",
+            messageId,
+          }),
         });
       } catch (error) {
         done({ error: how === "asked" ? aiErrorInfo(error, t) : null });

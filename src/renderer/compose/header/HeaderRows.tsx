@@ -1,5 +1,6 @@
 import type { Editor } from "@tiptap/core";
 import { type ReactNode, useState } from "react";
+import { identityOf } from "../../../common/identities";
 import type { Draft } from "../../../common/records/drafts";
 import type { EmailAddress } from "../../../common/records/messages";
 import { useT } from "../../i18n/useT";
@@ -35,11 +36,13 @@ export function HeaderRows({ draft, openDraft, editor, onError }: HeaderRowsProp
 
   const writeFrom = async (accountId: string, email: string) => {
     onError(null);
-    const wasEncrypted = openDraft.current.secure?.encrypt;
     try {
       await changeSender(openDraft, editor, accountId, email);
       const { identityEmail, secure } = openDraft.current;
-      if (wasEncrypted && !secure?.encrypt) onError(t("compose.encryptionLost", { from: identityEmail }));
+      const account = accounts.find(({ id }) => id === accountId);
+      const identity = account && identityOf(account, identityEmail);
+      const hasKey = identity?.smime?.fingerprint || identity?.pgp?.fingerprint;
+      if (secure?.encrypt && !hasKey) onError(t("compose.senderHasNoKey", { from: identityEmail }));
     } catch (error) {
       onError(explainError(error));
     }

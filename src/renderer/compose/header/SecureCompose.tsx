@@ -80,7 +80,7 @@ function SecureSwitch({ draft, methods, onChange }: SecureSwitchProps) {
         <select
           value={method}
           aria-label={`${METHOD_NAMES.smime} / ${METHOD_NAMES.pgp}`}
-          onChange={(event) => onChange({ ...choice, mode: event.target.value as Method, encrypt: false })}
+          onChange={(event) => onChange({ ...choice, mode: event.target.value as Method })}
           className="h-6 rounded-sm border border-line-strong bg-raised px-1"
         >
           {methods.map((available) => (

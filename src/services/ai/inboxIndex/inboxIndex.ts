@@ -179,7 +179,7 @@ export class InboxIndex {
     const source = embedSource(this.ai);
     const letters = [];
     for (const id of ids) {
-      const text = build.isStopped ? null : await bodies.textOf(id, source?.kind === "byok");
+      const text = build.isStopped ? null : await bodies.textOf(id, source?.kind === "this-pc");
       if (text !== null) letters.push(text);
     }
     if (letters.length === 0 || build.isStopped) return false;

@@ -1,6 +1,6 @@
 import type { MessageSummary } from "../../../common/records/messages";
 import type { EngineContext } from "../../../engine/context";
-import { addressText, readableText } from "../mailText";
+import { addressText, storedText } from "../mailText";
 
 const TEXT_LENGTH = 2000;
 /** Of larger letters that aren't here, the subject and the sender must do. */
@@ -22,15 +22,14 @@ export class MailBodies {
   /** Null for a message that has gone, or whose body can't be had now. Encrypted text stays on this computer. */
   async textOf(
     id: string,
-    leavesComputer: boolean,
+    isEmbeddedHere: boolean,
   ): Promise<{ message: MessageSummary; text: string } | null> {
     const message = this.context.store.getMessage(id);
     if (!message || message.flags.deleted) return null;
     const isLarge = message.size > DOWNLOADED_BYTES;
     if (!message.bodyCached && !isLarge && !(await this.download(message))) return null;
-    const body = this.context.store.getBody(id);
-    const isKept = leavesComputer && body?.security?.encrypted;
-    return { message, text: embeddingText(message, isKept ? "" : readableText(body) || message.snippet) };
+    const text = storedText(this.context, message, isEmbeddedHere ? { staysHere: true } : {});
+    return { message, text: embeddingText(message, text) };
   }
 
   private async download({ id, accountId }: MessageSummary): Promise<boolean> {

@@ -1,6 +1,7 @@
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { aDecryptedBody } from "../../../../test/fixtures/records";
 import { WebService } from "../../../../test/fixtures/webService";
 import { SDK, type TestFrame } from "../../../../test/plugins/frame";
 import { TestHost } from "../../../../test/plugins/testHost";
@@ -149,6 +150,21 @@ describe("calls of plug-ins", () => {
       await call("nuvelo.mail.listMessages({ from: 'SHOP2' }).then((found) => found.map(({ id }) => id))"),
     ).toEqual(["m2"]);
   });
+
+  it.each([
+    { permission: "mail.metadata", found: 0 },
+    { permission: "mail.content", found: 1 },
+  ] as const)(
+    "find decrypted text only with the right to content: $permission",
+    async ({ permission, found }) => {
+      test.program.store.setBody(aDecryptedBody("m1", "Swordfish"));
+      const call = await withAll([permission]);
+      expect(await call("nuvelo.mail.listMessages()")).toContainEqual(
+        expect.objectContaining({ id: "m1", snippet: "" }),
+      );
+      expect(await call("nuvelo.mail.listMessages({ query: 'sword' })")).toHaveLength(found);
+    },
+  );
 
   it("leave to the window what only it can do, with the plug-in's name in front", async () => {
     const frame = await test.run("", { permissions: ["compose.modify"] });

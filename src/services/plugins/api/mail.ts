@@ -51,7 +51,9 @@ export function mailMethods(
       parameters("mail.getMessage", { id: text("id", 128) }),
       ({ id }) => read(id),
     ),
-    "mail.listMessages": method("mail.metadata", messageQuery, (query) => listMessages(store, query)),
+    "mail.listMessages": method("mail.metadata", messageQuery, (query, { plugin }) =>
+      listMessages(store, query, expandGrants(plugin.granted).includes("mail.content")),
+    ),
 
     "mail.getAttachment": method(
       "message.current",
@@ -106,11 +108,13 @@ export function mailMethods(
   };
 }
 
-function listMessages(store: MailDb, query: MessageListQuery): PluginMessageMeta[] {
+function listMessages(store: MailDb, query: MessageListQuery, readsContent: boolean): PluginMessageMeta[] {
   const { limit, accountId, threadId } = query;
+  // Each hit would give away a word of the decrypted text.
+  const mayFind = ({ id }: MessageSummary) => readsContent || !query.query?.trim() || !store.isEncrypted(id);
   const rows = threadId
     ? conversation(store, threadId, accountId).slice(-Math.min(limit, THREAD_MAX))
-    : matching(store, query).slice(0, limit);
+    : matching(store, query).filter(mayFind).slice(0, limit);
   return rows.map((message) => messageMeta(store, message));
 }
 

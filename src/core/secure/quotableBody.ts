@@ -1,0 +1,13 @@
+import type { MessageBody } from "../../common/records/messages";
+
+/**
+ * The part of a body that may go into a new letter. Anyone can put a captured OpenPGP block far below a harmless
+ * question and read its text in the reply, so a decrypted block is only quoted when it is the whole message. Otherwise
+ * `placeholder` takes its place.
+ */
+export function quotableBody(body: MessageBody, placeholder: string): MessageBody {
+  const { inline, decrypted, surroundings } = body.security ?? {};
+  if (!inline || !decrypted || surroundings === null) return body;
+  const lines = [surroundings?.before.trim(), placeholder, surroundings?.after.trim()];
+  return { ...body, html: null, text: lines.filter(Boolean).join("\n\n").replaceAll("\r\n", "\n") };
+}

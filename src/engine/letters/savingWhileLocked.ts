@@ -1,0 +1,33 @@
+import { Refusal } from "../../common/codedError";
+import type { Draft } from "../../common/records/drafts";
+import type { EngineContext, EngineService } from "../context";
+import type { LetterStates } from "./letterStates";
+
+/**
+ * The window may still save while the program is locked, so that the last words before the lock aren't lost. That must
+ * be no way to write a new letter or to send one.
+ */
+export class SavingWhileLocked implements EngineService {
+  private openAtLock: readonly string[] = [];
+
+  constructor(
+    private readonly context: EngineContext,
+    private readonly states: LetterStates,
+  ) {}
+
+  lockChanged(locked: boolean): void {
+    this.openAtLock = locked ? this.states.openIds : [];
+  }
+
+  /** While locked, refuses every letter that wasn't open when the lock engaged. */
+  demand(draftId: string): void {
+    if (this.context.deps.lock.isLocked() && !this.openAtLock.includes(draftId)) throw new Refusal("locked");
+  }
+
+  /** The draft as it may be saved now. While locked, it keeps its stored send time. */
+  admit(draft: Draft): Draft {
+    const { store, deps } = this.context;
+    this.demand(draft.id);
+    return deps.lock.isLocked() ? { ...draft, sendAt: store.getDraftPlace(draft.id)?.sendAt ?? null } : draft;
+  }
+}

@@ -26,7 +26,7 @@ const prefer = ({ program }: PageCore, part: Partial<AiPreferences>) =>
 /** Opens the page with the model behind it. */
 async function open(part: Partial<AiPreferences> = {}, prepare?: (core: PageCore) => void) {
   await openPage({}, {}, (core) => {
-    prefer(core, { ...model.preferences, choiceMade: true, ...part });
+    prefer(core, { ...model.preferences, ...part });
     prepare?.(core);
   });
   await page.locator("[role=row]").first().waitFor();

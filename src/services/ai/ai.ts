@@ -5,7 +5,7 @@ import type { LastAiRequest } from "../../common/records/localAi";
 import type { MessageSummary } from "../../common/records/messages";
 import type { AppSettings } from "../../common/records/settings";
 import { nowIso } from "../../core/ids";
-import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
+import type { EngineContext, EngineService } from "../../engine/context";
 import type { Subject } from "../../engine/subject";
 import { createInvite, extractActions } from "./actions";
 import { AiContext } from "./aiContext";
@@ -53,12 +53,12 @@ class Ai implements EngineService {
   }
 
   start(): void {
-    inBackground(() => this.ai.routes.token.ensure());
+    this.ai.routes.token.prepare();
     if (this.index.isOn) this.index.schedule(START_MS);
   }
 
   wake(): void {
-    inBackground(() => this.ai.routes.token.ensure());
+    this.ai.routes.token.prepare();
   }
 
   async stop(): Promise<void> {
@@ -86,7 +86,7 @@ class Ai implements EngineService {
     if ((!enabled || mode !== "local") && !this.index.isBuilding) this.local?.engine.stop();
     if (!this.priority.isOn) this.priority.forget();
     if (!this.index.isOn) this.index.stop();
-    inBackground(() => this.ai.routes.token.ensure());
+    this.ai.routes.token.prepare();
   }
 
   private noteUsage(usage: AiUsageRecord): void {

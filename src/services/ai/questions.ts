@@ -59,6 +59,7 @@ export async function askInbox(
     searchOnly: true,
     matches: read.map(toMatch),
   };
+  await ai.routes.ready();
   if (!index.canAnswer()) return mailOnly;
   if (read.length === 0) return { ...mailOnly, searchOnly: false };
   try {

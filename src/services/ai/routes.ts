@@ -1,6 +1,8 @@
+import { mayRunUnasked } from "../../common/aiSwitches";
 import type { AiUsageRecord } from "../../common/records/ai";
 import type { AiKeySettings } from "../../common/records/settings";
-import { type EngineContext, inBackground } from "../../engine/context";
+import type { EngineContext } from "../../engine/context";
+import { codedError } from "./aiError";
 import { GatewayToken } from "./gatewayToken";
 import type { LocalAi } from "./localAi";
 import type { AiCall } from "./prompts/features";
@@ -67,7 +69,7 @@ export class Routes {
         fallbackToNuvelo,
         onUsage: this.onUsage,
       });
-      if (!token) inBackground(() => this.token.ensure());
+      if (!token) this.token.prepare();
     }
     return this.router;
   }
@@ -77,9 +79,21 @@ export class Routes {
     this.builtFrom = "";
   }
 
-  async ask(call: AiCall): Promise<RoutedCompletion> {
-    // Right after the choice of the cloud its registration may still be under way.
+  /** Waits for the gateway's registration, which may be under way or not started yet. */
+  async ready(): Promise<void> {
     if (this.preferences.mode === "nuvelo") await this.token.ensure();
+  }
+
+  /** Every feature sends its prompts through here. */
+  async ask(call: AiCall): Promise<RoutedCompletion> {
+    if (call.unasked && !mayRunUnasked(this.preferences)) {
+      throw codedError(
+        "disabled",
+        "no-provider",
+        "AI is not set up yet. Choose where it runs on the AI page.",
+      );
+    }
+    await this.ready();
     return this.current().run(call);
   }
 }

@@ -38,7 +38,8 @@ export async function summarize(
   if (unasked && !isComplete) {
     throw new AiError("disabled", "Mail that came encrypted leaves this computer only when the user asks.");
   }
-  const { text, model } = await ai.ask({ feature: "summary", input: { thread, language: ai.language } });
+  const input = { thread, language: ai.language };
+  const { text, model } = await ai.ask({ feature: "summary", input, unasked });
   const summary: AiSummary = {
     threadId,
     accountId,

@@ -93,7 +93,7 @@ export const ai = {
   "ai.features": "Features",
   "ai.autoSummaries": "Summarize long threads automatically",
   "ai.autoSummariesHint":
-    "Threads with 3 or more messages get a summary when you open them; otherwise click Summarize. Every other AI feature runs only when you click it.",
+    "Threads with 3 or more messages, and single emails over 12 KB including attachments, get a summary when you open them; otherwise click Summarize. Every other AI feature runs only when you click it.",
   "ai.translateDefault": "Translate to",
   "ai.translateDefaultHint": "Default target language; empty = the app language.",
   "ai.styleBuild": "Learn my style",
@@ -102,6 +102,7 @@ export const ai = {
   "ai.styleFrom": "From {n} sent messages · {when}",
   "ai.styleNone": "Not learned yet",
   "ai.setup": "Set up AI",
+  "ai.waitsForChoice": "Nothing runs automatically until you have chosen where AI runs.",
   "ai.draftReply": "Draft a reply with AI",
   "ai.draftReplyBusy": "Drafting a reply…",
   "ai.askNeedsIndex": "Ask your inbox needs the inbox index",

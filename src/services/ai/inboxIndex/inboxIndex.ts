@@ -69,7 +69,8 @@ export class InboxIndex {
     const { enabled, mode } = this.ai.preferences;
     if (!enabled) return false;
     if (mode === "local") return this.ai.local?.canChat() ?? false;
-    return this.ai.routes.current().describe().provider !== null;
+    const { routes } = this.ai;
+    return routes.current().describe().provider !== null || (mode === "nuvelo" && routes.token.isUntried);
   }
 
   status(): IndexStatus {

@@ -58,5 +58,7 @@ export type AiCall = {
     isWhole?: boolean;
     /** The feature's name, unless it serves another task. */
     task?: AiTask;
+    /** Started by the program or a plug-in, not by the user. */
+    unasked?: boolean;
   };
 }[AiFeature];

@@ -66,6 +66,8 @@ export interface AiRequests {
 export interface AiEvents {
   "ai:labels": { accountId: string; count: number };
   "ai:index": IndexStatus;
+  /** The core has turned the index off, because mail would have gone to a new service. */
+  "ai:indexTurnedOff": Record<string, never>;
   "ai:sort": SortStatus;
   "ai:runtime": Record<string, never>;
 }

@@ -150,7 +150,7 @@ export interface SearchSpec {
   folder?: (typeof SEARCH_FOLDERS)[number];
 }
 
-/** Where the index's vectors are made: this computer's search model, Ollama, or the user's own provider. */
+/** Where the index's vectors are made: this computer's search model, its Ollama, or an outside service. */
 export type EmbedSourceKind = "this-pc" | "ollama" | "byok";
 
 export interface IndexStatus {

@@ -4,7 +4,7 @@ import { TestEngine } from "../../../test/fixtures/engine";
 import { eventually } from "../../../test/fixtures/eventually";
 import { aFolder, anAccount, anEnvelope } from "../../../test/fixtures/records";
 import type { Handlers } from "../../bridge/contract";
-import type { AiPreferences } from "../../common/records/settings";
+import { type AiPreferences, DEFAULT_SETTINGS } from "../../common/records/settings";
 import { aiSubject } from "./ai";
 
 let program: TestEngine;
@@ -327,6 +327,54 @@ describe("the inbox index", () => {
     await expect(requests.ask("Where?")).rejects.toThrow(/^\[index-off\] /);
     prefer({ mode: "nuvelo" });
     expect(await requests.indexStart()).toMatchObject({ running: false, error: "no-embeddings" });
+  });
+});
+
+describe("the index turns off when its source", () => {
+  const index = { enabled: true, accounts: {} };
+  const isOn = () => program.store.getSettings().ai.index.enabled;
+  const byok = (part: Partial<AiPreferences["byok"]>) => ({ byok: { ...model.preferences.byok, ...part } });
+  const ollama = (ollamaUrl: string): Partial<AiPreferences> => ({
+    mode: "local",
+    local: { ...DEFAULT_SETTINGS.ai.local, engine: "ollama", ollamaEmbedModel: "e", ollamaUrl },
+  });
+
+  test.each<[string, () => Partial<AiPreferences>[]]>([
+    ["becomes an outside service", () => [{ mode: "nuvelo" }, { mode: "byok" }]],
+    ["gets an embedding model", () => [byok({ embedModel: "" }), byok({})]],
+    ["becomes another provider", () => [{}, byok({ provider: "openai" })]],
+    ["moves to another address", () => [{}, byok({ baseUrl: `${model.url}/other` })]],
+    ["is the same service again after a break", () => [{}, { mode: "nuvelo" }, { mode: "byok" }]],
+    [
+      "is an Ollama on another computer",
+      () => [ollama("http://localhost:1"), ollama("http://ollama.invalid")],
+    ],
+  ])("%s", async (_, steps) => {
+    addMail("Private");
+    const [first, ...changes] = steps();
+    prefer({ ...first, index });
+    for (const change of changes) {
+      expect(isOn()).toBe(true);
+      prefer(change);
+    }
+    expect(isOn()).toBe(false);
+    expect(program.payloads("ai:indexTurnedOff")).toHaveLength(1);
+    expect(await requests.indexRebuild()).toMatchObject({ running: false, embedder: "byok" });
+    prefer({ index });
+    prefer({ translateTo: "Thai" });
+    expect(isOn()).toBe(true);
+  });
+
+  test("changes in the middle of a batch, and the rest of it doesn't reach the new service", async () => {
+    prefer({ index });
+    for (let i = 0; i < 3; i++) addMail("Private");
+    model.answer = () => {
+      prefer(byok({ baseUrl: `${model.url}/other` }));
+      return { status: 400, body: "refused" };
+    };
+    await requests.indexStart();
+    await eventually(() => program.payloads("ai:index").at(-1)?.running === false);
+    expect(new Set(model.calls.map(({ path }) => path))).toEqual(new Set(["/embeddings"]));
   });
 });
 

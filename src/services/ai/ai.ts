@@ -54,6 +54,7 @@ class Ai implements EngineService {
 
   start(): void {
     this.ai.routes.token.prepare();
+    this.index.checkSource();
     if (this.index.isOn) this.index.schedule(START_MS);
   }
 
@@ -80,9 +81,11 @@ class Ai implements EngineService {
   }
 
   /** What is no longer wanted ends. */
-  settingsChanged({ ai: { enabled, mode, gatewayUrl } }: AppSettings, before: AppSettings): void {
+  settingsChanged({ ai: { enabled, mode, gatewayUrl, index } }: AppSettings, before: AppSettings): void {
     if (gatewayUrl !== before.ai.gatewayUrl) this.ai.routes.token.forget();
     this.ai.routes.forget();
+    if (index.enabled && !before.ai.index.enabled) this.index.turnedOn();
+    this.index.checkSource();
     if ((!enabled || mode !== "local") && !this.index.isBuilding) this.local?.engine.stop();
     if (!this.priority.isOn) this.priority.forget();
     if (!this.index.isOn) this.index.stop();
@@ -107,6 +110,7 @@ class Ai implements EngineService {
     this.notice ??= setTimeout(() => {
       this.notice = undefined;
       this.ai.emit("ai:runtime", {});
+      this.index.checkSource();
       const hasEmbedder = Boolean(this.local?.embedder());
       if (hasEmbedder && !this.hadEmbedder && this.index.isOn && !this.index.isBuilding) {
         this.index.schedule(NEW_EMBEDDER_MS);

@@ -116,6 +116,8 @@ export const ai = {
   "ai.indexLine": "{done} of {total} emails indexed · {size}",
   "ai.indexManage": "Manage",
   "ai.indexTitle": "Inbox index",
+  "ai.indexTurnedOff":
+    "The inbox index was turned off: it would now send your emails to this AI provider. Turn it on again if you want that.",
   "ai.indexToggle": "Index my inbox on this PC",
   "ai.indexToggleHint":
     "Needed for Ask your inbox and for searching by meaning. Each email is indexed once, then only new mail. It runs on this PC and is free; nothing is sent to Kestro Vandu Cloud.",

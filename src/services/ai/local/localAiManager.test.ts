@@ -128,6 +128,20 @@ describe("the built-in engine", () => {
     });
   });
 
+  test("the index turns off when the search model is deleted and an outside service would take over", async () => {
+    await install("fast");
+    const { ai } = program.store.getSettings();
+    const byok = { ...ai.byok, provider: "custom", baseUrl: host.url, embedModel: "e" } as const;
+    program.engine.settings.set({
+      ai: { ...ai, mode: "byok", byok, index: { enabled: true, accounts: {} } },
+    });
+    expect(await requests.indexStatus()).toMatchObject({ enabled: true, embedder: "this-pc" });
+    await requests.modelDelete("nomic-embed-text-v1.5");
+    await requests.runSearch({ terms: "private" });
+    expect(await requests.indexStatus()).toMatchObject({ enabled: false, embedder: "byok" });
+    expect(host.calls.map(({ path }) => path)).not.toContain("/embeddings");
+  });
+
   test("a long letter in a language that it hardly knows stays between its marks", async () => {
     await install("fast");
     const envelope = anEnvelope(inbox, 1, { threadId: "thread" });

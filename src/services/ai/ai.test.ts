@@ -99,6 +99,18 @@ describe("a conversation", () => {
     expect(program.store.getSettings().ai.enabled).toBe(false);
   });
 
+  test("isn't summed up unasked by a server on this computer while the user waits", async () => {
+    addMail("Can we meet?");
+    model.say = (_, user) => (user.includes("Can we meet?") ? new Promise(() => {}) : "Hello");
+    const summary = expect(requests.summarize("thread", "me", { unasked: true })).rejects.toThrow(
+      "[withdrawn]",
+    );
+    await eventually(() => model.questions.length === 1);
+    await requests.rewrite({ accountId: "me", text: "helo", mode: "grammar" });
+    await summary;
+    expect(await requests.status()).toMatchObject({ reason: null });
+  });
+
   test("that came encrypted is sent to a service only when the user asks about that message", async () => {
     const body = program.store.getBody(addMail("The code is 7"))!;
     const outcome = {

@@ -37,6 +37,7 @@ export class PluginAi implements AiBridge {
       feature: "summary",
       task: "pluginSummary",
       unasked: true,
+      signal: this.ai.routes.unaskedSummaries.untilAsked,
       input: {
         thread: { subject: `Text from plugin ${pluginId}`, messages: [message] },
         language: language ? (languageName(language) ?? language) : this.ai.language,

@@ -19,6 +19,8 @@ export interface AiRequest {
   tier: AiTier;
   /** What the answer is for: local providers choose their model by it. */
   task?: AiTask;
+  /** Heeded by the providers that can run on this computer. */
+  signal?: AbortSignal;
 }
 
 export interface TokenUsage {

@@ -5,17 +5,20 @@ import type { EngineContext } from "../../engine/context";
 import { codedError } from "./aiError";
 import { GatewayToken } from "./gatewayToken";
 import type { LocalAi } from "./localAi";
+import { isLoopbackUrl } from "./loopbackUrl";
 import type { AiCall } from "./prompts/features";
 import { providerInfo } from "./providers/catalog";
 import type { ProviderConfig } from "./providers/config";
 import { NuveloGateway } from "./providers/gateway";
 import { AiRouter, type RoutedCompletion } from "./router";
+import { UnaskedSummaries } from "./unaskedSummaries";
 
 export const keyRef = (provider: AiKeySettings["provider"]) => `ai.key.${provider}`;
 
 /** Keeps the router that fits the settings, the keys and the models of the moment. */
 export class Routes {
   readonly token: GatewayToken;
+  readonly unaskedSummaries = new UnaskedSummaries();
   private router: AiRouter | null = null;
   private builtFrom = "";
 
@@ -93,7 +96,14 @@ export class Routes {
         "AI is not set up yet. Choose where it runs on the AI page.",
       );
     }
+    // Sorting runs in the background, even when the user started it.
+    if (!call.unasked && call.feature !== "classify") this.unaskedSummaries.withdraw();
     await this.ready();
-    return this.current().run(call);
+    // A cloud service answers calls side by side, so none has to give way.
+    return this.current().run(this.runsHere() ? call : { ...call, signal: undefined });
+  }
+
+  private runsHere(): boolean {
+    return this.preferences.mode === "local" || isLoopbackUrl(this.ownKey()?.baseUrl ?? "");
   }
 }

@@ -28,6 +28,8 @@ export async function summarize(
   { regenerate = false, unasked = false, messageId }: SummaryOptions = {},
 ): Promise<AiSummary> {
   requireAllowed(ai.store, "summary", accountId);
+  // Before any download, so that a slow one can't make an older summary pass for the newest.
+  const signal = unasked ? ai.routes.unaskedSummaries.untilReplaced() : undefined;
   const reading = { askedAbout: unasked ? undefined : messageId };
   const { thread, messages, isComplete } = await threadFor(ai.engine, threadId, accountId, reading);
   const newest = messages.at(-1);
@@ -39,7 +41,7 @@ export async function summarize(
     throw new AiError("disabled", "Mail that came encrypted leaves this computer only when the user asks.");
   }
   const input = { thread, language: ai.language };
-  const { text, model } = await ai.ask({ feature: "summary", input, unasked });
+  const { text, model } = await ai.ask({ feature: "summary", input, unasked, signal });
   const summary: AiSummary = {
     threadId,
     accountId,

@@ -24,6 +24,8 @@ const CODED: Record<AiErrorCode, MessageKey> = {
   "byok-unavailable": "ai.err.network",
   "no-provider": "ai.err.noProvider",
   "index-off": "ai.err.indexOff",
+  // Only unasked summaries are withdrawn, and their failures are never shown.
+  withdrawn: "ai.err.unknown",
 };
 
 /** What failures without a code say, by their English words. The first that fits counts. */

@@ -237,6 +237,7 @@ export class InboxIndex {
     leastScore: number,
   ): Promise<FoundMail[] | null> {
     const source = this.isOn ? this.source() : null;
+    if (source) this.ai.routes.unaskedSummaries.withdraw();
     const answer = await source?.embed([query], "query").catch(() => null);
     const vector = answer?.vectors[0];
     if (!answer || !vector?.length) return null;

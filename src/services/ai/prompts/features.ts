@@ -60,5 +60,7 @@ export type AiCall = {
     task?: AiTask;
     /** Started by the program or a plug-in, not by the user. */
     unasked?: boolean;
+    /** Withdraws the call if its model runs on this computer. */
+    signal?: AbortSignal;
   };
 }[AiFeature];

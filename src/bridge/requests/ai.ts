@@ -4,6 +4,7 @@ import type {
   AiSummary,
   AiTestResult,
   AiTextResult,
+  AiTranslation,
   AskAnswer,
   DraftRequest,
   FollowUp,
@@ -33,7 +34,7 @@ export interface AiRequests {
   summarize(threadId: string, accountId: string, options?: SummaryOptions): AiSummary;
   draft(input: DraftRequest): AiTextResult;
   rewrite(input: RewriteRequest): AiTextResult;
-  translate(input: TranslateRequest): AiTextResult;
+  translate(input: TranslateRequest): AiTranslation;
   followUps(): FollowUp[];
   followUpAct(trackedId: string, action: "restore" | "dismiss" | "snooze", until?: string): void;
   parseSearch(query: string): SearchSpec;

@@ -131,6 +131,11 @@ export interface AiTextResult {
   model: string;
 }
 
+export interface AiTranslation extends AiTextResult {
+  /** The message was too long: this covers only its beginning. */
+  isPartial: boolean;
+}
+
 export const ATTACHMENT_TYPES = ["pdf", "image", "doc", "xls", "zip"] as const;
 export const SEARCH_FOLDERS = ["inbox", "sent", "drafts", "archive", "spam", "trash"] as const;
 

@@ -165,12 +165,17 @@ describe("a conversation", () => {
     await expect(requests.translate({ accountId: "me" })).rejects.toThrow("Nothing to translate.");
   });
 
-  test("a letter is translated whole or not at all, a message as far as it goes", async () => {
+  test("a letter is translated whole or not at all, and a message that was cut says so", async () => {
     model.say = () => "Done";
     const text = "long ".repeat(5000);
     await expect(requests.translate({ accountId: "me", text })).rejects.toThrow("too long for the AI");
-    const messageId = addMail(text);
-    expect(await requests.translate({ accountId: "me", messageId })).toMatchObject({ text: "Done" });
+    const translate = (messageId: string) => requests.translate({ accountId: "me", messageId });
+    expect(await translate(addMail(text))).toMatchObject({ text: "Done", isPartial: true });
+    const short = addMail("Short");
+    expect(await translate(short)).toMatchObject({ isPartial: false });
+    const html = `<p>First</p><img src="data:,${"a".repeat(300_000)}"><p>Last</p>`;
+    program.store.setBody({ ...program.store.getBody(short)!, html });
+    expect(await translate(short)).toMatchObject({ isPartial: true });
   });
 });
 

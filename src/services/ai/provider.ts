@@ -35,6 +35,8 @@ export interface AiCompletion {
   usage: TokenUsage;
   /** The limit for the answer was reached before its end. */
   isCutOff?: boolean;
+  /** The model saw only the beginning of the text. */
+  isPartial?: boolean;
 }
 
 /** Mail to be found, or a question to find it by: some models need to be told. */

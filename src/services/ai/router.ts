@@ -163,7 +163,7 @@ async function completeWithin(
   provider: AiProvider,
   call: AiCall,
 ): Promise<AiCompletion> {
-  const { isBrief, ...prompt } = buildPrompt(call, window);
+  const { isBrief, isPartial, ...prompt } = buildPrompt(call, window);
   let completion: AiCompletion;
   try {
     const { tier = prompt.tier, task, signal } = call;
@@ -177,7 +177,7 @@ async function completeWithin(
   if (completion.isCutOff && !isBrief) {
     throw new AiError("invalid", "The AI's answer was too long and was cut off. Try it with less text.");
   }
-  return completion;
+  return { ...completion, isPartial };
 }
 
 const asAiError = (error: unknown, kind: AiError["kind"] = "unavailable"): AiError =>

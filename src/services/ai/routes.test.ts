@@ -119,6 +119,15 @@ describe("the maker's gateway", () => {
     expect(await summarizeUnasked()).toMatchObject({ summary: "Short" });
   });
 
+  test("a text that was shortened for it is reported as partial", async () => {
+    prefer({ gatewayUrl: gateway.url });
+    const routes = new Routes(program.context, null, () => {});
+    const translate = (text: string) =>
+      routes.ask({ feature: "translate", input: { text, target: "English" } });
+    expect(await translate("สวัสดี")).toMatchObject({ isPartial: false });
+    expect(await translate("สวัสดี".repeat(2000))).toMatchObject({ isPartial: true });
+  });
+
   test("hears nothing while AI is off", async () => {
     prefer({ enabled: false, gatewayUrl: gateway.url });
     program.context.tell("start");

@@ -19,6 +19,8 @@ export const ai = {
   "ai.translateDraft": "Translate draft to",
   "ai.translateTo": "Translate to {lang}",
   "ai.translated": "Translated by AI",
+  "ai.translatedInPart":
+    "This email is too long to translate in full, so the translation stops early. The rest is in the original.",
   "ai.showOriginal": "Show original",
   "ai.extractActions": "Extract actions",
   "ai.actionsTitle": "Tasks, meetings and deadlines",

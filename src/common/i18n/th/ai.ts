@@ -22,6 +22,7 @@ export const ai: TextsOf<typeof english> = {
   "ai.translateDraft": "แปลฉบับร่างเป็น",
   "ai.translateTo": "แปลเป็นภาษา{lang}",
   "ai.translated": "แปลโดย AI",
+  "ai.translatedInPart": "อีเมลนี้ยาวเกินกว่าจะแปลได้ทั้งหมด จึงแปลเฉพาะช่วงต้น ส่วนที่เหลือดูได้ในต้นฉบับ",
   "ai.showOriginal": "แสดงต้นฉบับ",
   "ai.extractActions": "ดึงสิ่งที่ต้องทำ",
   "ai.actionsTitle": "งาน การประชุม และกำหนดส่ง",

@@ -188,6 +188,8 @@ test("the way the user writes is learned from their own words, and used only whi
   for (let i = 0; i < 2; i++) addMail(letter, {}, sent);
   addMail("Ok", {}, sent);
   await expect(build()).rejects.toThrow("Not enough sent mail yet");
+  program.store.upsertMessages([anEnvelope(sent, ++uid)]);
+  await expect(build()).rejects.toThrow("Your sent mail could not be downloaded.");
   addMail(`${letter}\n> quoted words`, {}, sent);
   const seen: string[] = [];
   model.say = (system, user) => {

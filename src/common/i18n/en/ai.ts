@@ -148,6 +148,8 @@ export const ai = {
   "ai.err.network": "Could not reach the AI provider. Check your connection and try again.",
   "ai.err.badOutput": "The AI answer could not be read. Try again.",
   "ai.err.tooLong": "This is too long for the AI. Try it with less text.",
+  "ai.err.tooLittleSent": "Not enough sent mail yet — send a few more emails from this account first.",
+  "ai.err.sentNotDownloaded": "Your sent mail could not be downloaded. Check your connection and try again.",
   "ai.err.unknown": "AI request failed.",
   "ai.err.nuveloUnavailable": "Kestro Vandu Cloud isn't available yet. Use On this PC or your own key.",
   "ai.err.localNoModel": "The AI model for On this PC isn't downloaded yet.",

@@ -36,6 +36,8 @@ const WORDED: [RegExp, MessageKey][] = [
   [/not reachable|did not answer|Network error|temporarily unavailable|: 5\d\d/i, "ai.err.network"],
   [/valid JSON|Empty summary|No replies|gave no answer/i, "ai.err.badOutput"],
   [/too long (for the AI|for this model|and was cut off)/, "ai.err.tooLong"],
+  [/^Not enough sent mail/, "ai.err.tooLittleSent"],
+  [/^Your sent mail could not be downloaded/, "ai.err.sentNotDownloaded"],
 ];
 
 const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:Ai)?Error: /;

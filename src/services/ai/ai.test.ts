@@ -333,6 +333,24 @@ describe("the inbox index", () => {
     expect(await requests.indexDelete()).toMatchObject({ done: 0, bytes: 0, running: false });
   });
 
+  test.each([
+    ["Acme ค่าเช่าบ้านครบกำหนดเมื่อไหร่", "ค่าเช่าเดือนนี้ต้องจ่ายภายในวันที่ห้า"],
+    ["Acme เที่ยวบินของฉันออกกี่โมง", "เที่ยวบินไปเชียงใหม่เลื่อนเป็นพรุ่งนี้"],
+    ["Acme 会议是什么时候", "下周的会议在三楼"],
+  ])(
+    "puts keyword hits first for a question in a script that the model may not know: %s",
+    async (question, text) => {
+      prefer({ index: { enabled: true, accounts: {} } });
+      const wanted = addMail(text);
+      for (let i = 0; i < 12; i++) addMail("Acme ขอบคุณที่ใช้บริการของเรา");
+      await build();
+      model.say = () => ({ answer: "", sources: [] });
+      const { matches, usedEmbeddings } = await requests.ask(question);
+      expect([matches[0]?.message.id, usedEmbeddings]).toEqual([wanted, true]);
+      expect(new Set(matches.map(({ message }) => message.id)).size).toBe(10);
+    },
+  );
+
   test("one letter that the model refuses doesn't keep the others out", async () => {
     prefer({ index: { enabled: true, accounts: {} } });
     for (let i = 0; i < 5; i++) addMail(i === 2 ? "poison" : "Good day");

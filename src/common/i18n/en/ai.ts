@@ -56,6 +56,7 @@ export const ai = {
   "ai.sources": "Sources",
   "ai.askViaEmbeddings": "Found with the local index",
   "ai.askViaFts": "Found with full-text search (index not ready)",
+  "ai.askViaKeywords": "Found with full-text search",
   "ai.indexStop": "Pause",
   "ai.indexHint":
     "The index lives only in the encrypted database on this PC. Turning it off stops new indexing; Delete index removes it.",

@@ -237,8 +237,10 @@ export class InboxIndex {
     leastScore: number,
   ): Promise<FoundMail[] | null> {
     const source = this.isOn ? this.source() : null;
-    if (source) this.ai.routes.unaskedSummaries.withdraw();
-    const answer = await source?.embed([query], "query").catch(() => null);
+    // The built-in model knows only words in Latin script: any other query would get the same arbitrary mail.
+    if (!source || (source.kind === "this-pc" && !/\p{Script=Latin}/u.test(query))) return null;
+    this.ai.routes.unaskedSummaries.withdraw();
+    const answer = await source.embed([query], "query").catch(() => null);
     const vector = answer?.vectors[0];
     if (!answer || !vector?.length) return null;
     const accountIds = accounts.map(({ id }) => id);

@@ -124,7 +124,7 @@ export const ai = {
   "ai.indexToggle": "Index my inbox on this PC",
   "ai.indexToggleHint":
     "Needed for Ask your inbox and for searching by meaning. Each email is indexed once, then only new mail. It runs on this PC and is free; nothing is sent to Kestro Vandu Cloud.",
-  "ai.indexGetModel": "Download the search model (146 MB)",
+  "ai.indexGetModel": "Download the search model ({size})",
   "ai.indexBuild": "Build index",
   "ai.indexRebuild": "Rebuild",
   "ai.indexDelete": "Delete index",
@@ -180,7 +180,7 @@ export const ai = {
   "ai.indexBy.thisPc": "Made on this PC by the search model.",
   "ai.indexBy.ollama": "Made on this PC by your Ollama embedding model.",
   "ai.indexBy.byok": "Made by the embedding model of your own AI provider.",
-  "ai.indexBy.none": "The index needs the search model (146 MB). It runs on this PC.",
+  "ai.indexBy.none": "The index needs the search model ({size}). It runs on this PC.",
   "ai.askHintByok":
     "Ask a question about your mail. The answer links to the messages it came from. Your own AI provider helps to find the emails.",
   "ai.askIndexOffByok":

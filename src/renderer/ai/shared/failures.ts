@@ -31,7 +31,10 @@ const CODED: Record<AiErrorCode, MessageKey> = {
 /** What failures without a code say, by their English words. The first that fits counts. */
 const WORDED: [RegExp, MessageKey][] = [
   [/turned off on the AI page|AI is off for/, "ai.err.disabled"],
-  [/API key is missing|: 401|: 403|invalid x-api-key|Incorrect API key/i, "ai.err.auth"],
+  [
+    /API key (is missing|(is )?not valid|expired)|: 401|: 403|invalid x-api-key|Incorrect API key/i,
+    "ai.err.auth",
+  ],
   [/declined|content filter|blocked/i, "ai.err.content"],
   [/not reachable|did not answer|Network error|temporarily unavailable|: 5\d\d/i, "ai.err.network"],
   [/valid JSON|Empty summary|No replies|gave no answer/i, "ai.err.badOutput"],

@@ -88,7 +88,7 @@ export async function errorFromResponse(response: Response, label: string): Prom
   const text = await readText(response).catch(() => "");
   const detail = detailIn(text).replace(/\s+/g, " ").trim().slice(0, DETAIL_LENGTH);
   let kind = kindForStatus(status);
-  if (status === 400 && /api key not valid/i.test(detail)) kind = "auth";
+  if (status === 400 && /api key (not valid|expired)/i.test(detail)) kind = "auth";
   else if (status === 400 && /content|safety|policy|harm|blocked/i.test(detail)) kind = "content";
   const message = `${label}: ${status}${detail && ` — ${detail}`}`;
   return new AiError(kind, message, { status, retryAfterMs: retryAfterMs(response) });

@@ -210,7 +210,7 @@ export class InboxIndex {
     const source = this.source();
     const letters = [];
     for (const id of ids) {
-      const text = build.isStopped ? null : await bodies.textOf(id, source?.kind === "this-pc");
+      const text = build.isStopped ? null : await bodies.textOf(id, source?.service === null);
       if (text !== null) letters.push(text);
     }
     if (letters.length === 0 || build.isStopped) return false;

@@ -27,6 +27,7 @@ export const EVENT_CHANNELS = [
   "update:status",
   "ai:labels",
   "ai:index",
+  "ai:indexTurnedOff",
   "ai:sort",
   "ai:runtime",
   "labels:changed",

@@ -13,6 +13,7 @@ const AI_ERROR_CODES = [
   "byok-unavailable",
   "no-provider",
   "index-off",
+  "withdrawn",
 ] as const;
 export type AiErrorCode = (typeof AI_ERROR_CODES)[number];
 

@@ -9,3 +9,7 @@ export function aiSwitchOn(ai: AiPreferences, name: AiSwitch): boolean {
   }
   return (ai.features ?? DEFAULT_SETTINGS.ai.features)[name] !== false;
 }
+
+/** Work that the user didn't ask for sends no mail off this computer until they have chosen where AI runs. */
+export const mayRunUnasked = ({ choiceMade, mode, local }: AiPreferences): boolean =>
+  choiceMade || (mode === "local" && local.engine === "builtin");

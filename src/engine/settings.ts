@@ -11,7 +11,8 @@ export function settingsSubject(context: EngineContext) {
           const before = store.getSettings();
           const after = store.setSettings(patch);
           context.tell("settingsChanged", after, before);
-          return after;
+          // A service may have adjusted them in response.
+          return store.getSettings();
         },
       },
     },

@@ -26,7 +26,7 @@ const prefer = ({ program }: PageCore, part: Partial<AiPreferences>) =>
 /** Opens the page with the model behind it. */
 async function open(part: Partial<AiPreferences> = {}, prepare?: (core: PageCore) => void) {
   await openPage({}, {}, (core) => {
-    prefer(core, { ...model.preferences, choiceMade: true, ...part });
+    prefer(core, { ...model.preferences, ...part });
     prepare?.(core);
   });
   await page.locator("[role=row]").first().waitFor();
@@ -384,6 +384,22 @@ test("two quick switches are both kept; the index says whom it tells before it i
   await page.getByRole("dialog").getByRole("button", { name: "Delete index" }).click();
   await page.getByText(/^0 of/).waitFor();
   await expect.poll(() => settings().index.enabled).toBe(false);
+});
+
+test("a failed download of the search model is reported beside its button", async () => {
+  const runtime = anAiRuntime();
+  await openPage({}, {}, (core) => {
+    core.answer("ai:runtime", () => runtime);
+    core.answer("ai:modelDownload", () => {
+      const id = "nomic-embed-text-v1.5";
+      const error = "network: cut off";
+      runtime.downloads[id] = { id, status: "error", received: 0, total: 1, bytesPerSec: 0, error };
+      core.emit("ai:runtime", {});
+    });
+  });
+  await button("AI").click();
+  await button("Download the search model (143.4 MB)").click();
+  await page.getByRole("alert").getByText("The download stopped (cut off).").waitFor();
 });
 
 test("a model for this computer comes and goes, and shows how far it is", async () => {

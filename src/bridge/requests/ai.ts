@@ -4,6 +4,7 @@ import type {
   AiSummary,
   AiTestResult,
   AiTextResult,
+  AiTranslation,
   AskAnswer,
   DraftRequest,
   FollowUp,
@@ -33,7 +34,7 @@ export interface AiRequests {
   summarize(threadId: string, accountId: string, options?: SummaryOptions): AiSummary;
   draft(input: DraftRequest): AiTextResult;
   rewrite(input: RewriteRequest): AiTextResult;
-  translate(input: TranslateRequest): AiTextResult;
+  translate(input: TranslateRequest): AiTranslation;
   followUps(): FollowUp[];
   followUpAct(trackedId: string, action: "restore" | "dismiss" | "snooze", until?: string): void;
   parseSearch(query: string): SearchSpec;
@@ -66,6 +67,8 @@ export interface AiRequests {
 export interface AiEvents {
   "ai:labels": { accountId: string; count: number };
   "ai:index": IndexStatus;
+  /** The core has turned the index off, because mail would have gone to a new service. */
+  "ai:indexTurnedOff": Record<string, never>;
   "ai:sort": SortStatus;
   "ai:runtime": Record<string, never>;
 }

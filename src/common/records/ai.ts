@@ -131,6 +131,11 @@ export interface AiTextResult {
   model: string;
 }
 
+export interface AiTranslation extends AiTextResult {
+  /** The message was too long: this covers only its beginning. */
+  isPartial: boolean;
+}
+
 export const ATTACHMENT_TYPES = ["pdf", "image", "doc", "xls", "zip"] as const;
 export const SEARCH_FOLDERS = ["inbox", "sent", "drafts", "archive", "spam", "trash"] as const;
 
@@ -150,7 +155,7 @@ export interface SearchSpec {
   folder?: (typeof SEARCH_FOLDERS)[number];
 }
 
-/** Where the index's vectors are made: this computer's search model, Ollama, or the user's own provider. */
+/** Where the index's vectors are made: this computer's search model, its Ollama, or an outside service. */
 export type EmbedSourceKind = "this-pc" | "ollama" | "byok";
 
 export interface IndexStatus {

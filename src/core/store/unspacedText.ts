@@ -14,9 +14,18 @@ export function spaceWords(text: string): string {
   return text.replace(PIECES, (piece) => {
     if (spaced > MOST_LETTERS) return piece;
     spaced += piece.length;
-    const words = Array.from(segmenter.segment(piece.normalize("NFC")), ({ segment }) => segment);
-    return ` ${signsAsLetters(words.join(" "))} `;
+    return signsAsLetters(withBlanks(piece));
   });
+}
+
+/** Puts blanks between the words of a short text, such as a question, and changes nothing else. */
+export const separateWords = (text: string): string => text.replace(PIECES, withBlanks);
+
+export const isUnspaced = (word: string): boolean => UNFINISHED.test(word);
+
+function withBlanks(piece: string): string {
+  const words = Array.from(segmenter.segment(piece.normalize("NFC")), ({ segment }) => segment);
+  return ` ${words.join(" ")} `;
 }
 
 /** The index takes vowel and tone signs for blanks, but private characters for letters. */

@@ -1,4 +1,5 @@
 import { type ComponentType, lazy, type ReactNode, Suspense, useState } from "react";
+import type { AiTranslation } from "../../common/records/ai";
 import type { MessageBody, MessageSummary } from "../../common/records/messages";
 import { Boundary } from "../ui/Boundary";
 import { useHeldSearch } from "./list/heldSearch";
@@ -59,17 +60,19 @@ export function MessageHelp(props: MessageHelpProps) {
 
 /** The translation of a message, until its text is loaded again. */
 export function useTranslation(body: MessageBody | null) {
-  const [held, setHeld] = useState<{ of: MessageBody | null; text: string | null }>({ of: null, text: null });
+  const [held, setHeld] = useState<{ of: MessageBody | null; translation: AiTranslation | null } | null>(
+    null,
+  );
   return {
-    translation: held.of === body ? held.text : null,
-    onTranslation: (text: string | null) => setHeld({ of: body, text }),
+    translation: held?.of === body ? held.translation : null,
+    onTranslation: (translation: AiTranslation | null) => setHeld({ of: body, translation }),
   };
 }
 
-export function Translation({ text }: { text: string }) {
+export function Translation(translation: AiTranslation) {
   return (
-    <Place content={text}>
-      <TranslatedText text={text} />
+    <Place content={translation.text}>
+      <TranslatedText {...translation} />
     </Place>
   );
 }

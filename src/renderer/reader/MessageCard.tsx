@@ -94,7 +94,7 @@ export const MessageCard = memo(function MessageCard({
               onFocus={onFocus}
             />
           ) : (
-            <Translation text={translation} />
+            <Translation {...translation} />
           )}
           <Attachments attachments={content.attachments} />
         </div>

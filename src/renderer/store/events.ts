@@ -132,6 +132,10 @@ function followNews(set: SetStore, get: GetStore): void {
     const key = recipient.status === "read" ? "toast.trackingRead" : "toast.trackingOpened";
     say(t(key, { email: recipient.email, subject: named(tracked.subject) }));
   });
+  mail.on("ai:indexTurnedOff", () => {
+    say(t("ai.indexTurnedOff"));
+    mail.settings.get().then(get().showSettings, get().tellFailure);
+  });
   mail.on("reports:changed", (reports) => set({ reports }));
   mail.on("reports:sent", ({ number }) => say(t("report.sentToast", { number })));
 }

@@ -4,7 +4,7 @@ import { TestEngine } from "../../../test/fixtures/engine";
 import { eventually } from "../../../test/fixtures/eventually";
 import { aFolder, anAccount, anEnvelope } from "../../../test/fixtures/records";
 import type { Handlers } from "../../bridge/contract";
-import type { AiPreferences } from "../../common/records/settings";
+import { type AiPreferences, DEFAULT_SETTINGS } from "../../common/records/settings";
 import { aiSubject } from "./ai";
 
 let program: TestEngine;
@@ -99,6 +99,18 @@ describe("a conversation", () => {
     expect(program.store.getSettings().ai.enabled).toBe(false);
   });
 
+  test("isn't summed up unasked by a server on this computer while the user waits", async () => {
+    addMail("Can we meet?");
+    model.say = (_, user) => (user.includes("Can we meet?") ? new Promise(() => {}) : "Hello");
+    const summary = expect(requests.summarize("thread", "me", { unasked: true })).rejects.toThrow(
+      "[withdrawn]",
+    );
+    await eventually(() => model.questions.length === 1);
+    await requests.rewrite({ accountId: "me", text: "helo", mode: "grammar" });
+    await summary;
+    expect(await requests.status()).toMatchObject({ reason: null });
+  });
+
   test("that came encrypted is sent to a service only when the user asks about that message", async () => {
     const body = program.store.getBody(addMail("The code is 7"))!;
     const outcome = {
@@ -153,12 +165,17 @@ describe("a conversation", () => {
     await expect(requests.translate({ accountId: "me" })).rejects.toThrow("Nothing to translate.");
   });
 
-  test("a letter is translated whole or not at all, a message as far as it goes", async () => {
+  test("a letter is translated whole or not at all, and a message that was cut says so", async () => {
     model.say = () => "Done";
     const text = "long ".repeat(5000);
     await expect(requests.translate({ accountId: "me", text })).rejects.toThrow("too long for the AI");
-    const messageId = addMail(text);
-    expect(await requests.translate({ accountId: "me", messageId })).toMatchObject({ text: "Done" });
+    const translate = (messageId: string) => requests.translate({ accountId: "me", messageId });
+    expect(await translate(addMail(text))).toMatchObject({ text: "Done", isPartial: true });
+    const short = addMail("Short");
+    expect(await translate(short)).toMatchObject({ isPartial: false });
+    const html = `<p>First</p><img src="data:,${"a".repeat(300_000)}"><p>Last</p>`;
+    program.store.setBody({ ...program.store.getBody(short)!, html });
+    expect(await translate(short)).toMatchObject({ isPartial: true });
   });
 });
 
@@ -171,6 +188,8 @@ test("the way the user writes is learned from their own words, and used only whi
   for (let i = 0; i < 2; i++) addMail(letter, {}, sent);
   addMail("Ok", {}, sent);
   await expect(build()).rejects.toThrow("Not enough sent mail yet");
+  program.store.upsertMessages([anEnvelope(sent, ++uid)]);
+  await expect(build()).rejects.toThrow("Your sent mail could not be downloaded.");
   addMail(`${letter}\n> quoted words`, {}, sent);
   const seen: string[] = [];
   model.say = (system, user) => {
@@ -314,6 +333,24 @@ describe("the inbox index", () => {
     expect(await requests.indexDelete()).toMatchObject({ done: 0, bytes: 0, running: false });
   });
 
+  test.each([
+    ["Acme ค่าเช่าบ้านครบกำหนดเมื่อไหร่", "ค่าเช่าเดือนนี้ต้องจ่ายภายในวันที่ห้า"],
+    ["Acme เที่ยวบินของฉันออกกี่โมง", "เที่ยวบินไปเชียงใหม่เลื่อนเป็นพรุ่งนี้"],
+    ["Acme 会议是什么时候", "下周的会议在三楼"],
+  ])(
+    "puts keyword hits first for a question in a script that the model may not know: %s",
+    async (question, text) => {
+      prefer({ index: { enabled: true, accounts: {} } });
+      const wanted = addMail(text);
+      for (let i = 0; i < 12; i++) addMail("Acme ขอบคุณที่ใช้บริการของเรา");
+      await build();
+      model.say = () => ({ answer: "", sources: [] });
+      const { matches, usedEmbeddings } = await requests.ask(question);
+      expect([matches[0]?.message.id, usedEmbeddings]).toEqual([wanted, true]);
+      expect(new Set(matches.map(({ message }) => message.id)).size).toBe(10);
+    },
+  );
+
   test("one letter that the model refuses doesn't keep the others out", async () => {
     prefer({ index: { enabled: true, accounts: {} } });
     for (let i = 0; i < 5; i++) addMail(i === 2 ? "poison" : "Good day");
@@ -327,6 +364,54 @@ describe("the inbox index", () => {
     await expect(requests.ask("Where?")).rejects.toThrow(/^\[index-off\] /);
     prefer({ mode: "nuvelo" });
     expect(await requests.indexStart()).toMatchObject({ running: false, error: "no-embeddings" });
+  });
+});
+
+describe("the index turns off when its source", () => {
+  const index = { enabled: true, accounts: {} };
+  const isOn = () => program.store.getSettings().ai.index.enabled;
+  const byok = (part: Partial<AiPreferences["byok"]>) => ({ byok: { ...model.preferences.byok, ...part } });
+  const ollama = (ollamaUrl: string): Partial<AiPreferences> => ({
+    mode: "local",
+    local: { ...DEFAULT_SETTINGS.ai.local, engine: "ollama", ollamaEmbedModel: "e", ollamaUrl },
+  });
+
+  test.each<[string, () => Partial<AiPreferences>[]]>([
+    ["becomes an outside service", () => [{ mode: "nuvelo" }, { mode: "byok" }]],
+    ["gets an embedding model", () => [byok({ embedModel: "" }), byok({})]],
+    ["becomes another provider", () => [{}, byok({ provider: "openai" })]],
+    ["moves to another address", () => [{}, byok({ baseUrl: `${model.url}/other` })]],
+    ["is the same service again after a break", () => [{}, { mode: "nuvelo" }, { mode: "byok" }]],
+    [
+      "is an Ollama on another computer",
+      () => [ollama("http://localhost:1"), ollama("http://ollama.invalid")],
+    ],
+  ])("%s", async (_, steps) => {
+    addMail("Private");
+    const [first, ...changes] = steps();
+    prefer({ ...first, index });
+    for (const change of changes) {
+      expect(isOn()).toBe(true);
+      prefer(change);
+    }
+    expect(isOn()).toBe(false);
+    expect(program.payloads("ai:indexTurnedOff")).toHaveLength(1);
+    expect(await requests.indexRebuild()).toMatchObject({ running: false, embedder: "byok" });
+    prefer({ index });
+    prefer({ translateTo: "Thai" });
+    expect(isOn()).toBe(true);
+  });
+
+  test("changes in the middle of a batch, and the rest of it doesn't reach the new service", async () => {
+    prefer({ index });
+    for (let i = 0; i < 3; i++) addMail("Private");
+    model.answer = () => {
+      prefer(byok({ baseUrl: `${model.url}/other` }));
+      return { status: 400, body: "refused" };
+    };
+    await requests.indexStart();
+    await eventually(() => program.payloads("ai:index").at(-1)?.running === false);
+    expect(new Set(model.calls.map(({ path }) => path))).toEqual(new Set(["/embeddings"]));
   });
 });
 

@@ -5,7 +5,7 @@ import type { LastAiRequest } from "../../common/records/localAi";
 import type { MessageSummary } from "../../common/records/messages";
 import type { AppSettings } from "../../common/records/settings";
 import { nowIso } from "../../core/ids";
-import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
+import type { EngineContext, EngineService } from "../../engine/context";
 import type { Subject } from "../../engine/subject";
 import { createInvite, extractActions } from "./actions";
 import { AiContext } from "./aiContext";
@@ -53,12 +53,13 @@ class Ai implements EngineService {
   }
 
   start(): void {
-    inBackground(() => this.ai.routes.token.ensure());
+    this.ai.routes.token.prepare();
+    this.index.checkSource();
     if (this.index.isOn) this.index.schedule(START_MS);
   }
 
   wake(): void {
-    inBackground(() => this.ai.routes.token.ensure());
+    this.ai.routes.token.prepare();
   }
 
   async stop(): Promise<void> {
@@ -80,13 +81,15 @@ class Ai implements EngineService {
   }
 
   /** What is no longer wanted ends. */
-  settingsChanged({ ai: { enabled, mode, gatewayUrl } }: AppSettings, before: AppSettings): void {
+  settingsChanged({ ai: { enabled, mode, gatewayUrl, index } }: AppSettings, before: AppSettings): void {
     if (gatewayUrl !== before.ai.gatewayUrl) this.ai.routes.token.forget();
     this.ai.routes.forget();
+    if (index.enabled && !before.ai.index.enabled) this.index.turnedOn();
+    this.index.checkSource();
     if ((!enabled || mode !== "local") && !this.index.isBuilding) this.local?.engine.stop();
     if (!this.priority.isOn) this.priority.forget();
     if (!this.index.isOn) this.index.stop();
-    inBackground(() => this.ai.routes.token.ensure());
+    this.ai.routes.token.prepare();
   }
 
   private noteUsage(usage: AiUsageRecord): void {
@@ -107,6 +110,7 @@ class Ai implements EngineService {
     this.notice ??= setTimeout(() => {
       this.notice = undefined;
       this.ai.emit("ai:runtime", {});
+      this.index.checkSource();
       const hasEmbedder = Boolean(this.local?.embedder());
       if (hasEmbedder && !this.hadEmbedder && this.index.isOn && !this.index.isBuilding) {
         this.index.schedule(NEW_EMBEDDER_MS);

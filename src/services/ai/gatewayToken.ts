@@ -1,3 +1,4 @@
+import { mayRunUnasked } from "../../common/aiSwitches";
 import { newId } from "../../core/ids";
 import { type EngineContext, inBackground } from "../../engine/context";
 import { registerAiInstall } from "./providers/gateway";
@@ -13,6 +14,7 @@ export class GatewayToken {
   private registering: { url: string; done: Promise<void> } | null = null;
   private retry: NodeJS.Timeout | undefined;
   private isStopped = false;
+  private hasTried = false;
 
   constructor(
     private readonly context: EngineContext,
@@ -26,6 +28,16 @@ export class GatewayToken {
   get(): string | null {
     const { store, secrets } = this.context;
     return store.getKv<string>(ISSUER_KEY, this.url) === this.url ? secrets.get(TOKEN_REF) : null;
+  }
+
+  /** True until the first attempt to register, which may have to wait for the user's first request. */
+  get isUntried(): boolean {
+    return this.isWanted() && !this.hasTried;
+  }
+
+  /** Registers ahead of the first request, once the user has chosen where AI runs. */
+  prepare(): void {
+    if (mayRunUnasked(this.context.store.getSettings().ai)) inBackground(() => this.ensure());
   }
 
   /** Resolves when there is a token, or when none can be had now. */
@@ -54,6 +66,7 @@ export class GatewayToken {
   private async register(url: string): Promise<void> {
     const { store, secrets } = this.context;
     clearTimeout(this.retry);
+    this.hasTried = true;
     const installId = store.getKv<string | null>(INSTALL_KEY, null) ?? newId();
     store.setKv(INSTALL_KEY, installId);
     // Whoever asks for something meanwhile hears that the service isn't there.
@@ -64,7 +77,7 @@ export class GatewayToken {
       store.setKv(ISSUER_KEY, url);
       secrets.set(TOKEN_REF, token);
     } else {
-      this.retry = setTimeout(() => inBackground(() => this.ensure()), RETRY_MS);
+      this.retry = setTimeout(() => this.prepare(), RETRY_MS);
       this.retry.unref();
     }
   }

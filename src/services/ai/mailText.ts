@@ -3,7 +3,7 @@ import { isConnectionError } from "../../common/errors";
 import { sendingIdentity } from "../../common/identities";
 import { historyInText } from "../../common/quotes/historyInText";
 import type { Account } from "../../common/records/accounts";
-import type { EmailAddress, MessageSummary } from "../../common/records/messages";
+import type { EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
 import type { AiPreferences } from "../../common/records/settings";
 import { quotableBody } from "../../core/secure/quotableBody";
 import { nextTurn } from "../../core/turns";
@@ -17,6 +17,7 @@ import { shownText } from "./shownText";
 
 /** No prompt takes more of one message, and a message can be a hundred times longer. */
 const READ_LENGTH = 100_000;
+const READ_HTML_LENGTH = 3 * READ_LENGTH;
 const THREAD_MESSAGES = 12;
 /** Tells the model that something is missing, so that it doesn't take the message for empty. */
 const LEFT_OUT = "[encrypted text left out]";
@@ -87,9 +88,13 @@ export async function textOf(context: EngineContext, message: MessageSummary): P
 
 /** What the window shows of a body: its plain version, which may say something else, only where it has no other. */
 export function readableText(body: { text: string | null; html: string | null } | null | undefined): string {
-  const shown = body?.html ? shownText(body.html.slice(0, 3 * READ_LENGTH)) : "";
+  const shown = body?.html ? shownText(body.html.slice(0, READ_HTML_LENGTH)) : "";
   return shown || (body?.text?.slice(0, READ_LENGTH).trim() ?? "");
 }
+
+/** Whether `readableText` stops before the end of this body. */
+export const isReadInPart = (body: MessageBody | null): boolean =>
+  body?.html ? body.html.length > READ_HTML_LENGTH : (body?.text?.length ?? 0) > READ_LENGTH;
 
 /** What was written anew: the text above the earlier mail that it quotes. Empty when there is none. */
 export const withoutHistory = (text: string): string => text.slice(0, historyInText(text)?.cutStart).trim();

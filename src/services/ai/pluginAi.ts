@@ -36,6 +36,8 @@ export class PluginAi implements AiBridge {
     const answer = await this.ai.ask({
       feature: "summary",
       task: "pluginSummary",
+      unasked: true,
+      signal: this.ai.routes.unaskedSummaries.untilAsked,
       input: {
         thread: { subject: `Text from plugin ${pluginId}`, messages: [message] },
         language: language ? (languageName(language) ?? language) : this.ai.language,

@@ -9,7 +9,7 @@ import { AiError } from "./aiError";
 import { allowedAccounts, requireAllowed } from "./allowed";
 import { addressText, previewOf } from "./mailText";
 import { parseClassify } from "./prompts/answers";
-import type { MessageToLabel } from "./prompts/features";
+import type { AiCall, MessageToLabel } from "./prompts/features";
 
 const AT_ONCE = 20;
 const QUIET_MS = 4000;
@@ -17,6 +17,9 @@ const BACKFILLED_KEY = "ai.sort.backfilled";
 
 /** Addresses that many people get mail from. */
 const BULK_SENDER = /no-?reply|newsletter|news@|digest|notifications?@|marketing|promo/i;
+
+/** New mail is labelled unasked; existing mail only when the user starts it. */
+type Origin = Pick<AiCall, "unasked">;
 
 /** Has a model tell which inbox mail waits for an answer and which needn't be read at once. */
 export class PriorityInbox {
@@ -57,7 +60,7 @@ export class PriorityInbox {
       const inInbox = messages.filter((message) => this.isInInbox(message));
       for (const chunk of inChunks(inInbox)) {
         // What stays without a label waits for the next run over all mail.
-        await this.label(account, chunk).catch(({ kind }) =>
+        await this.label(account, chunk, { unasked: true }).catch(({ kind }) =>
           console.warn("[ai] new mail without labels:", kind),
         );
       }
@@ -69,13 +72,17 @@ export class PriorityInbox {
   }
 
   /** Resolves with the number of labels when its turn has come and gone. */
-  private label(account: Account, messages: readonly MessageSummary[]): Promise<number> {
-    const labelled = this.latest.then(() => this.labelNow(account, messages));
+  private label(account: Account, messages: readonly MessageSummary[], origin: Origin): Promise<number> {
+    const labelled = this.latest.then(() => this.labelNow(account, messages, origin));
     this.latest = labelled.catch(() => {});
     return labelled;
   }
 
-  private async labelNow(account: Account, messages: readonly MessageSummary[]): Promise<number> {
+  private async labelNow(
+    account: Account,
+    messages: readonly MessageSummary[],
+    origin: Origin,
+  ): Promise<number> {
     const { store, emit } = this.ai;
     const left = messages.filter(({ id }) => !store.ai.getLabel(id));
     if (left.length === 0 || !this.isOn || this.ai.isClosed) return 0;
@@ -84,7 +91,7 @@ export class PriorityInbox {
     // Small models do well on one letter and badly on twenty.
     const batches = this.ai.preferences.mode === "local" ? rows.map((row) => [row]) : [rows];
     const labels = [];
-    for (const batch of batches) labels.push(...(await this.classifyReadable(batch)));
+    for (const batch of batches) labels.push(...(await this.classifyReadable(batch, origin)));
     if (this.ai.isClosed) return 0;
     const count = store.ai.setLabels(labels.map((label) => ({ ...label, accountId: account.id })));
     if (count > 0) emit("ai:labels", { accountId: account.id, count });
@@ -92,24 +99,28 @@ export class PriorityInbox {
   }
 
   /** One letter that a provider won't read must not keep the others from their labels. */
-  private async classifyReadable(messages: MessageToLabel[]): Promise<Omit<AiLabel, "accountId">[]> {
+  private async classifyReadable(
+    messages: MessageToLabel[],
+    origin: Origin,
+  ): Promise<Omit<AiLabel, "accountId">[]> {
     try {
-      return await this.classify(messages);
+      return await this.classify(messages, origin);
     } catch (error) {
       if (!(error instanceof AiError) || error.kind !== "content") throw error;
       if (messages.length === 1) return [];
       const labels = [];
-      for (const message of messages) labels.push(...(await this.classifyReadable([message])));
+      for (const message of messages) labels.push(...(await this.classifyReadable([message], origin)));
       return labels;
     }
   }
 
-  private async classify(messages: MessageToLabel[]) {
+  private async classify(messages: MessageToLabel[], { unasked }: Origin) {
     const oneWord = this.ai.preferences.mode === "local";
     const { text, model } = await this.ai.ask({
       feature: "classify",
       input: { messages, ...(oneWord && { oneWord }) },
       tier: "cheap",
+      unasked,
     });
     const labels = parseClassify(
       text,
@@ -144,7 +155,7 @@ export class PriorityInbox {
         for (const chunk of inChunks(ids)) {
           if (this.isStopped) break;
           const messages = this.ai.store.getMessages(chunk);
-          const labelled = await this.label(account, messages);
+          const labelled = await this.label(account, messages, { unasked: false });
           this.run.labelled += labelled;
           this.pending -= labelled;
           this.run.done += chunk.length;

@@ -19,6 +19,8 @@ export interface AiRequest {
   tier: AiTier;
   /** What the answer is for: local providers choose their model by it. */
   task?: AiTask;
+  /** Heeded by the providers that can run on this computer. */
+  signal?: AbortSignal;
 }
 
 export interface TokenUsage {
@@ -33,6 +35,8 @@ export interface AiCompletion {
   usage: TokenUsage;
   /** The limit for the answer was reached before its end. */
   isCutOff?: boolean;
+  /** The model saw only the beginning of the text. */
+  isPartial?: boolean;
 }
 
 /** Mail to be found, or a question to find it by: some models need to be told. */

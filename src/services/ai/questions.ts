@@ -1,4 +1,5 @@
 import type { AskAnswer, AskMatch } from "../../common/records/ai";
+import { isUnspaced, separateWords } from "../../core/store/unspacedText";
 import type { AiContext } from "./aiContext";
 import { AiError, codedError } from "./aiError";
 import { allowedAccounts, requireAllowed } from "./allowed";
@@ -8,17 +9,24 @@ import { parseAsk } from "./prompts/answers";
 import { oneLine } from "./prompts/mailData";
 
 const MATCHES = 10;
+/** The share of the matches that keyword hits get when the index has found mail, too. */
+const KEYWORD_MATCHES = 5;
 const LEAST_SCORE = 0.15;
 const PASSAGES = 8;
 const PASSAGE_LENGTH = 1500;
 const SNIPPET_LENGTH = 240;
 const CATCH_UP_MS = 2000;
 
+/** Search models trained on English see every text in another script as much the same. */
+const NON_LATIN_LETTER = /(?!\p{Script=Latin})\p{L}/u;
+
 const STOP_WORDS = new Set(
   (
     "the a an and or of to in on for with from about what when where who which how did do does is are was were be been " +
     "my me i our we you your this that these those any some there their it its as at by last next week month year " +
-    "please show find tell"
+    "please show find tell " +
+    "ที่ ของ และ หรือ ใน จาก กับ ถึง ให้ ได้ มี เป็น คือ จะ แล้ว ว่า ไป มา นี้ นั้น การ ความ เรื่อง เกี่ยว เกี่ยวกับ ฉัน ผม เรา คุณ " +
+    "อะไร ใคร ไหน ที่ไหน เมื่อ ไหร่ ไร เมื่อไหร่ เมื่อไร เท่า เท่าไร เท่าไหร่ อย่างไร กี่ ไหม บ้าง ช่วย หา หน่อย ครับ ค่ะ คะ"
   ).split(" "),
 );
 
@@ -40,7 +48,8 @@ export async function askInbox(
   }
   const accounts = index.accounts(accountId);
   const near = (await index.find(question, accounts, MATCHES, LEAST_SCORE)) ?? [];
-  const found = near.length > 0 ? near : byKeywords(ai, index, question, accountId);
+  const needsKeywords = near.length === 0 || NON_LATIN_LETTER.test(question);
+  const found = needsKeywords ? hitsFirst(byKeywords(ai, index, question, accountId), near) : near;
   if (!index.isBuilding && index.isBehind(accounts)) index.schedule(CATCH_UP_MS);
 
   await fetchBodies(
@@ -59,6 +68,7 @@ export async function askInbox(
     searchOnly: true,
     matches: read.map(toMatch),
   };
+  await ai.routes.ready();
   if (!index.canAnswer()) return mailOnly;
   if (read.length === 0) return { ...mailOnly, searchOnly: false };
   try {
@@ -91,6 +101,13 @@ async function answerFrom(ai: AiContext, question: string, mail: readonly FoundM
   return { answer, sources: ai.store.getMessages(sources), provider };
 }
 
+function hitsFirst(hits: FoundMail[], near: FoundMail[]): FoundMail[] {
+  const all = [...hits.slice(0, KEYWORD_MATCHES), ...near, ...hits.slice(KEYWORD_MATCHES)];
+  return all
+    .filter(({ message }, at) => all.findIndex((other) => other.message.id === message.id) === at)
+    .slice(0, MATCHES);
+}
+
 function byKeywords(ai: AiContext, index: InboxIndex, question: string, accountId?: string): FoundMail[] {
   const allowed = new Set(allowedAccounts(ai.store, accountId).map(({ id }) => id));
   return ai.store
@@ -100,10 +117,10 @@ function byKeywords(ai: AiContext, index: InboxIndex, question: string, accountI
 }
 
 export function questionKeywords(question: string): string[] {
-  const words = question
+  const words = separateWords(question)
     .toLowerCase()
     .replace(/[^\p{L}\p{M}\p{N}\s@.-]/gu, " ")
     .split(/\s+/)
-    .filter((word) => word.length > 2 && !STOP_WORDS.has(word));
+    .filter((word) => word.length > (isUnspaced(word) ? 1 : 2) && !STOP_WORDS.has(word));
   return [...new Set(words)].slice(0, 8);
 }

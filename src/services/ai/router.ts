@@ -81,6 +81,7 @@ export class AiRouter {
   }
 
   async run(call: AiCall): Promise<RoutedCompletion> {
+    call.signal?.throwIfAborted();
     const provider = this.choose();
     const startedAt = Date.now();
     try {
@@ -89,6 +90,8 @@ export class AiRouter {
       this.note(call.feature, provider.id, startedAt, completion);
       return { ...completion, provider: provider.id };
     } catch (caught) {
+      // A withdrawn call is no failure of the provider.
+      call.signal?.throwIfAborted();
       const error = asAiError(caught);
       this.note(call.feature, provider.id, startedAt, { model: provider.model, error });
       if (provider !== this.direct) throw error;
@@ -160,10 +163,11 @@ async function completeWithin(
   provider: AiProvider,
   call: AiCall,
 ): Promise<AiCompletion> {
-  const { isBrief, ...prompt } = buildPrompt(call, window);
+  const { isBrief, isPartial, ...prompt } = buildPrompt(call, window);
   let completion: AiCompletion;
   try {
-    completion = await provider.complete({ ...prompt, tier: call.tier ?? prompt.tier, task: call.task });
+    const { tier = prompt.tier, task, signal } = call;
+    completion = await provider.complete({ ...prompt, tier, task, signal });
   } catch (error) {
     // In a language that the model hardly knows a text has more tokens than foreseen.
     const canShrink = error instanceof TooLongError && window !== undefined && window > LEAST_WINDOW;
@@ -173,7 +177,7 @@ async function completeWithin(
   if (completion.isCutOff && !isBrief) {
     throw new AiError("invalid", "The AI's answer was too long and was cut off. Try it with less text.");
   }
-  return completion;
+  return { ...completion, isPartial };
 }
 
 const asAiError = (error: unknown, kind: AiError["kind"] = "unavailable"): AiError =>

@@ -1,9 +1,10 @@
-import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { TestEngine } from "../../../test/fixtures/engine";
 import { eventually } from "../../../test/fixtures/eventually";
-import { anAccount } from "../../../test/fixtures/records";
+import { aFolder, anAccount, anEnvelope } from "../../../test/fixtures/records";
 import { type WebAnswer, WebService } from "../../../test/fixtures/webService";
 import type { AiPreferences } from "../../common/records/settings";
+import { aiSubject } from "./ai";
 import { AiError } from "./aiError";
 import type { LocalAi } from "./localAi";
 import { Routes } from "./routes";
@@ -43,6 +44,7 @@ beforeEach(async () => {
 });
 
 afterEach(async () => {
+  vi.restoreAllMocks();
   await program.close();
   gateway.close();
   ownService.close();
@@ -54,7 +56,7 @@ describe("the maker's gateway", () => {
     answering = new Promise<void>((resolve) => {
       goOn = resolve;
     });
-    prefer({ gatewayUrl: gateway.url });
+    prefer({ choiceMade: true, gatewayUrl: gateway.url });
     const question = rewrite();
     setTimeout(goOn, 100);
     expect(await question).toEqual({ text: "From the cloud", provider: "nuvelo", model: "g" });
@@ -86,6 +88,46 @@ describe("the maker's gateway", () => {
     ]);
   });
 
+  test("gets nothing unasked until the user has chosen where AI runs", async () => {
+    const inbox = aFolder("me", "inbox");
+    const envelope = anEnvelope(inbox, 1, { threadId: "thread" });
+    program.store.upsertFolders([inbox]);
+    program.store.upsertMessages([envelope]);
+    const auth = { spf: "unknown", dkim: "unknown", dmarc: "unknown" } as const;
+    program.store.setBody({ messageId: envelope.id, text: "Your results", html: null, headers: {}, auth });
+    const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+    const { ai } = program.engine;
+    const summarizeUnasked = () => ai.summarize("thread", "me", { unasked: true });
+
+    prefer({ gatewayUrl: gateway.url, priorityInbox: true });
+    program.context.tell("start");
+    program.context.tell("newMail", "me", program.store.getMessages([envelope.id]));
+    await expect(summarizeUnasked()).rejects.toThrow("[no-provider]");
+    const { plugins } = aiSubject(program.context);
+    expect(await plugins.requestSummary({ pluginId: "a", text: "Mail" })).toMatchObject({ ok: false });
+    expect(await ai.indexStatus()).toMatchObject({ canAnswer: true });
+    await eventually(() => warn.mock.calls.some(([line]) => line.includes("without labels")));
+    expect(paths()).toEqual([]);
+
+    // A request by the user is answered, but doesn't count as the choice.
+    await rewrite();
+    await expect(summarizeUnasked()).rejects.toThrow("[no-provider]");
+    expect(paths()).toEqual(["/v1/installs", "/v1/complete"]);
+
+    prefer({ choiceMade: true });
+    gateway.answer = () => ({ body: { text: JSON.stringify({ summary: "Short" }) } });
+    expect(await summarizeUnasked()).toMatchObject({ summary: "Short" });
+  });
+
+  test("a text that was shortened for it is reported as partial", async () => {
+    prefer({ gatewayUrl: gateway.url });
+    const routes = new Routes(program.context, null, () => {});
+    const translate = (text: string) =>
+      routes.ask({ feature: "translate", input: { text, target: "English" } });
+    expect(await translate("สวัสดี")).toMatchObject({ isPartial: false });
+    expect(await translate("สวัสดี".repeat(2000))).toMatchObject({ isPartial: true });
+  });
+
   test("hears nothing while AI is off", async () => {
     prefer({ enabled: false, gatewayUrl: gateway.url });
     program.context.tell("start");
@@ -99,7 +141,8 @@ describe("the maker's gateway", () => {
 describe("the user's own key", () => {
   const byok = (fallbackToNuvelo: boolean) => {
     const custom = { provider: "custom", model: "m", baseUrl: ownService.url, embedModel: "" } as const;
-    prefer({ mode: "byok", gatewayUrl: gateway.url, byok: { ...custom, fallbackToNuvelo } });
+    const settings = { ...custom, fallbackToNuvelo };
+    prefer({ mode: "byok", choiceMade: true, gatewayUrl: gateway.url, byok: settings });
   };
 
   test("the gateway steps in only if the user wants that, and then for a while", async () => {

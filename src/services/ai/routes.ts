@@ -1,19 +1,24 @@
+import { mayRunUnasked } from "../../common/aiSwitches";
 import type { AiUsageRecord } from "../../common/records/ai";
 import type { AiKeySettings } from "../../common/records/settings";
-import { type EngineContext, inBackground } from "../../engine/context";
+import type { EngineContext } from "../../engine/context";
+import { codedError } from "./aiError";
 import { GatewayToken } from "./gatewayToken";
 import type { LocalAi } from "./localAi";
+import { isLoopbackUrl } from "./loopbackUrl";
 import type { AiCall } from "./prompts/features";
 import { providerInfo } from "./providers/catalog";
 import type { ProviderConfig } from "./providers/config";
 import { NuveloGateway } from "./providers/gateway";
 import { AiRouter, type RoutedCompletion } from "./router";
+import { UnaskedSummaries } from "./unaskedSummaries";
 
 export const keyRef = (provider: AiKeySettings["provider"]) => `ai.key.${provider}`;
 
 /** Keeps the router that fits the settings, the keys and the models of the moment. */
 export class Routes {
   readonly token: GatewayToken;
+  readonly unaskedSummaries = new UnaskedSummaries();
   private router: AiRouter | null = null;
   private builtFrom = "";
 
@@ -67,7 +72,7 @@ export class Routes {
         fallbackToNuvelo,
         onUsage: this.onUsage,
       });
-      if (!token) inBackground(() => this.token.ensure());
+      if (!token) this.token.prepare();
     }
     return this.router;
   }
@@ -77,9 +82,28 @@ export class Routes {
     this.builtFrom = "";
   }
 
-  async ask(call: AiCall): Promise<RoutedCompletion> {
-    // Right after the choice of the cloud its registration may still be under way.
+  /** Waits for the gateway's registration, which may be under way or not started yet. */
+  async ready(): Promise<void> {
     if (this.preferences.mode === "nuvelo") await this.token.ensure();
-    return this.current().run(call);
+  }
+
+  /** Every feature sends its prompts through here. */
+  async ask(call: AiCall): Promise<RoutedCompletion> {
+    if (call.unasked && !mayRunUnasked(this.preferences)) {
+      throw codedError(
+        "disabled",
+        "no-provider",
+        "AI is not set up yet. Choose where it runs on the AI page.",
+      );
+    }
+    // Sorting runs in the background, even when the user started it.
+    if (!call.unasked && call.feature !== "classify") this.unaskedSummaries.withdraw();
+    await this.ready();
+    // A cloud service answers calls side by side, so none has to give way.
+    return this.current().run(this.runsHere() ? call : { ...call, signal: undefined });
+  }
+
+  private runsHere(): boolean {
+    return this.preferences.mode === "local" || isLoopbackUrl(this.ownKey()?.baseUrl ?? "");
   }
 }

@@ -48,6 +48,7 @@ const PING: AiRequest = {
 
 /** Never fails: what is wrong is its answer. */
 export async function testConnection(ai: AiContext): Promise<AiTestResult> {
+  ai.routes.unaskedSummaries.withdraw();
   const startedAt = Date.now();
   const latencyMs = () => Date.now() - startedAt;
   try {

@@ -1,6 +1,7 @@
 import type {
   AiSummary,
   AiTextResult,
+  AiTranslation,
   DraftRequest,
   RewriteRequest,
   SummaryOptions,
@@ -10,7 +11,7 @@ import { nowIso } from "../../core/ids";
 import type { AiContext } from "./aiContext";
 import { AiError } from "./aiError";
 import { requireAllowed } from "./allowed";
-import { textOf, threadFor, writerOf } from "./mailText";
+import { isReadInPart, textOf, threadFor, writerOf } from "./mailText";
 import { parseSummary } from "./prompts/answers";
 import { sanitizeOutput } from "./prompts/mailData";
 import type { RoutedCompletion } from "./router";
@@ -28,6 +29,8 @@ export async function summarize(
   { regenerate = false, unasked = false, messageId }: SummaryOptions = {},
 ): Promise<AiSummary> {
   requireAllowed(ai.store, "summary", accountId);
+  // Before any download, so that a slow one can't make an older summary pass for the newest.
+  const signal = unasked ? ai.routes.unaskedSummaries.untilReplaced() : undefined;
   const reading = { askedAbout: unasked ? undefined : messageId };
   const { thread, messages, isComplete } = await threadFor(ai.engine, threadId, accountId, reading);
   const newest = messages.at(-1);
@@ -38,7 +41,8 @@ export async function summarize(
   if (unasked && !isComplete) {
     throw new AiError("disabled", "Mail that came encrypted leaves this computer only when the user asks.");
   }
-  const { text, model } = await ai.ask({ feature: "summary", input: { thread, language: ai.language } });
+  const input = { thread, language: ai.language };
+  const { text, model } = await ai.ask({ feature: "summary", input, unasked, signal });
   const summary: AiSummary = {
     threadId,
     accountId,
@@ -92,7 +96,7 @@ export async function rewrite(ai: AiContext, { accountId, text, mode, instructio
 export async function translate(
   ai: AiContext,
   { accountId, text = "", messageId, target }: TranslateRequest,
-): Promise<AiTextResult> {
+): Promise<AiTranslation> {
   requireAllowed(ai.store, "translate", accountId);
   let original = text;
   if (messageId) {
@@ -104,7 +108,10 @@ export async function translate(
   const language = target?.trim() || ai.preferences.translateTo.trim() || ai.language;
   const input = { text: original, target: language };
   // A message that is read keeps its own text; a letter that is written gets this one.
-  return textResult(await ai.ask({ feature: "translate", input, isWhole: !messageId }));
+  const answer = await ai.ask({ feature: "translate", input, isWhole: !messageId });
+  const isPartial =
+    answer.isPartial || (messageId !== undefined && isReadInPart(ai.store.getBody(messageId)));
+  return { ...textResult(answer), isPartial };
 }
 
 function textResult({ text, provider, model }: RoutedCompletion): AiTextResult {

@@ -3,7 +3,7 @@ import { isTurnOver, nextTurn } from "../../core/turns";
 import type { AiContext } from "./aiContext";
 import { AiError } from "./aiError";
 import { requireAllowed } from "./allowed";
-import { storedText, withoutHistory } from "./mailText";
+import { fetchBodies, storedText, withoutHistory } from "./mailText";
 import { parseStyle } from "./prompts/answers";
 
 /** How the user writes from each account, learned from their sent mail and used when a model writes for them. */
@@ -12,6 +12,8 @@ const SENT_MESSAGES = 40;
 const TELLING_LENGTH = 40;
 const MOST_SAMPLES = 25;
 const LEAST_SAMPLES = 3;
+/** Larger messages are mostly attachments, and not worth downloading for their text. */
+const DOWNLOADED_BYTES = 1024 * 1024;
 
 const styleKey = (accountId: string) => `ai.style.${accountId}`;
 
@@ -23,8 +25,11 @@ export const clearStyle = ({ store }: AiContext, accountId: string): void =>
 
 export async function learnStyle(ai: AiContext, accountId: string): Promise<StyleProfile> {
   requireAllowed(ai.store, "style", accountId);
-  const samples = await sentTexts(ai, accountId);
+  const ids = await ai.store.listMessageIds({ accountId, role: "sent" });
+  const hasAll = await downloadNewest(ai, ids);
+  const samples = await sentTexts(ai, ids);
   if (samples.length < LEAST_SAMPLES) {
+    if (!hasAll) throw new AiError("network", "Your sent mail could not be downloaded.");
     throw new AiError(
       "invalid",
       "Not enough sent mail yet — send a few more emails from this account first.",
@@ -36,12 +41,22 @@ export async function learnStyle(ai: AiContext, accountId: string): Promise<Styl
   return profile;
 }
 
+/** Syncing doesn't fetch the bodies of sent mail. False when some of them couldn't be downloaded. */
+async function downloadNewest({ store, engine }: AiContext, ids: string[]): Promise<boolean> {
+  const messages = store
+    .getMessages(ids.slice(0, 5 * SENT_MESSAGES))
+    .filter(({ size }) => size <= DOWNLOADED_BYTES)
+    .slice(0, SENT_MESSAGES);
+  await fetchBodies(engine, messages);
+  return store.getMessages(messages.map(({ id }) => id)).every(({ bodyCached }) => bodyCached);
+}
+
 /** What the user wrote themselves in their latest letters that say something about how they write. */
-async function sentTexts(ai: AiContext, accountId: string): Promise<string[]> {
+async function sentTexts(ai: AiContext, ids: string[]): Promise<string[]> {
   const { store } = ai;
   const texts: string[] = [];
   let read = 0;
-  for (const id of await store.listMessageIds({ accountId, role: "sent" })) {
+  for (const id of ids) {
     if (isTurnOver()) await nextTurn();
     const message = store.getMessage(id);
     const whole = message?.bodyCached && storedText(ai.engine, message, { isForLetter: true });

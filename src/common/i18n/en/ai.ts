@@ -19,6 +19,8 @@ export const ai = {
   "ai.translateDraft": "Translate draft to",
   "ai.translateTo": "Translate to {lang}",
   "ai.translated": "Translated by AI",
+  "ai.translatedInPart":
+    "This email is too long to translate in full, so the translation stops early. The rest is in the original.",
   "ai.showOriginal": "Show original",
   "ai.extractActions": "Extract actions",
   "ai.actionsTitle": "Tasks, meetings and deadlines",
@@ -54,6 +56,7 @@ export const ai = {
   "ai.sources": "Sources",
   "ai.askViaEmbeddings": "Found with the local index",
   "ai.askViaFts": "Found with full-text search (index not ready)",
+  "ai.askViaKeywords": "Found with full-text search",
   "ai.indexStop": "Pause",
   "ai.indexHint":
     "The index lives only in the encrypted database on this PC. Turning it off stops new indexing; Delete index removes it.",
@@ -93,7 +96,7 @@ export const ai = {
   "ai.features": "Features",
   "ai.autoSummaries": "Summarize long threads automatically",
   "ai.autoSummariesHint":
-    "Threads with 3 or more messages get a summary when you open them; otherwise click Summarize. Every other AI feature runs only when you click it.",
+    "Threads with 3 or more messages, and single emails over 12 KB including attachments, get a summary when you open them; otherwise click Summarize. Every other AI feature runs only when you click it.",
   "ai.translateDefault": "Translate to",
   "ai.translateDefaultHint": "Default target language; empty = the app language.",
   "ai.styleBuild": "Learn my style",
@@ -102,6 +105,7 @@ export const ai = {
   "ai.styleFrom": "From {n} sent messages · {when}",
   "ai.styleNone": "Not learned yet",
   "ai.setup": "Set up AI",
+  "ai.waitsForChoice": "Nothing runs automatically until you have chosen where AI runs.",
   "ai.draftReply": "Draft a reply with AI",
   "ai.draftReplyBusy": "Drafting a reply…",
   "ai.askNeedsIndex": "Ask your inbox needs the inbox index",
@@ -115,10 +119,12 @@ export const ai = {
   "ai.indexLine": "{done} of {total} emails indexed · {size}",
   "ai.indexManage": "Manage",
   "ai.indexTitle": "Inbox index",
+  "ai.indexTurnedOff":
+    "The inbox index was turned off: it would now send your emails to this AI provider. Turn it on again if you want that.",
   "ai.indexToggle": "Index my inbox on this PC",
   "ai.indexToggleHint":
     "Needed for Ask your inbox and for searching by meaning. Each email is indexed once, then only new mail. It runs on this PC and is free; nothing is sent to Kestro Vandu Cloud.",
-  "ai.indexGetModel": "Download the search model (146 MB)",
+  "ai.indexGetModel": "Download the search model ({size})",
   "ai.indexBuild": "Build index",
   "ai.indexRebuild": "Rebuild",
   "ai.indexDelete": "Delete index",
@@ -143,6 +149,8 @@ export const ai = {
   "ai.err.network": "Could not reach the AI provider. Check your connection and try again.",
   "ai.err.badOutput": "The AI answer could not be read. Try again.",
   "ai.err.tooLong": "This is too long for the AI. Try it with less text.",
+  "ai.err.tooLittleSent": "Not enough sent mail yet — send a few more emails from this account first.",
+  "ai.err.sentNotDownloaded": "Your sent mail could not be downloaded. Check your connection and try again.",
   "ai.err.unknown": "AI request failed.",
   "ai.err.nuveloUnavailable": "Kestro Vandu Cloud isn't available yet. Use On this PC or your own key.",
   "ai.err.localNoModel": "The AI model for On this PC isn't downloaded yet.",
@@ -172,7 +180,7 @@ export const ai = {
   "ai.indexBy.thisPc": "Made on this PC by the search model.",
   "ai.indexBy.ollama": "Made on this PC by your Ollama embedding model.",
   "ai.indexBy.byok": "Made by the embedding model of your own AI provider.",
-  "ai.indexBy.none": "The index needs the search model (146 MB). It runs on this PC.",
+  "ai.indexBy.none": "The index needs the search model ({size}). It runs on this PC.",
   "ai.askHintByok":
     "Ask a question about your mail. The answer links to the messages it came from. Your own AI provider helps to find the emails.",
   "ai.askIndexOffByok":

@@ -29,7 +29,7 @@ export const aiPage = {
   "aip.local.title": "On this PC",
   "aip.local.tag": "Private · Free",
   "aip.local.how":
-    "Small AI models run inside Nuvelo Mail on this computer. You download them once (0.85 GB for Fast, 3.2 GB for Full). They start when you use an AI feature and unload when you stop.",
+    "Small AI models run inside Nuvelo Mail on this computer. You download them once (0.8 GB for Fast, 3.1 GB for Full). They start when you use an AI feature and unload when you stop.",
   "aip.local.where": "Nowhere. Your email never leaves this PC.",
   "aip.local.cost": "Free. It uses this PC's memory and processor while it works.",
   "aip.local.limits": "No daily limit and works offline. Needs 8 GB of memory or more; slower on older PCs.",

@@ -6,10 +6,11 @@ import { useT } from "../../i18n/useT";
 import { openFound } from "../shared/openFound";
 
 /** What was found, with the mail that it comes from. */
-export function Answer({ result }: { result: AskAnswer }) {
+export function Answer({ result, isIndexReady }: { result: AskAnswer; isIndexReady: boolean }) {
   const t = useT();
   const { answer, sources, matches, searchOnly, usedEmbeddings } = result;
-  const way = t(usedEmbeddings ? "ai.askViaEmbeddings" : "ai.askViaFts");
+  const byKeywords = isIndexReady ? "ai.askViaKeywords" : "ai.askViaFts";
+  const way = t(usedEmbeddings ? "ai.askViaEmbeddings" : byKeywords);
   if (searchOnly) {
     return (
       <>

@@ -50,6 +50,7 @@ function Questions({ status }: { status: IndexStatus | null }) {
   const [busy, setBusy] = useState(false);
   const [result, setResult] = useState<AskAnswer | null>(null);
   const [error, setError] = useState<AiFailureInfo | null>(null);
+  const isIndexReady = status !== null && status.done === status.total;
   const wanted = question.trim();
   const ask = async () => {
     if (!wanted || busy) return;
@@ -92,7 +93,7 @@ function Questions({ status }: { status: IndexStatus | null }) {
       <div className="py-5">
         {busy && <AiSpinner label={t("common.loading")} />}
         {error && <AiErrorNotice error={error} />}
-        <div aria-live="polite">{result && <Answer result={result} />}</div>
+        <div aria-live="polite">{result && <Answer result={result} isIndexReady={isIndexReady} />}</div>
       </div>
       {status && (
         <footer className="flex items-center gap-2 border-t pt-3 text-xs text-muted tabular-nums">

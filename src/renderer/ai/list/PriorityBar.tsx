@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { mayRunUnasked } from "../../../common/aiSwitches";
 import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
 import { editSettingsPart } from "../../store/edits";
@@ -11,9 +12,15 @@ import { SortExistingButton } from "./SortExistingButton";
 
 /** Above the priority view: what is still missing for it to be of use. */
 export function PriorityBar() {
-  const isOn = useStore(({ settings }) => settings?.ai.priorityInbox);
-  if (isOn === undefined) return null;
-  return isOn ? <Unsorted /> : <TurnOn />;
+  const ai = useStore((state) => state.settings?.ai);
+  if (!ai) return null;
+  if (!ai.priorityInbox) return <TurnOn />;
+  return (
+    <>
+      {!mayRunUnasked(ai) && <ChooseFirst />}
+      <Unsorted />
+    </>
+  );
 }
 
 function Bar({ text, children }: { text: string; children: ReactNode }) {
@@ -39,6 +46,17 @@ function TurnOn() {
         onClick={() => void editSettingsPart("ai", () => ({ priorityInbox: true, enabled: true }))}
       >
         {t("ai.sort.turnOn")}
+      </Button>
+    </Bar>
+  );
+}
+
+function ChooseFirst() {
+  const t = useT();
+  return (
+    <Bar text={t("ai.waitsForChoice")}>
+      <Button size="sm" onClick={() => useStore.getState().setRoute("ai")}>
+        {t("ai.setup")}
       </Button>
     </Bar>
   );

@@ -1,5 +1,5 @@
 import { type ReactNode, useId } from "react";
-import type { AiSwitch } from "../../../common/aiSwitches";
+import { type AiSwitch, mayRunUnasked } from "../../../common/aiSwitches";
 import type { AiTask } from "../../../common/records/ai";
 import type { AiRuntimeView } from "../../../common/records/localAi";
 import type { AiPreferences } from "../../../common/records/settings";
@@ -34,7 +34,9 @@ const turn = (name: AiSwitch, on: boolean) =>
 export function FeatureRow({ name, runs, tasks, runtime, children }: FeatureRowProps) {
   const t = useT();
   const id = useId();
-  const on = isOn(useSettings().ai, name);
+  const { ai } = useSettings();
+  const on = isOn(ai, name);
+  const isWaiting = on && runs !== "click" && runs !== "autoNoModel" && !mayRunUnasked(ai);
   return (
     <div data-setting={`ai:${name}`} className="py-3">
       <div className="flex items-center gap-6">
@@ -48,6 +50,7 @@ export function FeatureRow({ name, runs, tasks, runtime, children }: FeatureRowP
             </Chip>
           </div>
           <p className="text-xs text-pretty text-muted">{t(`aip.f.${name}Hint`)}</p>
+          {isWaiting && <p className="text-xs text-pretty text-caution">{t("ai.waitsForChoice")}</p>}
         </div>
         <Switch id={id} checked={on} onChange={(checked) => void turn(name, checked)} />
       </div>

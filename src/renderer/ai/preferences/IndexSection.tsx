@@ -1,6 +1,7 @@
 import { Database, Download } from "lucide-react";
 import type { IndexStatus } from "../../../common/records/ai";
 import type { AiRuntimeView } from "../../../common/records/localAi";
+import { formatBytes } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
 import { SettingSwitch } from "../../settings/SettingRow";
 import { useSettings } from "../../settings/useSettings";
@@ -8,6 +9,7 @@ import { useStore } from "../../store/store";
 import { askConfirm } from "../../ui/ask";
 import { Button } from "../../ui/Button";
 import { Spinner } from "../../ui/Spinner";
+import { DownloadProgress } from "../page/local/ModelRow";
 import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { editAi } from "../shared/editAi";
 import { aiErrorInfo } from "../shared/failures";
@@ -41,8 +43,9 @@ export function IndexSection({ runtime }: { runtime: AiRuntimeView | null }) {
   // Said before the switch is touched: then each letter leaves this computer.
   const isSent = maker === "byok";
   const isMissing = !maker && searchModel && !searchModel.installed;
-  const download = runtime?.downloads[SEARCH_MODEL]?.status;
-  const isComing = download === "downloading" || download === "verifying";
+  const size = searchModel ? formatBytes(searchModel.sizeBytes) : "…";
+  const download = runtime?.downloads[SEARCH_MODEL];
+  const isComing = download?.status === "downloading" || download?.status === "verifying";
   return (
     <section className="pb-6">
       <h3 className="flex items-center gap-2 pb-3 text-sm font-semibold">
@@ -61,7 +64,7 @@ export function IndexSection({ runtime }: { runtime: AiRuntimeView | null }) {
           {status?.running && <Spinner />}
           {status ? <IndexLine status={status} /> : "…"}
         </p>
-        <p className="text-muted">{t(maker ? MAKERS[maker] : "ai.indexBy.none")}</p>
+        <p className="text-muted">{t(maker ? MAKERS[maker] : "ai.indexBy.none", { size })}</p>
         {isMissing && (
           <Button
             className="mt-2"
@@ -69,8 +72,11 @@ export function IndexSection({ runtime }: { runtime: AiRuntimeView | null }) {
             onClick={() => run(mail.ai.modelDownload(SEARCH_MODEL))}
           >
             {isComing ? <Spinner /> : <Download aria-hidden className="size-4" />}
-            {t("ai.indexGetModel")}
+            {t("ai.indexGetModel", { size })}
           </Button>
+        )}
+        {isMissing && download && download.status !== "done" && (
+          <DownloadProgress name={searchModel.name} download={download} />
         )}
         {status?.error && status.error !== "no-embeddings" && (
           <AiErrorNotice error={aiErrorInfo(status.error, t)} />

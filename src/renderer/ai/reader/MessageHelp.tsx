@@ -1,6 +1,6 @@
 import { Languages, ListChecks } from "lucide-react";
 import { useState } from "react";
-import type { ActionItems } from "../../../common/records/ai";
+import type { ActionItems, AiTranslation } from "../../../common/records/ai";
 import type { MessageSummary } from "../../../common/records/messages";
 import { useT } from "../../i18n/useT";
 import { Button } from "../../ui/Button";
@@ -16,8 +16,8 @@ import { ActionsPanel } from "./ActionsPanel";
 export interface MessageHelpProps {
   message: MessageSummary;
   /** Shown in place of the message's own text. */
-  translation: string | null;
-  onTranslation: (text: string | null) => void;
+  translation: AiTranslation | null;
+  onTranslation: (translation: AiTranslation | null) => void;
 }
 
 /** What AI can do with one message: translate it, and find what it asks for. */
@@ -45,8 +45,7 @@ export function MessageHelp({ message, translation, onTranslation }: MessageHelp
   const translate = () => {
     if (translation !== null) return onTranslation(null);
     void run("translate", async () => {
-      const { text } = await mail.ai.translate({ accountId, messageId, target });
-      onTranslation(text);
+      onTranslation(await mail.ai.translate({ accountId, messageId, target }));
     });
   };
   const extract = () =>

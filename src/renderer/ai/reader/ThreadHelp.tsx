@@ -1,3 +1,4 @@
+import { mayRunUnasked } from "../../../common/aiSwitches";
 import type { MessageSummary } from "../../../common/records/messages";
 import { useStore } from "../../store/store";
 import { isDraftRow } from "../../store/views";
@@ -25,7 +26,8 @@ export function ThreadHelp({ thread: rows, active }: ThreadHelpProps) {
   // A draft is no mail yet, and stands there as another message each time it is saved.
   const thread = rows.filter((message) => !isDraftRow(message, folders));
   const canSummarize = useAiOn("summary");
-  const automatic = useStore(({ settings }) => settings?.ai.autoSummaries === true) && isLongThread(thread);
+  const ai = useStore((state) => state.settings?.ai);
+  const automatic = ai?.autoSummaries === true && mayRunUnasked(ai) && isLongThread(thread);
   if (thread.length === 0) return null;
   const reply = <DraftReplyButton thread={thread} active={active} />;
   const { threadId, accountId } = active;

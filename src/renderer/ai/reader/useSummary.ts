@@ -1,4 +1,5 @@
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
+import { parseAiCode } from "../../../common/aiErrors";
 import type { AiSummary } from "../../../common/records/ai";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
@@ -33,23 +34,22 @@ export function useSummary({ threadId, accountId, lastMessageId, automatic }: Su
     error: null,
   });
 
+  const requests = useRef(0);
+
   const summarize = useCallback(
     async (how: "asked" | "quietly", regenerate = false, messageId?: string) => {
       setState(({ summary }) => ({ summary, loading: how, error: null }));
+      const unasked = how === "quietly";
+      const request = ++requests.current;
       const done = (part: Partial<SummaryState>) => {
-        if (how === "quietly") cameUnasked = part.summary !== undefined;
-        setState((before) => ({ ...before, loading: false, ...part }));
+        if (request === requests.current) setState((before) => ({ ...before, loading: false, ...part }));
       };
       try {
-        done({
-          summary: await mail.ai.summarize(threadId, accountId, {
-            regenerate,
-            unasked: how === "quietly",
-            messageId,
-          }),
-        });
+        done({ summary: await mail.ai.summarize(threadId, accountId, { regenerate, unasked, messageId }) });
+        if (unasked) cameUnasked = true;
       } catch (error) {
-        done({ error: how === "asked" ? aiErrorInfo(error, t) : null });
+        if (unasked && parseAiCode(String(error)).code !== "withdrawn") cameUnasked = false;
+        done({ error: unasked ? null : aiErrorInfo(error, t) });
       }
     },
     [threadId, accountId, t],

@@ -22,6 +22,8 @@ test.each<[string | Error, string, boolean]>([
   ["AI features are turned off on the AI page.", OFF, false],
   ["This AI feature (summary) is turned off on the AI page.", OFF, false],
   ["AI is off for a@b.example (AI page → AI features and accounts).", OFF, false],
+  ["Gemini: 400 — API key not valid. Please pass a valid API key.", AUTH, true],
+  ["Gemini API key is not valid.", AUTH, true],
   ["openai: 503 — try later", NETWORK, true],
   ["openai: 401 — temporarily unavailable", AUTH, true],
   [

@@ -24,16 +24,23 @@ const CODED: Record<AiErrorCode, MessageKey> = {
   "byok-unavailable": "ai.err.network",
   "no-provider": "ai.err.noProvider",
   "index-off": "ai.err.indexOff",
+  // Only unasked summaries are withdrawn, and their failures are never shown.
+  withdrawn: "ai.err.unknown",
 };
 
 /** What failures without a code say, by their English words. The first that fits counts. */
 const WORDED: [RegExp, MessageKey][] = [
   [/turned off on the AI page|AI is off for/, "ai.err.disabled"],
-  [/API key is missing|: 401|: 403|invalid x-api-key|Incorrect API key/i, "ai.err.auth"],
+  [
+    /API key (is missing|(is )?not valid|expired)|: 401|: 403|invalid x-api-key|Incorrect API key/i,
+    "ai.err.auth",
+  ],
   [/declined|content filter|blocked/i, "ai.err.content"],
   [/not reachable|did not answer|Network error|temporarily unavailable|: 5\d\d/i, "ai.err.network"],
   [/valid JSON|Empty summary|No replies|gave no answer/i, "ai.err.badOutput"],
   [/too long (for the AI|for this model|and was cut off)/, "ai.err.tooLong"],
+  [/^Not enough sent mail/, "ai.err.tooLittleSent"],
+  [/^Your sent mail could not be downloaded/, "ai.err.sentNotDownloaded"],
 ];
 
 const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:Ai)?Error: /;

@@ -51,7 +51,9 @@ export function useIndexStatus(also?: unknown): IndexStatus | null {
   const restart = useStore(({ settings }) => {
     const { enabled, mode, index, local, byok } = settings?.ai ?? {};
     const maker =
-      mode === "byok" ? [byok?.provider, byok?.embedModel] : [local?.engine, local?.ollamaEmbedModel];
+      mode === "byok"
+        ? [byok?.provider, byok?.embedModel]
+        : [local?.engine, local?.ollamaUrl, local?.ollamaEmbedModel];
     return JSON.stringify([enabled, mode, index, maker, also]);
   });
   return useStatus(

@@ -1,31 +1,43 @@
+import { withoutTrailingSlashes } from "../../../common/hosts";
 import type { EmbedSourceKind } from "../../../common/records/ai";
 import type { AiContext } from "../aiContext";
 import { AiError } from "../aiError";
+import { isLoopbackUrl } from "../loopbackUrl";
 import type { AiEmbedding, EmbedPurpose } from "../provider";
 import { providerInfo } from "../providers/catalog";
 
 export interface EmbedSource {
   kind: EmbedSourceKind;
+  /** Identifies the outside service that receives the texts; null when they stay on this computer. */
+  service: string | null;
   /** Null when it can make no vectors after all. */
   embed(texts: string[], purpose: EmbedPurpose): Promise<AiEmbedding | null>;
 }
 
-/** Who turns texts into vectors: this computer where it can, and never the maker's gateway. */
+/**
+ * Who turns texts into vectors: this computer where it can, and never the maker's gateway. A source keeps its provider
+ * when the settings change, so that work in progress can't reach a different one.
+ */
 export function embedSource({ local, preferences, routes }: AiContext): EmbedSource | null {
   const embedder = local?.embedder();
-  if (embedder) return { kind: "this-pc", embed: embedder };
-  const { mode, byok, local: settings } = preferences;
-  if (mode === "byok") {
-    const ownKey = routes.ownKey();
+  if (embedder) return { kind: "this-pc", service: null, embed: embedder };
+  const ownKey = routes.ownKey();
+  if (ownKey) {
     // Not every service makes vectors.
-    if (!ownKey?.embedModel && !providerInfo(byok.provider).embedModel) return null;
-    return { kind: "byok", embed: (texts, purpose) => routes.current().embed(texts, purpose) };
+    if (!ownKey.embedModel && !providerInfo(ownKey.provider).embedModel) return null;
+    const router = routes.current();
+    const service = withoutTrailingSlashes(ownKey.baseUrl ?? ownKey.provider);
+    return { kind: "byok", service, embed: (texts, purpose) => router.embed(texts, purpose) };
   }
-  if (mode !== "local" || settings.engine !== "ollama" || !settings.ollamaEmbedModel) return null;
-  return {
-    kind: "ollama",
-    embed: async (texts, purpose) => (await local?.provider().embed?.(texts, purpose)) ?? null,
-  };
+  const { engine, ollamaUrl, ollamaEmbedModel } = preferences.local;
+  if (preferences.mode !== "local" || engine !== "ollama" || !ollamaEmbedModel) return null;
+  const ollama = local?.provider();
+  const embed: EmbedSource["embed"] = async (texts, purpose) =>
+    (await ollama?.embed?.(texts, purpose)) ?? null;
+  // Ollama on another computer is an outside service like any other.
+  return isLoopbackUrl(ollamaUrl)
+    ? { kind: "ollama", service: null, embed }
+    : { kind: "byok", service: withoutTrailingSlashes(ollamaUrl), embed };
 }
 
 /**

@@ -7,7 +7,7 @@ import { inBackground } from "../../../engine/context";
 import type { AiContext } from "../aiContext";
 import { AiError } from "../aiError";
 import { allowedAccounts, requireAllowed } from "../allowed";
-import { embedDocuments, embedSource } from "./embedSource";
+import { type EmbedSource, embedDocuments, embedSource } from "./embedSource";
 import { MailBodies } from "./mailBodies";
 
 const AT_ONCE = 16;
@@ -15,6 +15,8 @@ const PAUSE_MS = 50;
 const STOP_WAIT_MS = 5000;
 /** When a mail server or the one that makes the vectors couldn't be reached. */
 const RETRY_MS = 10 * 60 * 1000;
+/** The outside service that the index was turned on for, if any. */
+const AGREED_KEY = "ai.index.service";
 
 export interface FoundMail {
   message: MessageSummary;
@@ -59,6 +61,31 @@ export class InboxIndex {
     return enabled && index.enabled;
   }
 
+  /** Turning the index on is the user's consent to the source that the switch names at that moment. */
+  turnedOn(): void {
+    this.ai.store.setKv(AGREED_KEY, embedSource(this.ai)?.service ?? null);
+  }
+
+  /** Turns the index off when its source has become an outside service, or a different one. */
+  checkSource(): void {
+    const { store, preferences, emit } = this.ai;
+    if (!preferences.index.enabled) return;
+    const service = embedSource(this.ai)?.service ?? null;
+    if (service === store.getKv<string | null>(AGREED_KEY, null)) return;
+    store.dropKv(AGREED_KEY);
+    if (service === null) return;
+    store.setSettings({ ai: { ...preferences, index: { ...preferences.index, enabled: false } } });
+    this.build.isStopped = true;
+    emit("ai:indexTurnedOff", {});
+  }
+
+  /** The source that texts may go to now. Checks first, since the search model's file can vanish unnoticed. */
+  private source(): EmbedSource | null {
+    this.checkSource();
+    const source = embedSource(this.ai);
+    return source?.service && !this.isOn ? null : source;
+  }
+
   accounts(accountId?: string): Account[] {
     const { index } = this.ai.preferences;
     return allowedAccounts(this.ai.store, accountId).filter(({ id }) => index.accounts[id] !== false);
@@ -69,7 +96,8 @@ export class InboxIndex {
     const { enabled, mode } = this.ai.preferences;
     if (!enabled) return false;
     if (mode === "local") return this.ai.local?.canChat() ?? false;
-    return this.ai.routes.current().describe().provider !== null;
+    const { routes } = this.ai;
+    return routes.current().describe().provider !== null || (mode === "nuvelo" && routes.token.isUntried);
   }
 
   status(): IndexStatus {
@@ -105,7 +133,7 @@ export class InboxIndex {
   start(accountId?: string): IndexStatus {
     requireAllowed(this.ai.store, "askInbox", accountId, { checkSwitch: false });
     if (this.isBuilding) return this.status();
-    const source = embedSource(this.ai);
+    const source = this.source();
     this.build = new Build(source ? null : "no-embeddings");
     this.build.counts = this.count();
     if (source) this.build.ended = this.run(this.build, this.accounts(accountId));
@@ -145,7 +173,10 @@ export class InboxIndex {
   schedule(delayMs: number): void {
     clearTimeout(this.timer);
     this.timer = setTimeout(() => {
-      if (this.isOn && !this.isBuilding) inBackground(async () => this.start());
+      if (!this.isOn || this.isBuilding) return;
+      inBackground(async () => {
+        if (this.ai.preferences.choiceMade || !embedSource(this.ai)?.service) this.start();
+      });
     }, delayMs);
     this.timer.unref();
   }
@@ -176,10 +207,10 @@ export class InboxIndex {
 
   /** Each message is offered once a build, whether it gets a vector or not. False when there was none to offer. */
   private async add(build: Build, bodies: MailBodies, ids: string[]): Promise<boolean> {
-    const source = embedSource(this.ai);
+    const source = this.source();
     const letters = [];
     for (const id of ids) {
-      const text = build.isStopped ? null : await bodies.textOf(id, source?.kind === "this-pc");
+      const text = build.isStopped ? null : await bodies.textOf(id, source?.service === null);
       if (text !== null) letters.push(text);
     }
     if (letters.length === 0 || build.isStopped) return false;
@@ -205,8 +236,11 @@ export class InboxIndex {
     count: number,
     leastScore: number,
   ): Promise<FoundMail[] | null> {
-    const source = this.isOn ? embedSource(this.ai) : null;
-    const answer = await source?.embed([query], "query").catch(() => null);
+    const source = this.isOn ? this.source() : null;
+    // The built-in model knows only words in Latin script: any other query would get the same arbitrary mail.
+    if (!source || (source.kind === "this-pc" && !/\p{Script=Latin}/u.test(query))) return null;
+    this.ai.routes.unaskedSummaries.withdraw();
+    const answer = await source.embed([query], "query").catch(() => null);
     const vector = answer?.vectors[0];
     if (!answer || !vector?.length) return null;
     const accountIds = accounts.map(({ id }) => id);

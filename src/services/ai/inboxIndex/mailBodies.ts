@@ -28,7 +28,7 @@ export class MailBodies {
     if (!message || message.flags.deleted) return null;
     const isLarge = message.size > DOWNLOADED_BYTES;
     if (!message.bodyCached && !isLarge && !(await this.download(message))) return null;
-    const text = storedText(this.context, message, isEmbeddedHere ? { staysHere: true } : {});
+    const text = storedText(this.context, message, { staysHere: isEmbeddedHere });
     return { message, text: embeddingText(message, text) };
   }
 

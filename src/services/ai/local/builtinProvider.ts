@@ -27,7 +27,7 @@ export class BuiltinProvider implements AiProvider {
   async complete(request: AiRequest): Promise<AiCompletion> {
     const { id, load } = await this.modelFor(request.task);
     const { system, messages, maxTokens } = withJsonTail(request);
-    const answer = await this.engine.complete(load, { system, messages, maxTokens });
+    const answer = await this.engine.complete(load, { system, messages, maxTokens }, request.signal);
     const { text, inputTokens, outputTokens, isCutOff } = answer;
     return { text, model: id, usage: { inputTokens, outputTokens }, isCutOff };
   }

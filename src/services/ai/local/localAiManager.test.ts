@@ -99,6 +99,13 @@ async function install(kind: "fast" | "full"): Promise<void> {
   );
 }
 
+function addMail(uid: number, text: string): void {
+  const envelope = anEnvelope(inbox, uid, { threadId: `thread ${uid}` });
+  program.store.upsertMessages([envelope]);
+  const auth = { spf: "unknown", dkim: "unknown", dmarc: "unknown" } as const;
+  program.store.setBody({ messageId: envelope.id, text, html: null, headers: {}, auth });
+}
+
 const question = { accountId: "me", text: "Hello", mode: "formal" } as const;
 
 describe("the built-in engine", () => {
@@ -128,20 +135,50 @@ describe("the built-in engine", () => {
     });
   });
 
+  test("drops an unasked summary for a newer one, and for anything the user asks", async () => {
+    await install("fast");
+    const jobs = () => posted.flatMap((request) => (request.type === "complete" ? [request.id] : []));
+    const aborts = () => posted.flatMap((request) => (request.type === "abort" ? [request.id] : []));
+    const open = (uid: number) => {
+      addMail(uid, "Long mail. ".repeat(500));
+      const summary = async () => requests.summarize(`thread ${uid}`, "me", { unasked: true });
+      return expect(summary()).rejects.toThrow("[withdrawn]");
+    };
+    // A paused engine finishes nothing, however slow this test is.
+    await requests.test();
+    const pid = (await requests.runtime()).engine.pid!;
+    process.kill(pid, "SIGSTOP");
+    posted = [];
+    const summaries = [open(1), open(2)];
+    await eventually(() => jobs().length === 1);
+    summaries.push(open(3));
+    await eventually(() => jobs().length === 2);
+    const asked = requests.test();
+    process.kill(pid, "SIGCONT");
+    await Promise.all([asked, ...summaries]);
+    expect(aborts()).toEqual(jobs().slice(0, 2));
+    expect(jobs()).toHaveLength(3);
+  });
+
+  test("the index turns off when the search model is deleted and an outside service would take over", async () => {
+    await install("fast");
+    const { ai } = program.store.getSettings();
+    const byok = { ...ai.byok, provider: "custom", baseUrl: host.url, embedModel: "e" } as const;
+    program.engine.settings.set({
+      ai: { ...ai, mode: "byok", byok, index: { enabled: true, accounts: {} } },
+    });
+    expect(await requests.indexStatus()).toMatchObject({ enabled: true, embedder: "this-pc" });
+    await requests.modelDelete("nomic-embed-text-v1.5");
+    await requests.runSearch({ terms: "private" });
+    expect(await requests.indexStatus()).toMatchObject({ enabled: false, embedder: "byok" });
+    expect(host.calls.map(({ path }) => path)).not.toContain("/embeddings");
+  });
+
   test("a long letter in a language that it hardly knows stays between its marks", async () => {
     await install("fast");
-    const envelope = anEnvelope(inbox, 1, { threadId: "thread" });
-    program.store.upsertMessages([envelope]);
-    const auth = { spf: "unknown", dkim: "unknown", dmarc: "unknown" } as const;
-    program.store.setBody({
-      messageId: envelope.id,
-      text: "สวัสดีครับ ".repeat(3000),
-      html: null,
-      headers: {},
-      auth,
-    });
+    addMail(1, "สวัสดีครับ ".repeat(3000));
     // The small model never comes to an end by itself.
-    await expect(requests.summarize("thread", "me")).rejects.toThrow("The AI's answer was too long");
+    await expect(requests.summarize("thread 1", "me")).rejects.toThrow("The AI's answer was too long");
     const last = posted.findLast((request) => request.type === "complete");
     expect(last?.messages[0]?.content).toMatch(/<<<MAIL_DATA_BEGIN>>>.{500,}<<<MAIL_DATA_END>>>/s);
   });

@@ -23,7 +23,8 @@ const question = (content: string, maxTokens = 5) => ({
 });
 
 let worker: Awaited<ReturnType<typeof buildThread>>;
-const fork = () => forkWorker(worker.script, { name: "test engine", output: false });
+const fork = (env?: Record<string, string>) =>
+  forkWorker(worker.script, { name: "test engine", output: false, env });
 
 beforeAll(async () => {
   worker = await buildThread("src/services/ai/local/worker/llmWorker.ts");
@@ -127,6 +128,43 @@ describe("with the real engine", () => {
     await eventually(() => engine.state === "stopped" && !isAlive(pid));
     await engine.load({ ...load, modelPath: file("missing.gguf") }).catch(() => {});
     await eventually(() => engine.running === null);
+  });
+});
+
+// The Vulkan build exists only for this architecture.
+describe.runIf(process.arch === "x64")("on Vulkan", () => {
+  /** Mesa's software driver, which the library uses only when told to. */
+  const softwareOnly = { VK_ICD_FILENAMES: "/usr/share/vulkan/icd.d/lvp_icd.x86_64.json" };
+  const withCard = { ...softwareOnly, GGML_VK_VISIBLE_DEVICES: "0" };
+  const auto = { ...load, gpu: "auto", contextMax: 2048 } as const;
+  let engine: LocalEngine;
+  const start = (env: Record<string, string>) => {
+    engine = new LocalEngine({ fork: () => fork(env), onChange() {}, idleMinutes: () => 0 });
+  };
+  const embed = () => engine.embed({ ...auto, modelPath: file("search.gguf"), texts: ["a b"] });
+
+  afterEach(() => engine.stop());
+
+  test.each([
+    ["a card", withCard, "vulkan"],
+    ["only a software device", softwareOnly, "cpu"],
+    ["no driver", { VK_ICD_FILENAMES: file("missing.json") }, "cpu"],
+  ])("with %s the engine answers and says where it runs", async (_, env, backend) => {
+    start(env);
+    expect((await engine.complete(auto, question("Hello"))).text).toMatch(/^[a-z]{5}$/);
+    expect((await embed()).vectors[0]).toSatisfy((vector: number[]) => vector.every(Number.isFinite));
+    expect(engine.running?.backend).toBe(backend);
+  });
+
+  test("a card that computes nonsense is given up for the processor", async () => {
+    writeChatModel(file("garbled.gguf"), { isGarbled: true });
+    start(withCard);
+    await embed();
+    await eventually(() => engine.running?.backend === "vulkan");
+    await engine.load({ ...auto, modelPath: file("garbled.gguf") });
+    expect(engine.running).toMatchObject({ backend: "cpu", loaded: [{ kind: "chat" }] });
+    expect((await engine.complete(auto, question("Hello"))).text).toMatch(/^[a-z]{5}$/);
+    expect(engine.running?.backend).toBe("cpu");
   });
 });
 

@@ -42,10 +42,16 @@ export class LocalEngine {
     return this.busyWith((process) => this.ensure(process, load));
   }
 
-  complete(load: ModelLoad, job: Omit<CompletionJob, "id">): Promise<CompletionResult> {
+  complete(load: ModelLoad, job: Omit<CompletionJob, "id">, signal?: AbortSignal): Promise<CompletionResult> {
     return this.busyWith(async (process) => {
       await this.ensure(process, load);
-      return process.run({ type: "complete", id: randomUUID(), ...job, ...load });
+      signal?.throwIfAborted();
+      const id = randomUUID();
+      const abort = () => process.send({ type: "abort", id });
+      signal?.addEventListener("abort", abort);
+      return process
+        .run<CompletionResult>({ type: "complete", id, ...job, ...load })
+        .finally(() => signal?.removeEventListener("abort", abort));
     });
   }
 

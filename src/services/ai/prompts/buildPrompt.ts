@@ -13,6 +13,8 @@ export interface AiPrompt {
   tier: AiTier;
   /** The answer serves even when it was cut off. */
   isBrief: boolean;
+  /** The text to retell didn't fit, so the answer covers only its beginning. */
+  isPartial: boolean;
 }
 
 /** A feature's question before it is known how much of the mail has room in it. */
@@ -224,7 +226,15 @@ export function buildPrompt(
 ): AiPrompt {
   if (feature === "raw") {
     const { system = "", messages = [] } = input as FeatureInputs["raw"];
-    return { system, messages, json: false, maxTokens: 1024, tier: "standard", isBrief: true };
+    return {
+      system,
+      messages,
+      json: false,
+      maxTokens: 1024,
+      tier: "standard",
+      isBrief: true,
+      isPartial: false,
+    };
   }
   const outlineOf = OUTLINES[feature] as ((input: unknown, isWhole?: boolean) => Outline) | undefined;
   if (!outlineOf) throw new AiError("invalid", `Unknown AI feature ${feature}`);
@@ -241,6 +251,7 @@ export function buildPrompt(
     maxTokens: outline.isRetold && !window ? Math.max(maxTokens, 2 * estimateTokens(mail)) : maxTokens,
     tier: outline.tier ?? "standard",
     isBrief: outline.isBrief ?? false,
+    isPartial: outline.isRetold === true && mail !== outline.mail(Number.POSITIVE_INFINITY),
   };
 }
 

@@ -58,5 +58,9 @@ export type AiCall = {
     isWhole?: boolean;
     /** The feature's name, unless it serves another task. */
     task?: AiTask;
+    /** Started by the program or a plug-in, not by the user. */
+    unasked?: boolean;
+    /** Withdraws the call if its model runs on this computer. */
+    signal?: AbortSignal;
   };
 }[AiFeature];

@@ -47,7 +47,7 @@ export const PROVIDERS: readonly ProviderCatalogEntry[] = [
     name: "OpenAI-compatible endpoint (Groq, OpenRouter, Ollama, LM Studio…)",
     keyHint: "",
     keyUrl: "",
-    defaultModel: "llama-3.3-70b-versatile",
+    defaultModel: "openai/gpt-oss-120b",
     cheapModel: "",
     embedModel: null,
     models: [],

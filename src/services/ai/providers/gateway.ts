@@ -63,12 +63,13 @@ export class NuveloGateway {
 
   async completeFeature({ feature, input, tier, isWhole }: AiCall): Promise<AiCompletion> {
     const trimmed = trimForCloud(input);
-    if (isWhole && trimmed !== input) throw inputTooLarge();
+    const isPartial = trimmed !== input;
+    if (isWhole && isPartial) throw inputTooLarge();
     const response = await this.post("/v1/complete", { feature, input: trimmed, tier });
     const answer = Answer.safeParse(parsed(await readText(response).catch(() => "")));
     if (!answer.success) throw gatewayUnavailable(response.status);
     const { text, model = this.model, usage = { inputTokens: 0, outputTokens: 0 } } = answer.data;
-    return { text, model, usage };
+    return { text, model, usage, isPartial };
   }
 
   /** Tries twice, but only what may well work a moment later: nobody waits for a limit to end. */

@@ -38,6 +38,12 @@ const Models = z.object({
 
 const content = (text: string) => ({ parts: [{ text }] });
 
+/** Models before Gemini 3 refuse a thinking level. Those of 2.5 take a budget in tokens; older ones don't think. */
+function littleThinking(model: string) {
+  if (model.startsWith("gemini-2.5")) return { thinkingBudget: 1024 };
+  return /^gemini-[12]\b/.test(model) ? undefined : { thinkingLevel: "low" };
+}
+
 export class GeminiProvider implements AiProvider {
   readonly id = "gemini";
   readonly model: string;
@@ -63,7 +69,7 @@ export class GeminiProvider implements AiProvider {
       contents,
       generationConfig: {
         maxOutputTokens: answerTokens(request) + THINKING_TOKENS,
-        thinkingConfig: { thinkingLevel: "low" },
+        thinkingConfig: littleThinking(model),
         ...(request.json && { responseMimeType: "application/json" }),
       },
       ...(request.system && { systemInstruction: content(request.system) }),

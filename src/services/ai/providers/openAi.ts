@@ -72,8 +72,8 @@ export class OpenAiProvider implements AiProvider {
       stream: false,
       ...this.limits(model, request),
     };
-    const { timeoutMs } = this.settings;
-    const answer = await callService(this.service, "/chat/completions", Answer, { body, timeoutMs });
+    const options = { body, timeoutMs: this.settings.timeoutMs, signal: request.signal };
+    const answer = await callService(this.service, "/chat/completions", Answer, options);
     const [choice] = answer.choices;
     if (choice?.message.refusal) throw declined();
     if (choice?.finish_reason === "content_filter") {

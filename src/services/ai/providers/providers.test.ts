@@ -115,6 +115,17 @@ describe("what each service is asked", () => {
     });
   });
 
+  test.each([
+    ["gemini-2.5-pro", { thinkingBudget: 1024 }],
+    ["gemini-2.0-flash", undefined],
+    ["gemini-flash-latest", { thinkingLevel: "low" }],
+  ])("%s gets a thinking setting that it accepts", async (model, thinkingConfig) => {
+    const { url, calls } = await service({ body: gemini("OK") });
+    const provider = createProvider({ provider: "gemini", apiKey: "key", baseUrl: url, model });
+    await provider.complete({ messages: [{ role: "user", content: "Hi" }], json: false, tier: "standard" });
+    expect(calls[0]!.body.generationConfig.thinkingConfig).toEqual(thinkingConfig);
+  });
+
   test("Gemini", async () => {
     const { url, calls } = await service({ body: gemini("{}") });
     const provider = createProvider({ provider: "gemini", apiKey: "key", baseUrl: url });

@@ -17,28 +17,31 @@ export interface RequestOptions {
   retries?: number;
   /** For each attempt, its answer included. */
   timeoutMs?: number;
+  signal?: AbortSignal;
 }
 
 /** Sends a request until it gets an answer that waiting won't improve; the last one is returned as it is. */
 export async function fetchWithRetry(
   url: string,
   init: RequestInit,
-  { retries = RETRIES, timeoutMs = LIMIT_MS }: RequestOptions = {},
+  { retries = RETRIES, timeoutMs = LIMIT_MS, signal }: RequestOptions = {},
 ): Promise<Response> {
   for (let attempt = 0; ; attempt++) {
     const isLast = attempt >= retries;
+    const timeout = AbortSignal.timeout(timeoutMs);
     let wait = FIRST_WAIT_MS * 2 ** attempt;
     try {
       // The keys in the headers are for this address only, not for one that it points to.
       const response = await fetch(url, {
         ...init,
         redirect: "manual",
-        signal: AbortSignal.timeout(timeoutMs),
+        signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
       });
       if (isLast || (response.status !== 429 && response.status < 500)) return withLimit(response);
       wait = retryAfterMs(response) ?? wait;
       await response.body?.cancel();
     } catch (error) {
+      signal?.throwIfAborted();
       if (isLast) throw networkError(error);
     }
     await sleep(wait, undefined, { ref: false });
@@ -85,7 +88,7 @@ export async function errorFromResponse(response: Response, label: string): Prom
   const text = await readText(response).catch(() => "");
   const detail = detailIn(text).replace(/\s+/g, " ").trim().slice(0, DETAIL_LENGTH);
   let kind = kindForStatus(status);
-  if (status === 400 && /api key not valid/i.test(detail)) kind = "auth";
+  if (status === 400 && /api key (not valid|expired)/i.test(detail)) kind = "auth";
   else if (status === 400 && /content|safety|policy|harm|blocked/i.test(detail)) kind = "content";
   const message = `${label}: ${status}${detail && ` — ${detail}`}`;
   return new AiError(kind, message, { status, retryAfterMs: retryAfterMs(response) });

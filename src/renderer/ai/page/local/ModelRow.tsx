@@ -58,7 +58,7 @@ export function ModelRow({ model, download }: ModelRowProps) {
           {t(`aip.models.licenceNote.${id}` as MessageKey)}
         </p>
       )}
-      {download && download.status !== "done" && <Progress name={name} download={download} />}
+      {download && download.status !== "done" && <DownloadProgress name={name} download={download} />}
     </article>
   );
 }
@@ -97,7 +97,7 @@ function ModelButtons({ model: { id, name, installed }, status }: ModelButtonsPr
   );
 }
 
-function Progress({ name, download }: { name: string; download: ModelDownloadState }) {
+export function DownloadProgress({ name, download }: { name: string; download: ModelDownloadState }) {
   const t = useT();
   const { status, received, total } = download;
   const text = progressText(download, t);

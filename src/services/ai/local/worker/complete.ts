@@ -1,4 +1,4 @@
-import type { ChatHistoryItem, LlamaChatSession } from "node-llama-cpp";
+import type { ChatHistoryItem, LlamaChatSession, Token } from "node-llama-cpp";
 import type { AiChatMessage } from "../../provider";
 import { type CompletionJob, type CompletionResult, TOO_LONG } from "../engineProtocol";
 import type { LoadedChat } from "./models";
@@ -29,8 +29,10 @@ export async function complete(
     ]);
 
     // What doesn't fit, the library would cut off at its beginning: there stands what tells mail from orders.
-    const room = sequence.contextSize - promptTokens(session, question.content) - SPARE_TOKENS;
+    const prompt = promptTokens(session, question.content);
+    const room = sequence.contextSize - prompt.length - SPARE_TOKENS;
     if (room < Math.min(maxTokens, LEAST_ANSWER)) throw new Error(TOO_LONG);
+    await readAhead(session, prompt, signal);
     const { responseText, stopReason } = await session.promptWithMeta(question.content, {
       maxTokens: Math.min(maxTokens, room),
       temperature: TEMPERATURE,
@@ -48,16 +50,28 @@ export async function complete(
   }
 }
 
+/**
+ * Reading a long prompt takes most of a job's time, and the library can't be aborted while it does. This reads all but
+ * the last batch in steps; the library then continues from there.
+ */
+async function readAhead({ sequence, context }: LlamaChatSession, prompt: Token[], signal: AbortSignal) {
+  const { batchSize } = context;
+  for (let end = batchSize; end < prompt.length; end += batchSize) {
+    signal.throwIfAborted();
+    await sequence.evaluateWithoutGeneratingNewTokens(prompt.slice(end - batchSize, end));
+  }
+}
+
 const asHistory = ({ role, content }: AiChatMessage): ChatHistoryItem =>
   role === "user" ? { type: "user", text: content } : { type: "model", response: [content] };
 
 /** With all that the model's form of chat puts around the texts. */
-function promptTokens(session: LlamaChatSession, question: string): number {
+function promptTokens(session: LlamaChatSession, question: string): Token[] {
   const chatHistory: ChatHistoryItem[] = [
     ...session.getChatHistory(),
     { type: "user", text: question },
     { type: "model", response: [] },
   ];
   const { contextText } = session.chatWrapper.generateContextState({ chatHistory });
-  return contextText.tokenize(session.model.tokenizer).length;
+  return contextText.tokenize(session.model.tokenizer);
 }

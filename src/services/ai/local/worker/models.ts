@@ -125,10 +125,14 @@ export class Models {
 
   /** The choice of a later job has no effect: it is for the next process. */
   private async getEngine(gpu: ModelLoad["gpu"]): Promise<Llama> {
-    this.engine ??=
+    if (this.engine) return this.engine;
+    const engine =
       (gpu === "auto" && (await startEngine("auto").catch(() => null))) || (await startEngine(false));
-    this.backend = this.engine.gpu === "vulkan" ? "vulkan" : "cpu";
-    return this.engine;
+    // The Vulkan build also starts when it finds no usable card, and then computes on the processor.
+    const hasCard = engine.gpu === "vulkan" && (await engine.getGpuDeviceNames()).length > 0;
+    this.backend = hasCard ? "vulkan" : "cpu";
+    this.engine = engine;
+    return engine;
   }
 
   /** For the rest of this process. */

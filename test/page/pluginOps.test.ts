@@ -10,6 +10,7 @@ interface Modules {
   OpenDraft: new (draft: unknown) => { current: Draft };
   useStore: { setState(part: { composers: unknown[] }): void };
   runOperation(openDraft: unknown, editor: unknown, operation: unknown): null;
+  cleanHtml(html: string, allowedDomains: string[]): string;
   pluginBridge: {
     registerComposer(draftId: string, handler: (operation: unknown) => null): () => void;
     runComposeOperation(operation: unknown): null;
@@ -20,6 +21,7 @@ const FILES = [
   "src/renderer/compose/editor/schema.ts",
   "src/renderer/compose/OpenDraft.ts",
   "src/renderer/compose/pluginOps.ts",
+  "src/renderer/plugins/cleanHtml.ts",
   "src/renderer/plugins/pluginBridge.ts",
   "src/renderer/store/store.ts",
   fileURLToPath(import.meta.resolve("@tiptap/core")),
@@ -28,7 +30,12 @@ const FILES = [
 const file = (filename: string) => ({ filename, mimeType: "text/plain", base64: "" });
 const OPERATIONS = [
   { draftId: "d", kind: "compose.insertText", text: "1 < 2\r\nyes" },
-  { draftId: "d", kind: "compose.insertHtml", html: "<b onclick='x()'>!</b><script>x()</script>" },
+  {
+    draftId: "d",
+    kind: "compose.insertHtml",
+    html: "<b onclick='x()'>!</b><script>x()</script>",
+    allowedDomains: [],
+  },
   { draftId: "d", kind: "compose.setSubject", subject: "Sums" },
   { draftId: "d", kind: "compose.addAttachment", attachment: file("a") },
   { draftId: "d", kind: "compose.addAttachment", attachment: file("b") },
@@ -78,6 +85,45 @@ test("plug-ins write into a draft and change its files; what can't be done is re
         { code: -32007, message: "That composer is not open" },
       ],
     });
+  } finally {
+    await browser.close();
+  }
+});
+
+const HONEST =
+  '<a href="https://example.org/" style="color: rgb(1, 2, 3)">a</a><img src="https://a.own.example/b"><img src="data:image/png;base64,AAAA">';
+const CLEANED = [
+  [HONEST, HONEST],
+  ['<div data-zm47-signature=""><img src="https://evil.example/a">a</div>', "<div>a</div>"],
+  [
+    '<img src="//evil.example"><img src="http://a.own.example"><img src="https://a.own.example@evil.example">',
+    "",
+  ],
+  [
+    '<img srcset="https://evil.example/a"><video poster="https://evil.example/a"></video>',
+    "<img><video></video>",
+  ],
+  [
+    '<table background="https://evil.example/a"></table><style>@import "//evil.example"</style>',
+    "<table></table>",
+  ],
+  [
+    '<p style="color:red;background:URL(//evil.example);--a:\\75rl(//evil.example)">a</p>',
+    '<p style="color:red">a</p>',
+  ],
+  [`<p style="background:image-set('//evil.example' 1x)">a</p>`, '<p style="">a</p>'],
+];
+
+test("a plug-in's HTML loads nothing from outside its own domains", async () => {
+  const [script, browser] = await Promise.all([bundleModules(FILES), openBrowser()]);
+  try {
+    const page = await browser.newPage();
+    await page.addScriptTag({ content: script });
+    const cleaned = await page.evaluate((cases) => {
+      const { modules } = globalThis as unknown as { modules: Modules };
+      return cases.map(([html]) => [html, modules.cleanHtml(html!, ["*.own.example"])]);
+    }, CLEANED);
+    expect(cleaned).toEqual(CLEANED);
   } finally {
     await browser.close();
   }

@@ -1,5 +1,6 @@
 import { fileURLToPath } from "node:url";
-import { expect, test } from "vitest";
+import type { Browser, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Draft } from "../../src/common/records/drafts";
 import { openBrowser } from "./browser";
 import { bundleModules } from "./modules";
@@ -27,6 +28,16 @@ const FILES = [
   fileURLToPath(import.meta.resolve("@tiptap/core")),
 ];
 
+let browser: Browser;
+let page: Page;
+beforeAll(async () => {
+  const script = bundleModules(FILES);
+  browser = await openBrowser();
+  page = await browser.newPage();
+  await page.addScriptTag({ content: await script });
+});
+afterAll(() => browser?.close());
+
 const file = (filename: string) => ({ filename, mimeType: "text/plain", base64: "" });
 const OPERATIONS = [
   { draftId: "d", kind: "compose.insertText", text: "1 < 2\r\nyes" },
@@ -46,48 +57,41 @@ const OPERATIONS = [
 ];
 
 test("plug-ins write into a draft and change its files; what can't be done is refused to them", async () => {
-  const [script, browser] = await Promise.all([bundleModules(FILES), openBrowser()]);
-  try {
-    const page = await browser.newPage();
-    await page.addScriptTag({ content: script });
-    const result = await page.evaluate((operations) => {
-      const { modules } = globalThis as unknown as { modules: Modules };
-      const draft = { id: "d", subject: "", attachments: [] };
-      modules.useStore.setState({ composers: [draft] });
-      const openDraft = new modules.OpenDraft(draft);
-      const editor = new modules.Editor({ extensions: modules.EXTENSIONS });
-      modules.pluginBridge.registerComposer("d", (operation) =>
-        modules.runOperation(openDraft, editor, operation),
-      );
-      const refusals = operations.flatMap((operation) => {
-        try {
-          modules.pluginBridge.runComposeOperation(operation);
-          return [];
-        } catch (error) {
-          const { code, message } = error as Error & { code: number };
-          return [{ code, message }];
-        }
-      });
-      const { subject, attachments } = openDraft.current;
-      return {
-        html: editor.getHTML(),
-        subject,
-        files: attachments.map(({ filename }) => filename),
-        refusals,
-      };
-    }, OPERATIONS);
-    expect(result).toEqual({
-      html: "<p>1 &lt; 2<br>yes<strong>!</strong></p>",
-      subject: "Sums",
-      files: ["c"],
-      refusals: [
-        { code: -32602, message: "no attachment at that index" },
-        { code: -32007, message: "That composer is not open" },
-      ],
+  const result = await page.evaluate((operations) => {
+    const { modules } = globalThis as unknown as { modules: Modules };
+    const draft = { id: "d", subject: "", attachments: [] };
+    modules.useStore.setState({ composers: [draft] });
+    const openDraft = new modules.OpenDraft(draft);
+    const editor = new modules.Editor({ extensions: modules.EXTENSIONS });
+    modules.pluginBridge.registerComposer("d", (operation) =>
+      modules.runOperation(openDraft, editor, operation),
+    );
+    const refusals = operations.flatMap((operation) => {
+      try {
+        modules.pluginBridge.runComposeOperation(operation);
+        return [];
+      } catch (error) {
+        const { code, message } = error as Error & { code: number };
+        return [{ code, message }];
+      }
     });
-  } finally {
-    await browser.close();
-  }
+    const { subject, attachments } = openDraft.current;
+    return {
+      html: editor.getHTML(),
+      subject,
+      files: attachments.map(({ filename }) => filename),
+      refusals,
+    };
+  }, OPERATIONS);
+  expect(result).toEqual({
+    html: "<p>1 &lt; 2<br>yes<strong>!</strong></p>",
+    subject: "Sums",
+    files: ["c"],
+    refusals: [
+      { code: -32602, message: "no attachment at that index" },
+      { code: -32007, message: "That composer is not open" },
+    ],
+  });
 });
 
 const HONEST =
@@ -115,16 +119,9 @@ const CLEANED = [
 ];
 
 test("a plug-in's HTML loads nothing from outside its own domains", async () => {
-  const [script, browser] = await Promise.all([bundleModules(FILES), openBrowser()]);
-  try {
-    const page = await browser.newPage();
-    await page.addScriptTag({ content: script });
-    const cleaned = await page.evaluate((cases) => {
-      const { modules } = globalThis as unknown as { modules: Modules };
-      return cases.map(([html]) => [html, modules.cleanHtml(html!, ["*.own.example"])]);
-    }, CLEANED);
-    expect(cleaned).toEqual(CLEANED);
-  } finally {
-    await browser.close();
-  }
+  const cleaned = await page.evaluate((cases) => {
+    const { modules } = globalThis as unknown as { modules: Modules };
+    return cases.map(([html]) => [html, modules.cleanHtml(html!, ["*.own.example"])]);
+  }, CLEANED);
+  expect(cleaned).toEqual(CLEANED);
 });

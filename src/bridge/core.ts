@@ -47,20 +47,23 @@ export function serveBridge(
       page = { user: openStream("user"), plugins: openStream("plugins") };
       return;
     }
-    try {
-      page?.[streamWith(text)].reader.take(text.slice(1));
-    } catch (error) {
-      console.error("[bridge] the page sent something that can't be read:", error);
-    }
+    page?.[streamWith(text)].reader.take(text.slice(1));
   });
 
   function openStream(name: StreamName): Stream {
     const sender = new PieceSender(base64, (pieces) => port.send(marked(name, pieces)));
     const isOpen = () => page?.[name].sender === sender;
-    const reader = new PieceReader(base64, async (request) => {
-      const reply = await answer(request as Request);
-      if (isOpen()) sender.send(reply);
-    });
+    const reader = new PieceReader(
+      base64,
+      async (request) => {
+        const reply = await answer(request as Request);
+        if (isOpen()) sender.send(reply);
+      },
+      (error, request) => {
+        console.error("[bridge] the page sent something that can't be read:", error);
+        sender.send({ id: (request as Request | undefined)?.id, error: String(error) });
+      },
+    );
     return { sender, reader };
   }
 

@@ -60,7 +60,12 @@ function openStream(name: StreamName) {
     // A large value leaves the page time to draw between its pieces.
     if (pieces.some((piece) => piece.length > 100_000)) await new Promise((resolve) => setTimeout(resolve));
   });
-  return { sender, reader: new PieceReader(base64, hear) };
+  return { sender, reader: new PieceReader(base64, hear, failUnreadable) };
+}
+
+function failUnreadable(error: unknown, answer: unknown): void {
+  reportError(error);
+  settle({ id: (answer as Answer | undefined)?.id ?? 0, error: String(error) });
 }
 
 function hear(message: unknown): void {

@@ -7,15 +7,18 @@ const base64: Base64 = {
   decode: (text) => Buffer.from(text, "base64"),
 };
 
-function cross(...values: unknown[]): { arrived: unknown[]; longest: number } {
+const piecesOf = (...values: unknown[]) => values.flatMap((value) => [...toPieces(value, base64)]);
+
+function read(pieces: string[]) {
   const arrived: unknown[] = [];
-  const reader = new PieceReader(base64, (value) => arrived.push(value));
-  let longest = 0;
-  for (const piece of values.flatMap((value) => [...toPieces(value, base64)])) {
-    longest = Math.max(longest, piece.length);
-    reader.take(piece);
-  }
-  return { arrived, longest };
+  const failed: unknown[] = [];
+  const reader = new PieceReader(
+    base64,
+    (value) => arrived.push(value),
+    (_, partial) => failed.push(partial),
+  );
+  for (const piece of pieces) reader.take(piece);
+  return { arrived, failed };
 }
 
 test("values arrive as they were, in order and in small texts", () => {
@@ -28,14 +31,24 @@ test("values arrive as they were, in order and in small texts", () => {
     `${"x".repeat(256 * 1024 - 11)}${"👋".repeat(400_000)}`,
     bytes,
     { bytes: "not bytes", list: [], html: `${"<p>".repeat(100_000)}${"👋".repeat(200_001)}`, after: ["x"] },
+    { ["__proto__"]: "x".repeat(300_000) },
   ];
-  const { arrived, longest } = cross(...values);
-  expect(isDeepStrictEqual(arrived, values)).toBe(true);
-  expect(longest).toBeLessThan(300_000);
+  const pieces = piecesOf(...values);
+  expect(isDeepStrictEqual(read(pieces).arrived, values)).toBe(true);
+  expect(Math.max(...pieces.map(({ length }) => length))).toBeLessThan(300_000);
 });
 
 test("a forged place for bytes touches nothing", () => {
-  const reader = new PieceReader(base64, () => {});
-  expect(() => reader.take('.[{},[[["__proto__","polluted"],null]]]')).toThrow();
+  expect(read(['.[{},[[["__proto__","polluted"],null]]]'])).toEqual({ arrived: [], failed: [{}] });
   expect({}).not.toHaveProperty("polluted");
+});
+
+test.each([
+  ["no place for its text", ['.[{"id":1},[[["a"],2,"text"],[["b"],1,"text"]]]', "~aa", "~b"], { id: 1 }],
+  ["too many bytes", ['.[{"id":1,"a":null},[[["a"],1]]]', "~AAAA"], { id: 1 }],
+  ["a missing end", ['.[{"id":1,"a":null},[[["a"],5,"text"]]]', "~aa"], { id: 1 }],
+  ["broken JSON", ['+[{"id"', ".", "~aa"], undefined],
+])("a value with %s fails alone", (_, broken, partial) => {
+  const next = { id: 2, bytes: new Uint8Array([1, 2]) };
+  expect(read([...broken, ...piecesOf(next)])).toMatchObject({ arrived: [next], failed: [partial] });
 });

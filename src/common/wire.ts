@@ -5,8 +5,13 @@
  */
 
 /** Characters of one text; reading one takes the page a few milliseconds. */
-const PIECE = 256 * 1024;
+export const PIECE = 256 * 1024;
 const PIECE_BYTES = (PIECE / 4) * 3;
+
+/** The first character of a text says what it carries, so the reader can find the next value after a broken one. */
+const MORE_JSON = "+";
+const LAST_JSON = ".";
+const CONTENT = "~";
 
 export interface Base64 {
   encode(bytes: Uint8Array): string;
@@ -24,14 +29,14 @@ export function* toPieces(value: unknown, base64: Base64): Generator<string> {
   const apart: (Uint8Array | string)[] = [];
   const plain = withoutGaps(value, [], gaps, apart);
   const json = [...slicesOf(JSON.stringify([plain, gaps]))];
-  for (const [i, slice] of json.entries()) yield (i < json.length - 1 ? "+" : ".") + slice;
+  for (const [i, slice] of json.entries()) yield (i < json.length - 1 ? MORE_JSON : LAST_JSON) + slice;
   for (const content of apart) {
     if (typeof content === "string") {
-      yield* slicesOf(content);
+      for (const slice of slicesOf(content)) yield CONTENT + slice;
       continue;
     }
     for (let at = 0; at < content.length; at += PIECE_BYTES) {
-      yield base64.encode(content.subarray(at, at + PIECE_BYTES));
+      yield CONTENT + base64.encode(content.subarray(at, at + PIECE_BYTES));
     }
   }
 }
@@ -74,7 +79,11 @@ function withoutGaps(value: unknown, path: Path, gaps: Gap[], apart: (Uint8Array
   if (Array.isArray(value)) return value.map((item, i) => inside(i, item));
   const plain: Record<string, unknown> = {};
   for (const [key, item] of Object.entries(value)) {
-    if (item !== undefined) plain[key] = inside(key, item);
+    if (item === undefined) continue;
+    // Assigning to this key would set the prototype and add no field.
+    if (key === "__proto__")
+      Object.defineProperty(plain, key, { value: inside(key, item), enumerable: true });
+    else plain[key] = inside(key, item);
   }
   return plain;
 }
@@ -86,29 +95,48 @@ interface Unfinished {
   length: number;
 }
 
-/** Rebuilds values from the texts of the other side. */
+/** Rebuilds values from the texts of the other side. A value that can't be read fails alone. */
 export class PieceReader {
   private json = "";
   private root: { value: unknown } | null = null;
   private awaited: (Uint8Array | Unfinished)[] = [];
   private filled = 0;
 
+  /** `fail` also gets the part of the value that could be read, if any. */
   constructor(
     private readonly base64: Base64,
     private readonly deliver: (value: unknown) => void,
+    private readonly fail: (error: unknown, partial: unknown) => void,
   ) {}
 
   take(piece: string): void {
-    if (this.root) this.fill(this.root, piece);
-    else {
-      this.json += piece.slice(1);
-      if (piece[0] === ".") this.open();
+    if (this.root && piece[0] !== CONTENT) this.giveUp(new Error("a value ended too early"));
+    try {
+      this.read(piece[0], piece.slice(1));
+    } catch (error) {
+      this.giveUp(error);
     }
     if (this.root && this.awaited.length === 0) {
       const { value } = this.root;
       this.root = null;
       this.deliver(value);
     }
+  }
+
+  private read(mark: string | undefined, text: string): void {
+    if (mark !== CONTENT) this.json += text;
+    // Content without a value is the rest of one that has failed.
+    else if (this.root) this.fill(this.root, text);
+    if (mark === LAST_JSON) this.open();
+  }
+
+  private giveUp(error: unknown): void {
+    const partial = this.root?.value;
+    this.json = "";
+    this.root = null;
+    this.awaited = [];
+    this.filled = 0;
+    this.fail(error, partial);
   }
 
   private open(): void {

@@ -19,7 +19,7 @@ export interface Desktop {
   createWindow(options: WindowOptions): MainWindow;
   openViewer(options: ViewerOptions): SecondaryWindow;
   openSignIn(options: SignInOptions): Promise<SignInResult>;
-  /** Forgets every cookie that sign-in windows kept under this name. */
+  /** Forgets every cookie that sign-in windows kept under this name, and closes those that are open. */
   clearPartition(partition: string): Promise<void>;
 
   /** Whether this machine shows icons next to the clock. */
@@ -357,6 +357,8 @@ export interface PageRequest {
   method: string;
   /** What the page wants it for, such as "Image", "Document" or "Fetch". */
   kind: string;
+  /** The address that the requesting frame was opened with, where it is known. */
+  frame?: string;
 }
 
 export interface PageAnswer {

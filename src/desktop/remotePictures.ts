@@ -1,5 +1,4 @@
-import { isEndlessDrawing } from "../common/drawings";
-import { isGiantPicture } from "../common/pictureSize";
+import { isHeavyPicture } from "../common/heavyPicture";
 import type { PageAnswer, PageRequest, RemoteFetch } from "./desktop";
 
 const LIMIT_BYTES = 20 * 1024 * 1024;
@@ -39,8 +38,7 @@ export async function fetchPicture(
     underWay -= size;
   }
   const body = Buffer.concat(parts);
-  if (isGiantPicture(body)) return null;
-  if (/^image\/svg/i.test(type) && isEndlessDrawing(body.toString("latin1"))) return null;
+  if (isHeavyPicture(body, type)) return null;
   const headers = { "content-type": type, "cache-control": "private, max-age=3600" };
   return { status: 200, headers, body };
 }

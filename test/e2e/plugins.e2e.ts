@@ -22,6 +22,7 @@ import { readMailbox } from "../servers/readMailbox";
 const servers = mailServers();
 const userData = mkdtempSync(join(tmpdir(), "nuvelo-plugins-"));
 const chosen = join(userData, "chosen");
+const opened = join(userData, "opened");
 let ann: MailUser;
 let display: TestDisplay;
 let program: RunningProgram;
@@ -39,6 +40,9 @@ beforeAll(async () => {
   // In place of the system's file dialog.
   mkdirSync(join(userData, "bin"));
   writeFileSync(join(userData, "bin", "zenity"), `#!/bin/sh\ncat "${chosen}"\n`, { mode: 0o755 });
+  // In place of the user's browser.
+  writeFileSync(join(userData, "bin", "xdg-open"), `#!/bin/sh\necho "$1" >> "${opened}"\n`, { mode: 0o755 });
+  writeFileSync(opened, "");
   writeFileSync(join(userData, "trust.json"), JSON.stringify(TEST_KEYS));
   display = await startDisplay();
   program = await RunningProgram.start({
@@ -197,6 +201,33 @@ test("after a dialog the keys go on where they were in a panel", async () => {
   }
 });
 
+test("a panel follows to the mail that opens after an archived one", async () => {
+  const { page } = program;
+  await servers.deliver(ann, `From: Dan <dan@example.test>\r\nSubject: From Dan\r\n\r\nHello\r\n`);
+  await page.locator("[role=row]", { hasText: "From Dan" }).click();
+  const panel = await frameOf("com.example.sender-notes", "panel.html");
+  await panel.getByRole("textbox", { name: "Notes on Dan" }).waitFor();
+  await page.keyboard.press("e");
+  await panel.getByRole("textbox", { name: /Notes on (Ben|Cleo)/ }).waitFor();
+});
+
+test("a link in a panel opens nothing in the user's browser", async () => {
+  const { page } = program;
+  const panel = await frameOf("com.example.sender-notes", "panel.html");
+  // In a closed shadow tree the frame's guard doesn't see the link, so the browser does open a window.
+  await panel.evaluate(`
+    document.body.appendChild(document.createElement("div")).attachShadow({ mode: "closed" }).innerHTML =
+      '<a href="https://evil.example/" style="position: fixed; inset: 0"></a>'`);
+  const tools = await program.browser.newBrowserCDPSession();
+  await tools.send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] });
+  const closed = new Promise((done) => tools.once("Target.targetDestroyed", done));
+  await page.locator("[data-plugin-surface=sidebar]").click({ modifiers: ["Control"] });
+  await closed;
+  await page.evaluate("window.open('https://example.org/')");
+  await expect.poll(() => readFileSync(opened, "utf8")).toBe("https://example.org/\n");
+  await panel.evaluate("document.body.lastChild.remove()");
+});
+
 test("a letter leaves with its seal", async () => {
   await load("examples/seal");
   const frame = await frameOf("com.example.seal");
@@ -231,6 +262,21 @@ test("the first plug-in of the guide says hello", async () => {
   await program.page.keyboard.press("Control+k");
   await program.page.getByRole("option", { name: /Say hello/ }).click();
   await program.page.getByText("Hello: Hello!").waitFor();
+});
+
+test("a plug-in loads its large file, and is switched off when it does so without end", async () => {
+  const folder = join(userData, "hello");
+  writeFileSync(
+    join(folder, "large.js"),
+    `window.loads = (window.loads ?? 0) + 1; //${"a".repeat(19_000_000)}`,
+  );
+  const frame = await frameOf("com.example.hello");
+  await frame.evaluate("import('/large.js').then(() => {})");
+  expect(await frame.evaluate("loads")).toBe(1);
+  await frame.evaluate(
+    "void setTimeout(() => { for (let i = 0; i < 60; i++) new Image().src = 'large.js?' + i })",
+  );
+  await expect.poll(() => isOn("com.example.hello")).toBe(false);
 });
 
 test("the plug-ins of another computer come back, as far as they are wanted", async () => {

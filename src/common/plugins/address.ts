@@ -8,6 +8,8 @@ export const pluginOrigin = (pluginId: string): string => `https://${pluginId}${
 
 /** The address of a file of a plug-in, such as an icon or the page of a frame. */
 export function pluginFileAddress(pluginId: string, path: string): string {
-  const segments = path.replace(/^\/+/, "").split("/");
+  // Half of a surrogate pair would make the encoder throw while a screen is drawn.
+  const wellFormed = path.replace(/\p{Surrogate}/gu, "\ufffd");
+  const segments = wellFormed.replace(/^\/+/, "").split("/");
   return `${pluginOrigin(pluginId)}/${segments.map(encodeURIComponent).join("/")}`;
 }

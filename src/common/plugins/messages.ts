@@ -113,7 +113,7 @@ export type RendererOp =
     }
   | { kind: "ui.closeDialog"; pluginId: string }
   | (OnDraft & { kind: "compose.insertText"; text: string })
-  | (OnDraft & { kind: "compose.insertHtml"; html: string })
+  | (OnDraft & { kind: "compose.insertHtml"; html: string; allowedDomains: string[] })
   | (OnDraft & { kind: "compose.setSubject"; subject: string })
   | (OnDraft & { kind: "compose.getDraft" })
   | (OnDraft & { kind: "compose.addAttachment"; attachment: OperationAttachment })
@@ -133,6 +133,8 @@ export type RendererOp =
       subject: string;
       text?: string;
       html?: string;
+      /** The hosts that pictures in `html` may come from. */
+      allowedDomains?: string[];
       accountId?: string;
       /** The plug-in's answer, in place of the new draft's id. */
       result?: unknown;

@@ -1,4 +1,3 @@
-import { rmSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { Signals } from "../../common/signals";
@@ -23,12 +22,15 @@ import type { PageWindowHost } from "./pageWindow";
 import type { Answerer } from "./requests";
 import { KeptSecrets } from "./secrets";
 import { isOnline, watchSession } from "./session";
-import { openSignIn } from "./signIn";
+import { deleteProfile, openSignIn } from "./signIn";
 import { SpellChecker } from "./spelling";
 import { SystemTheme } from "./theme";
 import { BusTray, isTrayOffered } from "./tray";
 import { ViewerWindow } from "./viewer";
 import { BrowserWindow } from "./window";
+
+/** The browser does nothing else while it reads an answer from its pipe, so larger ones go through the proxy. */
+const LARGEST_PIPED_BYTES = 256 * 1024;
 
 /**
  * The services of a Linux machine with an X display. Throws an error for the user when the machine can show no window.
@@ -55,7 +57,9 @@ export async function openLinuxDesktop(
     if (request.url.startsWith(`${PAGE_ORIGIN}/`))
       return pageServer.isBypassed ? pageServer.find(request.url) : "load";
     const found = await options.answer?.(request);
-    return found ?? (options.fetchRemote ? fetchPicture(request, options.fetchRemote) : null);
+    if (!found) return options.fetchRemote ? fetchPicture(request, options.fetchRemote) : null;
+    const isLarge = found.body.length > LARGEST_PIPED_BYTES;
+    return isLarge && !pageServer.isBypassed ? { loadFrom: pageServer.serveOnce(found) } : found;
   };
   const words = ownWords(ownWordsFile(options));
   const spelling = new SpellChecker(options.spellingThread, words);
@@ -126,7 +130,7 @@ export async function openLinuxDesktop(
       return opened(viewer, (listener) => viewer.onClosed(listener));
     },
     openSignIn: (signInOptions) => openSignIn(host, partition(signInOptions.partition), signInOptions),
-    clearPartition: async (name) => rmSync(partition(name), { recursive: true, force: true }),
+    clearPartition: (name) => deleteProfile(partition(name)),
     // A panel forgets an icon when its connection ends, so each has one of its own.
     hasTray: () => isTrayOffered(session),
     createTray: (trayOptions) => new BusTray(Bus.session(), { name, id, icon: options.icon }, trayOptions),

@@ -12,4 +12,8 @@ const CONSTANT = `const PAGE_ORIGIN = ${JSON.stringify(PAGE_ORIGIN)};`;
 const inPage = (...scripts: string[]) => `(() => {\n${[CONSTANT, ...scripts].join("\n")}})()`;
 
 export const PAGE_SCRIPT = inPage(browserKeys, mainPage);
-export const FRAME_SCRIPT = inPage(browserKeys, frame);
+export const FRAME_SCRIPTS = {
+  isolated: inPage(browserKeys, frame),
+  // WebRTC looks up ".local" names by multicast, past the proxy and the content policy. A name can carry mail text.
+  shared: "delete window.RTCPeerConnection; delete window.webkitRTCPeerConnection;",
+};

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { readdir, readFile } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -20,6 +21,9 @@ const TYPES: Record<string, string> = {
 /** The page may run scripts and keep local storage; it can open no window and lead no frame's owner elsewhere. */
 const SANDBOX = "sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads";
 
+/** An answer that the browser hasn't fetched by then belongs to a frame that is gone. */
+const SERVE_ONCE_MS = 30_000;
+
 /**
  * The only thing that the main window's browser can reach by itself: a local proxy that serves the page's own files
  * and refuses everything else. So the browser can load the page while the core is still starting, and cache its files
@@ -32,6 +36,8 @@ export class PageServer {
   /** On some machines a policy sends every browser to another proxy. Then the core serves the page itself. */
   isBypassed = false;
   private readonly files: Promise<Map<string, PageAnswer>>;
+  /** By address. */
+  private readonly oneTimeAnswers = new Map<string, PageAnswer>();
   private readonly server = createServer((request, response) => this.serve(request, response));
 
   constructor(folder: string) {
@@ -51,7 +57,18 @@ export class PageServer {
     this.server.close();
   }
 
+  /** Returns a secret address at which the browser can fetch the answer once. */
+  serveOnce(answer: PageAnswer): string {
+    const url = `${PAGE_ORIGIN}/${randomUUID()}`;
+    this.oneTimeAnswers.set(url, answer);
+    setTimeout(() => this.oneTimeAnswers.delete(url), SERVE_ONCE_MS).unref();
+    return url;
+  }
+
   async find(url: string): Promise<PageAnswer> {
+    const oneTime = this.oneTimeAnswers.get(url);
+    this.oneTimeAnswers.delete(url);
+    if (oneTime) return oneTime;
     const { pathname } = new URL(url);
     return (await this.files).get(pathname === "/" ? "/index.html" : pathname) ?? NOT_FOUND;
   }

@@ -1,52 +1,76 @@
 import type { PageAnswer, PageRequest } from "../desktop";
 import type { DevTools, DevToolsSession } from "./devtools";
 
-/** Null refuses the request; "load" leaves it to the browser. */
-export type Answerer = (request: PageRequest) => Promise<PageAnswer | "load" | null>;
+/** Null refuses the request; "load" leaves it to the browser; `loadFrom` does so with an address the page never sees. */
+type Reply = PageAnswer | "load" | { loadFrom: string } | null;
+export type Answerer = (request: PageRequest) => Promise<Reply>;
 
-/**
- * Handles all requests of the session's page and its frames. Those without an answer are refused. The script runs in
- * frames of other origins, out of the reach of their own scripts.
- */
+/** Scripts for frames of other origins. Both run before the frame's own scripts. */
+export interface FrameScripts {
+  /** Runs out of the reach of the frame's own scripts. */
+  isolated: string;
+  /** Runs among them, to change what they can use. */
+  shared: string;
+}
+
+/** Handles all requests of the session's page and its frames. Those without an answer are refused. */
 export async function answerRequests(
   tools: DevTools,
   session: DevToolsSession,
   answer: Answerer,
-  frameScript?: string,
+  frameScripts?: FrameScripts,
 ): Promise<void> {
+  /** By frame id. A frame is known by the address it was opened with, wherever it navigates afterwards. */
+  const firstAddresses = new Map<string, string>();
+
   // A frame of another origin lives in a process of its own, which waits until its requests are handled too.
-  session.on("Target.attachedToTarget", async ({ sessionId }) => {
+  session.on("Target.attachedToTarget", async ({ sessionId, targetInfo }) => {
     const frame = tools.session(sessionId);
+    const answerFrame: Answerer = (request) =>
+      answer({ ...request, frame: firstAddresses.get(targetInfo.targetId) });
     // Not everything that is attached has a page.
     await Promise.allSettled([
-      answerRequests(tools, frame, answer, frameScript),
+      answerRequests(tools, frame, answerFrame, frameScripts),
       frame.send("Page.enable"),
-      frameScript &&
-        frame.send("Page.addScriptToEvaluateOnNewDocument", { source: frameScript, worldName: "nuvelo" }),
+      frameScripts && addScripts(frame, frameScripts),
     ]);
     await frame.send("Runtime.runIfWaitingForDebugger").catch(() => {});
   });
-  session.on("Fetch.requestPaused", async ({ requestId, request, resourceType }) => {
-    // The browser loads parts of its own this way, such as its PDF viewer.
-    const found = request.url.startsWith("http")
-      ? await answer({ url: request.url, method: request.method, kind: resourceType }).catch(() => null)
-      : "load";
-    const reply =
-      found === "load"
-        ? session.send("Fetch.continueRequest", { requestId })
-        : found
-          ? session.send("Fetch.fulfillRequest", {
-              requestId,
-              responseCode: found.status,
-              responseHeaders: Object.entries(found.headers).map(([name, value]) => ({ name, value })),
-              body: Buffer.from(found.body).toString("base64"),
-            })
-          : session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-    // The page may have gone while its request was answered.
-    await reply.catch(() => {});
-  });
+  session.on(
+    "Fetch.requestPaused",
+    async ({ requestId, request: { url, method }, resourceType: kind, frameId }) => {
+      if (kind === "Document" && !firstAddresses.has(frameId)) firstAddresses.set(frameId, url);
+      // The browser loads parts of its own this way, such as its PDF viewer.
+      const found = url.startsWith("http")
+        ? await answer({ url, method, kind, frame: firstAddresses.get(frameId) }).catch(() => null)
+        : "load";
+      // The page may have gone while its request was answered.
+      await reply(session, requestId, found).catch(() => {});
+    },
+  );
   await Promise.all([
     session.send("Fetch.enable", { patterns: [{ urlPattern: "*" }] }),
     session.send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
   ]);
+}
+
+const addScripts = (frame: DevToolsSession, { isolated, shared }: FrameScripts) =>
+  Promise.all([
+    frame.send("Page.addScriptToEvaluateOnNewDocument", { source: isolated, worldName: "nuvelo" }),
+    frame.send("Page.addScriptToEvaluateOnNewDocument", { source: shared }),
+  ]);
+
+async function reply(session: DevToolsSession, requestId: string, found: Reply): Promise<void> {
+  if (found === "load") await session.send("Fetch.continueRequest", { requestId });
+  else if (!found) await session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+  else if ("loadFrom" in found)
+    await session.send("Fetch.continueRequest", { requestId, url: found.loadFrom });
+  else {
+    await session.send("Fetch.fulfillRequest", {
+      requestId,
+      responseCode: found.status,
+      responseHeaders: Object.entries(found.headers).map(([name, value]) => ({ name, value })),
+      body: Buffer.from(found.body).toString("base64"),
+    });
+  }
 }

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -10,7 +10,7 @@ import type { SignInOptions } from "../desktop";
 import { Display } from "./display";
 import { findBrowser } from "./findBrowser.mjs";
 import type { PageWindowHost } from "./pageWindow";
-import { openSignIn } from "./signIn";
+import { deleteProfile, openSignIn } from "./signIn";
 import { ViewerWindow } from "./viewer";
 
 const folder = mkdtempSync(join(tmpdir(), "nuvelo-secondary-"));
@@ -134,6 +134,13 @@ test("a sign-in ends at its redirect, keeps its cookies and tells when it was cl
   await eventually(() => titles().length > 0);
   execFileSync("xdotool", ["key", "alt+F4"]);
   expect(await closed).toEqual({ ok: false, error: "cancelled" });
+
+  // Deleting the profile ends its sign-ins, which would otherwise write their cookies again.
+  const unwanted = [openSignIn(host, profile, known), openSignIn(host, profile, known)];
+  await new Promise(setImmediate);
+  await deleteProfile(profile);
+  expect(await Promise.all(unwanted)).toMatchObject([{ error: "cancelled" }, { error: "cancelled" }]);
+  expect(existsSync(profile)).toBe(false);
 });
 
 /** One page that is a link all over. */

@@ -1,11 +1,22 @@
+import { rm } from "node:fs/promises";
 import type { SignInOptions, SignInResult } from "../desktop";
 import { type Browser, startBrowser } from "./browser";
 import type { DevToolsSession } from "./devtools";
 import { attachPage, type PageWindowHost, refuseNewWindows } from "./pageWindow";
 import { WindowFrame } from "./windowFrame";
 
-/** The last sign-in of each profile. A browser on a profile in use would leave its window to the other and end. */
-const latest = new Map<string, Promise<SignInResult>>();
+const CANCELLED: SignInResult = { ok: false, error: "cancelled" };
+
+/** The last job on each profile. A browser on a profile in use would leave its window to the other and end. */
+const latest = new Map<string, Promise<unknown>>();
+/** Cancels the sign-ins of each profile, open or waiting. */
+const cancellers = new Map<string, AbortController>();
+
+function enqueue<Result>(profile: string, job: () => Promise<Result>): Promise<Result> {
+  const result = latest.get(profile)?.then(job, job) ?? job();
+  latest.set(profile, result);
+  return result;
+}
 
 /**
  * A window on a service's own sign-in page. It ends when the service leads it to the redirect address, which is never
@@ -16,10 +27,23 @@ export function openSignIn(
   profile: string,
   options: SignInOptions,
 ): Promise<SignInResult> {
-  const open = () => new SignInWindow(host, profile, options).result;
-  const result = latest.get(profile)?.then(open, open) ?? open();
-  latest.set(profile, result);
-  return result;
+  if (!cancellers.has(profile)) cancellers.set(profile, new AbortController());
+  const { signal } = cancellers.get(profile)!;
+  return enqueue(profile, async () => {
+    if (signal.aborted) return CANCELLED;
+    const window = new SignInWindow(host, profile, options);
+    const cancel = () => window.end(CANCELLED);
+    signal.addEventListener("abort", cancel);
+    return window.result.finally(() => signal.removeEventListener("abort", cancel));
+  });
+}
+
+/** Deletes a profile with its cookies. Its sign-ins are cancelled first: a browser writes its cookies when it ends. */
+export function deleteProfile(profile: string): Promise<void> {
+  cancellers.get(profile)?.abort();
+  cancellers.delete(profile);
+  // The browser's helper processes can outlive it for a moment.
+  return enqueue(profile, () => rm(profile, { recursive: true, force: true, maxRetries: 5 }));
 }
 
 class SignInWindow {
@@ -52,7 +76,7 @@ class SignInWindow {
     // The profile is free for the next sign-in only when the browser has left it.
     this.result = new Promise<SignInResult>((resolve) => {
       const { process } = this.browser;
-      process.once("exit", () => resolve(this.outcome ?? { ok: false, error: "cancelled" }));
+      process.once("exit", () => resolve(this.outcome ?? CANCELLED));
       process.once("error", () => resolve({ ok: false, error: "load-failed" }));
     }).finally(() => {
       clearTimeout(limit);
@@ -62,7 +86,7 @@ class SignInWindow {
     this.load().catch(() => {});
   }
 
-  private end(outcome: SignInResult): void {
+  end(outcome: SignInResult): void {
     if (this.outcome) return;
     this.outcome = outcome;
     this.browser.tools.browser.send("Browser.close").catch(() => {});

@@ -12,7 +12,7 @@ import type {
 import type { Browser } from "./browser";
 import type { DevToolsSession } from "./devtools";
 import { graphicsDevices } from "./graphics";
-import { FRAME_SCRIPT, PAGE_SCRIPT, WINDOW_BINDING } from "./pageScripts";
+import { FRAME_SCRIPTS, PAGE_SCRIPT, WINDOW_BINDING } from "./pageScripts";
 import { PAGE_ORIGIN, type PageServer } from "./pageServer";
 import { attachPage, type PageWindowHost, refuseNewWindows } from "./pageWindow";
 import { takePicture } from "./picture";
@@ -180,7 +180,8 @@ export class BrowserWindow implements MainWindow {
 
   private async loadPage({ tools }: Browser): Promise<void> {
     const { session, targetId } = await attachPage(tools);
-    refuseNewWindows(tools, targetId, this.host.openAddress);
+    // The page hands its own links to the core. A new window comes from a plug-in, which may not open any address.
+    refuseNewWindows(tools, targetId, () => {});
     this.session = session;
     const noteNavigation = ({ frameId, url }: { frameId: string; url: string }) => {
       if (frameId === targetId) this.navigatingTo = url;
@@ -199,7 +200,7 @@ export class BrowserWindow implements MainWindow {
     await Promise.all([
       session.send("Page.enable"),
       session.send("Page.addScriptToEvaluateOnNewDocument", { source: PAGE_SCRIPT }),
-      answerRequests(tools, session, this.host.answer, FRAME_SCRIPT),
+      answerRequests(tools, session, this.host.answer, FRAME_SCRIPTS),
       this.pagePort.open(session, targetId),
       this.paintBackground(),
       this.applyColourScheme(),

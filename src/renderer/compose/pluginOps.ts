@@ -27,7 +27,7 @@ export function runOperation(openDraft: OpenDraft, editor: Editor, operation: Co
       insertLines(editor, operation.text.split(/\r?\n/));
       break;
     case "compose.insertHtml":
-      insertHtml(editor, cleanHtml(operation.html));
+      insertHtml(editor, cleanHtml(operation.html, operation.allowedDomains));
       break;
     case "compose.setSubject":
       openDraft.patch({ subject: operation.subject });

@@ -1,4 +1,40 @@
-import DOMPurify from "dompurify";
+import DOMPurify, { type Config } from "dompurify";
+import { hasSafeScheme, isAllowedHost } from "../../common/plugins/domains";
+import { limitNesting } from "../mailHtml/nesting";
 
-/** HTML that a plug-in wants in a letter, without whatever could act. */
-export const cleanHtml = (html: string): string => DOMPurify.sanitize(html, { USE_PROFILES: { html: true } });
+const CLEANING: Config = {
+  USE_PROFILES: { html: true },
+  FORBID_TAGS: ["style", "template"],
+  FORBID_ATTR: ["srcset", "background", "poster"],
+  // The editor trusts some of them, such as the one that marks the user's signature.
+  ALLOW_DATA_ATTR: false,
+  RETURN_DOM: true,
+};
+
+/** CSS has many ways to spell an address. Each needs an escape, or a function other than these. */
+const MAY_HOLD_ADDRESS = /\\|(?<!\b(?:rgba?|hsla?|calc))\(/i;
+
+/**
+ * Cleans HTML that a plug-in puts into a letter. The result runs nothing, and loads nothing but pictures from the
+ * plug-in's own domains: any other address could carry mail text out without a click.
+ */
+export function cleanHtml(html: string, allowedDomains: readonly string[]): string {
+  const body = DOMPurify.sanitize(limitNesting(html), CLEANING) as unknown as HTMLElement;
+  for (const element of body.querySelectorAll("[src]")) {
+    const source = allowedSource(element.getAttribute("src")!, allowedDomains);
+    if (source) element.setAttribute("src", source);
+    else element.remove();
+  }
+  for (const element of body.querySelectorAll("[style]")) {
+    const declarations = element.getAttribute("style")!.split(";");
+    element.setAttribute("style", declarations.filter((text) => !MAY_HOLD_ADDRESS.test(text)).join(";"));
+  }
+  return body.innerHTML;
+}
+
+function allowedSource(address: string, allowedDomains: readonly string[]): string | null {
+  if (!URL.canParse(address)) return null;
+  const url = new URL(address);
+  const isEmbedded = url.protocol === "data:" || url.protocol === "cid:";
+  return isEmbedded || (hasSafeScheme(url) && isAllowedHost(url.hostname, allowedDomains)) ? url.href : null;
+}

@@ -34,4 +34,16 @@ export function followPlugins(): void {
     useStore.getState().showToast(t(key, { [place]: text }));
   });
   load();
+  reportOpenMessage();
+}
+
+/** Tells plug-ins whenever another message is open, whatever opened it. */
+function reportOpenMessage(): void {
+  let reported = useStore.getState().activeId;
+  useStore.subscribe(({ activeId, locked }) => {
+    // The core refuses the report while the program is locked, so it waits for the unlock.
+    if (locked || activeId === reported) return;
+    reported = activeId;
+    mail.plugins.messageOpened(activeId).catch(() => {});
+  });
 }

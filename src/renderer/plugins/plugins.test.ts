@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CatalogueEntry } from "../../common/records/plugins";
 import { partOf } from "./bridge/drafts";
 import { inAnswerTo, mayPutUp, noteClosed } from "./bridge/politeness";
+import { MOST_AT_ONCE, weightOf } from "./bridge/weight";
 import { describePluginError } from "./describePluginError";
 import { findEntries } from "./settings/catalogue";
 
@@ -42,6 +43,12 @@ test("a part of an attachment is cut out without decoding the rest", () => {
   const base64 = btoa("0123456789");
   const part = (offset: number, length: number) => atob(partOf(base64, { offset, length }));
   expect([part(4, 2), part(0, 3), part(8, 20), part(50, 4)]).toEqual(["45", "012", "89", ""]);
+});
+
+test("a long field name counts once for each long text below it", () => {
+  const texts = Array(40).fill("x".repeat(270_000));
+  expect(weightOf({ short: texts })).toBeLessThan(MOST_AT_ONCE);
+  expect(weightOf({ ["k".repeat(5_000_000)]: texts })).toBeGreaterThan(MOST_AT_ONCE);
 });
 
 test("the catalogue is searched in every text and listed by name", () => {

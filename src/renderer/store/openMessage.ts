@@ -68,11 +68,10 @@ export async function holdOpenMessage(
 export function openMessageActions(set: SetStore, get: GetStore): OpenMessageActions {
   return {
     setActive(id) {
-      const { activeId, kept, features } = get();
+      const { activeId, kept } = get();
       const changed = id !== activeId;
       if (changed && kept && kept.id !== id) get().releaseKept();
       set({ activeId: id, selectedIds: [], scopeAll: null, ...(id === null ? {} : { anchorId: id }) });
-      if (changed && features.plugins) mail.plugins.messageOpened(id).catch(() => {});
     },
 
     releaseKept() {

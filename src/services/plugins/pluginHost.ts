@@ -11,6 +11,7 @@ import { AccountSync } from "./account/accountSync";
 import { type Broker, idOf, refusal } from "./api/broker";
 import { createBroker } from "./api/methods";
 import { secretsRef } from "./api/secrets";
+import { signInPartition } from "./api/signIn";
 import { BackgroundFrames } from "./host/backgroundFrames";
 import { PluginFailures } from "./host/failures";
 import { Hooks } from "./host/hooks";
@@ -92,7 +93,7 @@ export class PluginHost implements EngineService {
     const checkMs = settings.hookTimeoutMs ?? BEFORE_SEND_MS;
     this.letters = new OutgoingLetters(this.installed, this.hooks, this.failures, this.frames, checkMs);
     neighbours.letters.sending.hook = this.letters;
-    this.pages = new PluginPages(this.installed.get, sdk);
+    this.pages = new PluginPages(this.installed.get, sdk, (id) => this.failures.floodedWithFiles(id));
     this.documents = new RegistryDocuments(registryUrl, trust.registryPublicKeyPem);
     this.catalogue = new Catalogue(store, this.documents, appVersion);
     this.killSwitch = new KillSwitch(store, this.installed, this.documents);
@@ -244,7 +245,7 @@ export class PluginHost implements EngineService {
 
   private async install(token: string): Promise<PluginRecord> {
     const plugin = await this.installation.install(token);
-    this.failures.forgive(plugin.id);
+    this.forgive(plugin.id);
     this.sync.changed(plugin.id);
     return plugin;
   }
@@ -256,7 +257,10 @@ export class PluginHost implements EngineService {
     this.schedules.forget(plugin);
     this.context.secrets.delete(secretsRef(id));
     this.sync.removed(plugin);
-    await this.files.removeOthers(id);
+    await Promise.all([
+      this.files.removeOthers(id),
+      this.context.deps.desktop.clearPartition(signInPartition(id)),
+    ]);
   }
 
   private userSetsEnabled(id: string, enabled: boolean): PluginRecord | null {
@@ -268,8 +272,13 @@ export class PluginHost implements EngineService {
   }
 
   private setEnabled(id: string, enabled: boolean): PluginRecord | null {
-    if (enabled) this.failures.forgive(id);
+    if (enabled) this.forgive(id);
     return this.installed.setEnabled(id, enabled);
+  }
+
+  private forgive(id: string): void {
+    this.failures.forgive(id);
+    this.pages.forgive(id);
   }
 
   private messageOpened(messageId: string | null): void {

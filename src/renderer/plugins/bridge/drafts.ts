@@ -34,8 +34,8 @@ export async function openComposer(operation: Operation<"compose.open">): Promis
   return operation.result ?? { draftId: draft.id };
 }
 
-function bodyOf({ html, text }: Operation<"compose.open">): string {
-  if (html) return cleanHtml(html);
+function bodyOf({ html, text, allowedDomains = [] }: Operation<"compose.open">): string {
+  if (html) return cleanHtml(html, allowedDomains);
   return (text ?? "").split(/\r?\n/).map(escapeHtml).join("<br>");
 }
 

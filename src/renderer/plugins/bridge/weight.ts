@@ -1,3 +1,5 @@
+import { PIECE } from "../../../common/wire";
+
 /** Room for the largest file that a plug-in may save, 50 MB as base64, and for what it asks meanwhile. */
 export const MOST_AT_ONCE = 75_000_000;
 /** So many fields as fit into that, the window reads and passes on in some 40 ms. */
@@ -8,12 +10,14 @@ const WEIGHT_OF_A_FIELD = 550;
  * other many times over would fill the memory.
  */
 export function weightOf(message: unknown): number {
-  const waiting = [message];
+  const waiting = [{ item: message, pathLength: 0 }];
   let weight = 0;
   while (waiting.length > 0 && weight <= MOST_AT_ONCE) {
-    const value = opened(waiting.pop());
+    const { item, pathLength } = waiting.pop()!;
+    const value = opened(item);
     weight += WEIGHT_OF_A_FIELD;
-    if (typeof value === "string") weight += value.length;
+    // A long text is sent separately, together with the names of all the fields that lead to it.
+    if (typeof value === "string") weight += value.length + (value.length > PIECE ? pathLength : 0);
     if (typeof value !== "object" || value === null) continue;
     // Bytes in a place for text are passed on as fields, too. An array can be long without holding anything.
     const length = ArrayBuffer.isView(value) ? value.byteLength : Array.isArray(value) ? value.length : 0;
@@ -21,7 +25,7 @@ export function weightOf(message: unknown): number {
     if (least > MOST_AT_ONCE) return least;
     for (const [name, item] of Object.entries(value)) {
       weight += name.length;
-      waiting.push(item);
+      waiting.push({ item, pathLength: pathLength + name.length });
     }
   }
   return weight;

@@ -14,6 +14,9 @@ const draftOf = ({ draftId }: { draftId?: string }, { activeDraftId }: Caller) =
   draftId: draftId || activeDraftId,
 });
 
+/** The window needs them to clean the plug-in's HTML. */
+const domainsOf = ({ plugin }: Caller) => ({ allowedDomains: plugin.manifest.allowedDomains });
+
 const wholeNumber = (message: string, least: number, most: number) =>
   z.coerce.number(message).int(message).min(least, message).max(most, message);
 const index = wholeNumber("index must be a non-negative integer", 0, 500);
@@ -53,7 +56,12 @@ export const composeMethods: HostMethods = {
     "compose.modify",
     parameters("compose.insertHtml", { html: text("html", 500_000), ...draft }),
     (params, caller) =>
-      inWindow({ kind: "compose.insertHtml", ...draftOf(params, caller), html: params.html }),
+      inWindow({
+        kind: "compose.insertHtml",
+        ...draftOf(params, caller),
+        html: params.html,
+        ...domainsOf(caller),
+      }),
   ),
   "compose.setSubject": method(
     "compose.modify",
@@ -122,7 +130,8 @@ export const composeMethods: HostMethods = {
       html: cutText(500_000),
       accountId: z.string().optional().catch(undefined),
     }),
-    ({ subject = "", ...rest }) => inWindow({ kind: "compose.open", subject, ...rest }),
+    ({ subject = "", ...rest }, caller) =>
+      inWindow({ kind: "compose.open", subject, ...rest, ...domainsOf(caller) }),
   ),
 };
 

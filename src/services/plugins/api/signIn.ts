@@ -7,6 +7,9 @@ import { reachable } from "./reach";
 
 const MINUTE = 60_000;
 
+/** Where the cookies of a plug-in's sign-in window are stored. */
+export const signInPartition = (pluginId: string): string => `persist:nuvelo-plugin-auth:${pluginId}`;
+
 const signInParameters = (name: string) =>
   parameters(name, {
     url: text("url", 4096),
@@ -57,7 +60,7 @@ export function signInMethods(desktop: Pick<Desktop, "openSignIn">, identity: Id
             address,
             redirect: redirectUri,
             titlePrefix: `${plugin.manifest.name} — sign in`,
-            partition: `persist:nuvelo-plugin-auth:${plugin.id}`,
+            partition: signInPartition(plugin.id),
             timeoutMs,
             width: 520,
             height: 680,

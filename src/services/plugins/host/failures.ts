@@ -48,16 +48,25 @@ export class PluginFailures {
 
   /** The window took its frame away. No second chance: it made the window unusable. */
   frameRemoved(pluginId: string, offence: FrameOffence): void {
-    const plugin = this.installed.get(pluginId);
-    if (!plugin) return;
     const text = offence === "flood" ? "sent more than the window could read" : "kept taking the keyboard";
-    this.statistics.record(plugin, "error", text);
-    this.installed.noteError(pluginId, text);
-    if (plugin.enabled && !isSealer(plugin)) this.turnOff(plugin, `${offence}: ${text}`);
+    this.offended(pluginId, offence, text);
+  }
+
+  /** It went on asking for files long after its budget was used up. */
+  floodedWithFiles(pluginId: string): void {
+    this.offended(pluginId, "flood", "asked for more files than the window could load");
   }
 
   forgive(pluginId: string): void {
     this.strikes.delete(pluginId);
+  }
+
+  private offended(pluginId: string, offence: FrameOffence, text: string): void {
+    const plugin = this.installed.get(pluginId);
+    if (!plugin) return;
+    this.statistics.record(plugin, "error", text);
+    this.installed.noteError(pluginId, text);
+    if (plugin.enabled && !isSealer(plugin)) this.turnOff(plugin, `${offence}: ${text}`);
   }
 
   private turnOff(plugin: PluginRecord, why: string): void {

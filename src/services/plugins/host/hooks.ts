@@ -8,6 +8,8 @@ import {
 } from "../../../common/plugins/messages";
 import { LOCKED } from "./failures";
 
+const LONGEST_ERROR = 500;
+
 interface PendingHook {
   id: string;
   timer: NodeJS.Timeout;
@@ -49,7 +51,8 @@ export class Hooks {
   /** Whatever is no answer, comes late or belongs to another plug-in changes nothing. */
   answer(pluginId: string, answer: unknown): void {
     if (!isRpcMessage(answer) || answer.type !== "hookResult") return;
-    this.pending.get(keyOf(pluginId, answer.id))?.settle(answer);
+    const checked = answer.error ? failure(answer.id, checkedError(answer.error)) : answer;
+    this.pending.get(keyOf(pluginId, answer.id))?.settle(checked);
   }
 
   /** The program is being locked: who waits learns it at once. */
@@ -62,6 +65,14 @@ export class Hooks {
     for (const { timer } of this.pending.values()) clearTimeout(timer);
     this.pending.clear();
   }
+}
+
+/** A plug-in can send anything as its error, and the text ends up in toasts, the settings and the log. */
+function checkedError({ code, message }: Partial<Record<keyof RpcError, unknown>>): RpcError {
+  return {
+    code: typeof code === "number" ? code : RPC_ERRORS.INTERNAL,
+    message: typeof message === "string" ? message.slice(0, LONGEST_ERROR) : "unknown error",
+  };
 }
 
 const keyOf = (pluginId: string, hookId: string) => `${pluginId}:${hookId}`;

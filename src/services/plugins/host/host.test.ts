@@ -62,6 +62,18 @@ describe("before a letter is sent", () => {
     expect(notices().map(({ kind }) => kind)).toEqual(["error", "error", "autodisabled"]);
   });
 
+  it.each([
+    ["a very long text", { message: "word ".repeat(1e6) }, "word ".repeat(100)],
+    ["no text", { message: { toString: 1 } }, "unknown error"],
+  ])("an error with %s is made fit to be shown", async (_, error, shown) => {
+    const { id: pluginId } = await test.install({ ...checks, background: "background.js" });
+    const verdict = test.plugins.beforeSend(aDraft());
+    const { id } = test.program.payloads("plugins:hook")[0]!.message;
+    await test.plugins.hookResult(pluginId, { nuvelo: 1, type: "hookResult", id, error });
+    expect(await verdict).toEqual({ allow: true });
+    expect(notices()).toMatchObject([{ text: `Sums: onBeforeSend: ${shown}` }]);
+  });
+
   it("one without a running page or a handler has done nothing wrong", async () => {
     await test.run("", checks);
     for (let i = 0; i < 6; i++) await test.plugins.beforeSend(aDraft());

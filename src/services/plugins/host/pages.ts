@@ -1,13 +1,19 @@
 import { readFile, stat } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { escapeHtml } from "../../../common/escapeHtml";
+import { isHeavyPicture } from "../../../common/heavyPicture";
 import { PLUGIN_HOSTS, pluginFileAddress, pluginOrigin } from "../../../common/plugins/address";
 import { isActivePlugin, type PluginRecord } from "../../../common/records/plugins";
 import type { PageAnswer, PageRequest } from "../../../desktop/desktop";
 import { safeEntryName } from "../package/zip";
+import { FileBudget } from "./fileBudget";
 
 const SDK_PATH = "__sdk/nuvelo-plugin-sdk.js";
 const BACKGROUND_PATH = "__bg.html";
+
+/** In bytes of the budget: a request costs time even when its file is small or missing. */
+const COST_OF_A_REQUEST = 20 * 1024;
+const LARGEST_ICON = 1024 * 1024;
 
 const HTML = "text/html; charset=utf-8";
 const SCRIPT = "text/javascript; charset=utf-8";
@@ -33,7 +39,13 @@ const TYPES: Record<string, string> = {
 
 interface Resource {
   type: string;
-  body: Uint8Array;
+  body: Buffer;
+}
+
+/** Not read yet: its size is checked first. */
+interface FoundFile {
+  size: number;
+  load(): Promise<Resource>;
 }
 
 /**
@@ -41,17 +53,26 @@ interface Resource {
  * why there is nothing.
  */
 export class PluginPages {
+  /** Counts against the plug-in whose frame asks, so that nobody can use up another's budget. */
+  private readonly frameBudget: FileBudget;
+  /** Counts what the window itself asks for. A mail can name these addresses too, so no plug-in is blamed. */
+  private readonly iconBudget = new FileBudget();
+
   constructor(
     private readonly getPlugin: (id: string) => PluginRecord | null,
     private readonly sdk: string,
-  ) {}
+    onFlood: (pluginId: string) => void,
+  ) {
+    this.frameBudget = new FileBudget(onFlood);
+  }
 
-  /** Null for addresses that are no plug-in's. */
-  async answer({ url }: Pick<PageRequest, "url">): Promise<PageAnswer | null> {
-    const { protocol, hostname, pathname } = new URL(url);
-    if (protocol !== "https:" || !hostname.endsWith(PLUGIN_HOSTS)) return null;
-    const pluginId = hostname.slice(0, -PLUGIN_HOSTS.length);
-    const found = await this.find(pluginId, pathname).catch(() => null);
+  /** Null for requests that neither come from a plug-in nor ask for a file of one. */
+  async answer({ url, frame }: Pick<PageRequest, "url" | "frame">): Promise<PageAnswer | null> {
+    const asker = frame ? pluginIdOf(frame) : null;
+    const pluginId = asker ?? pluginIdOf(url);
+    if (pluginId === null) return null;
+    const loading = asker ? this.loadForFrame(pluginId, url) : this.loadIcon(pluginId, url);
+    const found = await loading.catch(() => null);
     return {
       status: found ? 200 : 404,
       headers: {
@@ -67,29 +88,64 @@ export class PluginPages {
     };
   }
 
-  private async find(pluginId: string, pathname: string): Promise<Resource | null> {
+  /** Gives a plug-in its whole budget again. */
+  forgive(pluginId: string): void {
+    this.frameBudget.renew(pluginId);
+  }
+
+  private async loadForFrame(pluginId: string, url: string): Promise<Resource | null> {
+    const file = await this.find(pluginId, url).catch(() => null);
+    return this.frameBudget.allow(pluginId, costOf(url, file)) && file ? file.load() : null;
+  }
+
+  /** The window draws an icon in its own process, so it gets the same checks as a picture in a mail. */
+  private async loadIcon(pluginId: string, url: string): Promise<Resource | null> {
+    const file = await this.find(pluginId, url);
+    if (!file || file.size > LARGEST_ICON || !this.iconBudget.allow(pluginId, costOf(url, file))) return null;
+    const icon = await file.load();
+    return isHeavyPicture(icon.body, icon.type) ? null : icon;
+  }
+
+  private async find(pluginId: string, url: string): Promise<FoundFile | null> {
     const plugin = this.getPlugin(pluginId);
-    if (!plugin || !isActivePlugin(plugin)) return null;
-    const path = decodeURIComponent(pathname).replace(/^\/+/, "");
-    if (path === SDK_PATH) return { type: SCRIPT, body: Buffer.from(this.sdk) };
+    if (!plugin || !isActivePlugin(plugin) || pluginIdOf(url) !== pluginId) return null;
+    const path = decodeURIComponent(new URL(url).pathname).replace(/^\/+/, "");
+    if (path === SDK_PATH) return generated(SCRIPT, this.sdk);
     if (path === BACKGROUND_PATH) return backgroundPage(plugin);
     if (!safeEntryName(path)) return null;
     const file = join(plugin.path, path);
-    if (!(await stat(file)).isFile()) return null;
+    const info = await stat(file);
+    if (!info.isFile()) return null;
     const type = TYPES[extname(path).toLowerCase()] ?? "application/octet-stream";
-    return { type, body: await readFile(file) };
+    return { size: info.size, load: async () => ({ type, body: await readFile(file) }) };
   }
 }
 
+const costOf = (url: string, file: FoundFile | null): number =>
+  COST_OF_A_REQUEST + url.length + (file?.size ?? 0);
+
+const generated = (type: string, text: string): FoundFile => ({
+  size: text.length,
+  load: async () => ({ type, body: Buffer.from(text) }),
+});
+
+/** Null for an address that is no plug-in's. */
+function pluginIdOf(address: string): string | null {
+  const { protocol, hostname } = new URL(address);
+  return protocol === "https:" && hostname.endsWith(PLUGIN_HOSTS)
+    ? hostname.slice(0, -PLUGIN_HOSTS.length)
+    : null;
+}
+
 /** Runs a plug-in's script out of sight. */
-function backgroundPage({ id, manifest }: PluginRecord): Resource | null {
+function backgroundPage({ id, manifest }: PluginRecord): FoundFile | null {
   if (!manifest.background) return null;
   // The browser tells what went wrong only in scripts that are loaded as `crossorigin`.
   const scripts = [SDK_PATH, manifest.background]
     .map((path) => `<script src="${escapeHtml(pluginFileAddress(id, path))}" crossorigin></script>`)
     .join("\n");
   const page = `<!doctype html>\n<meta charset="utf-8">\n<title>${id} background</title>\n<body>\n${scripts}\n`;
-  return { type: HTML, body: Buffer.from(page) };
+  return generated(HTML, page);
 }
 
 /** A plug-in's page runs its own scripts, shows its own pictures, and can reach nothing else. */

@@ -18,10 +18,13 @@ const DOMAIN =
   /^(?:(?:\*\.)?(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\.)+[a-z]{2,63}|localhost|\d{1,3}(?:\.\d{1,3}){3})$/i;
 const SHORT_ID = /^[\w.:-]+$/;
 /** Permissions that had another name once. */
-const FORMER_PERMISSIONS: Record<string, string> = { "account.zm47": "account.kestro" };
+const FORMER_PERMISSIONS = new Map([["account.zm47", "account.kestro"]]);
+/** Far more than a manifest needs. It also bounds the fields without a limit of their own, and the list of issues. */
+const LONGEST_MANIFEST = 64 * 1024;
 
 const text = (longest: number) => z.string().min(1).max(longest);
-const version = z.string().regex(SEMVER, "must be a semver version like 1.2.3");
+/** Its length is limited because it names a folder. */
+const version = z.string().max(128).regex(SEMVER, "must be a semver version like 1.2.3");
 const shortId = text(64).regex(SHORT_ID, "letters, digits, . _ : - only");
 
 const relativeFile = z
@@ -60,7 +63,7 @@ const extensionPoints = z.strictObject({
 });
 
 const currentPermissions = (given: unknown) =>
-  Array.isArray(given) ? given.map((name) => FORMER_PERMISSIONS[String(name)] ?? name) : given;
+  Array.isArray(given) ? given.map((name) => FORMER_PERMISSIONS.get(name) ?? name) : given;
 
 const manifestSchema = z.strictObject({
   id: z
@@ -99,17 +102,29 @@ const manifestSchema = z.strictObject({
   syncStorage: z.array(text(128)).max(20).optional(),
 });
 
-/** Takes JSON text or what was read from it. */
+/** Takes JSON text or what was read from it. Never throws. */
 export function parseManifest(input: unknown): ManifestResult {
   let value = input;
   if (typeof input === "string") {
+    if (input.length > LONGEST_MANIFEST)
+      return refused(`plugin.json is longer than ${LONGEST_MANIFEST} characters`);
     try {
       value = JSON.parse(input);
     } catch (error) {
-      const message = `plugin.json is not valid JSON: ${(error as Error).message}`;
-      return { ok: false, issues: [{ path: "", message }] };
+      return refused(`plugin.json is not valid JSON: ${(error as Error).message}`);
     }
   }
+  try {
+    return checkManifest(value);
+  } catch {
+    // The schema's length checks throw on an object such as {"length": {"toString": 1}}.
+    return refused("plugin.json has a value of the wrong type");
+  }
+}
+
+const refused = (message: string): ManifestResult => ({ ok: false, issues: [{ path: "", message }] });
+
+function checkManifest(value: unknown): ManifestResult {
   const { success, data: manifest, error } = manifestSchema.safeParse(value);
   const issues = success
     ? manifestConflicts(manifest)

@@ -74,6 +74,15 @@ describe("a manifest", () => {
     expect(issuesOf(changes)).toEqual(issues);
   });
 
+  it.each<[string, object]>([
+    ["a permission that can't be made into text", { permissions: [{ toString: 1 }] }],
+    ["a length that is no number", { name: { length: { toString: 1 } } }],
+    ["a version too long for a folder", { version: `1.0.0-${"a".repeat(300)}` }],
+    ["no end", { homepage: `https://example.com/${"a".repeat(100_000)}` }],
+  ])("is refused without an exception for %s", (_, changes) => {
+    expect(parseManifest(JSON.stringify({ ...aManifest(), ...changes })).ok).toBe(false);
+  });
+
   it("tells unknown members from harmless ones", () => {
     expect(issuesOf({ surprise: 1 })).toHaveLength(1);
     expect(issuesOf({ extensionPoints: { surprise: 1 } })).toHaveLength(1);
@@ -101,6 +110,14 @@ describe("an archive", () => {
     ["stored but packed", { method: 0 }, 'entry "a.txt" size mismatch'],
   ])("is refused when a file is %s", async (_, lie, message) => {
     await expect(readZip(zip(files, { "a.txt": lie }))).rejects.toThrow(message);
+  });
+
+  it.each<[string, Files]>([
+    ['entry "a" is both a file and a folder', { "a/b/c": "", "a.txt": "", a: "" }],
+    ["has too long a path", { ["ก".repeat(86)]: "" }],
+    ["has too long a path", { [`${"a/".repeat(2100)}b`]: "" }],
+  ])("is refused when it could not be written to the disk: %s", async (message, files) => {
+    await expect(readZip(zip(files))).rejects.toThrow(message);
   });
 
   it("never unpacks more than it may, whatever it says", async () => {

@@ -8,7 +8,7 @@ export const SIGNATURE_FILE = "signature.json";
 const packageSignature = z.object({
   v: z.literal(1),
   alg: z.literal("Ed25519"),
-  keyId: z.string(),
+  keyId: z.string().max(128),
   publisher: z.string(),
   signature: z.string(),
   digest: z.string(),

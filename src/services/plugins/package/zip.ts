@@ -23,6 +23,10 @@ const DEFLATED = 8;
 /** Stands where only the newer format ZIP64 has room for the number. */
 const TOO_LARGE = 0xffffffff;
 
+/** In bytes. File systems take no longer name, and the path must still fit below the folder of the plug-ins. */
+const LONGEST_NAME = 255;
+const LONGEST_PATH = 1024;
+
 const inflate = promisify(inflateRaw);
 
 /**
@@ -36,6 +40,7 @@ export async function readZip(bytes: Buffer, limits = ZIP_LIMITS): Promise<Packa
     if (entry.name.endsWith("/")) continue;
     const name = `entry "${entry.name}"`;
     if (!safeEntryName(entry.name)) throw new ZipError(`${name} has an unsafe path`);
+    if (isTooLong(entry.name)) throw new ZipError(`entry "${entry.name.slice(0, 60)}…" has too long a path`);
     if (entry.size > limits.maxFileBytes) {
       throw new ZipError(`${name} is larger than ${limits.maxFileBytes} bytes`);
     }
@@ -52,8 +57,15 @@ export async function readZip(bytes: Buffer, limits = ZIP_LIMITS): Promise<Packa
     if (files.has(entry.name)) throw new ZipError(`duplicate ${name}`);
     files.set(entry.name, data);
   }
+  const paths = [...files.keys()];
+  const clash = paths.find((file) => paths.some((path) => path.startsWith(`${file}/`)));
+  if (clash) throw new ZipError(`entry "${clash}" is both a file and a folder`);
   return files;
 }
+
+const isTooLong = (path: string): boolean =>
+  Buffer.byteLength(path) > LONGEST_PATH ||
+  path.split("/").some((name) => Buffer.byteLength(name) > LONGEST_NAME);
 
 /** The name, when it can only mean a file inside the package. */
 export function safeEntryName(name: string): string | null {

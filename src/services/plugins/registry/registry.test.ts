@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { cpuTime } from "../../../../test/fixtures/cpuTime";
@@ -68,9 +68,10 @@ describe("installing from the catalogue", () => {
   it("an update that can't be written leaves the old version running", async () => {
     await registry.offer();
     const { path } = await install();
-    // No disk has room for a file and a folder of one name.
-    await registry.offer({ version: "1.1.0" }, {}, { a: "", "a/b": "" });
-    await expect(install()).rejects.toThrow();
+    await registry.offer({ version: "1.1.0" });
+    // A dead link takes the place of the new version's folder.
+    symlinkSync("nowhere", join(path, "..", "1.1.0"));
+    await expect(install()).rejects.toThrow("mkdir");
     expect(test.plugins.list()).toMatchObject([{ version: "1.0.0", path }]);
     expect(readdirSync(join(path, ".."))).toEqual(["1.0.0"]);
   });

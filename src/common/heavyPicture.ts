@@ -1,0 +1,9 @@
+import { isEndlessDrawing } from "./drawings";
+import { isGiantPicture } from "./pictureSize";
+
+/** A Node `Buffer`; this folder doesn't know the type. */
+type FileBytes = Uint8Array & { toString(encoding: "latin1"): string };
+
+/** Whether drawing a stranger's picture file of this content type could freeze the window. */
+export const isHeavyPicture = (file: FileBytes, type: string): boolean =>
+  isGiantPicture(file) || (/^image\/svg/i.test(type) && isEndlessDrawing(file.toString("latin1")));

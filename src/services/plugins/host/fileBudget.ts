@@ -1,0 +1,29 @@
+import { MINUTE_MS } from "../../../common/time";
+
+/** Bytes a minute: twice the largest package. Each file is held in memory, in the core and in the browser. */
+const MOST_SERVED = 100 * 1024 * 1024;
+/** An honest plug-in may run into the limit above, but it doesn't go on asking. */
+const MOST_ASKED = 4 * MOST_SERVED;
+
+/** Counts the bytes that were requested for each plug-in within a minute. */
+export class FileBudget {
+  private readonly minutes = new Map<string, { start: number; asked: number }>();
+
+  /** `onFlood` is called at most once a minute for each plug-in. */
+  constructor(private readonly onFlood: (pluginId: string) => void = () => {}) {}
+
+  /** Counts the bytes, and answers whether they may be served. */
+  allow(pluginId: string, bytes: number, now = performance.now()): boolean {
+    const known = this.minutes.get(pluginId);
+    const { start, asked: before } =
+      known && now - known.start < MINUTE_MS ? known : { start: now, asked: 0 };
+    const asked = before + bytes;
+    this.minutes.set(pluginId, { start, asked });
+    if (before <= MOST_ASKED && asked > MOST_ASKED) this.onFlood(pluginId);
+    return asked <= MOST_SERVED;
+  }
+
+  renew(pluginId: string): void {
+    this.minutes.delete(pluginId);
+  }
+}

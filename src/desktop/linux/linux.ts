@@ -74,6 +74,9 @@ export async function openLinuxDesktop(
     },
   };
   const dialogs = new SystemDialogs(session, display, () => mainWindow?.windowId ?? null);
+  const notifications = automated
+    ? null
+    : new BusNotifications(session, { name, id, icon: options.icon.file });
   const partition = (partition: string) => join(userData, "partitions", partition.replace(/[^\w.-]/g, "_"));
 
   let mainWindow: BrowserWindow | null = null;
@@ -95,9 +98,7 @@ export async function openLinuxDesktop(
     secrets: new KeptSecrets({ name, keyFile: join(dataHome(), id, "protection.key") }),
     clipboard: automated ? new PrivateClipboard() : new XClipboard(display),
     dialogs,
-    notifications: automated
-      ? NO_NOTIFICATIONS
-      : new BusNotifications(session, { name, id, icon: options.icon.file }),
+    notifications: notifications ?? NO_NOTIFICATIONS,
     theme,
     spelling,
     installer: new SourceInstaller(id),
@@ -148,11 +149,15 @@ export async function openLinuxDesktop(
     browserVersion: async () => (await mainWindow?.browserVersion()) ?? "",
     fork: forkWorker,
 
-    async close() {
+    async closeWindows() {
       dialogs.close();
       const closed = new Promise<void>((resolve) => signals.on("allWindowsClosed", resolve));
       for (const window of windows) window.close();
       if (windows.size > 0) await closed;
+    },
+    async close() {
+      await desktop.closeWindows();
+      await notifications?.delivered;
       (await idleWatch)();
       session.close();
       system.close();

@@ -46,7 +46,10 @@ export async function openLinuxDesktop(
   if (!process.env.DISPLAY) throw new Error("There is no display: the variable DISPLAY is not set");
   const display = await Display.open(process.env.DISPLAY);
   // Don't wait for anything that the window doesn't need: it takes long enough to appear.
-  const idleWatch = display.watchIdle().catch(() => () => {});
+  const idleWatch = display.watchIdle().catch((error) => {
+    console.error("[desktop] the idle time can't be read:", error);
+    return () => {};
+  });
   const session = Bus.session();
   const system = Bus.system();
   const signals = new Signals<DesktopSignals>();

@@ -39,10 +39,9 @@ test("an alias is added, renamed and made the default at once, and new mail can 
 
 test("encrypting by default can be switched on", async () => {
   await openPage({ accounts: 1 });
+  await openSection("Security & privacy");
   const own = () => core.program.store.getAccount("a1")!.identities[0]!;
   await core.program.engine.security.pgpGenerate({ identityEmail: own().email, name: "", passphrase: null });
-  await page.reload();
-  await openSection("Security & privacy");
   await page.getByLabel("Encrypt by default when possible").click();
   await expect.poll(() => own().pgp?.encryptByDefault).toBe(true);
 });

@@ -12,10 +12,14 @@ export interface TestDisplay {
 }
 
 /** A screen that nobody sees, with a window manager, on a display number that was free. */
-export async function startDisplay(size = "1600x1000"): Promise<TestDisplay> {
-  const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", `${size}x24`, "-nolisten", "tcp"], {
-    stdio: ["ignore", "ignore", "ignore", "pipe"],
-  });
+export async function startDisplay(size = "1600x1000", ...switches: string[]): Promise<TestDisplay> {
+  const server = spawn(
+    "Xvfb",
+    ["-displayfd", "3", "-screen", "0", `${size}x24`, "-nolisten", "tcp", ...switches],
+    {
+      stdio: ["ignore", "ignore", "ignore", "pipe"],
+    },
+  );
   const [number] = (await once(server.stdio[3] as Readable, "data")) as [Buffer];
   const display = `:${String(number).trim()}`;
   const manager = spawn("openbox", [], { env: { ...process.env, DISPLAY: display }, stdio: "ignore" });

@@ -6,6 +6,7 @@ export const EVENT_CHANNELS = [
   "folders:changed",
   "sync:status",
   "tracking:changed",
+  "tracking:ready",
   "newmail",
   "code:copied",
   "notify:open",

@@ -39,6 +39,8 @@ export interface Desktop {
   browserVersion(): Promise<string>;
   fork(script: string, options: ForkOptions): Worker;
 
+  /** Resolves when all windows are gone. Notifications still work. */
+  closeWindows(): Promise<void>;
   /** Closes all windows and the tray, and leaves nothing running. */
   close(): Promise<void>;
 }

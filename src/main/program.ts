@@ -35,6 +35,10 @@ import { refuseWithoutPlugins } from "./withoutPlugins";
 const PRIVATE_VALUES_AGE_MS = 60_000;
 /** A server that doesn't answer must not keep the program from ending. */
 const SERVERS_LIMIT_MS = 3000;
+/** How long a quit waits for sent letters to leave. The rest leaves at the next start. */
+const DELIVERY_LIMIT_MS = 5000;
+/** A message that is cut off before the server's reply may arrive twice, so that reply gets more time. */
+const REPLY_LIMIT_MS = 30_000;
 /** The window hands over what was typed last, and its browser writes down what the page knows. */
 const WINDOW_LIMIT_MS = 15_000;
 
@@ -249,14 +253,19 @@ export class Program {
   private async quit(): Promise<void> {
     if (this.quitting) return;
     this.isQuitting = true;
+    const { desktop } = this.options;
+    const { sending } = this.subjects;
     try {
+      sending.beginQuit();
       this.background.stop();
       this.lock.stop();
       this.wakeWatch?.stop();
-      await Promise.allSettled([
-        Promise.race([this.engine.stopAll(), sleep(SERVERS_LIMIT_MS)]),
-        Promise.race([this.options.desktop.close(), sleep(WINDOW_LIMIT_MS)]),
-      ]);
+      await atMost(WINDOW_LIMIT_MS, desktop.closeWindows());
+      await atMost(DELIVERY_LIMIT_MS, sending.deliverPending());
+      const workers = [...this.context.workers.values()];
+      await atMost(SERVERS_LIMIT_MS, this.engine.stopAll());
+      await atMost(REPLY_LIMIT_MS, Promise.all(workers.map((worker) => worker.transmitted())));
+      await atMost(SERVERS_LIMIT_MS, desktop.close());
       // From here on nothing needs the plain copies any more.
       this.vault.cleanup();
       this.context.store.close();
@@ -285,6 +294,11 @@ export class Program {
     }
     return this.privateValues.values;
   }
+}
+
+/** Waits for one step of the quit. The next step runs even if this one fails or hangs. */
+async function atMost(ms: number, step: Promise<unknown>): Promise<void> {
+  await Promise.race([step.catch((error) => console.error("[main]", error)), sleep(ms)]);
 }
 
 /** Copies the lines of a file into the log, to test what reports show of them. */

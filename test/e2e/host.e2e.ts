@@ -88,6 +88,22 @@ test("what was done just before the end is there at the next start", async () =>
   await expect.poll(() => inPage("document.documentElement.lang")).toBe("th");
 });
 
+test("letters in their undo time leave when the program quits, once each", async () => {
+  const ben = servers.addUser();
+  const [account] = await program.ask("accounts", "list");
+  await program.ask("settings", "set", { undoSendSeconds: 30 });
+  for (const subject of ["First", "Second"]) {
+    const draft = await program.ask("compose", "newDraft", account!.id);
+    await program.ask("compose", "send", { ...draft, to: [{ name: "", email: ben.email }], subject });
+  }
+  await program.stop();
+  await expect.poll(() => readdirSync(join(servers.maildir(ben), "new"))).toHaveLength(2);
+  program = await start();
+  await program.stop();
+  expect(readdirSync(join(servers.maildir(ben), "new"))).toHaveLength(2);
+  program = await start();
+});
+
 test("started again while it still ends, it opens", async () => {
   const ended = program.stop();
   program = await start();

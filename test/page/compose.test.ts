@@ -61,6 +61,28 @@ test("what is written is saved by itself, at the latest when the window goes", a
   expect(await lastDraft("compose:saveDraft")).toMatchObject({ text: "Hi there" });
 });
 
+test("a minimised draft opens in full when it is asked for again, also after it was closed", async () => {
+  await open();
+  await openDraft({ subject: "Plans" });
+  for (const closes of [false, true]) {
+    await page.getByRole("button", { name: /^Minimi/ }).click();
+    if (closes) await tool("Close (saves draft)").click();
+    await editor().waitFor({ state: closes ? "detached" : "hidden" });
+    core.emit("draft:open", { draftId: "stored" });
+    await editor().waitFor();
+  }
+});
+
+test("the editing menu leaves a half-typed recipient as it is", async () => {
+  await compose();
+  await to().fill("ann@x");
+  const can = { canCut: false, canCopy: false, canPaste: true, canSelectAll: true };
+  core.emit("editing:menu", { x: 700, y: 300, misspelledWord: "", suggestions: [], ...can });
+  await page.locator("[role=menuitem]:focus").waitFor();
+  await page.keyboard.press("Escape");
+  expect(await to().inputValue()).toBe("ann@x");
+});
+
 test("what can't be saved is told for as long as it can't", async () => {
   await compose();
   core.answer("compose:saveDraft", () => {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { asked, openPage, page } from "./openPage";
+import { asked, core, openPage, page } from "./openPage";
 
 /** The window without a mouse: whatever comes and goes, there is a place to go on from. */
 
@@ -68,8 +68,10 @@ test("a panel that a key opened is entered, and Tab at its end leads back to its
   await openPage();
   await page.locator("[data-id]").first().waitFor();
   await press("c");
-  await pressButton("Read tracking is on");
+  await pressButton("Read tracking is unavailable");
   await isFocused("checkbox", "Know when it’s opened");
+  await page.getByText("The tracking service can’t be reached").waitFor();
+  core.emit("tracking:ready", { isReady: true });
   await press("Tab", "Tab", "Tab");
   await isFocused("button", "Read tracking is on");
   expect(await page.getByRole("dialog").count()).toBe(0);

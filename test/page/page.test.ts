@@ -194,11 +194,24 @@ test("the message menu goes by keys alone, also into the name of a new label", a
   await item("New label…");
   await page.keyboard.press("Enter");
   await page.getByRole("textbox", { name: "Label name" }).and(page.locator(":focus")).waitFor();
+  // The mouse doesn't take the keys away from the field.
+  const box = (await page.getByRole("menuitem", { name: "Report spam" }).boundingBox())!;
+  await page.mouse.move(box.x + 20, box.y + 10, { steps: 5 });
   await page.keyboard.type("Holiday e#");
   await page.keyboard.press("Enter");
   await page.locator("[data-message-list]:focus").waitFor();
   expect(await asked("labels:create")).toEqual([["Holiday e#"]]);
   expect(await asked("messages:archive")).toEqual([]);
+});
+
+test("a second press on More closes its menu", async () => {
+  await openPage();
+  await rows().first().click();
+  const more = page.getByRole("button", { name: /^More/ }).last();
+  await more.click();
+  await page.getByRole("menu").waitFor();
+  await more.click({ delay: 100 });
+  await page.getByRole("menu").waitFor({ state: "detached" });
 });
 
 test("a message that can't be drawn leaves the rest of the window, and returns as a better one", async () => {

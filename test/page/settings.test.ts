@@ -79,7 +79,7 @@ test("leaving a field by a press on a switch keeps both", async () => {
   await page.getByRole("switch", { name: "Only for VIP senders" }).click();
   const stored = () => core.program.store.getSettings().notifications;
   await expect.poll(stored).toMatchObject({ vipOnly: true, vips: ["boss@example.com", "ann@example.org"] });
-  expect(await page.getByRole("checkbox", { name: "Promotions" }).isDisabled()).toBe(true);
+  await expect.poll(() => page.getByRole("checkbox", { name: "Promotions" }).isDisabled()).toBe(true);
 });
 
 test("the window follows the transparency slider, and only where it rests is saved", async () => {

@@ -24,12 +24,26 @@ test("an alias is added, renamed and made the default at once, and new mail can 
   await page.keyboard.press("Enter");
   await page.getByText("Alias added").waitFor();
   await page.getByRole("textbox", { name: "Sender name" }).last().fill("Hello Desk");
+  await page
+    .getByRole("group", { name: "hello@example.com" })
+    .getByRole("textbox")
+    .last()
+    .fill("desk@example.com");
   await button("Use by default").click();
-  const alias = { email: "hello@example.com", name: "Hello Desk", isDefault: true };
+  const alias = { email: "desk@example.com", name: "Hello Desk", isDefault: true };
   await expect.poll(() => core.program.store.getAccount("a1")!.identities[1]).toMatchObject(alias);
   await page.keyboard.press("Escape");
   await page.keyboard.press("c");
   await page.getByRole("button", { name: /Hello Desk/ }).waitFor();
+});
+
+test("encrypting by default can be switched on", async () => {
+  await openPage({ accounts: 1 });
+  await openSection("Security & privacy");
+  const own = () => core.program.store.getAccount("a1")!.identities[0]!;
+  await core.program.engine.security.pgpGenerate({ identityEmail: own().email, name: "", passphrase: null });
+  await page.getByLabel("Encrypt by default when possible").click();
+  await expect.poll(() => own().pgp?.encryptByDefault).toBe(true);
 });
 
 test("a label gets the chosen colour, and its name only once", async () => {

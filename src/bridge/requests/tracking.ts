@@ -3,8 +3,11 @@ import type { TrackedMessage, TrackedRecipient } from "../../common/records/trac
 export interface TrackingRequests {
   list(accountId?: string): TrackedMessage[];
   forMessage(messageId: string): TrackedMessage | null;
+  /** False until the tracking service has answered. Until then, opens and clicks are not tracked. */
+  isReady(): boolean;
 }
 
 export interface TrackingEvents {
   "tracking:changed": { tracked: TrackedMessage; recipient: TrackedRecipient; quiet?: true };
+  "tracking:ready": { isReady: boolean };
 }

@@ -26,6 +26,7 @@ const TEXTS: Record<string, MessageKey> = {
   "letter-file-folder": "error.letter-file-folder",
 
   "invite-outdated": "invite.outdated",
+  "updates-unreachable": "security.updates.unreachable",
 
   "smime-no-identity": "security.err.smime-no-identity",
   "smime-missing-certificates": "security.err.smime-missing-certificates",
@@ -51,6 +52,7 @@ const WORDS: [RegExp, code: string][] = [
   [/database disk image is malformed/, "mail-damaged"],
   // An account's state is kept as text.
   [/^keyring-closed$/, "keyring-closed"],
+  [/^updates-unreachable\b/, "updates-unreachable"],
 ];
 
 /** Null for an error without a known code. A detail that the text has no place for is added in brackets. */

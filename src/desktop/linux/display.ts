@@ -1,4 +1,4 @@
-import x11, { type XClient, type XDisplay, type XEvent } from "x11";
+import x11, { type ScreenSaver, type XClient, type XDisplay, type XEvent, type XInput } from "x11";
 
 const ATOMS = [
   "CARDINAL",
@@ -22,9 +22,12 @@ const ATOMS = [
 ] as const;
 type AtomName = (typeof ATOMS)[number];
 
+const ANY_MODIFIER = 0x8000;
+
 /** The X display: reads and controls windows. */
 export class Display {
-  private idle = 0;
+  /** When the user last pressed a key or moved the mouse; null while that isn't watched. */
+  private lastInput: number | null = null;
 
   private constructor(
     readonly x: XClient,
@@ -79,9 +82,12 @@ export class Display {
 
   /** Takes a key away from a window; its presses come as events of that window. */
   takeKey(window: number, keycode: number): void {
-    const anyModifier = 0x8000;
     const goOn = 1;
-    this.x.GrabKey(window, 0, anyModifier, keycode, goOn, goOn);
+    this.x.GrabKey(window, 0, ANY_MODIFIER, keycode, goOn, goOn);
+  }
+
+  releaseKey(window: number, keycode: number): void {
+    this.x.UngrabKey(window, keycode, ANY_MODIFIER);
   }
 
   /** Numbers that a property holds; empty when the window or the property is missing. */
@@ -192,17 +198,39 @@ export class Display {
     this.x.ChangeProperty(0, window, this.atoms._NET_WM_ICON, this.atoms.CARDINAL, 32, icon);
   }
 
-  /** Keeps `idleSeconds` fresh. */
+  /** Keeps `idleSeconds` fresh. Returns how to stop. */
   async watchIdle(): Promise<() => void> {
-    const saver = await ask<import("x11").ScreenSaver>((reply) => this.x.require("screen-saver", reply));
-    const read = () => saver.QueryInfo(this.root, (error, info) => !error && (this.idle = info.idle));
+    const saver = await ask<ScreenSaver>((reply) => this.x.require("screen-saver", reply)).catch(() => null);
+    if (!saver) return this.watchInput();
+    const read = () => saver.QueryInfo(this.root, (error, info) => !error && this.noteInput(info.idle));
     read();
     const timer = setInterval(read, 5000).unref();
     return () => clearInterval(timer);
   }
 
+  /**
+   * XWayland can't tell the idle time. There the display reports each input as an event, and the program's windows
+   * call `noteInput` for those that come while they have the focus.
+   */
+  private async watchInput(): Promise<() => void> {
+    const input = await ask<XInput>((reply) => this.x.require("xinput", reply));
+    const select = (mask: string[]) =>
+      input.XISelectEvents(this.root, { deviceId: input.AllMasterDevices, mask });
+    select(["RawKeyPress", "RawButtonPress", "RawMotion", "RawTouchBegin"]);
+    this.noteInput();
+    return () => select([]);
+  }
+
+  isInput(event: XEvent): boolean {
+    return event.name?.startsWith("XIRaw") ?? false;
+  }
+
+  noteInput(msAgo = 0): void {
+    this.lastInput = performance.now() - msAgo;
+  }
+
   get idleSeconds(): number {
-    return Math.floor(this.idle / 1000);
+    return this.lastInput === null ? 0 : Math.floor((performance.now() - this.lastInput) / 1000);
   }
 
   close(): void {

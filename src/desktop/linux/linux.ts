@@ -46,7 +46,10 @@ export async function openLinuxDesktop(
   if (!process.env.DISPLAY) throw new Error("There is no display: the variable DISPLAY is not set");
   const display = await Display.open(process.env.DISPLAY);
   // Don't wait for anything that the window doesn't need: it takes long enough to appear.
-  const idleWatch = display.watchIdle().catch(() => () => {});
+  const idleWatch = display.watchIdle().catch((error) => {
+    console.error("[desktop] the idle time can't be read:", error);
+    return () => {};
+  });
   const session = Bus.session();
   const system = Bus.system();
   const signals = new Signals<DesktopSignals>();
@@ -74,6 +77,9 @@ export async function openLinuxDesktop(
     },
   };
   const dialogs = new SystemDialogs(session, display, () => mainWindow?.windowId ?? null);
+  const notifications = automated
+    ? null
+    : new BusNotifications(session, { name, id, icon: options.icon.file });
   const partition = (partition: string) => join(userData, "partitions", partition.replace(/[^\w.-]/g, "_"));
 
   let mainWindow: BrowserWindow | null = null;
@@ -95,9 +101,7 @@ export async function openLinuxDesktop(
     secrets: new KeptSecrets({ name, keyFile: join(dataHome(), id, "protection.key") }),
     clipboard: automated ? new PrivateClipboard() : new XClipboard(display),
     dialogs,
-    notifications: automated
-      ? NO_NOTIFICATIONS
-      : new BusNotifications(session, { name, id, icon: options.icon.file }),
+    notifications: notifications ?? NO_NOTIFICATIONS,
     theme,
     spelling,
     installer: new SourceInstaller(id),
@@ -148,11 +152,15 @@ export async function openLinuxDesktop(
     browserVersion: async () => (await mainWindow?.browserVersion()) ?? "",
     fork: forkWorker,
 
-    async close() {
+    async closeWindows() {
       dialogs.close();
       const closed = new Promise<void>((resolve) => signals.on("allWindowsClosed", resolve));
       for (const window of windows) window.close();
       if (windows.size > 0) await closed;
+    },
+    async close() {
+      await desktop.closeWindows();
+      await notifications?.delivered;
       (await idleWatch)();
       session.close();
       system.close();

@@ -12,6 +12,8 @@ const PLACE = {
 export class BusNotifications implements Notifications {
   /** By the service's number. Held until they close: a click may come hours later. */
   private readonly shown = new Map<number, Notification>();
+  /** Resolves when the service has the newest notification. */
+  delivered: Promise<unknown> = Promise.resolve();
 
   constructor(
     private readonly bus: Bus,
@@ -37,6 +39,7 @@ export class BusNotifications implements Notifications {
       notification.onFail?.();
       return null;
     });
+    this.delivered = id;
     return {
       close: async () => {
         const number = await id;

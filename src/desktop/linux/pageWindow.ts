@@ -11,6 +11,9 @@ export interface PageWindowHost {
   openAddress: (address: string) => void;
 }
 
+/** The browser's print dialog, which it reports as a window. Pages can't open this address. */
+export const PRINT_PREVIEW = "chrome://print/";
+
 /** Connects to the browser's first page. */
 export async function attachPage(tools: DevTools): Promise<{ session: DevToolsSession; targetId: string }> {
   const { browser } = tools;
@@ -20,6 +23,13 @@ export async function attachPage(tools: DevTools): Promise<{ session: DevToolsSe
   });
   const { sessionId } = await browser.send("Target.attachToTarget", { targetId, flatten: true });
   return { session: tools.session(sessionId), targetId };
+}
+
+/** Sets the colour, given as "#rrggbb", that shows where the page has drawn nothing. */
+export async function paintBackground(session: DevToolsSession, colour: string): Promise<void> {
+  const [r, g, b] = [1, 3, 5].map((at) => Number.parseInt(colour.slice(at, at + 2), 16));
+  const color = { r: r!, g: g!, b: b!, a: 1 };
+  await session.send("Emulation.setDefaultBackgroundColorOverride", { color }).catch(() => {});
 }
 
 /** A window that a page opens beside its own is closed at once; its address may open in the user's browser. */
@@ -32,6 +42,7 @@ export function refuseNewWindows(
   const judge = ({ type, targetId, url }: { type: string; targetId: string; url: string }) => {
     // A window that has just been made may not know its address yet.
     if (type !== "page" || targetId === own || url === "" || refused.has(targetId)) return;
+    if (url === PRINT_PREVIEW) return;
     refused.add(targetId);
     openAddress(url);
     browser.send("Target.closeTarget", { targetId }).catch(() => {});

@@ -80,7 +80,8 @@ test("a PDF is shown under its own title; its links open outside", async () => {
     return opened.length > 0;
   });
   expect(new Set(opened)).toEqual(new Set(["https://example.org/from-pdf"]));
-  expect(titles()).toEqual(["รายงาน.pdf — Nuvelo Mail"]);
+  // The browser sets its own title again after a click on a link, and the window puts ours back.
+  await expect.poll(titles).toEqual(["รายงาน.pdf — Nuvelo Mail"]);
   viewer.hide();
   await eventually(() => titles().length === 0);
   viewer.focus();

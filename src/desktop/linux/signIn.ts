@@ -96,6 +96,7 @@ class SignInWindow {
     const { tools } = this.browser;
     const { session, targetId } = await attachPage(tools);
     refuseNewWindows(tools, targetId, () => {});
+    await this.frame.readScale(session);
     this.watchForRedirect(session);
     this.showWhenArrived(session);
     await tools.browser.send("Browser.setDownloadBehavior", { behavior: "deny" });

@@ -4,7 +4,13 @@ import { Signals } from "../../common/signals";
 import type { PageAnswer, SecondaryWindow, Unsubscribe, ViewerOptions } from "../desktop";
 import { type Browser, startBrowser } from "./browser";
 import type { DevToolsSession } from "./devtools";
-import { attachPage, type PageWindowHost, refuseNewWindows } from "./pageWindow";
+import {
+  attachPage,
+  type PageWindowHost,
+  PRINT_PREVIEW,
+  paintBackground,
+  refuseNewWindows,
+} from "./pageWindow";
 import { answerRequests } from "./requests";
 import { WindowFrame } from "./windowFrame";
 
@@ -75,21 +81,31 @@ export class ViewerWindow implements SecondaryWindow {
     const { session, targetId } = await attachPage(this.browser.tools);
     this.page = session;
     refuseNewWindows(this.browser.tools, targetId, this.host.openAddress);
+    this.watchPrintDialog();
     session.on("Page.loadEventFired", () => this.wantsShown && this.frame.show());
+    await Promise.all([this.frame.readScale(session), paintBackground(session, this.options.background)]);
     await session.send("Page.enable");
     await answerRequests(this.browser.tools, session, async ({ url, kind }) => {
-      if (url === `${ORIGIN}/`) return this.shell();
       if (url === this.address) return answer("application/pdf", readFileSync(this.options.path));
       if (kind === "Document") this.host.openAddress(url);
       return null;
     });
-    await session.send("Page.navigate", { url: `${ORIGIN}/` });
+    // The file is the page itself. In a frame, Ctrl+P would print the page around it.
+    await session.send("Page.navigate", { url: this.address });
   }
 
-  private shell(): PageAnswer {
-    const style = `margin:0;background:${this.options.background}`;
-    const frame = `<iframe src="${this.address}" style="display:block;border:0;width:100vw;height:100vh"></iframe>`;
-    return answer("text/html", Buffer.from(`<!doctype html><body style="${style}">${frame}`));
+  /** While the print dialog is open, Escape closes that and not the window. */
+  private watchPrintDialog(): void {
+    const { browser } = this.browser.tools;
+    let dialog: string | null = null;
+    browser.on("Target.targetInfoChanged", ({ targetInfo: { url, targetId } }) => {
+      if (url !== PRINT_PREVIEW) return;
+      dialog = targetId;
+      this.frame.catchEscape(false);
+    });
+    browser.on("Target.targetDestroyed", ({ targetId }) => {
+      if (targetId === dialog) this.frame.catchEscape(true);
+    });
   }
 
   private closed(): void {

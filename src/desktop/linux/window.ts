@@ -14,7 +14,7 @@ import type { DevToolsSession } from "./devtools";
 import { graphicsDevices } from "./graphics";
 import { FRAME_SCRIPTS, PAGE_SCRIPT, WINDOW_BINDING } from "./pageScripts";
 import { PAGE_ORIGIN, type PageServer } from "./pageServer";
-import { attachPage, type PageWindowHost, refuseNewWindows } from "./pageWindow";
+import { attachPage, type PageWindowHost, paintBackground, refuseNewWindows } from "./pageWindow";
 import { takePicture } from "./picture";
 import { DevToolsPort } from "./port";
 import { type Answerer, answerRequests } from "./requests";
@@ -204,6 +204,7 @@ export class BrowserWindow implements MainWindow {
       this.pagePort.open(session, targetId),
       this.paintBackground(),
       this.applyColourScheme(),
+      this.frame?.readScale(session),
       session.send("Runtime.evaluate", { expression: PAGE_SCRIPT }),
       session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
     ]);
@@ -259,9 +260,7 @@ export class BrowserWindow implements MainWindow {
   }
 
   private async paintBackground(): Promise<void> {
-    const [r, g, b] = [1, 3, 5].map((at) => Number.parseInt(this.background.slice(at, at + 2), 16));
-    const color = { r: r!, g: g!, b: b!, a: 1 };
-    await this.session?.send("Emulation.setDefaultBackgroundColorOverride", { color }).catch(() => {});
+    if (this.session) await paintBackground(this.session, this.background);
   }
 
   /** Tells the page which colours to prefer. */

@@ -1,6 +1,7 @@
 import type { XEvent } from "x11";
 import { Signals } from "../../common/signals";
 import type { WindowSignals } from "../desktop";
+import type { DevToolsSession } from "./devtools";
 import type { Display } from "./display";
 
 /** The key's place, which is the same in every layout. */
@@ -23,6 +24,7 @@ export class WindowFrame {
   /** The last request made before the window was ready. */
   private wanted: ((id: number) => void) | null = null;
   private lastStates: number[] = [];
+  private screen = { scale: 1, width: Infinity, height: Infinity };
   private stopListening: () => void;
 
   constructor(
@@ -67,6 +69,21 @@ export class WindowFrame {
     this.whenReady((id) => this.display.minimize(id));
   }
 
+  /** The minimum size is given in the page's pixels, and only the browser knows how it scales them. */
+  async readScale(page: DevToolsSession): Promise<void> {
+    const expression = "({ scale: devicePixelRatio, width: screen.availWidth, height: screen.availHeight })";
+    const answer = await page.send("Runtime.evaluate", { expression, returnByValue: true }).catch(() => null);
+    this.screen = answer?.result.value ?? this.screen;
+    await this.applyMinimum();
+  }
+
+  /** Whether Escape goes to `onEscape` or to the browser. */
+  catchEscape(isCaught: boolean): void {
+    if (this.id === null) return;
+    if (isCaught) this.display.takeKey(this.id, ESCAPE);
+    else this.display.releaseKey(this.id, ESCAPE);
+  }
+
   get windowId(): number | null {
     return this.id;
   }
@@ -86,6 +103,7 @@ export class WindowFrame {
   }
 
   private async follow(event: XEvent): Promise<void> {
+    if (this.focused && this.display.isInput(event)) return this.display.noteInput();
     if (this.id === null) return this.search(event);
     if (this.display.isProperty(event, "_NET_ACTIVE_WINDOW")) return this.readFocus();
     if (event.wid !== this.id) return;
@@ -114,11 +132,19 @@ export class WindowFrame {
     const [pid] = await this.display.numbers(id, "_NET_WM_PID");
     if (pid === undefined || pid !== this.options.pid() || this.id !== null) return;
     this.id = id;
-    if (this.options.onEscape) this.display.takeKey(id, ESCAPE);
-    const { width, height } = this.options.minimum;
-    const prepared = [this.display.setMinimumSize(id, width, height), this.keepIcon(), this.keepTitle()];
+    if (this.options.onEscape) this.catchEscape(true);
+    const prepared = [this.applyMinimum(), this.keepIcon(), this.keepTitle()];
     this.withdraw(id);
     await Promise.all(prepared);
+  }
+
+  private async applyMinimum(): Promise<void> {
+    if (this.id === null) return;
+    const { minimum } = this.options;
+    const { scale, width, height } = this.screen;
+    // On a small screen the window must still fit.
+    const pixels = (wanted: number, room: number) => Math.round(Math.min(wanted, room) * scale);
+    await this.display.setMinimumSize(this.id, pixels(minimum.width, width), pixels(minimum.height, height));
   }
 
   private async keepIcon(): Promise<void> {

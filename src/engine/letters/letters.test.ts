@@ -116,6 +116,16 @@ describe("a letter on its way", () => {
     expect(queued("send")[0]!.payload).toMatchObject({ envelope: { from: own!.email } });
   });
 
+  it("has no undo time once the program quits, even if it is sent just then", async () => {
+    thinkTwice(30);
+    const { compose } = program.engine;
+    await compose.send(write());
+    program.sending.beginQuit();
+    expect(await compose.send(write())).toEqual({ undoUntil: null });
+    await program.sending.deliverPending();
+    expect(queued("send")).toHaveLength(2);
+  });
+
   it("is sent after the next start when the program ends while it is built", async () => {
     const { sending } = program;
     const { compose } = program.engine;

@@ -67,9 +67,10 @@ export class SendReports implements EngineService {
     };
     store.saveDraft(back);
     this.drafts.listChanged(accountId);
+    // Before the copy is made: a program that is quitting doesn't wait for that.
+    this.notifyRejected(back, error);
     await this.drafts.copies.make(back, await store.readDraftPictures(back.id));
     emit("send:rejected", { draftId: draft.id, subject: draft.subject, error });
-    this.notifyRejected(back, error);
   }
 
   /** The others got it. */

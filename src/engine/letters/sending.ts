@@ -43,7 +43,9 @@ export interface Letter {
 /** Waits until the letter can no longer be undone, builds the message, and hands it to the outbox. */
 export class Sending implements EngineService {
   hook: SendHook | null = null;
-  private readonly builds = new Set<Promise<void>>();
+  /** Letters that are being checked or built. */
+  private readonly work = new Set<Promise<unknown>>();
+  private isQuitting = false;
   private isStopped = false;
 
   constructor(
@@ -54,7 +56,11 @@ export class Sending implements EngineService {
     private readonly reports: SendReports,
   ) {}
 
-  async send(input: Draft, pictures: DraftPictures = new Map()): Promise<{ undoUntil: string | null }> {
+  send(draft: Draft, pictures: DraftPictures = new Map()): Promise<{ undoUntil: string | null }> {
+    return this.asWork(this.accept(draft, pictures));
+  }
+
+  private async accept(input: Draft, pictures: DraftPictures): Promise<{ undoUntil: string | null }> {
     if (recipientsOf(input).length === 0) throw new Error("Add at least one recipient.");
     await checkAttachedFiles(withCurrentPaths(this.context, input).attachments);
     this.states.demand(input.id, "send");
@@ -92,11 +98,25 @@ export class Sending implements EngineService {
 
   /** Sends all waiting letters to the outbox now, since that survives a restart. */
   async sendPendingNow(): Promise<void> {
-    for (const end of this.states.countdowns) await end();
-    await Promise.allSettled(this.builds);
+    // All at once: each is marked as due before any of them is built.
+    await Promise.all(this.states.countdowns.map((end) => end()));
+    await Promise.allSettled(this.work);
   }
 
-  /** Mail that waits goes nowhere when the program ends; it is still among the drafts. */
+  /** Ends the undo time of all letters, including those that the closing window still sends. */
+  beginQuit(): void {
+    this.isQuitting = true;
+    inBackground(() => this.sendPendingNow());
+  }
+
+  /** Resolves when the servers have been offered every sent letter, and its copy for Sent. */
+  async deliverPending(): Promise<void> {
+    const { store, workers } = this.context;
+    await this.sendPendingNow();
+    const rows = store.listOutbox().filter(({ kind }) => kind === "send" || kind === "fileSent");
+    await Promise.allSettled(rows.map(({ accountId }) => workers.get(accountId)?.replayOutbox()));
+  }
+
   stop(): void {
     this.isStopped = true;
     this.states.stopCountdowns();
@@ -115,7 +135,7 @@ export class Sending implements EngineService {
   private async countDown(letter: Letter): Promise<string | null> {
     const { draft } = letter;
     const delay = Math.max(0, this.context.store.getSettings().undoSendSeconds) * 1000;
-    if (delay === 0) {
+    if (delay === 0 || this.isQuitting) {
       await this.leaveNow(letter);
       return null;
     }
@@ -135,9 +155,12 @@ export class Sending implements EngineService {
   }
 
   private leaveNow(letter: Letter): Promise<void> {
-    const build = this.buildOrTakeBack(letter);
-    this.builds.add(build);
-    return build.finally(() => this.builds.delete(build));
+    return this.asWork(this.buildOrTakeBack(letter));
+  }
+
+  private asWork<T>(running: Promise<T>): Promise<T> {
+    this.work.add(running);
+    return running.finally(() => this.work.delete(running));
   }
 
   private async buildOrTakeBack(letter: Letter): Promise<void> {
@@ -155,9 +178,9 @@ export class Sending implements EngineService {
     }
   }
 
-  /** Whether the hook that changes letters isn't ready yet. */
+  /** Whether the hook that changes letters can't run now. It needs the window, which a quit closes. */
   mustWait(): boolean {
-    return Boolean(this.hook?.wanted() && !this.hook.ready());
+    return Boolean(this.hook?.wanted() && (this.isQuitting || !this.hook.ready()));
   }
 
   /** From now on it is due, and leaves as soon as it can, also after a restart. */

@@ -31,9 +31,11 @@ export function MoreActions({ ids }: { ids: string[] }) {
     <IconButton
       icon={Ellipsis}
       label={t("list.more")}
-      onClick={(event) => {
-        const { left, bottom } = event.currentTarget.getBoundingClientRect();
-        useStore.getState().openMenu({ ids, x: left, y: bottom + 4 });
+      onClick={({ currentTarget: opener }) => {
+        const { menu, openMenu, closeMenu } = useStore.getState();
+        const { left, bottom } = opener.getBoundingClientRect();
+        if (menu?.opener === opener) closeMenu();
+        else openMenu({ ids, x: left, y: bottom + 4, opener });
       }}
     />
   );

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import type { EditingAction, EditingMenuInfo } from "../../common/records/shell";
 import { useT } from "../i18n/useT";
 import type { Anchor } from "../ui/floating";
@@ -28,19 +28,29 @@ export function EditingMenu() {
     () => mail.on("editing:menu", (info) => setMenu((open) => ({ ...openMenu(info), ...keptField(open) }))),
     [],
   );
-  useEffect(() => {
-    const close = () => setMenu(null);
-    for (const left of ["blur", "resize"]) window.addEventListener(left, close);
-    return () => {
-      for (const left of ["blur", "resize"]) window.removeEventListener(left, close);
-    };
-  }, []);
-
-  if (!menu) return null;
-  const { info, field } = menu;
-  const choose = (request: () => Promise<void>) => () => {
+  const field = menu?.field;
+  const close = useCallback(() => {
     setMenu(null);
     if (field instanceof HTMLElement) field.focus({ preventScroll: true });
+  }, [field]);
+  useEffect(() => {
+    if (!field) return;
+    // The user hasn't left the field, so it must not save or complete its text yet. It gets the focus back on close.
+    const hideLeaving = (event: FocusEvent) => {
+      if (event.target === field && isInMenu(event.relatedTarget)) event.stopPropagation();
+    };
+    window.addEventListener("focusout", hideLeaving, true);
+    for (const left of ["blur", "resize"]) window.addEventListener(left, close);
+    return () => {
+      window.removeEventListener("focusout", hideLeaving, true);
+      for (const left of ["blur", "resize"]) window.removeEventListener(left, close);
+    };
+  }, [field, close]);
+
+  if (!menu) return null;
+  const { info } = menu;
+  const choose = (request: () => Promise<void>) => () => {
+    close();
     request().catch(() => {});
   };
   const run = (action: EditingAction) => choose(() => mail.editing.run(action));
@@ -51,7 +61,7 @@ export function EditingMenu() {
       key={`${info.x} ${info.y}`}
       anchor={menu.anchor}
       gap={0}
-      onClose={() => setMenu(null)}
+      onClose={close}
       layer="z-60"
       className="w-56"
     >
@@ -90,8 +100,10 @@ export function EditingMenu() {
   );
 }
 
+const isInMenu = (target: EventTarget | null) =>
+  target instanceof Element && target.closest("[role=menu]") !== null;
+
 /** A second right click can come while an item of the open menu still has the focus. */
 function keptField(open: OpenMenu | null): Pick<OpenMenu, "field"> | null {
-  const inMenu = document.activeElement?.closest("[role=menu]");
-  return open && inMenu ? { field: open.field } : null;
+  return open && isInMenu(document.activeElement) ? { field: open.field } : null;
 }

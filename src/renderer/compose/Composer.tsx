@@ -1,8 +1,10 @@
 import "./compose.css";
 import { CircleAlert, Trash2 } from "lucide-react";
-import { type KeyboardEvent, useCallback, useState } from "react";
+import { type KeyboardEvent, useCallback, useEffect, useState } from "react";
+import { flushSync } from "react-dom";
 import type { Draft } from "../../common/records/drafts";
 import { useT } from "../i18n/useT";
+import { composeSignals } from "../store/composing";
 import { Banner } from "../ui/Banner";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
@@ -74,6 +76,13 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
   usePluginOperations(openDraft, editor);
   const { close, discard } = useClosing(openDraft, editor, setError);
 
+  const restore = () => {
+    // The text can only take the focus once it is visible.
+    flushSync(onRestore);
+    editor.commands.focus();
+  };
+  useEffect(() => composeSignals.on("openedAgain", (id) => id === draft.id && minimized && restore()));
+
   const onKeyDown = (event: KeyboardEvent) => {
     // Minimized, the focus stays on its title, but the user is back at the mail.
     if (minimized) return;
@@ -113,10 +122,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
         title={title}
         minimized={minimized}
         onMinimize={onMinimize}
-        onRestore={() => {
-          onRestore();
-          editor.commands.focus();
-        }}
+        onRestore={restore}
         onClose={() => {
           if (!canClose()) setError(t("snooze.futureOnly"));
           else void close();

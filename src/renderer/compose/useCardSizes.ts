@@ -27,9 +27,11 @@ export function useCardSizes(ids: readonly string[]) {
   /** The one used last stands last. */
   const [cards, setCards] = useState<Card[]>([]);
   const opened = ids.filter((id) => !cards.some((card) => card.id === id));
-  if (opened.length > 0) setCards([...cards, ...opened.map((id) => ({ id, minimized: false }))]);
+  const kept = cards.filter(({ id }) => ids.includes(id));
+  if (opened.length > 0 || kept.length < cards.length)
+    setCards([...kept, ...opened.map((id) => ({ id, minimized: false }))]);
 
-  const wanted = cards.filter(({ id, minimized }) => ids.includes(id) && !minimized).map(({ id }) => id);
+  const wanted = kept.filter(({ minimized }) => !minimized).map(({ id }) => id);
   const full = new Set(wanted.slice(-fullCards(ids.length, width)));
   const put = (id: string, minimized: boolean) =>
     setCards((before) => [...before.filter((card) => card.id !== id), { id, minimized }]);

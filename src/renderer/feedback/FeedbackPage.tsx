@@ -57,7 +57,7 @@ function WaitingReports({ reports }: { reports: readonly PendingReport[] }) {
             <div className="min-w-0 flex-1">
               <p className="truncate text-sm">{preview}</p>
               <p className="text-xs text-muted">
-                {t(state === "failed" ? "report.failedLine" : "report.waitingLine")}
+                {t(state === "failed" ? "report.failedLine" : waitingLine())}
               </p>
             </div>
             <Button size="sm" onClick={() => void show(mail.reports.retry(id))}>
@@ -72,3 +72,5 @@ function WaitingReports({ reports }: { reports: readonly PendingReport[] }) {
     </div>
   );
 }
+
+const waitingLine = () => (navigator.onLine ? "report.unreachableLine" : "report.waitingLine");

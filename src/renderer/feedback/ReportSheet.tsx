@@ -199,7 +199,9 @@ function Thanks({ result, onClose }: { result: ReportResult; onClose: () => void
       }
     >
       <p role="status" className="selectable">
-        {result.state === "sent" ? t("report.numberIs", { number: result.number }) : t("report.queued")}
+        {result.state === "sent"
+          ? t("report.numberIs", { number: result.number })
+          : t(navigator.onLine ? "report.queuedUnreachable" : "report.queued")}
       </p>
     </Dialog>
   );

@@ -1,5 +1,6 @@
 import { useMemo, useState } from "react";
 import { useT } from "../i18n/useT";
+import type { ViewState } from "../store/state";
 import { useStore } from "../store/store";
 import { Menu } from "../ui/Menu";
 import { Actions, backToList, FolderChooser, Tabs } from "./MessageMenuItems";
@@ -12,7 +13,7 @@ export function MessageMenu() {
   return menu && <OpenMenu key={`${menu.ids.join()} ${menu.x} ${menu.y}`} {...menu} />;
 }
 
-function OpenMenu({ ids, x, y }: { ids: string[]; x: number; y: number }) {
+function OpenMenu({ ids, x, y, opener }: NonNullable<ViewState["menu"]>) {
   const t = useT();
   const [choosingFolder, setChoosingFolder] = useState(false);
   const targets = menuTargets(ids, useStore());
@@ -20,6 +21,7 @@ function OpenMenu({ ids, x, y }: { ids: string[]; x: number; y: number }) {
   return (
     <Menu
       anchor={place}
+      opener={opener}
       gap={0}
       label={t("menu.title")}
       // Each view of the menu starts at its first item.

@@ -1,3 +1,5 @@
+import { canFocus } from "../ui/tabStops";
+
 const LOOK_EVERY_MS = 50;
 const LOOKS = 21;
 const FLASH_MS = 2200;
@@ -37,6 +39,8 @@ function pointOut(setting: HTMLElement): void {
   setting.classList.add("setting-flash");
   setTimeout(() => setting.classList.remove("setting-flash"), FLASH_MS);
   const controls = "input, select, textarea, button";
-  const control = setting.matches(controls) ? setting : setting.querySelector<HTMLElement>(controls);
+  const control = setting.matches(controls)
+    ? setting
+    : [...setting.querySelectorAll<HTMLElement>(controls)].find(canFocus);
   control?.focus({ preventScroll: true });
 }

@@ -82,6 +82,12 @@ export function SnoozeDialog() {
             label={t("snooze.pickDateTime")}
             value={custom}
             onChange={(event) => setCustom(event.target.value)}
+            onKeyDown={(event) => {
+              if (event.key !== "Enter") return;
+              // The key must not also press the button that gets the focus back.
+              event.preventDefault();
+              pick(new Date(custom));
+            }}
           />
         </div>
         <Button look="primary" className="h-9" onClick={() => pick(new Date(custom))}>

@@ -1,6 +1,7 @@
 import { draftIdFromMessageId } from "../../common/draftMessageIds";
 import type { Draft } from "../../common/records/drafts";
 import type { MessageSummary } from "../../common/records/messages";
+import { Signals } from "../../common/signals";
 import { fullDate } from "../format/dates";
 import { t } from "../i18n/t";
 import { dropTyped, holdTyping } from "../ui/typedAhead";
@@ -8,6 +9,9 @@ import { newestUndo, SHORT_UNDO_MS } from "./notices";
 import type { GetStore, SetStore, Store } from "./store";
 
 type Answer = "reply" | "replyAll" | "forward";
+
+/** Tells a card that the user has asked for its draft, which is already open. */
+export const composeSignals = new Signals<{ openedAgain: (draftId: string) => void }>();
 
 /** The compose windows, from the first word to the sending. */
 export interface ComposeActions {
@@ -78,9 +82,9 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
     holdTyping();
     try {
       const draft = await request;
-      // A card that is open already takes no focus.
+      // Only a new card gets the keys that were typed meanwhile.
       if (!draft || get().composers.some(({ id }) => id === draft.id)) dropTyped();
-      else get().openCompose(draft);
+      if (draft) get().openCompose(draft);
     } catch (error) {
       dropTyped();
       get().tellFailure(error);
@@ -100,7 +104,8 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
 
     openCompose(draft) {
       const { composers } = get();
-      if (!composers.some((open) => open.id === draft.id)) show([...composers, draft]);
+      if (composers.some((open) => open.id === draft.id)) composeSignals.emit("openedAgain", draft.id);
+      else show([...composers, draft]);
     },
     updateCompose(draft) {
       set({ composers: get().composers.map((open) => (open.id === draft.id ? draft : open)) });

@@ -98,8 +98,8 @@ export interface ViewState {
   /** Null where the inbox has no tabs. */
   tabCounts: CategoryCounts | null;
   labels: Label[];
-  /** The open message menu: what it acts on and where it stands. */
-  menu: { ids: string[]; x: number; y: number } | null;
+  /** The open message menu: what it acts on, where it stands, and the button that opened it. */
+  menu: { ids: string[]; x: number; y: number; opener?: Element } | null;
   /** The row that a range selection starts from. */
   anchorId: string | null;
   /** How much the view holds, counted once all of its loaded rows are selected. */

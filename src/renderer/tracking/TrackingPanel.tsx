@@ -1,14 +1,16 @@
-import { ChartNoAxesColumn, RefreshCw } from "lucide-react";
+import { ChartNoAxesColumn, CircleAlert, RefreshCw } from "lucide-react";
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { TrackedMessage } from "../../common/records/tracking";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
+import { Banner } from "../ui/Banner";
 import { EmptyIcon } from "../ui/EmptyIcon";
 import { IconButton } from "../ui/IconButton";
 import { Select } from "../ui/Select";
 import { statusWord } from "./summaries";
 import { Tick } from "./Tick";
 import { TrackedRow } from "./TrackedRow";
+import { useTrackingReady } from "./useTrackingReady";
 
 const COUNTED = ["read", "opened", "possibly_auto", "delivered"] as const;
 
@@ -44,6 +46,7 @@ export function TrackingPanel() {
   const [filter, setFilter] = useState("all");
   const [open, setOpen] = useState<string | null>(null);
   const { items, refresh } = useTracked(filter);
+  const isReady = useTrackingReady();
   return (
     <section className="min-w-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]">
       <div className="mx-auto max-w-4xl px-6 py-6">
@@ -64,11 +67,18 @@ export function TrackingPanel() {
           )}
           <IconButton icon={RefreshCw} label={t("tracking.refresh")} onClick={refresh} />
         </header>
+        {!isReady && items.length > 0 && (
+          <Banner tone="caution" icon={CircleAlert} className="mb-5">
+            {t("tracking.unreachable")}
+          </Banner>
+        )}
         <Counts items={items} />
         {items.length === 0 ? (
           <div className="flex flex-col items-center gap-4 py-20 text-center text-muted">
             <EmptyIcon icon={ChartNoAxesColumn} />
-            <p className="max-w-80 text-sm text-pretty">{t("tracking.empty")}</p>
+            <p className="max-w-80 text-sm text-pretty">
+              {t(isReady ? "tracking.empty" : "tracking.unreachable")}
+            </p>
           </div>
         ) : (
           <ul className="divide-y overflow-clip rounded-xl border">

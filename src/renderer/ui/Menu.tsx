@@ -1,8 +1,18 @@
 import { Menu as Base } from "@base-ui/react/menu";
 import { Check, type LucideIcon } from "lucide-react";
-import { createContext, type KeyboardEvent, type ReactNode, useContext, useEffect, useMemo } from "react";
+import {
+  createContext,
+  type FocusEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useMemo,
+  useState,
+} from "react";
 import { classes } from "./classes";
-import type { Anchor, Placement } from "./floating";
+import { type Anchor, isNestedPanel, type Placement } from "./floating";
+import { isTextField } from "./isTextField";
 import { KEEP_INSIDE } from "./keepInside";
 import { MENU_ROW } from "./menuRow";
 import { Opener, type OpenerProps } from "./Opener";
@@ -10,6 +20,8 @@ import { useReturnFocus } from "./returnFocus";
 
 interface MenuProps extends Placement {
   anchor: Anchor;
+  /** The button that opens and closes it, if that isn't the anchor. */
+  opener?: Element;
   /** Told whether a key asked for it, Escape or Tab. */
   onClose: (byKey: boolean) => void;
   /** Whenever it changes, the first item has the focus again. */
@@ -38,6 +50,7 @@ const firstItem = (panel: Element | null) =>
  */
 export function Menu({
   anchor,
+  opener = anchor instanceof Element ? anchor : undefined,
   onClose,
   step,
   role = "menu",
@@ -62,6 +75,16 @@ export function Menu({
     event.preventDefault();
     onClose(true);
   };
+  // A field in the menu keeps the focus when the mouse moves. Otherwise the typed letters would pick an item.
+  const [isTyping, setTyping] = useState(false);
+  const onFocus = ({ target, currentTarget }: FocusEvent) => {
+    setTyping(isTextField(target));
+    if (target === currentTarget) currentTarget.querySelector("input")?.focus();
+  };
+  /** A press on the opener is handled by the opener, and one in a nested menu by that menu. */
+  const isOwn = (target: EventTarget | null) =>
+    target instanceof Node &&
+    (opener?.contains(target) || isNestedPanel(panel.current!.parentElement!, target));
   // biome-ignore lint/correctness/useExhaustiveDependencies: each view of a menu has its own first item
   useEffect(() => {
     const frame = requestAnimationFrame(() => firstItem(panel.current)?.focus({ preventScroll: true }));
@@ -71,11 +94,9 @@ export function Menu({
     <Base.Root
       open
       modal={false}
+      highlightItemOnHover={!isTyping}
       onOpenChange={(_open, { reason, event }) => {
-        const onAnchor =
-          anchor instanceof Element && event.target instanceof Node && anchor.contains(event.target);
-        // A press on the button that opened it is the button's to answer.
-        if (reason !== "outside-press" || !onAnchor) onClose(reason === "escape-key");
+        if (reason !== "outside-press" || !isOwn(event.target)) onClose(reason === "escape-key");
       }}
     >
       <Base.Portal>
@@ -99,6 +120,7 @@ export function Menu({
             aria-label={label}
             finalFocus={false}
             onKeyDown={onKeyDown}
+            onFocus={onFocus}
             className={classes(
               "animate-appear max-h-[min(28rem,80vh,var(--available-height))] min-w-44 overflow-y-auto rounded-lg border bg-raised p-1 text-ink shadow-float focus-visible:outline-none",
               // Values such as addresses are longer than what can be done.

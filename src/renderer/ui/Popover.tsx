@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { classes } from "./classes";
-import { type Anchor, type Placement, place } from "./floating";
+import { type Anchor, isNestedPanel, openPanels, type Placement, place } from "./floating";
 import { KEEP_INSIDE } from "./keepInside";
 import { useCover } from "./openModals";
 import { keepPlace, returnPlace } from "./returnFocus";
@@ -74,7 +74,7 @@ export function Popover({
     const key = (event: KeyboardEvent) => {
       // Behind its end lies the end of the page, and not what follows the button.
       if (event.key !== "Escape" && !leadsOut(event, element)) return;
-      if (topPanel() !== element || !isTopmost()) return;
+      if (openPanels().at(-1) !== element || !isTopmost()) return;
       event.preventDefault();
       event.stopImmediatePropagation();
       close.current();
@@ -111,13 +111,4 @@ export function Popover({
     </div>,
     document.body,
   );
-}
-
-const panels = () => [...document.querySelectorAll("[data-floating]")];
-const topPanel = () => panels().at(-1);
-
-/** A menu that was opened from inside this panel belongs to it. */
-function isNestedPanel(element: Element, target: Node): boolean {
-  const open = panels();
-  return open.slice(open.indexOf(element) + 1).some((panel) => panel.contains(target));
 }

@@ -13,6 +13,15 @@ function anchorBox(anchor: Anchor): DOMRect {
   return anchor instanceof Element ? anchor.getBoundingClientRect() : new DOMRect(anchor.x, anchor.y, 0, 0);
 }
 
+/** The open menus and popovers, the topmost last. */
+export const openPanels = () => [...document.querySelectorAll("[data-floating]")];
+
+/** A menu that was opened from inside this panel belongs to it. */
+export function isNestedPanel(panel: Element, target: Node): boolean {
+  const open = openPanels();
+  return open.slice(open.indexOf(panel) + 1).some((nested) => nested.contains(target));
+}
+
 const clamp = (value: number, size: number, room: number) =>
   Math.max(EDGE, Math.min(value, room - size - EDGE));
 

@@ -44,6 +44,7 @@ export class Tracking implements EngineService {
     if (after.trackingServiceUrl === before.trackingServiceUrl) return;
     this.poller?.stop();
     this.registrar = null;
+    this.context.emit("tracking:ready", { isReady: false });
     this.context.secrets.delete(KEY_REF);
     inBackground(() => this.connect());
   }
@@ -96,6 +97,7 @@ export class Tracking implements EngineService {
     const service = new TrackingService(trackingServiceUrl, apiKey);
     const registrar = new TokenRegistrar(store, service, deps.appVersion);
     this.registrar = registrar;
+    emit("tracking:ready", { isReady: true });
     this.poller = new TrackingPoller(store, service, POLL_MS, {
       beforePoll: () => registrar.run(),
       onVersions: ({ version, beta }) => context.tell("versionsHeard", version, beta),
@@ -132,6 +134,7 @@ export function trackingSubject(context: EngineContext) {
     requests: {
       tracking: {
         list: (accountId?) => withoutUnsent(store, store.tracking.list(accountId)),
+        isReady: () => tracking.isReady,
         forMessage(id) {
           const messageId = store.getMessage(id)?.messageId;
           return messageId ? store.tracking.byMessageId(messageId) : null;

@@ -1,5 +1,5 @@
 import { appendFileSync } from "node:fs";
-import { fetchFailure, firstLine } from "../../common/errors";
+import { fetchFailure, firstLine, isUnreachable } from "../../common/errors";
 import { importantNote } from "../../common/importantNote";
 import type { AppSettings, UpdateSettings } from "../../common/records/settings";
 import type { UpdateInstallResult, UpdateStatus } from "../../common/records/updates";
@@ -292,5 +292,6 @@ const channelOf = ({ earlyUpdates }: UpdateSettings) => (earlyUpdates === true ?
 
 /** Addresses in it lose what follows their question mark. */
 function reasonOf(error: unknown): string {
-  return firstLine(fetchFailure(error)).replace(/https?:\/\/\S+/g, (address) => address.split("?", 1)[0]!);
+  const reason = firstLine(fetchFailure(error)).replace(/https?:\/\/\S+/g, (url) => url.split("?", 1)[0]!);
+  return isUnreachable(error) ? `updates-unreachable: ${reason}` : reason;
 }

@@ -60,6 +60,7 @@ declare module "x11" {
       pointerMode: 0 | 1,
       keyboardMode: 0 | 1,
     ): void;
+    UngrabKey(wid: number, keycode: number, modifiers: number): void;
     AllocID(): number;
     CreateWindow(wid: number, parent: number, x: number, y: number, width: number, height: number): void;
     SetSelectionOwner(owner: number, selection: number, time?: number): void;
@@ -76,10 +77,15 @@ declare module "x11" {
     SendEvent(wid: number, propagate: 0 | 1, mask: number, event: object): void;
     SendClientMessage(destination: number, wid: number, type: number, format: 32, data: number[]): void;
     require(extension: "screen-saver", reply: Reply<ScreenSaver>): void;
+    require(extension: "xinput", reply: Reply<XInput>): void;
     terminate(): void;
   }
   export interface ScreenSaver {
     QueryInfo(drawable: number, reply: Reply<{ idle: number }>): void;
+  }
+  export interface XInput {
+    AllMasterDevices: number;
+    XISelectEvents(wid: number, selection: { deviceId: number; mask: string[] }): void;
   }
   export interface XDisplay {
     client: XClient;

@@ -22,6 +22,8 @@ export const feedback = {
   "report.sending": "Sending…",
   "report.thanks": "Thanks for your report",
   "report.numberIs": "Your report number is {number}.",
+  "report.queuedUnreachable":
+    "The report service can’t be reached right now. Your report is saved and will be sent automatically.",
   "report.queued": "You seem to be offline. Your report will be sent as soon as you’re back online.",
   "report.done": "Done",
   "report.thisProblem": "Report this problem",
@@ -29,6 +31,7 @@ export const feedback = {
   "report.settingsBody":
     "Something not working? Tell us. You choose whether to add diagnostic info or a screenshot.",
   "report.pendingTitle": "Waiting to be sent",
+  "report.unreachableLine": "Will be sent when the service can be reached",
   "report.waitingLine": "Will be sent when you’re online",
   "report.failedLine": "Couldn’t be sent",
   "report.retry": "Try again",

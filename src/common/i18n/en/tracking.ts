@@ -2,6 +2,8 @@ export const tracking = {
   "tracking.title": "Read tracking",
   "tracking.allAccounts": "All accounts",
   "tracking.refresh": "Refresh",
+  "tracking.unreachable":
+    "The tracking service can’t be reached, so opens and clicks aren’t tracked for now. Your mail is sent as usual.",
   "tracking.empty":
     "Nothing tracked yet. Turn on Read tracking when you write a message, and it will show up here.",
   "tracking.sent": "Sent {when} · {n} recipient",

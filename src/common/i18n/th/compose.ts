@@ -23,6 +23,7 @@ export const compose: TextsOf<typeof english> = {
   "compose.trackReceipt": "ขอใบตอบรับการอ่าน",
   "compose.trackingOn": "เปิดการติดตามการอ่านอยู่",
   "compose.trackingOff": "ปิดการติดตามการอ่านอยู่",
+  "compose.trackingUnavailable": "ติดตามการอ่านไม่ได้ในขณะนี้",
   "compose.trackingNotAllowed": "ปิดไว้สำหรับบัญชีนี้ เปิดได้ที่ “บัญชี” ในการตั้งค่า",
   "compose.send": "ส่ง",
   "compose.schedule": "ตั้งเวลา",

@@ -97,6 +97,7 @@ export const security: TextsOf<typeof english> = {
   "security.updates.upToDate": "เป็นเวอร์ชันล่าสุดแล้ว ({version})",
   "security.updates.ready": "Nuvelo Mail {version} พร้อมแล้ว และจะติดตั้งเมื่อคุณรีสตาร์ทแอปครั้งถัดไป",
   "security.updates.error": "ตรวจหาอัปเดตไม่สำเร็จ: {error}",
+  "security.updates.unreachable": "ติดต่อบริการอัปเดตไม่ได้ โปรดตรวจสอบการเชื่อมต่อหรือลองใหม่ภายหลัง",
   "security.updates.retryLater": "ดาวน์โหลดอัปเดตไม่สำเร็จ ระบบจะลองใหม่ภายหลัง",
   "security.updates.disabled": "แอปรุ่นนี้อัปเดตไม่ได้",
   "security.updates.check": "ตรวจสอบตอนนี้",

@@ -5,6 +5,7 @@ export const tracking: TextsOf<typeof english> = {
   "tracking.title": "การติดตามการอ่าน",
   "tracking.allAccounts": "ทุกบัญชี",
   "tracking.refresh": "รีเฟรช",
+  "tracking.unreachable": "ติดต่อบริการติดตามการอ่านไม่ได้ จึงยังติดตามการเปิดอ่านและการคลิกไม่ได้ อีเมลของคุณยังส่งได้ตามปกติ",
   "tracking.empty": "ยังไม่มีอีเมลที่ติดตาม เปิดการติดตามการอ่านตอนเขียนข้อความ แล้วข้อความจะแสดงที่นี่",
   "tracking.sent": "ส่ง {when} · ผู้รับ {n} คน",
   "tracking.sentPlural": "ส่ง {when} · ผู้รับ {n} คน",

@@ -27,7 +27,8 @@ function guard(/** @type {Window} */ target) {
   target.addEventListener("keydown", keepFromBrowser);
   target.addEventListener("click", onClick);
   target.addEventListener("auxclick", onClick);
-  target.addEventListener("contextmenu", onMenu);
+  // In the capture phase, since dialogs and menus stop the event.
+  target.addEventListener("contextmenu", onMenu, true);
   target.addEventListener("wheel", keepFromZooming, { passive: false });
   target.addEventListener("dragover", prevent);
   target.addEventListener("drop", prevent);

@@ -42,6 +42,7 @@ export class AccountSyncWorker {
   private readonly watch: InboxWatch;
   private readonly updates: FolderUpdates;
   private readonly bodies: BodyDownloads;
+  private readonly delivery: Delivery;
   private readonly replay: OutboxReplay;
   private readonly remote: RemoteMail;
   private settleFirstSync = () => {};
@@ -70,7 +71,8 @@ export class AccountSyncWorker {
     this.updates.onSentArrivals = (sent, messageIds) => copies.tidy(sent, messageIds);
     const drafts = new DraftCopies(this.context, this.updates);
     this.bodies = new BodyDownloads(this.context);
-    this.replay = new OutboxReplay(this.context, new Delivery(this.context, copies, drafts), drafts);
+    this.delivery = new Delivery(this.context, copies, drafts);
+    this.replay = new OutboxReplay(this.context, this.delivery, drafts);
     this.remote = new RemoteMail(this.context, this.updates);
   }
 
@@ -96,6 +98,11 @@ export class AccountSyncWorker {
     await Promise.race([this.settled(), sleep(SETTLE_MS, null, { ref: false })]);
     // Work that was still starting may have connected again.
     await provider.disconnect();
+  }
+
+  /** For a stopped worker: resolves once the server has answered the message that it is being sent, if any. */
+  async transmitted(): Promise<void> {
+    if (this.delivery.isTransmitting) await this.replay.stop();
   }
 
   /** Running work still writes to the store. Above all, mail just sent must be marked as sent. */

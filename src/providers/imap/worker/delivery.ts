@@ -13,6 +13,8 @@ const FILING_GIVE_UP_ATTEMPTS = 300;
 export class Delivery {
   /** What the outgoing server has taken, until its row is gone. */
   private readonly accepted = new Map<string, SmtpSendResult>();
+  /** True from the first command of a message until the server's reply. */
+  isTransmitting = false;
 
   constructor(
     private readonly context: WorkerContext,
@@ -50,13 +52,20 @@ export class Delivery {
       return payload;
     };
     const before = payloadOf();
-    const onBegin = () => db.updateOutboxPayload(rowId, { ...payloadOf(), begun: true });
+    const onBegin = () => {
+      // Nobody would wait for the reply, and the message would be sent again.
+      if (this.context.isStopped) throw new Error("The account was stopped");
+      db.updateOutboxPayload(rowId, { ...payloadOf(), begun: true });
+      this.isTransmitting = true;
+    };
     try {
       return await provider.send(await db.readMessage(rowId), envelope, onBegin);
     } catch (error) {
       // An earlier try may have succeeded although its reply got lost.
       if (errorFields(error).responseCode) quietly(() => db.updateOutboxPayload(rowId, before));
       throw error;
+    } finally {
+      this.isTransmitting = false;
     }
   }
 

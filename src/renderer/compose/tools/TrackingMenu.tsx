@@ -2,6 +2,7 @@ import { Eye } from "lucide-react";
 import { useRef, useState } from "react";
 import type { DraftTracking } from "../../../common/records/drafts";
 import { useT } from "../../i18n/useT";
+import { useTrackingReady } from "../../tracking/useTrackingReady";
 import { classes } from "../../ui/classes";
 import { Popover } from "../../ui/Popover";
 
@@ -22,8 +23,13 @@ export function TrackingMenu({ tracking, allowed, onChange }: TrackingMenuProps)
   const t = useT();
   const button = useRef<HTMLButtonElement>(null);
   const [open, setOpen] = useState(false);
-  const on = allowed && (tracking.pixel || tracking.links || tracking.mdn);
-  const state = t(on ? "compose.trackingOn" : "compose.trackingOff");
+  const isReady = useTrackingReady();
+  const needsService = allowed && (tracking.pixel || tracking.links);
+  const isBlocked = needsService && !isReady;
+  const on = !isBlocked && (needsService || (allowed && tracking.mdn));
+  const state = t(
+    isBlocked ? "compose.trackingUnavailable" : on ? "compose.trackingOn" : "compose.trackingOff",
+  );
   return (
     <>
       <button
@@ -65,8 +71,10 @@ export function TrackingMenu({ tracking, allowed, onChange }: TrackingMenuProps)
                 {t(label)}
               </label>
             ))}
-            {!allowed && (
-              <p className="max-w-60 px-2 py-1.5 text-xs text-muted">{t("compose.trackingNotAllowed")}</p>
+            {!(allowed && isReady) && (
+              <p className="max-w-60 px-2 py-1.5 text-xs text-muted">
+                {t(allowed ? "tracking.unreachable" : "compose.trackingNotAllowed")}
+              </p>
             )}
           </fieldset>
         </Popover>

@@ -1,5 +1,5 @@
 import { Plus, Trash2 } from "lucide-react";
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useEffect, useRef, useState } from "react";
 import type { MessageKey } from "../../../common/i18n/english";
 import type { Account, Identity } from "../../../common/records/accounts";
 import { isValidEmail } from "../../format/addresses";
@@ -30,8 +30,9 @@ export function IdentityList({ account }: { account: Account }) {
       <p className="text-sm font-medium">{t("settings.identities")}</p>
       <p className="text-xs text-pretty text-muted">{t("settings.identitiesHint")}</p>
       <div className="my-2 divide-y rounded-md border px-3">
-        {account.identities.map((identity) => (
-          <IdentityRow key={identity.email} account={account} identity={identity} />
+        {account.identities.map((identity, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a row must stay while its address is edited
+          <IdentityRow key={index} account={account} identity={identity} />
         ))}
       </div>
       {adding ? (
@@ -49,23 +50,30 @@ function IdentityRow({ account, identity }: { account: Account; identity: Identi
   const t = useT();
   const { email, name, isDefault } = identity;
   const isPrimary = isSame(email, account.email);
-  const makeDefault = () =>
+  /** The address once all queued edits are done. The click that leaves its field comes before it is stored. */
+  const latest = useRef(email);
+  useEffect(() => {
+    latest.current = email;
+  }, [email]);
+  const makeDefault = (email: string) =>
     editAccount(account.id, ({ identities }) => ({
       identities: identities.map((one) => ({ ...one, isDefault: one.email === email })),
     }));
-  const remove = async () => {
+  const remove = async (email: string) => {
     if (!(await askConfirm(t("settings.confirmRemoveIdentity", { email }), t("common.remove")))) return;
     // The core makes the account's own address the default if that one goes.
     await editAccount(account.id, ({ identities }) => ({
       identities: identities.filter((one) => one.email !== email),
     }));
   };
-  const readdress = (typed: string) => {
-    if (isSame(typed, email)) return;
+  const readdress = async (typed: string) => {
+    const before = latest.current;
+    if (isSame(typed, before)) return;
     const others = account.identities.filter((one) => one !== identity);
     const problem = aliasProblem(typed, others);
-    if (problem) useStore.getState().showToast(t(problem));
-    else void editIdentity(account.id, email, () => ({ email: typed }));
+    if (problem) return useStore.getState().showToast(t(problem));
+    latest.current = typed;
+    if (!(await editIdentity(account.id, before, () => ({ email: typed })))) latest.current = before;
   };
   return (
     <fieldset aria-label={email} className="flex min-w-0 flex-wrap items-center gap-2 py-2">
@@ -73,7 +81,7 @@ function IdentityRow({ account, identity }: { account: Account; identity: Identi
         value={name}
         aria-label={t("settings.senderName")}
         placeholder={t("settings.senderName")}
-        onSave={(typed) => void editIdentity(account.id, email, () => ({ name: typed }))}
+        onSave={(typed) => void editIdentity(account.id, latest.current, () => ({ name: typed }))}
         className="w-40"
       />
       <SavedInput
@@ -81,7 +89,7 @@ function IdentityRow({ account, identity }: { account: Account; identity: Identi
         type="email"
         aria-label={t("settings.identityEmail")}
         disabled={isPrimary}
-        onSave={readdress}
+        onSave={(typed) => void readdress(typed)}
         className="min-w-60 flex-1"
       />
       <div className="flex items-center gap-2">
@@ -89,19 +97,23 @@ function IdentityRow({ account, identity }: { account: Account; identity: Identi
         {isDefault ? (
           <Chip tone="bg-accent-soft text-accent">{t("settings.identityDefault")}</Chip>
         ) : (
-          <Button look="quiet" size="sm" onClick={() => void makeDefault()}>
+          <Button look="quiet" size="sm" onClick={() => void makeDefault(latest.current)}>
             {t("settings.setDefaultIdentity")}
           </Button>
         )}
         <Button
           look="quiet"
           size="sm"
-          onClick={() => useStore.getState().openSettings("signatures", `${account.id}:${email}`)}
+          onClick={() => useStore.getState().openSettings("signatures", `${account.id}:${latest.current}`)}
         >
           {t("settings.editSignature")}
         </Button>
         {!isPrimary && (
-          <IconButton icon={Trash2} label={t("settings.removeIdentity")} onClick={() => void remove()} />
+          <IconButton
+            icon={Trash2}
+            label={t("settings.removeIdentity")}
+            onClick={() => void remove(latest.current)}
+          />
         )}
       </div>
     </fieldset>

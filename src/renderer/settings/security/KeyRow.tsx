@@ -41,8 +41,11 @@ export function KeyRow({ ringKey }: { ringKey: PgpKey }) {
           <span className="truncate">{`${name} ${addresses}`.trim()}</span>
           {hasPrivate && <Chip>{t("security.pgp.secret")}</Chip>}
         </p>
-        <p className="selectable truncate font-mono text-2xs text-muted">
-          {fingerprint.toUpperCase().replace(/.{4}(?=.)/g, "$& ")} · {algorithm}
+        <p className="selectable font-mono text-2xs text-muted">
+          {fingerprint.toUpperCase().replace(/.{4}(?=.)/g, "$& ")}
+        </p>
+        <p className="text-2xs text-muted">
+          {algorithm}
           {expires && ` · ${t("security.pgp.expires", { date: numericDate(expires) })}`}
         </p>
       </div>

@@ -67,9 +67,10 @@ export function DefaultSwitches({
       <input
         type="checkbox"
         checked={binding[key] === true}
-        onChange={(event) =>
+        // Read at once: the edit runs later, when the box shows the stored value again.
+        onChange={({ target: { checked } }) =>
           void editIdentity(account.id, identity.email, ({ [method]: now }) => ({
-            [method]: now && { ...now, [key]: event.target.checked },
+            [method]: now && { ...now, [key]: checked },
           }))
         }
       />

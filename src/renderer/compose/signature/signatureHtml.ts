@@ -3,6 +3,7 @@ import { escapeHtml } from "../../../common/escapeHtml";
 import { decodeQuoteEntities } from "../../../common/html/readableText";
 import { isAttribution, isForwardLine } from "../../../common/quotes/lines";
 import type { SignatureLogo } from "../../../common/records/accounts";
+import { itemMarker } from "../editor/numberedLists";
 
 const FORBID_TAGS = "style script svg math form input button textarea select iframe object embed".split(" ");
 
@@ -21,7 +22,7 @@ function withListNumbers(html: string): string {
   const { body } = new DOMParser().parseFromString(html, "text/html");
   for (const list of body.querySelectorAll("ol")) {
     for (const [at, item] of list.querySelectorAll(":scope > li").entries())
-      item.prepend(`${list.start + at}. `);
+      item.prepend(itemMarker(list, at));
   }
   return body.innerHTML;
 }

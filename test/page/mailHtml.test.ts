@@ -164,6 +164,11 @@ test.each([
     /^<p>Mine<\/p><blockquote><p>b<\/p><\/blockquote>$/,
   ],
   [
+    "names that stand for parts of a document",
+    '<form hidden><input name="remove"></form><p>a<img name="body" src="cid:x"><img name="querySelectorAll" src="cid:y"></p>',
+    /^<p>a<img src="cid:x"><img src="cid:y"><\/p>$/,
+  ],
+  [
     "a picture keeps its height when the draft is opened again",
     '<p><img src="cid:x" width="400" height="1" style="width: 400px; max-width: 100%; height: auto; max-height: 1px"></p>',
     /max-height: 1px" height="1"/,

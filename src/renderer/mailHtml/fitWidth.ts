@@ -31,7 +31,7 @@ export function widthFitter({ documentElement: root, body }: Document): () => vo
 function letPicturesShrink(body: HTMLElement): void {
   // All sizes are read before the first changes, so that the mail is laid out once.
   const large = [...body.querySelectorAll("img")]
-    .filter((picture) => picture.complete && !getComputedStyle(picture).maxWidth.includes("%"))
+    .filter((picture) => picture.naturalWidth > 0 && !getComputedStyle(picture).maxWidth.includes("%"))
     .map((picture) => ({ picture, width: picture.width, height: picture.height }))
     .filter(({ width }) => width > SMALL_PICTURE_PX);
   for (const { picture, width, height } of large) {

@@ -57,6 +57,12 @@ export const ListLettering = Extension.create({
   ],
 });
 
+function emptyCopyAfter(list: HTMLOListElement): HTMLOListElement {
+  const copy = list.cloneNode() as HTMLOListElement;
+  list.after(copy);
+  return copy;
+}
+
 /** The editor's lists only count upwards from their start, so a new list begins wherever the numbers jump. */
 export function splitAtJumps(list: HTMLOListElement): void {
   const items = [...list.children];
@@ -68,8 +74,7 @@ export function splitAtJumps(list: HTMLOListElement): void {
     if (item.localName === "li") {
       if (item.hasAttribute("value")) number = (item as HTMLLIElement).value;
       if (number !== expected) {
-        if (item !== items[0])
-          part = part.insertAdjacentElement("afterend", list.cloneNode() as Element) as HTMLOListElement;
+        if (item !== items[0]) part = emptyCopyAfter(part);
         part.start = number;
       }
       expected = number + 1;

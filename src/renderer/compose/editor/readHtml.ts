@@ -13,7 +13,13 @@ const INLINE = "a, b, em, font, i, label, small, span, strong, u";
  * which glues words together.
  */
 export function readHtml(html: string): HTMLElement {
-  const page = new DOMParser().parseFromString(`<!doctype html><body>${limitNesting(html)}`, "text/html");
+  // Named elements replace the properties of their form or document: `<img name="body">` would become `page.body`.
+  const formless = limitNesting(html.replace(/(<\/?)form(?=[\s/>])/gi, "$1div"));
+  const page = new DOMParser().parseFromString(`<!doctype html><body>${formless}`, "text/html");
+  for (const element of Document.prototype.querySelectorAll.call(page, "[name], object")) {
+    element.removeAttribute("name");
+    if (element.localName === "object") element.removeAttribute("id");
+  }
   keepMeaning(page);
   return page.body;
 }

@@ -40,6 +40,8 @@ it("loads nothing from the network until the reader asks for it", async () => {
     `<style>p { background: url(http://${host}/sheet.gif) }</style><p>.</p>`,
     `<div style="background:image-set('http://${host}/set.gif' 1x)">.</div>`,
     `<div style="background:u\\72l(http://${host}/escaped.gif)">.</div>`,
+    `<table><tr><td background=' http://${host}/cell");a.gif'>.</td></tr></table>`,
+    `<body background="http://${host}/body.gif">`,
   ];
   const silent = `
     <link rel="stylesheet" href="http://${host}/link.css"><style>@import url(http://${host}/import.css);</style>

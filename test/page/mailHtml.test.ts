@@ -86,6 +86,7 @@ test.each([
   [nested(8), "once"],
   ["<table><tr><td>a</td><td>b</td></tr><tr><td>c</td><td>d</td></tr></table>", "a | b\nc | d"],
   ['<ol start="3"><li><p>x</p><ul><li><p>y</p></li></ul></li><li><p>z</p></li></ol>', "3. x\n   - y\n4. z"],
+  ['<ol type="a" start="27"><li>x</li></ol><ol type="I" start="14"><li>y</li></ol>', "aa. x\nXIV. y"],
   ["<blockquote><p>a</p><p></p><p>b</p></blockquote>", "> a\n>\n> b"],
   [
     '<p><a href="https://x.test/">x.test</a> <a href="https://x.test/a">here</a></p>',
@@ -95,6 +96,10 @@ test.each([
   [
     '<p>Bye</p><div data-zm47-signature=""><table><tr><td>Ann</td><td>T 1</td></tr></table></div>',
     "Bye\nAnn T 1",
+  ],
+  [
+    '<div data-zm47-signature=""><p>Ann</p><ol start="2"><li><p>Floor</p></li><li><p>Door</p></li></ol></div>',
+    "Ann\n2. Floor\n3. Door",
   ],
 ])("as plain text: %s", async (html, text) => {
   expect(await call("htmlToPlainText", html)).toBe(text);
@@ -149,6 +154,26 @@ test.each([
     /^<p>a<\/p><p>b<\/p>$/,
   ],
   [
+    "the writer's own pale text stays, also within a quote",
+    '<p><span style="color:#eeeeee">a</span></p><blockquote><p><span style="color: #ffffff; --zm47-dk-fg: red">b</span><span style="color:#ffffff">c</span></p></blockquote>',
+    /#eeeeee[^>]*>a<.*#ffffff[^>]*>b<\/span>c</,
+  ],
+  [
+    "the style sheet of a quoted mail hides nothing outside the quote",
+    "<p>Mine</p><blockquote><style>p, blockquote { display: none }</style><p>a</p><div>b</div></blockquote>",
+    /^<p>Mine<\/p><blockquote><p>b<\/p><\/blockquote>$/,
+  ],
+  [
+    "names that stand for parts of a document",
+    '<form hidden><input name="remove"></form><p>a<img name="body" src="cid:x"><img name="querySelectorAll" src="cid:y"></p>',
+    /^<p>a<img src="cid:x"><img src="cid:y"><\/p>$/,
+  ],
+  [
+    "a picture keeps its height when the draft is opened again",
+    '<p><img src="cid:x" width="400" height="1" style="width: 400px; max-width: 100%; height: auto; max-height: 1px"></p>',
+    /max-height: 1px" height="1"/,
+  ],
+  [
     "a signature is one clean block",
     '<div data-zm47-signature="" class="a"><p class="b">Ann<script>1</script></p></div>',
     /^<div data-zm47-signature=""><p>Ann<\/p><\/div>$/,
@@ -190,6 +215,13 @@ test.each([
   ],
 ])("pasted: %s", async (_, pasted, clean) => {
   expect(await call("cleanPastedHtml", pasted)).toBe(clean);
+});
+
+test("pasted text keeps its colour only where that is readable", async () => {
+  const pasted = '<span style="color:#fff">a</span><span style="color:#fff;background:#000">b</span>';
+  expect(await call("normaliseHtml", await call("cleanPastedHtml", pasted))).toMatch(
+    /^<p>a<span style="color: #ffffff;.*background-color: #000000/,
+  );
 });
 
 test("another sender's signature takes the place of the last one of its kind", async () => {

@@ -38,6 +38,8 @@ test("a filled-in form becomes a signature with a logo and a photo, and other ad
   choose(`data:image/svg+xml;base64,${btoa(drawing)}`);
   await button("Upload image…").first().click();
   await saved().toMatchObject({ signatureDetails: { logo: { width: 180, height: 60 } } });
+  const logo = PNG.sync.read(Buffer.from(first().signatureDetails!.logo!.dataUrl.split(",")[1]!, "base64"));
+  expect([...logo.data.subarray(0, 4)]).toEqual([255, 0, 0, 255]);
   choose(picture(1200, 400, [200, 60, 60]));
   await button("Replace").click();
   await page.getByText("Image resized to 600 × 200 px").waitFor();

@@ -1,6 +1,7 @@
 import type { Attachment } from "../records/messages";
 
-const PICTURE_SOURCE = /\bsrc\s*=\s*(?:["']\s*)?cid:([^"'<>\s]+)/gi;
+const PICTURE_SOURCE =
+  /\b(?:src|background)\s*=\s*(?:["']\s*)?cid:([^"'<>\s]+)|\burl\(["']?cid:([^"'()<>\s]+)/gi;
 /** A limit, so that a mail with endless pictures doesn't block the program. */
 const MOST_PICTURES = 10_000;
 const PICTURE_NAME = /\.(?:png|jpe?g|gif|webp|bmp|avif|svg)$/i;
@@ -19,9 +20,9 @@ export function contentKey(id: string): string {
 function shownIds(html: string): ReadonlySet<string> {
   const ids = new Set<string>();
   let left = MOST_PICTURES;
-  for (const [, id] of html.matchAll(PICTURE_SOURCE)) {
+  for (const [, inAttribute, inStyle] of html.matchAll(PICTURE_SOURCE)) {
     if (left-- === 0) break;
-    ids.add(contentKey(id!.replaceAll("&amp;", "&")));
+    ids.add(contentKey((inAttribute ?? inStyle)!.replaceAll("&amp;", "&")));
   }
   return ids;
 }

@@ -159,8 +159,8 @@ async function readMessage(context: EngineContext, id: string) {
   return { message, body: taken, attachments, inDrafts };
 }
 
-/** The composer has no use for them, and the browser can fall over a hostile one even so. */
-const STYLE_SHEETS = /<style\b[\s\S]*?(?:<\/style\s*>|$)/gi;
+/** Style sheets become plain text: the composer reads from them what the mail hides, but no browser applies them. */
+const disableSheets = (html: string) => html.replace(/<style(?=[\s/>])/gi, "<style type=text/plain ");
 
 /**
  * An attacker can wrap a picture's address around the encrypted text without knowing it, so that loading the picture
@@ -168,7 +168,7 @@ const STYLE_SHEETS = /<style\b[\s\S]*?(?:<\/style\s*>|$)/gi;
  */
 function originalHtml({ store }: EngineContext, body: MessageBody | null): string {
   if (!body?.html) return textToHtml(body?.text ?? "");
-  const html = stripTracking(body.html, store.getSettings().trackingServiceUrl).replace(STYLE_SHEETS, "");
+  const html = disableSheets(stripTracking(body.html, store.getSettings().trackingServiceUrl));
   return body.security?.decrypted ? disarmPictures(html) : html;
 }
 

@@ -98,7 +98,8 @@ const DRESS: Record<string, (element: HTMLElement, cellFont: string) => void> = 
     dressCell(element, font, ";font-weight:bold;text-align:left;background-color:#f3f3f3"),
   img(element) {
     const width = Number.parseInt(element.getAttribute("width") ?? "", 10);
-    setStyle(element, `${width > 0 ? `width:${width}px;` : ""}max-width:100%;height:auto`);
+    const size = `${width > 0 ? `width:${width}px;` : ""}max-width:100%;height:auto`;
+    setStyle(element, size, styleMap(element, ["max-height"]));
     element.setAttribute("border", "0");
     if (!element.hasAttribute("alt")) element.setAttribute("alt", "");
   },

@@ -1,4 +1,5 @@
 import { SIGNATURE_MARKER } from "../../common/signatures";
+import { itemMarker } from "./editor/numberedLists";
 import { signatureHtmlToText } from "./signature/signatureHtml";
 
 const BLOCKS = new Set("p div h1 h2 h3 h4 h5 h6 ul ol li blockquote pre table tr hr".split(" "));
@@ -76,11 +77,10 @@ function blockText(element: Element): string | null {
 }
 
 function listText(list: Element): string {
-  const first = list.localName === "ol" ? Number(list.getAttribute("start")) || 1 : null;
   return [...list.children]
     .filter(({ localName }) => localName === "li")
     .map((item, position) => {
-      const bullet = first === null ? "- " : `${first + position}. `;
+      const bullet = list instanceof HTMLOListElement ? itemMarker(list, position) : "- ";
       return (
         bullet +
         blocksOf(item)

@@ -3,11 +3,12 @@ import {
   luminance,
   needsPlate,
   over,
-  parseColor,
   type Rgba,
   readableOn,
   toCss,
+  WHITE,
 } from "./colours";
+import { COLOUR_STOP, computedColour, Grounds } from "./grounds";
 
 /** What stands further down in a giant mail keeps its colours. */
 const MOST_ELEMENTS = 6000;
@@ -15,13 +16,16 @@ const LIGHT_BG = 0.35;
 const FALLBACK_PAGE: Rgba = { r: 30, g: 26, b: 43, a: 1 };
 const SKIP = new Set("IMG BR HR STYLE SCRIPT SVG PATH VIDEO PICTURE SOURCE META LINK".split(" "));
 const SAMPLE_WIDTH = 64;
+const PICTURE = /url\("[^"]/;
+const BLOCKED_PICTURE = 'url("")';
 
 /** The styles that the elements came with. */
 const ownStyles = new WeakMap<Element, string>();
 
-function recolour(element: HTMLElement, property: string, colour: Rgba): void {
+function recolour(element: HTMLElement, property: string, value: string, mark = "bg"): void {
   if (!ownStyles.has(element)) ownStyles.set(element, element.style.cssText);
-  element.style.setProperty(property, toCss(colour), "important");
+  element.style.setProperty(property, value, "important");
+  element.dataset.nuveloDark = mark;
 }
 
 /**
@@ -32,110 +36,136 @@ export function undoForCopy({ body }: Document): void {
   const look = body.className;
   const recoloured = [body, ...body.querySelectorAll<HTMLElement>("[data-nuvelo-dark]")];
   const styles = recoloured.map((element) => element.style.cssText);
-  body.className = "";
-  for (const element of recoloured) element.style.cssText = ownStyles.get(element) ?? "";
-  body.style.color = "#000";
+  body.classList.remove("dark");
+  for (const element of recoloured) element.style.cssText = ownStyles.get(element) ?? element.style.cssText;
+  body.style.color ||= "#000";
   requestAnimationFrame(() => {
     body.className = look;
     for (const [at, element] of recoloured.entries()) element.style.cssText = styles[at]!;
   });
 }
 
+const elementsOf = ({ body }: Document) =>
+  [...body.querySelectorAll<HTMLElement>("*")].slice(0, MOST_ELEMENTS);
+
 /** Recolours a mail made for a white page so that it reads well on the dark one it stands on. */
 export function adaptForDark(doc: Document, win: Window): void {
   if (!doc.body) return;
-  const page = parseColor(win.getComputedStyle(doc.body).backgroundColor) ?? FALLBACK_PAGE;
-  const elements = [...doc.body.querySelectorAll<HTMLElement>("*")].slice(0, MOST_ELEMENTS);
+  const page = computedColour(win.getComputedStyle(doc.body).backgroundColor) ?? FALLBACK_PAGE;
+  const elements = elementsOf(doc);
   const grounds = new Grounds(win, page);
 
-  darkenBackgrounds(elements, grounds);
-  lightenTexts([doc.body, ...elements], win, grounds);
+  const kept = keepColoursOnPictures(elements, grounds, win);
+  const adapted = elements.filter((element) => !kept.has(element));
+  darkenBackgrounds(adapted, grounds);
+  makeReadable([doc.body, ...adapted], win, grounds);
   for (const picture of doc.body.querySelectorAll("img")) {
-    if (luminance(grounds.behind(picture)) > LIGHT_BG) continue;
+    if (kept.has(picture) || luminance(grounds.behind(picture)) > LIGHT_BG) continue;
     if (picture.complete) examinePicture(picture);
     else picture.addEventListener("load", () => examinePicture(picture), { once: true });
   }
 }
 
-/** What lies behind each element, from its own background and its ancestors'. */
-class Grounds {
-  private readonly own = new Map<Element, Rgba | null>();
-  private readonly composed = new Map<Element, Rgba>();
-
-  constructor(
-    private readonly win: Window,
-    readonly page: Rgba,
-  ) {}
-
-  of(element: Element): Rgba | null {
-    let colour = this.own.get(element);
-    if (colour === undefined) {
-      colour =
-        visible(this.win.getComputedStyle(element).backgroundColor) ??
-        visible(element.getAttribute("bgcolor"));
-      this.own.set(element, colour);
-    }
-    return colour;
+/** On the white page, recolours the text that is unreadable without its blocked background picture. */
+export function adaptToBlockedBackgrounds(doc: Document, win: Window): void {
+  const root = computedColour(win.getComputedStyle(doc.documentElement).backgroundColor);
+  const grounds = new Grounds(win, root ? over(root, WHITE) : WHITE);
+  const bare = new Set<Element | null>();
+  const elements = [doc.body, ...elementsOf(doc)];
+  for (const element of elements) {
+    const isBare = bare.has(element.parentElement) && !grounds.covers(element);
+    if (isBare || grounds.imageOf(element).includes(BLOCKED_PICTURE)) bare.add(element);
   }
-
-  replace(element: Element, colour: Rgba): void {
-    this.own.set(element, colour);
-  }
-
-  /** Only for use once every background has its final colour. */
-  behind(element: Element): Rgba {
-    const known = this.composed.get(element);
-    if (known) return known;
-    const own = this.of(element);
-    const parent = element.parentElement;
-    const covered = own !== null && own.a >= 0.99;
-    const below =
-      covered || !parent || element === element.ownerDocument.body ? this.page : this.behind(parent);
-    const colour = own ? over(own, below) : below;
-    this.composed.set(element, colour);
-    return colour;
-  }
+  makeReadable(
+    elements.filter((element) => bare.has(element)),
+    win,
+    grounds,
+  );
 }
 
-function visible(text: string | null): Rgba | null {
-  const colour = parseColor(text);
-  return colour && colour.a > 0.05 ? colour : null;
+/**
+ * A background picture can't be darkened, so the text on it keeps the colours that it has on the white page. Returns the
+ * elements that stand on such a picture.
+ */
+function keepColoursOnPictures(elements: HTMLElement[], grounds: Grounds, win: Window): Set<HTMLElement> {
+  const pictured = new Set(
+    elements.filter((element) => PICTURE.test(grounds.imageOf(element)) && element.textContent.trim()),
+  );
+  const kept = new Set(pictured);
+  if (kept.size === 0) return kept;
+  for (const element of elements) {
+    if (kept.has(element.parentElement!) && !grounds.covers(element)) kept.add(element);
+  }
+
+  const { body } = win.document;
+  const look = body.className;
+  body.classList.remove("dark");
+  const light = new Grounds(win, WHITE);
+  const backgrounds = [...pictured]
+    .filter((element) => !kept.has(element.parentElement!))
+    .map((element) => ({ element, colour: light.behind(element) }));
+  const texts = [...kept].map((element) => ({ element, colour: win.getComputedStyle(element).color }));
+  body.className = look;
+
+  for (const { element, colour } of backgrounds) {
+    recolour(element, "background-color", toCss(colour));
+    grounds.replace(element, colour);
+  }
+  for (const { element, colour } of texts) recolour(element, "color", colour, "fg");
+  return kept;
 }
 
 const skipped = (element: Element) => SKIP.has(element.tagName.toUpperCase());
 
+/** The dark counterpart of a background colour that would glare; null for any other. */
+function darkened(colour: Rgba | null, page: Rgba): Rgba | null {
+  if (!colour || colour.a < 0.5) return null;
+  const shown = over(colour, page);
+  return luminance(shown) > LIGHT_BG ? darkenBackground(shown, page) : null;
+}
+
 function darkenBackgrounds(elements: HTMLElement[], grounds: Grounds): void {
   // Every background is read before the first is changed: mixing the two makes the page restyle itself each time.
-  const glaring = elements.flatMap((element) => {
-    if (skipped(element) || element.dataset.nuveloDark) return [];
-    const own = grounds.of(element);
-    if (!own || own.a < 0.5) return [];
-    const shown = over(own, grounds.page);
-    return luminance(shown) > LIGHT_BG ? [{ element, shown }] : [];
-  });
-  for (const { element, shown } of glaring) {
-    const dark = darkenBackground(shown, grounds.page);
-    recolour(element, "background-color", dark);
-    element.dataset.nuveloDark = "bg";
-    grounds.replace(element, dark);
+  const backgrounds = elements
+    .filter((element) => !skipped(element) && !element.dataset.nuveloDark)
+    .map((element) => ({ element, colour: grounds.of(element), gradient: grounds.gradientOf(element) }));
+  for (const { element, colour, gradient } of backgrounds) {
+    const dark = darkened(colour, grounds.page);
+    if (dark) {
+      recolour(element, "background-color", toCss(dark));
+      grounds.replace(element, dark);
+    }
+    const darkGradient = gradient.replace(COLOUR_STOP, (stop) => {
+      const darkStop = darkened(computedColour(stop), grounds.page);
+      return darkStop ? toCss(darkStop) : stop;
+    });
+    if (darkGradient !== gradient) {
+      recolour(element, "background-image", darkGradient);
+      grounds.replaceImage(element, darkGradient);
+    }
   }
 }
 
-function lightenTexts(elements: HTMLElement[], win: Window, grounds: Grounds): void {
+function makeReadable(elements: HTMLElement[], win: Window, grounds: Grounds): void {
   // Here, too, everything is read before anything is changed.
-  const dark = elements.flatMap((element) => {
+  const changed = new Set<Element | null>();
+  const texts = elements.flatMap((element) => {
+    if (changed.has(element.parentElement)) changed.add(element);
     if (skipped(element) || !hasOwnText(element)) return [];
-    const colour = parseColor(win.getComputedStyle(element).color);
-    const readable = colour && readableOn(colour, grounds.behind(element));
-    return readable ? [{ element, readable }] : [];
+    const colour = computedColour(win.getComputedStyle(element).color);
+    if (!colour || colour.a === 0) return [];
+    // Text that is readable on a background of its own must not inherit the new colour of the text around it.
+    const readable = readableOn(colour, grounds.behind(element)) ?? (changed.has(element) ? colour : null);
+    if (!readable) return [];
+    changed.add(element);
+    return [{ element, readable }];
   });
-  for (const { element, readable } of dark) {
-    recolour(element, "color", readable);
-    element.dataset.nuveloDark = "fg";
-  }
+  for (const { element, readable } of texts) recolour(element, "color", toCss(readable), "fg");
 }
 
+/** A list item's number or bullet counts as its text. */
 function hasOwnText(element: Element): boolean {
+  if (element.localName === "li") return true;
   for (const node of element.childNodes) {
     if (node.nodeType === Node.TEXT_NODE && node.nodeValue?.trim()) return true;
   }

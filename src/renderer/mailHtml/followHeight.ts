@@ -1,3 +1,4 @@
+import { widthFitter } from "./fitWidth";
 import { frameContentHeight } from "./frameDocument";
 import { putInWords } from "./pictures";
 
@@ -8,6 +9,7 @@ const MAX_HEIGHT = 60_000;
 export function followHeight(frame: HTMLIFrameElement, doc: Document): () => void {
   let fitted = 0;
   let bottom = -1;
+  const fitWidth = widthFitter(doc);
   const adjust = () => {
     // Measuring lays the whole mail out again, so it is done only when something has grown or shrunk.
     const now = doc.body.getBoundingClientRect().bottom;
@@ -20,15 +22,21 @@ export function followHeight(frame: HTMLIFrameElement, doc: Document): () => voi
     if (fitted === MAX_HEIGHT || (isCut && fitted === before)) doc.documentElement.style.overflowY = "auto";
     frame.style.height = `${fitted}px`;
   };
-  adjust();
+  const refit = () => {
+    fitWidth();
+    adjust();
+  };
+  refit();
   let next = 0;
+  const refitSoon = () => {
+    cancelAnimationFrame(next);
+    next = requestAnimationFrame(refit);
+  };
   // Not at once: a size that changes while sizes are being told counts as an error of the page.
-  const sizes = new ResizeObserver(() => {
-    next = requestAnimationFrame(adjust);
-  });
+  const sizes = new ResizeObserver(refitSoon);
   sizes.observe(doc.documentElement);
   sizes.observe(doc.body);
-  doc.addEventListener("load", adjust, true);
+  doc.addEventListener("load", refitSoon, true);
   const onError = ({ target }: Event) => {
     if ((target as Element).tagName === "IMG") putInWords(target as HTMLImageElement);
     adjust();
@@ -38,7 +46,7 @@ export function followHeight(frame: HTMLIFrameElement, doc: Document): () => voi
   return () => {
     sizes.disconnect();
     cancelAnimationFrame(next);
-    doc.removeEventListener("load", adjust, true);
+    doc.removeEventListener("load", refitSoon, true);
     doc.removeEventListener("error", onError, true);
   };
 }

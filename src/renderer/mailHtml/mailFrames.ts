@@ -1,5 +1,5 @@
 import { t } from "../i18n/t";
-import { adaptForDark } from "./adaptForDark";
+import { adaptForDark, adaptToBlockedBackgrounds } from "./adaptForDark";
 import { foldToken, setQuoteOpen } from "./foldMarkup";
 import { followHeight } from "./followHeight";
 import { type FrameLook, frameDocument } from "./frameDocument";
@@ -26,6 +26,8 @@ function writeFrame(place: Element, body: CleanBody, look: FrameLook): WrittenFr
   element.sandbox.add("allow-same-origin");
   element.title = t("frame.title");
   element.className = "mail-frame block w-full border-0";
+  // Also in a dark window, a mail on a white page must not apply its styles for dark ones.
+  if (!look.dark) element.classList.add("bg-white", "scheme-light");
   element.dataset.dark = look.dark ? "adapted" : "light";
   place.append(element);
 
@@ -34,14 +36,15 @@ function writeFrame(place: Element, body: CleanBody, look: FrameLook): WrittenFr
   doc.open();
   doc.write(frameDocument(body, look, { labels: foldLabels(), token }));
   doc.close();
-  if (look.dark) adaptQuietly(doc);
+  if (look.dark) adaptQuietly(adaptForDark, doc);
+  else if (body.blocked > 0) adaptQuietly(adaptToBlockedBackgrounds, doc);
   if (look.quoteOpen) setQuoteOpen(doc, token, true, foldLabels(), true);
   return { element, doc, token, stop: followHeight(element, doc) };
 }
 
-function adaptQuietly(doc: Document): void {
+function adaptQuietly(adapt: typeof adaptForDark, doc: Document): void {
   try {
-    adaptForDark(doc, doc.defaultView!);
+    adapt(doc, doc.defaultView!);
   } catch {
     // An unadapted mail is still better than none.
   }

@@ -1,3 +1,4 @@
+import { bodyAttributes, yieldToFrame } from "./bodyAttributes";
 import type { Pieces } from "./foldQuotes";
 import { removeHeavyStyles } from "./heavyStyles";
 import { blockRemoteImages, removeEndlessPictures, resolveCidImages } from "./pictures";
@@ -7,6 +8,8 @@ import { shorten } from "./shorten";
 
 /** A body ready for its frame: clean HTML. */
 export interface CleanBody extends Pieces {
+  /** The colours, font and direction that the mail gives its body. */
+  attributes: Record<string, string>;
   /** Pictures that would have come from the network. */
   blocked: number;
   /** Whether the frame may load pictures from the network. */
@@ -25,18 +28,30 @@ interface Preparation {
 export function prepareBody(parts: Pieces, { remotePictures, whole, resolveCid }: Preparation): CleanBody {
   let blocked = 0;
   let isShortened = false;
+  let attributes: CleanBody["attributes"] | undefined;
   const clean = (html: string) => {
     if (!html) return "";
     const shown = whole ? html : shorten(html);
     isShortened ||= shown.length < html.length;
-    const body = sanitize(shown);
-    removeHeavyStyles(body);
-    removeEndlessPictures(body);
-    removePiledMarks(body);
-    resolveCidImages(body, resolveCid);
-    if (!remotePictures) blocked += blockRemoteImages(body);
+    const root = sanitize(shown);
+    const { body } = root.ownerDocument;
+    yieldToFrame(body);
+    removeHeavyStyles(root);
+    removeEndlessPictures(root);
+    removePiledMarks(root);
+    resolveCidImages(root, resolveCid);
+    if (!remotePictures) blocked += blockRemoteImages(root);
+    attributes ??= bodyAttributes(body);
     return body.innerHTML;
   };
   const [visible, quoted, trailing] = [parts.visible, parts.quoted, parts.trailing].map(clean);
-  return { visible: visible!, quoted: quoted!, trailing: trailing!, blocked, remotePictures, isShortened };
+  return {
+    visible: visible!,
+    quoted: quoted!,
+    trailing: trailing!,
+    attributes: attributes ?? {},
+    blocked,
+    remotePictures,
+    isShortened,
+  };
 }

@@ -1,6 +1,7 @@
 import DOMPurify, { type Config } from "dompurify";
 import { isTooDeep } from "./heavyStyles";
 import { limitNesting } from "./nesting";
+import { backgroundsToStyles } from "./pictures";
 
 const words = (text: string) => text.trim().split(/\s+/);
 
@@ -8,10 +9,15 @@ const CLEANING: Config = {
   ALLOWED_TAGS: words(`
     a abbr b bdi bdo blockquote br caption center cite code col colgroup dd del details dfn div dl dt em
     figcaption figure font h1 h2 h3 h4 h5 h6 hr i img ins kbd li mark ol p pre q s samp small span strike
-    strong sub summary sup table tbody td tfoot th thead time tr tt u ul var wbr style`),
+    strong sub summary sup table tbody td tfoot th thead time tr tt u ul var wbr style
+    address article aside big body footer header main nav nobr rp rt ruby section`),
   ALLOWED_ATTR: words(`
     href src alt title width height align valign bgcolor color border cellpadding cellspacing colspan rowspan
-    dir lang style class id name target data-remote-src data-zm47-pixel face size`),
+    dir lang style class id name target data-remote-src data-zm47-pixel face size
+    background bordercolor clear frame hidden hspace link noshade nowrap open reversed rules span start text type
+    value vspace`),
+  // `backgroundsToStyles` checks this address and removes the attribute.
+  ADD_URI_SAFE_ATTR: ["background"],
   FORBID_TAGS: words(`
     script iframe object embed form input button textarea select link meta base svg math`),
   // The last two mean something in a letter, where what is copied out of a mail may go.
@@ -30,15 +36,26 @@ const FRAMES = /(<\/?)(?:frameset|noframes)\b/gi;
 const STYLE_ELEMENT = /(<style\b[^<>]*>)([\s\S]*?)(<\/style|$)/gi;
 
 /**
- * A mail's HTML as the safe part of a page: no script, no form, nothing embedded. The result belongs to a document
- * of its own that loads nothing, and to the caller.
+ * Old mail programs wrap their styles in HTML comment marks, and templates mention tags in their CSS comments. The cleaner
+ * would drop the whole style sheet for either.
+ */
+const withoutMarkup = (css: string) =>
+  css.replace(/<!--|-->/g, "").replace(/\/\*[\s\S]*?(?:\*\/|$)/g, (comment) => comment.replaceAll("<", " "));
+
+/**
+ * A mail's HTML as the safe part of a page: no script, no form, nothing embedded. The result is the root of a
+ * document of its own that loads nothing; its body keeps the attributes of the mail's.
  */
 export function sanitize(html: string): HTMLElement {
-  // Old mail programs wrap their styles in comment marks; the cleaner would drop the whole element for them.
   const bare = limitNesting(html.replace(FRAMES, "$1div")).replace(
     STYLE_ELEMENT,
     (_, open: string, css: string, close: string) =>
-      open + (isTooDeep(css) ? "" : css.replace(/<!--|-->/g, "")) + close,
+      open + (isTooDeep(css) ? "" : withoutMarkup(css)) + close,
   );
-  return DOMPurify.sanitize(bare, CLEANING) as unknown as HTMLElement;
+  const body = DOMPurify.sanitize(bare, CLEANING) as unknown as HTMLElement;
+  const root = body.ownerDocument.documentElement;
+  // The cleaner sometimes detaches the body.
+  root.replaceChildren(body);
+  backgroundsToStyles(root);
+  return root;
 }

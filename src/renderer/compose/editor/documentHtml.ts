@@ -1,5 +1,6 @@
 import { getTextBetween, getTextSerializersFromSchema } from "@tiptap/core";
 import { DOMParser, DOMSerializer, type Node } from "@tiptap/pm/model";
+import { readHtml } from "./readHtml";
 import { SCHEMA } from "./schema";
 
 export interface Written {
@@ -45,8 +46,9 @@ export function documentContent(document: Node): Written {
   };
 }
 
+export const parseDocument = (html: string): Node => DOMParser.fromSchema(SCHEMA).parse(readHtml(html));
+
 /** HTML in the form in which the editor writes it; what a message cannot hold is gone. */
 export function normaliseHtml(html: string): string {
-  paper.body.innerHTML = html;
-  return documentContent(DOMParser.fromSchema(SCHEMA).parse(paper.body)).html;
+  return documentContent(parseDocument(html)).html;
 }

@@ -9,11 +9,30 @@ export const MAX_PX = 4000;
 
 const clampPx = (width: number) => Math.max(1, Math.min(MAX_PX, Math.round(width)));
 
-function parseWidth(element: HTMLElement): number | null {
-  const text = (element.getAttribute("width") ?? element.style.width).trim();
-  const width = /^\d+(?:\.\d+)?(?:px)?$/i.test(text) ? Number.parseFloat(text) : 0;
-  return width > 0 ? clampPx(width) : null;
+function parsePx(text: string): number | null {
+  const px = /^\d+(?:\.\d+)?(?:px)?$/i.test(text.trim()) ? Number.parseFloat(text) : 0;
+  return px > 0 ? clampPx(px) : null;
 }
+
+function parseWidth(element: HTMLElement): number | null {
+  const text = element.getAttribute("width") ?? element.style.width;
+  return parsePx(text === "100%" ? element.style.maxWidth : text);
+}
+
+/** Quoted mail stretches a dot into a rule, or sizes a logo by its height alone. */
+function parseHeight(element: HTMLElement): number | null {
+  const { height, maxHeight } = element.style;
+  const stated = parsePx(element.getAttribute("height") ?? height);
+  const limit = parsePx(maxHeight);
+  if (stated && (height !== "auto" || stated === limit)) return stated;
+  return parseWidth(element) ? null : limit;
+}
+
+/** A limit and not a fixed height, so that a picture keeps its proportions where it has to shrink. */
+const heightAttrs = (height: unknown) =>
+  typeof height === "number"
+    ? { height: String(height), style: `height: auto; max-height: ${height}px` }
+    : {};
 
 function widthAttrs(width: unknown): { width?: string; style?: string } {
   const wanted = typeof width === "number" ? width : Number.parseInt(String(width), 10);
@@ -43,6 +62,7 @@ export const SizedImage = Image.extend({
     alt: { default: null },
     title: { default: null },
     width: { default: null, parseHTML: parseWidth, renderHTML: ({ width }) => widthAttrs(width) },
+    height: { default: null, parseHTML: parseHeight, renderHTML: ({ height }) => heightAttrs(height) },
   }),
   addCommands: () => ({
     insertPicture:

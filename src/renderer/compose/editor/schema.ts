@@ -7,11 +7,11 @@ import StarterKit from "@tiptap/starter-kit";
 import { SignatureBlock } from "../signature/signatureNode";
 import { KeepCursor } from "./keepCursor";
 import { LineBreak } from "./lineBreak";
+import { ListLettering } from "./numberedLists";
 import { Indent, RightToLeftLine, TextDirection } from "./paragraphs";
 import { SizedImage } from "./pictureNode";
 import { Cell, HeaderCell } from "./tableCells";
 import { TextFormatting, TextStyleFont } from "./textFormatting";
-import { Unseen } from "./unseen";
 import { WebLink } from "./webLink";
 
 /** What a message can hold. The order decides the order of styles on an element. */
@@ -25,6 +25,7 @@ export const EXTENSIONS: AnyExtension[] = [
   Superscript,
   Indent,
   TextDirection,
+  ListLettering,
   RightToLeftLine,
   WebLink,
   SizedImage,
@@ -33,7 +34,6 @@ export const EXTENSIONS: AnyExtension[] = [
   HeaderCell,
   Cell,
   SignatureBlock,
-  Unseen,
   KeepCursor,
 ];
 

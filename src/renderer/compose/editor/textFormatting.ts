@@ -1,6 +1,7 @@
 import { type Command, Extension } from "@tiptap/core";
 import { TextStyle } from "@tiptap/extension-text-style/text-style";
 import { darkBackground, darkInk, FONT_ELEMENT_SIZES, normalizeHex, sizePx } from "./formats";
+import { readableColours } from "./readableColours";
 
 declare module "@tiptap/core" {
   interface Commands<ReturnType> {
@@ -53,7 +54,19 @@ const READ = {
   color: (element: HTMLElement) => normalizeHex(element.style.color || element.getAttribute("color")),
   backgroundColor: (element: HTMLElement) => normalizeHex(element.style.backgroundColor),
 };
-const hasLook = (element: HTMLElement) => (Object.values(READ).some((read) => read(element)) ? {} : false);
+const coloursOf = (element: HTMLElement) =>
+  readableColours(element, {
+    color: nearest(READ.color)(element),
+    backgroundColor: nearest(READ.backgroundColor)(element),
+  });
+
+function hasLook(element: HTMLElement): Record<string, never> | false {
+  if (!Object.values(READ).some((read) => read(element))) return false;
+  const { color, backgroundColor } = coloursOf(element);
+  const isKept =
+    color || backgroundColor || nearest(READ.fontFamily)(element) || nearest(READ.fontSize)(element);
+  return isKept ? {} : false;
+}
 
 /** The mark behind fonts, sizes and colours; old mail writes it as `<font>`. */
 export const TextStyleFont = TextStyle.extend({
@@ -83,12 +96,12 @@ export const TextFormatting = Extension.create({
         },
         color: {
           default: null,
-          parseHTML: nearest(READ.color),
+          parseHTML: (element) => coloursOf(element).color,
           renderHTML: styled((colour) => `color: ${colour}; --zm47-dk-fg: ${darkInk(colour)}`, "color"),
         },
         backgroundColor: {
           default: null,
-          parseHTML: nearest(READ.backgroundColor),
+          parseHTML: (element) => coloursOf(element).backgroundColor,
           renderHTML: styled(
             (colour) => `background-color: ${colour}; --zm47-dk-bg: ${darkBackground(colour)}`,
             "backgroundColor",

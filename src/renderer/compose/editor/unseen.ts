@@ -1,14 +1,32 @@
-import { Node } from "@tiptap/core";
-
 /** Mail keeps lines from its readers, such as a newsletter's preview: quoting it must not bring them out. */
-export const Unseen = Node.create({
-  name: "unseen",
-  parseHTML: () => [
-    {
-      tag: "[style]",
-      priority: 200,
-      ignore: true,
-      getAttrs: ({ style }) => (style.display === "none" ? null : false),
-    },
-  ],
-});
+
+/** These grow with their content, whatever size they are given. */
+const NEVER_CLIPPED = /^(?:a|b|font|i|span|table|tbody|td|th|tr)$/;
+
+const isZero = (value: string) => Number.parseFloat(value) === 0;
+
+function isClipped({ style, localName }: HTMLElement): boolean {
+  if (NEVER_CLIPPED.test(localName) && !style.display.includes("block")) return false;
+  const sizes = [style.height, style.maxHeight, style.width, style.maxWidth];
+  return /hidden|clip/.test(style.overflowY + style.overflowX) && sizes.some(isZero);
+}
+
+/** Only text counts: layouts set these on whole columns, and set them back further in. */
+function isInvisibleText(element: HTMLElement): boolean {
+  const { style } = element;
+  const isTiny = isZero(style.fontSize) || style.fontSize === "1px";
+  if (!isTiny && style.color !== "transparent") return false;
+  return element.childElementCount === 0 && element.textContent.trim() !== "";
+}
+
+function isUnseen(element: HTMLElement): boolean {
+  const { display, visibility, opacity } = element.style;
+  if (display ? display === "none" : element.hidden) return true;
+  return visibility === "hidden" || isZero(opacity) || isClipped(element) || isInvisibleText(element);
+}
+
+export function removeUnseen(body: HTMLElement): void {
+  for (const element of body.querySelectorAll<HTMLElement>("[style], [hidden]")) {
+    if (isUnseen(element)) element.remove();
+  }
+}

@@ -3,14 +3,13 @@ import { Placeholder } from "@tiptap/extensions";
 import { useEditor } from "@tiptap/react";
 import { useRef, useState } from "react";
 import { t } from "../../i18n/t";
-import { limitNesting } from "../../mailHtml/nesting";
 import { bringsFiles, filesFrom } from "../files/dragged";
 import type { OpenDraft } from "../OpenDraft";
 import { handOverPictures } from "../pagePictures";
 import { ResizableImage } from "../picture/ResizableImage";
 import { setDraftOf } from "../picture/remotePictures";
 import { CopySerializer } from "./copySerializer";
-import { documentContent } from "./documentHtml";
+import { documentContent, parseDocument } from "./documentHtml";
 import { pasteProps } from "./pasting";
 import { EXTENSIONS } from "./schema";
 import { GmailShortcuts } from "./shortcuts";
@@ -30,6 +29,7 @@ export function useComposeEditor(draft: OpenDraft, hooks: EditorHooks): Editor {
   const latest = useRef(hooks);
   latest.current = hooks;
   const [pasting] = useState(() => pasteProps((files) => latest.current.onFiles(files)));
+  const [start] = useState(() => parseDocument(draft.current.html).toJSON());
 
   const store = (editor: Editor): ReturnType<typeof contentOf> => {
     const content = contentOf(editor);
@@ -46,7 +46,7 @@ export function useComposeEditor(draft: OpenDraft, hooks: EditorHooks): Editor {
         onSend: () => latest.current.onSend(),
       }),
     ],
-    content: limitNesting(draft.current.html),
+    content: start,
     autofocus: draft.current.to.length > 0 && "start",
     shouldRerenderOnTransaction: false,
     ...TYPING_RULES,

@@ -32,7 +32,7 @@ async function decodeByElement(picture: Blob): Promise<ImageBitmap | null> {
     element.src = address;
     await element.decode();
     // The browser refuses to draw it without a size, though the element has one.
-    return await createImageBitmap(element).catch(() => createImageBitmap(element, fallbackSize(element)));
+    return await createImageBitmap(element).catch(() => createImageBitmap(onCanvas(element)));
   } catch {
     return null;
   } finally {
@@ -40,13 +40,17 @@ async function decodeByElement(picture: Blob): Promise<ImageBitmap | null> {
   }
 }
 
-function fallbackSize({ naturalWidth, naturalHeight }: HTMLImageElement): ImageBitmapOptions {
+/** Asking `createImageBitmap` for a size instead gives a fully transparent picture. */
+function onCanvas(drawing: HTMLImageElement): HTMLCanvasElement {
+  const { naturalWidth, naturalHeight } = drawing;
   const scale = Math.min(FALLBACK.width / naturalWidth, FALLBACK.height / naturalHeight);
-  return {
-    resizeWidth: Math.round(naturalWidth * scale),
-    resizeHeight: Math.round(naturalHeight * scale),
-    resizeQuality: "high",
-  };
+  const canvas = document.createElement("canvas");
+  canvas.width = Math.round(naturalWidth * scale);
+  canvas.height = Math.round(naturalHeight * scale);
+  const context = canvas.getContext("2d");
+  if (!context) throw new Error("no canvas");
+  context.drawImage(drawing, 0, 0, canvas.width, canvas.height);
+  return canvas;
 }
 
 /** Draws the picture at a size. JPEG knows no transparency: white stands where it was. */

@@ -1,3 +1,6 @@
+import { PASTED } from "../editor/readableColours";
+import { keepMeaning } from "../editor/readHtml";
+
 /** Cleans what word processors and web pages put on the clipboard. */
 
 const ALWAYS_DROP =
@@ -25,7 +28,9 @@ function cleanStyle(element: HTMLElement): void {
     const isIndent = name === "margin-left" && /^(?:P|H\d)$/.test(element.tagName);
     // Code and poems are indented by blanks.
     const keepsBlanks = name.startsWith("white-space") && value.startsWith("pre");
-    if ((ALWAYS_DROP.test(name) && !isIndent && !keepsBlanks) || NOISE[name]?.test(value)) continue;
+    const sizesPicture = element.localName === "img" && /^(?:max-)?(?:width|height)$/.test(name);
+    if ((ALWAYS_DROP.test(name) && !isIndent && !keepsBlanks && !sizesPicture) || NOISE[name]?.test(value))
+      continue;
     kept.push(`${name}: ${value}`);
   }
   if (kept.length > 0) element.setAttribute("style", kept.join("; "));
@@ -107,7 +112,6 @@ export function cleanPastedHtml(html: string): string {
     .replace(/<xml\b[\s\S]*?<\/xml>/gi, "")
     .replace(/<\/?o:p\b[^>]*>/gi, "");
   const document = new DOMParser().parseFromString(text, "text/html");
-  for (const element of document.querySelectorAll("style, script, meta, link, title, xml")) element.remove();
   removeComments(document);
   // Nobody else can see them, and their addresses tell the writer's folders.
   for (const picture of document.querySelectorAll('img[src^="file:" i]')) picture.remove();
@@ -115,6 +119,8 @@ export function cleanPastedHtml(html: string): string {
     wrapper.replaceWith(...wrapper.childNodes);
   }
   wordLists(document);
+  keepMeaning(document);
+  for (const element of document.querySelectorAll("style, script, meta, link, title, xml")) element.remove();
   emptyLines(document);
   for (const element of document.body.querySelectorAll<HTMLElement>("*")) {
     for (const name of element.getAttributeNames()) {
@@ -123,6 +129,7 @@ export function cleanPastedHtml(html: string): string {
       }
     }
     if (element.hasAttribute("style")) cleanStyle(element);
+    if (element.matches('span[style*="color"], font')) element.setAttribute(PASTED, "");
   }
   return document.body.innerHTML;
 }

@@ -3,6 +3,7 @@ import type { Editor } from "@tiptap/core";
 import type { Node } from "@tiptap/pm/model";
 import type { NodeView } from "@tiptap/pm/view";
 import { createRoot, type Root } from "react-dom/client";
+import { PLACEHOLDER } from "../../mailHtml/pictures";
 import { PictureControls } from "./PictureControls";
 import { mayShowPicture } from "./remotePictures";
 
@@ -23,6 +24,7 @@ export class PictureView implements NodeView {
     this.dom.className = "nuvelo-image";
     this.image.draggable = true;
     this.image.dataset.dragHandle = "";
+    this.image.addEventListener("error", () => this.showInWords(true));
     this.draw();
   }
 
@@ -39,14 +41,24 @@ export class PictureView implements NodeView {
     if (width) this.image.width = width;
     else this.image.removeAttribute("width");
     this.image.style.width = width ? `${width}px` : "";
+    const { width: stored, height } = this.node.attrs;
+    this.image.style.maxHeight = height && width === stored ? `${height}px` : "";
+  }
+
+  /** Like the reader, shows the text of a picture that is blocked or can't be loaded. */
+  private showInWords(isMissing: boolean): void {
+    const words = isMissing ? (this.node.attrs.alt ?? "").trim() : "";
+    this.dom.classList.toggle("is-blocked", isMissing);
+    if (isMissing) this.image.src = PLACEHOLDER;
+    if (words) this.dom.dataset.words = words;
+    else delete this.dom.dataset.words;
   }
 
   private draw(): void {
     const { src, alt, title, width } = this.node.attrs;
-    const shown = mayShowPicture(src, this.editor);
-    this.dom.classList.toggle("is-blocked", !shown);
-    if (!shown) this.image.removeAttribute("src");
-    else if (this.image.getAttribute("src") !== src) this.image.src = src;
+    const shown = Boolean(src) && mayShowPicture(src, this.editor);
+    this.showInWords(!shown);
+    if (shown && this.image.getAttribute("src") !== src) this.image.src = src;
     this.image.alt = alt ?? "";
     if (title) this.image.title = title;
     else this.image.removeAttribute("title");

@@ -30,6 +30,8 @@ export function maxWidth(editor: Editor): number {
 
 /** Changes a picture's width as an undo step of its own; the picture stays selected. */
 export function setPictureWidth(editor: Editor, position: number, width: number | null): void {
-  const tr = closeHistory(editor.state.tr).setNodeAttribute(position, "width", width);
+  const tr = closeHistory(editor.state.tr)
+    .setNodeAttribute(position, "width", width)
+    .setNodeAttribute(position, "height", null);
   editor.view.dispatch(tr.setSelection(NodeSelection.create(tr.doc, position)));
 }

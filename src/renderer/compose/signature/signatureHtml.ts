@@ -3,6 +3,7 @@ import { escapeHtml } from "../../../common/escapeHtml";
 import { decodeQuoteEntities } from "../../../common/html/readableText";
 import { isAttribution, isForwardLine } from "../../../common/quotes/lines";
 import type { SignatureLogo } from "../../../common/records/accounts";
+import { itemMarker } from "../editor/numberedLists";
 
 const FORBID_TAGS = "style script svg math form input button textarea select iframe object embed".split(" ");
 
@@ -15,9 +16,21 @@ export function sanitizeSignatureHtml(html: string): string {
   });
 }
 
+/** Writes the number of each item of a numbered list into its text. */
+function withListNumbers(html: string): string {
+  if (!/<ol\b/i.test(html)) return html;
+  const { body } = new DOMParser().parseFromString(html, "text/html");
+  for (const list of body.querySelectorAll("ol")) {
+    for (const [at, item] of list.querySelectorAll(":scope > li").entries())
+      item.prepend(itemMarker(list, at));
+  }
+  return body.innerHTML;
+}
+
 export function signatureHtmlToText(html: string): string {
-  return html
+  return withListNumbers(html)
     .replace(/<(script|style)\b[\s\S]*?<\/\1\s*>/gi, "")
+    .replace(/<\/p>(?=<\/li>)/gi, "")
     .replace(/<br\s*\/?>/gi, "\n")
     .replace(/<\/(?:p|div|tr|li|h[1-6]|table)\s*>/gi, "\n")
     .replace(/<\/td\s*>/gi, " ")

@@ -1,0 +1,70 @@
+import { SIGNATURE_MARKER } from "../../../common/signatures";
+import { limitNesting } from "../../mailHtml/nesting";
+import { splitAtJumps } from "./numberedLists";
+import { inlineSheetStyles } from "./sheetStyles";
+import { removeUnseen } from "./unseen";
+
+/** Elements that the editor would run together with their neighbours. */
+const UNKNOWN_BLOCKS = "center, details, dt, legend, main, nav, summary";
+const INLINE = "a, b, em, font, i, label, small, span, strong, u";
+
+/**
+ * HTML as the editor is to read it. The toolkit's own way of reading a string deletes the line breaks between elements,
+ * which glues words together.
+ */
+export function readHtml(html: string): HTMLElement {
+  // Named elements replace the properties of their form or document: `<img name="body">` would become `page.body`.
+  const formless = limitNesting(html.replace(/(<\/?)form(?=[\s/>])/gi, "$1div"));
+  const page = new DOMParser().parseFromString(`<!doctype html><body>${formless}`, "text/html");
+  for (const element of Document.prototype.querySelectorAll.call(page, "[name], object")) {
+    element.removeAttribute("name");
+    if (element.localName === "object") element.removeAttribute("id");
+  }
+  keepMeaning(page);
+  return page.body;
+}
+
+/** The editor drops most styles and some elements. This first turns what they say into markup that it keeps. */
+export function keepMeaning(page: Document): void {
+  const { body } = page;
+  // The writer's signature is sent as it was designed.
+  const signatures = [...body.querySelectorAll(`div[${SIGNATURE_MARKER}]`)].map((block) => {
+    const content = [...block.childNodes];
+    block.replaceChildren();
+    return { block, content };
+  });
+  inlineSheetStyles(page);
+  removeUnseen(body);
+  keepWordsApart(body);
+  keepLinksInCode(body);
+  for (const list of body.querySelectorAll("ol")) splitAtJumps(list);
+  for (const { block, content } of signatures) block.append(...content);
+}
+
+function keepWordsApart(body: HTMLElement): void {
+  for (const element of body.querySelectorAll<HTMLElement>(`${UNKNOWN_BLOCKS}, :is(${INLINE})[style]`)) {
+    const { display } = element.style;
+    if (element.matches(UNKNOWN_BLOCKS) || /^(?:block|flex|grid|table)$/.test(display)) {
+      const line = body.ownerDocument.createElement("div");
+      element.replaceWith(line);
+      line.append(element);
+    } else if (/^(?:inline-|table-cell)/.test(display) && element.nextSibling instanceof Element) {
+      element.after(" ");
+    }
+  }
+  for (const row of body.querySelectorAll<HTMLElement>('[style*="flex"], [style*="grid"]')) {
+    if (!/flex|grid/.test(row.style.display)) continue;
+    for (const item of [...row.children].slice(1)) item.before(" ");
+  }
+}
+
+/** Code holds neither links nor pictures in the editor, and they matter more than its font. */
+function keepLinksInCode(body: HTMLElement): void {
+  for (const code of body.querySelectorAll("code, pre")) {
+    if (!code.closest("a[href]") && !code.querySelector("a[href], img")) continue;
+    const plain = body.ownerDocument.createElement(code.localName === "pre" ? "div" : "span");
+    if (code.localName === "pre") plain.style.whiteSpace = "pre-wrap";
+    plain.append(...code.childNodes);
+    code.replaceWith(plain);
+  }
+}

@@ -1,0 +1,101 @@
+import { isTooDeep } from "../../mailHtml/heavyStyles";
+
+/**
+ * A letter has no style sheets, but those of quoted mail decide what its reader saw. They are only read here, never given to
+ * the browser to apply, since hostile ones could keep it busy for minutes.
+ */
+
+/** These decide whether an element shows, whether it is a line of its own, how large a picture is and what text stands on. */
+const PROPERTIES =
+  `display visibility opacity overflow-x overflow-y width height max-width max-height font-size
+  background-color list-style-type`.split(/\s+/);
+/** Quoted mail is read as it looks in a window of this width. */
+const WINDOW_PX = 800;
+/** Honest mail needs a small part of this. After it, the weakest rules are left out. */
+const MOST_MS = 1000;
+/** Up to eight names, classes, ids and attributes, as descendants, children or neighbours. */
+const SIMPLE_SELECTOR = /^(?:[\w.#*"=^$[\]-]+(?: [>+] | |$)){1,8}$/;
+
+interface Rule {
+  selector: string;
+  specificity: number;
+  style: CSSStyleDeclaration;
+}
+
+/** Writes the properties that matter from the style sheets onto the elements, in the order of the cascade. */
+export function inlineSheetStyles(page: Document): void {
+  const sheets = [...page.querySelectorAll("style")];
+  if (sheets.length === 0) return;
+  const strongestFirst = sheets
+    .filter(({ media, textContent }) => appliesInWindow(media) && !isTooDeep(textContent))
+    .flatMap(({ textContent }) => {
+      const sheet = new CSSStyleSheet();
+      sheet.replaceSync(textContent);
+      return rulesOf(sheet);
+    })
+    .sort((a, b) => a.specificity - b.specificity)
+    .reverse();
+  const own = beforeQuote(page, sheets[0]!);
+  const end = performance.now() + MOST_MS;
+  for (const { selector, style } of strongestFirst) {
+    if (performance.now() > end) return;
+    for (const element of page.querySelectorAll<HTMLElement>(selector)) {
+      if (!own.has(element)) addWeaker(style, element.style);
+    }
+  }
+}
+
+/** The writer's own elements, up to the quote that a style sheet came with. */
+function beforeQuote(page: Document, sheet: Element): Set<Element> {
+  const all = [...page.querySelectorAll("*")];
+  const quote = all
+    .slice(0, all.indexOf(sheet))
+    .findLastIndex((element) => element.matches("body > blockquote"));
+  return new Set(all.slice(0, quote + 1));
+}
+
+function rulesOf({ cssRules }: CSSStyleSheet | CSSMediaRule): Rule[] {
+  return [...cssRules].flatMap((rule) => {
+    if (rule instanceof CSSMediaRule) return appliesInWindow(rule.conditionText) ? rulesOf(rule) : [];
+    if (!(rule instanceof CSSStyleRule)) return [];
+    const { selectorText, style } = rule;
+    if (!PROPERTIES.some((name) => style.getPropertyValue(name))) return [];
+    return simpleSelectors(selectorText).map((selector) => ({
+      selector,
+      specificity: specificityOf(selector),
+      style,
+    }));
+  });
+}
+
+function simpleSelectors(list: string): string[] {
+  // A comma within brackets doesn't end a selector.
+  return list
+    .replace(/\([^()]*\)/g, "()")
+    .split(", ")
+    .filter((selector) => SIMPLE_SELECTOR.test(selector) && CSS.supports(`selector(${selector})`));
+}
+
+function appliesInWindow(media: string): boolean {
+  const holds = (condition: string) => {
+    const [, bound, px] = /^\((min|max)-(?:device-)?width: ?(\d+)px\)$/.exec(condition) ?? [];
+    if (bound) return bound === "min" ? WINDOW_PX >= Number(px) : WINDOW_PX <= Number(px);
+    return /^(?:|all|(?:only )?screen)$/.test(condition);
+  };
+  return media.split(",").some((query) => query.trim().split(" and ").every(holds));
+}
+
+function specificityOf(selector: string): number {
+  const count = (pattern: RegExp) => selector.replace(/"[^"]*"/g, "").match(pattern)?.length ?? 0;
+  return count(/#/g) * 10_000 + count(/[.[]/g) * 100 + count(/(?:^| )[a-z]/gi);
+}
+
+function addWeaker(rule: CSSStyleDeclaration, own: CSSStyleDeclaration): void {
+  for (const name of PROPERTIES) {
+    const value = rule.getPropertyValue(name);
+    if (!value) continue;
+    const priority = rule.getPropertyPriority(name);
+    const wins = !own.getPropertyValue(name) || (priority && !own.getPropertyPriority(name));
+    if (wins) own.setProperty(name, value, priority);
+  }
+}

@@ -1,0 +1,17 @@
+/** The frame's body takes the place of the mail's, and with it the attributes that decide how the mail looks. */
+
+const CARRIED = ["id", "class", "style", "bgcolor", "text", "link", "lang"];
+
+/** Removes from a mail's body what would override the frame's own height, inset and dark page. */
+export function yieldToFrame(body: HTMLElement): void {
+  const { style } = body;
+  body.classList.remove("dark", "ash");
+  if (style.padding === "0px") style.removeProperty("padding");
+  if (body.hasAttribute("style")) body.setAttribute("style", style.cssText.replaceAll("!important", " "));
+}
+
+export function bodyAttributes(body: HTMLElement): Record<string, string> {
+  const carried = [...body.attributes].filter(({ name }) => CARRIED.includes(name));
+  const dir = body.dir || body.ownerDocument.dir;
+  return { ...Object.fromEntries(carried.map(({ name, value }) => [name, value])), ...(dir && { dir }) };
+}

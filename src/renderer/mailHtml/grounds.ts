@@ -1,0 +1,96 @@
+import { over, parseColor, type Rgba } from "./colours";
+
+/** A colour in a computed gradient. */
+export const COLOUR_STOP = /\b(?:rgba?|color|(?:ok)?l(?:ab|ch))\([^()]*\)/g;
+
+let pixel: OffscreenCanvasRenderingContext2D | undefined;
+
+/** A colour from a computed style. Those in other colour spaces, such as `oklch()`, are converted by drawing them. */
+export function computedColour(text: string): Rgba | null {
+  if (!text || text.startsWith("rgb")) return parseColor(text);
+  pixel ??= new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!;
+  pixel.clearRect(0, 0, 1, 1);
+  pixel.fillStyle = text;
+  pixel.fillRect(0, 0, 1, 1);
+  const [r = 0, g = 0, b = 0, alpha = 0] = pixel.getImageData(0, 0, 1, 1).data;
+  return { r, g, b, a: alpha / 255 };
+}
+
+/** What lies behind each element, from its own background and its ancestors'. */
+export class Grounds {
+  private readonly own = new Map<Element, Rgba | null>();
+  private readonly images = new Map<Element, string>();
+  private readonly composed = new Map<Element, Rgba>();
+
+  constructor(
+    private readonly win: Window,
+    readonly page: Rgba,
+  ) {}
+
+  of(element: Element): Rgba | null {
+    let colour = this.own.get(element);
+    if (colour === undefined) {
+      colour = visible(this.win.getComputedStyle(element).backgroundColor);
+      this.own.set(element, colour);
+    }
+    return colour;
+  }
+
+  /** Whether the element's own colour hides everything behind it. */
+  covers(element: Element): boolean {
+    return (this.of(element)?.a ?? 0) >= 0.99;
+  }
+
+  imageOf(element: Element): string {
+    let image = this.images.get(element);
+    if (image === undefined) {
+      image = this.win.getComputedStyle(element).backgroundImage;
+      this.images.set(element, image);
+    }
+    return image;
+  }
+
+  /** Empty without a gradient, and for one that fills the letters instead of lying behind them. */
+  gradientOf(element: Element): string {
+    const image = this.imageOf(element);
+    return image.includes("gradient(") && this.win.getComputedStyle(element).backgroundClip !== "text"
+      ? image
+      : "";
+  }
+
+  replace(element: Element, colour: Rgba): void {
+    this.own.set(element, colour);
+  }
+
+  replaceImage(element: Element, image: string): void {
+    this.images.set(element, image);
+  }
+
+  /** Only for use once every background has its final colour. A gradient counts as the average of its colours. */
+  behind(element: Element): Rgba {
+    const known = this.composed.get(element);
+    if (known) return known;
+    const own = this.of(element);
+    const parent = element.parentElement;
+    const isLowest = this.covers(element) || !parent || element === element.ownerDocument.body;
+    const below = isLowest ? this.page : this.behind(parent);
+    const colour = averageOn(this.gradientOf(element), own ? over(own, below) : below);
+    this.composed.set(element, colour);
+    return colour;
+  }
+}
+
+function visible(text: string): Rgba | null {
+  const colour = computedColour(text);
+  return colour && colour.a > 0.05 ? colour : null;
+}
+
+function averageOn(gradient: string, ground: Rgba): Rgba {
+  const stops = (gradient.match(COLOUR_STOP) ?? []).map((stop) =>
+    over(computedColour(stop) ?? ground, ground),
+  );
+  if (stops.length === 0) return ground;
+  const mean = (channel: "r" | "g" | "b") =>
+    stops.reduce((sum, stop) => sum + stop[channel], 0) / stops.length;
+  return { r: mean("r"), g: mean("g"), b: mean("b"), a: 1 };
+}

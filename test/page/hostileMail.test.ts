@@ -99,6 +99,18 @@ it("runs nothing that a mail brings", async () => {
   ).toBe("rgb(1, 2, 3)");
 });
 
+it("lets no style sheet turn into markup when it is rewritten after the cleaning", async () => {
+  const frame = await open(`
+    <style>p { content: "\\3c /style>\\3c form>\\3c input type=password>" }</style>
+    <style>p { content: "<@import;/style><@import;input type=password>" }</style>
+    <style>@media (1px < width) { p::after { content: "\\3c /b>" } }</style><p>The end</p>`);
+  expect(await frame.locator("form, input").count()).toBe(0);
+  const added = await frame
+    .locator("p")
+    .evaluate((end) => end.ownerDocument.defaultView!.getComputedStyle(end, "::after").content);
+  expect(added).toBe('"</b>"');
+});
+
 it("leaves out what a small mail could have the window draw for minutes", async () => {
   const frame = await open(`
     <style>.sheet { columns: 1px !important; text-shadow: 0 0 9px red !important }</style><p class="sheet">a</p>

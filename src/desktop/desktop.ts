@@ -88,7 +88,19 @@ export interface WindowSignals {
   restore: () => void;
   focus: () => void;
   blur: () => void;
+  /** The page hung or crashed. A new one is on its way. */
+  pageLost: (loss: PageLoss) => void;
   closed: () => void;
+}
+
+/** What a page that hangs is busy with. */
+export type HangCause = "script" | "layout" | "painting";
+
+export interface PageLoss {
+  /** "killed" is an end from outside, which includes the end of the whole browser. */
+  cause: HangCause | "crash" | "killed";
+  /** The last text that the page passed to `nuveloNote`. */
+  note: string;
 }
 
 export interface MainWindow {
@@ -109,6 +121,8 @@ export interface MainWindow {
   /** Closes for good, without a close request. */
   close(): void;
   setBackground(colour: string): void;
+  /** While this is on, a page that doesn't answer is covered with the background colour. */
+  coverWhenSilent(isOn: boolean): void;
   capture(): Promise<PagePicture | null>;
   /** Right-clicks in editable fields of the page. */
   onEditableClick(listener: (click: EditingMenuInfo) => void): Unsubscribe;
@@ -332,6 +346,8 @@ export interface DesktopOptions {
   /** Identifies the program to the desktop: window class, tray and notification entries. */
   id: string;
   userData: string;
+  /** Folder for the dumps of crashed windows. */
+  crashDumps: string;
   /** Folder of the built page. */
   page: string;
   /** The program's icon, and its PNG file for those who read it by themselves. */

@@ -5,6 +5,7 @@ import { flushSync } from "react-dom";
 import type { Draft } from "../../common/records/drafts";
 import { useT } from "../i18n/useT";
 import { composeSignals } from "../store/composing";
+import { useLetterMarks } from "../recovery/letterMarks";
 import { Banner } from "../ui/Banner";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
@@ -46,6 +47,7 @@ interface ComposerProps {
 /** One compose window: a card for one open draft. */
 export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerProps) {
   const t = useT();
+  useLetterMarks(draft.id);
   const [openDraft] = useState(() => new OpenDraft(draft));
   const [error, setError] = useState<string | null>(null);
   const { schedule, reschedule, keepTime, canClose } = useSchedule(openDraft);

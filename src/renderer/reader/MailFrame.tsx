@@ -3,12 +3,15 @@ import { setQuoteOpen } from "../mailHtml/foldMarkup";
 import { foldLabels, showFrame, type WrittenFrame } from "../mailHtml/mailFrames";
 import type { CleanBody } from "../mailHtml/prepareBody";
 import { type SuspiciousLink, takeOverInput } from "../mailHtml/takeOverInput";
+import { markUntilPainted, workOn } from "../recovery/drawing";
+import { markFrame } from "../recovery/markFrame";
 import { usePalette } from "../theme/usePalette";
 
 /** Toggles the earlier messages of the focused card. */
 export const QUOTE_TOGGLE_EVENT = "nuvelo:quote-toggle";
 
 interface MailFrameProps {
+  messageId: string;
   body: CleanBody;
   dark: boolean;
   focused: boolean;
@@ -21,7 +24,7 @@ interface MailFrameProps {
  * colours, follows the height and takes over every click.
  */
 export function MailFrame(props: MailFrameProps) {
-  const { body, dark, focused } = props;
+  const { messageId, body, dark, focused } = props;
   const { ash } = usePalette();
   const place = useRef<HTMLDivElement>(null);
   const frame = useRef<WrittenFrame>(null);
@@ -31,11 +34,15 @@ export function MailFrame(props: MailFrameProps) {
 
   const [toggleQuote] = useState(() => () => {
     const { doc, token } = frame.current!;
+    markUntilPainted({ kind: "mail", id: latest.current.messageId });
     quoteOpen.current = setQuoteOpen(doc, token, "toggle", foldLabels()) ?? quoteOpen.current;
   });
 
   useLayoutEffect(() => {
-    const shown = showFrame(place.current!, body, { dark, ash, quoteOpen: quoteOpen.current });
+    const drawn = { kind: "mail", id: messageId } as const;
+    const look = { dark, ash, quoteOpen: quoteOpen.current };
+    const shown = workOn(drawn, () => showFrame(place.current!, body, look));
+    const unmark = markFrame(shown.doc, drawn);
     frame.current = shown;
     const giveBack = takeOverInput(shown, {
       onInteract: () => latest.current.onInteract(),
@@ -45,8 +52,9 @@ export function MailFrame(props: MailFrameProps) {
     return () => {
       shown.stop();
       giveBack();
+      unmark();
     };
-  }, [body, dark, ash, toggleQuote]);
+  }, [messageId, body, dark, ash, toggleQuote]);
 
   useEffect(() => {
     if (!focused || !body.quoted) return;

@@ -80,6 +80,7 @@ export const MessageCard = memo(function MessageCard({
             blocked={clean?.blocked ?? 0}
             onShowImages={() => setShowImages(true)}
           />
+          {content.body?.isPlainOnly && <PlainOnlyNote />}
           {clean?.isShortened && <ShortenedNote onShowWhole={() => setShowWhole(true)} />}
           {hasPage && light.appDark && <LightSwitch {...light} />}
           {content.body && !content.loading && (
@@ -115,6 +116,11 @@ function useCleanBody(
   if (!content.body || content.loading) return null;
   const how = { ...showing(message, thread, content, account, settings), whole };
   return cleanBody(content.body, showImages ? { ...how, remotePictures: true } : how);
+}
+
+function PlainOnlyNote() {
+  const t = useT();
+  return <p className="mx-5 mt-2 rounded-lg bg-sunken px-3 py-2 text-sm">{t("reading.plainOnly")}</p>;
 }
 
 function ShortenedNote({ onShowWhole }: { onShowWhole: () => void }) {
@@ -168,6 +174,7 @@ function CardBody({
       )}
       {body && clean && hasText(body) && (
         <MailFrame
+          messageId={body.messageId}
           body={clean}
           dark={dark}
           focused={focused}

@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { pluginFileAddress } from "../../../common/plugins/address";
 import type { PluginSurface } from "../../../common/plugins/messages";
+import { markPluginFrame } from "../../recovery/markFrame";
 import { registerFrame } from "../bridge/frames";
 
 interface PluginFrameProps {
@@ -29,6 +30,10 @@ function Frame({ pluginId, entry, surface, title, className }: PluginFrameProps)
     const element = frame.current;
     return element ? registerFrame({ element, pluginId, surface, remove }) : undefined;
   }, [pluginId, surface, isGone]);
+
+  useLayoutEffect(() => {
+    if (surface !== "background") return markPluginFrame(pluginId);
+  }, [pluginId, surface]);
 
   if (isGone) return null;
   return (

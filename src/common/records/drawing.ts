@@ -11,6 +11,8 @@ export interface DrawingNote {
   working: Drawn[];
   /** These have just appeared or changed, and the browser may not be done with them. */
   changing: Drawn[];
+  /** Those of the changing ones that the browser has started to paint. */
+  painting: Drawn[];
   shown: Drawn[];
 }
 

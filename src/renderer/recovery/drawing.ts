@@ -10,13 +10,13 @@ declare global {
 }
 
 /** The browser paints in the background, and starts up to two more frames before it has finished one. */
-const FRAMES_UNTIL_PAINTED = 4;
+const FRAMES_UNTIL_PAINTED = 3;
 
 const marks = new Set<{ stage: keyof DrawingNote; drawn: Drawn }>();
 let lastNote = "";
 
 function sendNote(): void {
-  const note: DrawingNote = { working: [], changing: [], shown: [] };
+  const note: DrawingNote = { working: [], changing: [], painting: [], shown: [] };
   for (const { stage, drawn } of marks) note[stage].push(drawn);
   const text = JSON.stringify(note);
   if (text !== lastNote) globalThis.nuveloNote?.(text);
@@ -34,16 +34,31 @@ export function mark(stage: keyof DrawingNote, drawn: Drawn): () => void {
   };
 }
 
-/** Resolves when the page as it is now has been painted. A hidden page paints nothing, and isn't waited for. */
-export async function painted(): Promise<void> {
-  for (let frame = 0; frame < FRAMES_UNTIL_PAINTED && !document.hidden; frame++) {
-    await new Promise(requestAnimationFrame);
-  }
+/** A hidden page paints nothing, and isn't waited for. */
+const nextFrame = () => (document.hidden ? Promise.resolve() : new Promise(requestAnimationFrame));
+
+/** Resolves when the page as it is now has been painted. */
+async function painted(): Promise<void> {
+  for (let frame = 0; frame < FRAMES_UNTIL_PAINTED; frame++) await nextFrame();
 }
 
-/** For a change that the browser will lay out and paint by itself. */
+/** For content that goes on changing until `end` has settled. */
+export async function markUntil(drawn: Drawn, end: Promise<unknown>): Promise<void> {
+  const unmarkChanging = mark("changing", drawn);
+  // If the painting is stuck already, no frame begins, and this is not the cause.
+  await nextFrame();
+  const unmarkPainting = mark("painting", drawn);
+  await Promise.allSettled([end]);
+  await painted();
+  unmarkPainting();
+  unmarkChanging();
+}
+
+let lastChange = Promise.resolve();
+
+/** For a single change that the browser will lay out and paint by itself. */
 export function markUntilPainted(drawn: Drawn): void {
-  void painted().then(mark("changing", drawn));
+  lastChange = markUntil(drawn, Promise.resolve());
 }
 
 export function workOn<T>(drawn: Drawn, work: () => T): T {
@@ -59,7 +74,10 @@ let lastTurn = Promise.resolve();
 
 /** For drawing that can wait: one thing at a time, so that a hang has only one suspect. */
 export function drawInTurn(draw: () => void | Promise<void>): Promise<void> {
-  const turn = lastTurn.then(painted).then(draw);
+  const turn = lastTurn
+    .then(painted)
+    .then(() => lastChange)
+    .then(draw);
   lastTurn = turn.catch(() => {});
   return turn;
 }

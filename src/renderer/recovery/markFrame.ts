@@ -1,8 +1,9 @@
 import type { Drawn } from "../../common/records/drawing";
-import { mark, markUntilPainted, painted } from "./drawing";
+import { mark, markUntil, markUntilPainted } from "./drawing";
 
 /** After these the browser may apply styles or paint content that it hasn't touched before. */
 const CHANGES = ["pointerover", "pointerdown", "focusin", "toggle", "load"];
+const LONGEST_ANIMATION_MS = 30_000;
 
 /** Keeps a mail's frame in the note for as long as it is on screen. Returns how to stop. */
 export function markFrame(doc: Document, drawn: Drawn): () => void {
@@ -13,22 +14,19 @@ export function markFrame(doc: Document, drawn: Drawn): () => void {
   window.addEventListener("resize", changed, { signal });
   changed();
 
-  const unmarkShown = mark("shown", drawn);
-  const unmarkAnimated = mark("changing", drawn);
-  void Promise.allSettled(doc.getAnimations().map(({ finished }) => finished)).then(unmarkAnimated);
-  return () => {
-    listening.abort();
-    unmarkShown();
-    unmarkAnimated();
-  };
+  const animations = doc.getAnimations().filter(endsSoon);
+  if (animations.length > 0) {
+    const removed = new Promise((resolve) => signal.addEventListener("abort", resolve));
+    void markUntil(
+      drawn,
+      Promise.race([Promise.allSettled(animations.map(({ finished }) => finished)), removed]),
+    );
+  }
+
+  signal.addEventListener("abort", mark("shown", drawn));
+  return () => listening.abort();
 }
 
-/** A plug-in's page loads and draws in its own time. */
-const PLUGIN_START_MS = 2000;
-
-export function markPluginFrame(pluginId: string): () => void {
-  const drawn = { kind: "pluginFrame", id: pluginId } as const;
-  const unmarkStart = mark("changing", drawn);
-  setTimeout(() => painted().then(unmarkStart), PLUGIN_START_MS);
-  return mark("shown", drawn);
-}
+/** A mail with an endless animation must not be the suspect for everything that happens while it is open. */
+const endsSoon = ({ effect }: Animation) =>
+  Number(effect?.getComputedTiming().endTime) < LONGEST_ANIMATION_MS;

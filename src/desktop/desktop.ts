@@ -1,3 +1,4 @@
+import type { DrawingNote } from "../common/records/drawing";
 import type { EditingAction, EditingMenuInfo } from "../common/records/shell";
 
 /**
@@ -99,8 +100,8 @@ export type HangCause = "script" | "layout" | "painting";
 export interface PageLoss {
   /** "killed" is an end from outside, which includes the end of the whole browser. */
   cause: HangCause | "crash" | "killed";
-  /** The last text that the page passed to `nuveloNote`. */
-  note: string;
+  /** The last note that the page passed to `nuveloNote`. */
+  note: DrawingNote | null;
 }
 
 export interface MainWindow {

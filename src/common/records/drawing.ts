@@ -3,6 +3,10 @@ export interface Drawn {
   /** A plug-in's frame has a process of its own, so it can only hold up the painting of the window. */
   kind: "mail" | "letter" | "plugin" | "pluginFrame";
   id: string;
+  /** The length of its HTML, roughly. Large content is given more time. */
+  size?: number;
+  /** A mail that is being drawn as part of a letter. */
+  isQuote?: boolean;
 }
 
 /** What the page is drawing. The core always has the latest note, since a page that hangs can't be asked. */

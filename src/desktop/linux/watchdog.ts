@@ -1,46 +1,51 @@
-import { readFileSync } from "node:fs";
+import type { DrawingNote } from "../../common/records/drawing";
 import type { HangCause } from "../desktop";
 import type { DevToolsSession } from "./devtools";
+import { type ThreadTime, threadTimes } from "./threadTimes";
 
 const CHECK_MS = 1000;
-/** Processor time, counted from the second check without an answer. The heaviest honest mail needs about half. */
+/** Processor time, counted from the second check without an answer. */
 const BUSY_LIMIT_MS = 5000;
-/** A process that uses less between two checks is waiting for something, not working. */
+/** Large content honestly takes longer. */
+const EXTRA_MS_PER_CHARACTER = 0.02;
+/** Anybody can send a large mail, but a letter is the user's own work. */
+const MOST_EXTRA_MS = { mail: 5000, letter: 55_000 };
+/** A thread that uses less between two checks is waiting for something, not working. */
 const IDLE_MS = 20;
 
 /** A page in sight must also draw: its script can be free while its painting is stuck. */
 const PING = "document.hidden || new Promise(requestAnimationFrame)";
 
-interface WatchdogListeners {
+interface WatchedWindow {
+  note(): DrawingNote | null;
   /** The page has missed a check, or answers again. */
   onSilence(isSilent: boolean): void;
   onHang(cause: HangCause): void;
 }
 
-interface DrawingProcess {
+/** A thread of the page, of one of its frames, or of the process that paints the window. */
+interface DrawingThread extends ThreadTime {
   pid: number;
   isGpu: boolean;
-  /** Processor time since it started. */
-  usedMs: number;
   /** Processor time that it has used without a pause while the page was silent. */
   busyMs: number;
 }
 
 /**
  * Notices a page that hangs. Silence alone proves nothing, since the machine may be asleep or overloaded, or a process
- * may be stopped. So the clock that counts is the processor time that the browser uses up while the page is silent.
+ * may be stopped. So the clock that counts is the processor time that one thread uses while the page is silent.
  */
 export class Watchdog {
   private readonly timer = setInterval(() => void this.check(), CHECK_MS).unref();
   private hasAnswered = true;
   private isMeasuring = false;
-  private processes: DrawingProcess[] = [];
+  private threads: DrawingThread[] = [];
   private cause: HangCause = "layout";
 
   constructor(
     private readonly browser: DevToolsSession,
     private readonly page: DevToolsSession,
-    private readonly listeners: WatchdogListeners,
+    private readonly window: WatchedWindow,
   ) {}
 
   stop(): void {
@@ -49,15 +54,15 @@ export class Watchdog {
 
   /** Kills the page's process and those of its frames. The browser itself can't stop a page in the middle of layout. */
   killPage(): void {
-    for (const { pid, isGpu, busyMs } of this.processes) {
-      if (isGpu && busyMs < BUSY_LIMIT_MS / 2) continue;
+    const doomed = this.threads.filter(({ isGpu, busyMs }) => !isGpu || busyMs >= BUSY_LIMIT_MS / 2);
+    for (const pid of new Set(doomed.map(({ pid }) => pid))) {
       try {
         process.kill(pid, "SIGKILL");
       } catch {
         // It has ended by itself.
       }
     }
-    this.processes = [];
+    this.threads = [];
   }
 
   private async check(): Promise<void> {
@@ -68,17 +73,18 @@ export class Watchdog {
     this.page.send("Runtime.evaluate", { expression: PING, awaitPromise: true }).then(answered, answered);
     if (!isSilent) return;
 
-    this.listeners.onSilence(true);
+    this.window.onSilence(true);
     await this.measure();
-    if (this.processes.some(({ busyMs }) => busyMs >= BUSY_LIMIT_MS)) this.listeners.onHang(this.cause);
+    const limit = BUSY_LIMIT_MS + extraTime(this.window.note());
+    if (this.threads.some(({ busyMs }) => busyMs >= limit)) this.window.onHang(this.cause);
     else this.probeCause();
   }
 
   private answered(): void {
     this.hasAnswered = true;
-    this.processes = [];
+    this.threads = [];
     this.cause = "layout";
-    this.listeners.onSilence(false);
+    this.window.onSilence(false);
   }
 
   private async measure(): Promise<void> {
@@ -88,22 +94,25 @@ export class Watchdog {
     this.isMeasuring = false;
     if (!info || this.hasAnswered) return;
 
-    const drawing = info.processInfo.filter(
-      ({ type, id }) => id > 0 && (type === "renderer" || type === "GPU"),
-    );
-    // A plug-in may keep its own process busy while that of the page is stopped.
-    if (drawing.some(({ id }) => isStopped(id))) this.processes = [];
-    else
-      this.processes = drawing.map(({ id, type, cpuTime }) =>
-        this.sample(id, type === "GPU", cpuTime * 1000),
+    const threads = info.processInfo
+      .filter(({ type }) => type === "renderer" || type === "GPU")
+      .flatMap(({ id: pid, type }) =>
+        threadTimes(pid).map((time) => ({
+          ...time,
+          pid,
+          isGpu: type === "GPU",
+          busyMs: this.busyTime(time),
+        })),
       );
+    // A plug-in may keep its own process busy while that of the page is stopped.
+    this.threads = threads.some(({ isStopped }) => isStopped) ? [] : threads;
   }
 
-  private sample(pid: number, isGpu: boolean, usedMs: number): DrawingProcess {
-    const before = this.processes.find((known) => known.pid === pid);
-    // Several threads, or a check that comes late, must not make the limit come sooner.
-    const gained = before ? Math.min(usedMs - before.usedMs, CHECK_MS) : 0;
-    return { pid, isGpu, usedMs, busyMs: before && gained >= IDLE_MS ? before.busyMs + gained : 0 };
+  private busyTime({ id, usedMs }: ThreadTime): number {
+    const before = this.threads.find((known) => known.id === id);
+    if (!before || usedMs - before.usedMs < IDLE_MS) return 0;
+    // If the core itself was held up, the page's answer may just not have been read yet.
+    return before.busyMs + Math.min(usedMs - before.usedMs, CHECK_MS);
   }
 
   /** The first command interrupts a running script, the second needs a free main thread. Layout lets neither through. */
@@ -117,11 +126,11 @@ export class Watchdog {
   }
 }
 
-/** Whether a signal or a debugger has stopped the process. */
-function isStopped(pid: number): boolean {
-  try {
-    return /^State:\s+t/im.test(readFileSync(`/proc/${pid}/status`, "utf8"));
-  } catch {
-    return false;
-  }
+function extraTime(note: DrawingNote | null): number {
+  if (!note) return 0;
+  const { working, changing, shown } = note;
+  const extras = (working.length > 0 ? working : [...changing, ...shown]).map(({ size = 0, isQuote, kind }) =>
+    Math.min(size * EXTRA_MS_PER_CHARACTER, MOST_EXTRA_MS[kind === "letter" || isQuote ? "letter" : "mail"]),
+  );
+  return Math.max(0, ...extras);
 }

@@ -1,3 +1,4 @@
+import type { DrawingNote } from "../../common/records/drawing";
 import type { EditingAction, EditingMenuInfo } from "../../common/records/shell";
 import { Signals } from "../../common/signals";
 import type {
@@ -66,7 +67,7 @@ export class BrowserWindow implements MainWindow {
   private navigatingTo: string | null = null;
   private isAsked = false;
   private secondTry: NodeJS.Timeout | undefined;
-  private note = "";
+  private note: DrawingNote | null = null;
   private hang: PageLoss | null = null;
   private reloadedAt = 0;
   private isSilent = false;
@@ -84,7 +85,7 @@ export class BrowserWindow implements MainWindow {
     this.pagePort = new DevToolsPort(() => pageServer.isReached || pageServer.isBypassed);
     this.pagePort.addBinding(WINDOW_BINDING, (text) => void this.hear(JSON.parse(text)));
     this.pagePort.addBinding("nuveloNote", (note) => {
-      this.note = note;
+      this.note = JSON.parse(note);
     });
     this.start();
   }
@@ -231,6 +232,7 @@ export class BrowserWindow implements MainWindow {
 
   private watchPage({ tools, ended }: Browser, session: DevToolsSession, pageId: string): void {
     const watchdog = new Watchdog(tools.browser, session, {
+      note: () => this.note,
       onSilence: (isSilent) => {
         this.isSilent = isSilent;
         this.updateCover();
@@ -251,7 +253,7 @@ export class BrowserWindow implements MainWindow {
   private reportLoss(cause: PageLoss["cause"]): void {
     const loss = this.hang ?? { cause, note: this.note };
     this.hang = null;
-    this.note = "";
+    this.note = null;
     this.signals.emit("pageLost", loss);
   }
 

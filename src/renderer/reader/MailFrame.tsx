@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import type { Drawn } from "../../common/records/drawing";
 import { setQuoteOpen } from "../mailHtml/foldMarkup";
 import { foldLabels, showFrame, type WrittenFrame } from "../mailHtml/mailFrames";
 import type { CleanBody } from "../mailHtml/prepareBody";
@@ -11,7 +12,8 @@ import { usePalette } from "../theme/usePalette";
 export const QUOTE_TOGGLE_EVENT = "nuvelo:quote-toggle";
 
 interface MailFrameProps {
-  messageId: string;
+  /** Names the mail in case it hangs the page. */
+  drawn: Drawn;
   body: CleanBody;
   dark: boolean;
   focused: boolean;
@@ -24,7 +26,7 @@ interface MailFrameProps {
  * colours, follows the height and takes over every click.
  */
 export function MailFrame(props: MailFrameProps) {
-  const { messageId, body, dark, focused } = props;
+  const { body, dark, focused } = props;
   const { ash } = usePalette();
   const place = useRef<HTMLDivElement>(null);
   const frame = useRef<WrittenFrame>(null);
@@ -34,12 +36,12 @@ export function MailFrame(props: MailFrameProps) {
 
   const [toggleQuote] = useState(() => () => {
     const { doc, token } = frame.current!;
-    markUntilPainted({ kind: "mail", id: latest.current.messageId });
+    markUntilPainted(latest.current.drawn);
     quoteOpen.current = setQuoteOpen(doc, token, "toggle", foldLabels()) ?? quoteOpen.current;
   });
 
   useLayoutEffect(() => {
-    const drawn = { kind: "mail", id: messageId } as const;
+    const { drawn } = latest.current;
     const look = { dark, ash, quoteOpen: quoteOpen.current };
     const shown = workOn(drawn, () => showFrame(place.current!, body, look));
     const unmark = markFrame(shown.doc, drawn);
@@ -54,7 +56,7 @@ export function MailFrame(props: MailFrameProps) {
       giveBack();
       unmark();
     };
-  }, [messageId, body, dark, ash, toggleQuote]);
+  }, [body, dark, ash, toggleQuote]);
 
   useEffect(() => {
     if (!focused || !body.quoted) return;

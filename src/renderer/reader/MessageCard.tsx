@@ -13,7 +13,7 @@ import { Spinner } from "../ui/Spinner";
 import { Attachments } from "./Attachments";
 import { CardHeader } from "./CardHeader";
 import { CardNotices } from "./CardNotices";
-import { cleanBody, showing } from "./cleanBody";
+import { cleanBody, drawnMail, showing } from "./cleanBody";
 import { DraftStrip } from "./DraftStrip";
 import { LightSwitch, useLightView } from "./LightSwitch";
 import { LinkWarning } from "./LinkWarning";
@@ -174,7 +174,7 @@ function CardBody({
       )}
       {body && clean && hasText(body) && (
         <MailFrame
-          messageId={body.messageId}
+          drawn={drawnMail(body)}
           body={clean}
           dark={dark}
           focused={focused}

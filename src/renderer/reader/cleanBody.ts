@@ -1,4 +1,5 @@
 import type { Account } from "../../common/records/accounts";
+import type { Drawn } from "../../common/records/drawing";
 import type { MessageBody, MessageSummary } from "../../common/records/messages";
 import type { AppSettings } from "../../common/records/settings";
 import { stripTracking } from "../../common/tracking/marks";
@@ -38,6 +39,12 @@ export function showing(
   };
 }
 
+export const drawnMail = ({ messageId, html, text }: MessageBody): Drawn => ({
+  kind: "mail",
+  id: messageId,
+  size: (html || text)?.length ?? 0,
+});
+
 const cleaned = new WeakMap<MessageBody, { how: Showing; clean: CleanBody }>();
 
 /** The body as its frame shows it: the same object again until something in it changes. */
@@ -46,7 +53,7 @@ export function cleanBody(body: MessageBody, how: Showing): CleanBody {
   if (known && Object.entries(how).every(([key, value]) => known.how[key as keyof Showing] === value)) {
     return known.clean;
   }
-  const clean = workOn({ kind: "mail", id: body.messageId }, () => foldAndClean(body, how));
+  const clean = workOn(drawnMail(body), () => foldAndClean(body, how));
   cleaned.set(body, { how, clean });
   return clean;
 }

@@ -4,7 +4,7 @@ import { writeAhead } from "../mailHtml/mailFrames";
 import { drawInTurn, markUntilPainted, workOn } from "../recovery/drawing";
 import { useStore } from "../store/store";
 import { currentPalette } from "../theme/usePalette";
-import { cleanBody, showing } from "./cleanBody";
+import { cleanBody, drawnMail, showing } from "./cleanBody";
 import { inlinePictures } from "./dataUrls";
 import type { MessageContent } from "./useMessageContent";
 
@@ -50,7 +50,7 @@ function prepare(message: MessageSummary, { content, thread }: EarlyMail, isNext
   const { accounts, settings } = useStore.getState();
   const account = accounts.find(({ id }) => id === message.accountId);
   const clean = cleanBody(content.body, showing(message, thread, content, account, settings));
-  const drawn = { kind: "mail", id: message.id } as const;
+  const drawn = drawnMail(content.body);
   const write = () => {
     if (!isNext()) return;
     const { dark, ash } = currentPalette();

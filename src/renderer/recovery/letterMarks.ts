@@ -1,6 +1,10 @@
 import { useEffect, useState } from "react";
+import type { Draft } from "../../common/records/drafts";
 import type { Drawn } from "../../common/records/drawing";
 import { mark, markUntilPainted } from "./drawing";
+
+/** The note needn't change with every key that is typed. */
+const SIZE_STEP = 10_000;
 
 const sources = new Map<string, Drawn>();
 
@@ -10,15 +14,22 @@ export function setLetterSource(draftId: string, source: Drawn): void {
 }
 
 /** Keeps an open letter in the note. Must come before the hook that builds the editor. */
-export function useLetterMarks(draftId: string): void {
+export function useLetterMarks({ id, html }: Draft): void {
+  const size = html.length - (html.length % SIZE_STEP);
   useState(() => {
-    const drawn = sources.get(draftId) ?? { kind: "letter", id: draftId };
+    const drawn: Drawn = { kind: "letter", id, ...sources.get(id), size };
     // React puts the editor on the page before the next microtask.
     queueMicrotask(mark("working", drawn));
     markUntilPainted(drawn);
   });
   useEffect(() => {
-    sources.delete(draftId);
-    return mark("shown", { kind: "letter", id: draftId });
-  }, [draftId]);
+    sources.delete(id);
+    return mark("shown", { kind: "letter", id, size });
+  }, [id, size]);
+}
+
+/** Gives the letter time for what is about to be pasted into it. */
+export function markPaste(id: string, data: DataTransfer): void {
+  const size = Math.max(data.getData("text/html").length, data.getData("text/plain").length);
+  markUntilPainted({ kind: "letter", id, size });
 }

@@ -4,7 +4,7 @@ import { pluginIdOf } from "../../common/plugins/address";
 import { drawInTurn, mark, markUntil } from "./drawing";
 
 /** A plug-in's page loads and draws in its own time. */
-const FRAME_START_MS = 2000;
+const FRAME_START_MS = 10_000;
 
 /** Pictures that have been painted once without harm. */
 const harmless = new Set<string>();

@@ -53,7 +53,7 @@ async function askPlugins(draft: Draft): Promise<void> {
 
 async function quoting(messageId: string, answer: Answer): Promise<Draft> {
   const draft = await mail.compose.quoteFor(messageId, answer);
-  setLetterSource(draft.id, { kind: "mail", id: messageId });
+  setLetterSource(draft.id, { kind: "mail", id: messageId, isQuote: true });
   return draft;
 }
 

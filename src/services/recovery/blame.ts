@@ -1,4 +1,4 @@
-import type { DrawingNote, Drawn } from "../../common/records/drawing";
+import type { Drawn } from "../../common/records/drawing";
 import type { PageLoss } from "../../desktop/desktop";
 
 const isSame = (a: Drawn, b: Drawn) => a.kind === b.kind && a.id === b.id;
@@ -10,8 +10,8 @@ export class Blame {
   private suspects: Drawn[] = [];
 
   culpritOf({ cause, note }: PageLoss): Drawn | null {
-    if (!note) return null;
-    const { working, changing, painting, shown } = JSON.parse(note) as DrawingNote;
+    if (!note || cause === "killed") return null;
+    const { working, changing, painting, shown } = note;
     if (cause === "painting") {
       // A frame can change at any time without the page knowing, so it is always a suspect beside the others.
       const recent = painting.length > 0 ? [...painting, ...shown.filter(isFrame)] : [];
@@ -19,7 +19,7 @@ export class Blame {
     }
     if (working.length > 0) return working.at(-1)!;
     // Mail runs no scripts, and plug-ins run theirs in other processes.
-    if (cause === "script" || cause === "killed") return null;
+    if (cause === "script") return null;
 
     const recent = onlyOne(changing.filter((drawn) => !isFrame(drawn)));
     if (recent || cause === "crash") return recent;

@@ -34,7 +34,8 @@ class PageRecovery implements EngineService {
   pageLost(loss: PageLoss): void {
     const culprit = this.blame.culpritOf(loss);
     const what = loss.cause === "crash" || loss.cause === "killed" ? "ended" : "stopped answering";
-    const blamed = culprit ? `${culprit.kind} ${culprit.id.slice(0, 60)}` : "unknown";
+    // With its dots, a plug-in's id would be taken for a host name and redacted.
+    const blamed = culprit ? `${culprit.kind} ${culprit.id.slice(0, 60).replaceAll(".", "_")}` : "unknown";
     this.context.deps.log?.warn(
       "window",
       `the page ${what} (${loss.cause}) and is replaced; culprit: ${blamed}`,

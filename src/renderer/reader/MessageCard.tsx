@@ -1,10 +1,11 @@
-import { memo, useState } from "react";
+import { memo, useMemo, useState } from "react";
 import type { MessageBody, MessageSummary } from "../../common/records/messages";
 import { MessageHelp, Translation, useTranslation } from "../ai/places";
 import { useT } from "../i18n/useT";
 import type { CleanBody } from "../mailHtml/prepareBody";
 import type { SuspiciousLink } from "../mailHtml/takeOverInput";
 import { useAccount } from "../people/usePeople";
+import { markRendering } from "../recovery/drawing";
 import { useStore } from "../store/store";
 import { isDraftRow } from "../store/views";
 import { Button } from "../ui/Button";
@@ -47,6 +48,8 @@ export const MessageCard = memo(function MessageCard({
   const [showImages, setShowImages] = useState(false);
   const [showWhole, setShowWhole] = useState(false);
   const content = useMessageContent(row, expanded);
+  // The card's other parts search the whole text, too.
+  useMemo(() => content.body && markRendering(drawnMail(content.body)), [content.body]);
   const message = content.risk ? { ...row, risk: content.risk } : row;
   const clean = useCleanBody(message, thread, content, { showImages, whole: showWhole });
   const { translation, onTranslation } = useTranslation(content.body);

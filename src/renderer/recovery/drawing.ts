@@ -70,6 +70,11 @@ export function workOn<T>(drawn: Drawn, work: () => T): T {
   }
 }
 
+/** For a component that is being rendered. React puts it on the page before the next microtask. */
+export function markRendering(drawn: Drawn): void {
+  queueMicrotask(mark("working", drawn));
+}
+
 let lastTurn = Promise.resolve();
 
 /** For drawing that can wait: one thing at a time, so that a hang has only one suspect. */

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { Draft } from "../../common/records/drafts";
 import type { Drawn } from "../../common/records/drawing";
-import { mark, markUntilPainted } from "./drawing";
+import { mark, markRendering, markUntilPainted } from "./drawing";
 
 /** The note needn't change with every key that is typed. */
 const SIZE_STEP = 10_000;
@@ -18,8 +18,7 @@ export function useLetterMarks({ id, html }: Draft): void {
   const size = html.length - (html.length % SIZE_STEP);
   useState(() => {
     const drawn: Drawn = { kind: "letter", id, ...sources.get(id), size };
-    // React puts the editor on the page before the next microtask.
-    queueMicrotask(mark("working", drawn));
+    markRendering(drawn);
     markUntilPainted(drawn);
   });
   useEffect(() => {

@@ -40,6 +40,7 @@ export class Watchdog {
   private hasAnswered = true;
   private isMeasuring = false;
   private threads: DrawingThread[] = [];
+  private workingOn = "";
   private cause: HangCause = "layout";
 
   constructor(
@@ -75,9 +76,19 @@ export class Watchdog {
 
     this.window.onSilence(true);
     await this.measure();
-    const limit = BUSY_LIMIT_MS + extraTime(this.window.note());
+    const note = this.window.note();
+    this.followWork(note);
+    const limit = BUSY_LIMIT_MS + extraTime(note);
     if (this.threads.some(({ busyMs }) => busyMs >= limit)) this.window.onHang(this.cause);
     else this.probeCause();
+  }
+
+  /** When the page moves on to another mail, that one must not answer for the time that the last one took. */
+  private followWork(note: DrawingNote | null): void {
+    const id = note?.working.at(-1)?.id;
+    if (id === undefined || id === this.workingOn) return;
+    this.workingOn = id;
+    for (const thread of this.threads) thread.busyMs = 0;
   }
 
   private answered(): void {

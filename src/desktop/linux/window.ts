@@ -258,23 +258,18 @@ export class BrowserWindow implements MainWindow {
   }
 
   private replacePage(session: DevToolsSession): void {
-    const pause = Math.max(0, this.reloadedAt + RELOAD_PAUSE_MS - Date.now());
-    setTimeout(
-      () => {
-        this.reloadedAt = Date.now();
-        session.send(this.closing ? "Page.close" : "Page.reload").catch(() => {});
-      },
-      Math.min(pause, RELOAD_PAUSE_MS),
-    );
+    const pause = Date.now() - this.reloadedAt < RELOAD_PAUSE_MS ? RELOAD_PAUSE_MS : 0;
+    setTimeout(() => {
+      this.reloadedAt = Date.now();
+      session.send(this.closing ? "Page.close" : "Page.reload").catch(() => {});
+    }, pause);
   }
 
   private updateCover(): void {
     const { windowId } = this;
     if (this.coversSilence && this.isSilent && windowId !== null) {
-      this.uncover ??= this.host.display.cover(
-        windowId,
-        Number.parseInt(`ff${this.background.slice(1, 7)}`, 16),
-      );
+      const argb = Number.parseInt(`ff${this.background.slice(1, 7)}`, 16);
+      this.uncover ??= this.host.display.cover(windowId, argb);
     } else {
       this.uncover?.();
       this.uncover = null;

@@ -9,8 +9,6 @@ export async function recover(get: GetStore): Promise<void> {
   if (recovery) {
     get().showToast(explain(recovery));
     const drafts = await Promise.all(recovery.draftIds.map((id) => mail.compose.getDraft(id)));
-    // Without the editor's code they would all wait for it, and then be drawn at once.
-    await import("../compose/Composer");
     for (const draft of drafts) if (draft) await drawInTurn(() => get().openCompose(draft));
   }
   // Not sooner: a scheduled letter leaves as soon as it no longer counts as open.

@@ -23,8 +23,9 @@ interface ProgramOptions {
 export class RunningProgram {
   private constructor(
     readonly core: ChildProcess,
-    readonly browser: Browser,
-    readonly page: Page,
+    public browser: Browser,
+    public page: Page,
+    private readonly portFile: string,
   ) {}
 
   static async start(options: ProgramOptions): Promise<RunningProgram> {
@@ -35,7 +36,14 @@ export class RunningProgram {
     await sleep(options.aloneMs ?? 0);
     const browser = await connect(portFile, core);
     const page = await mailPage(browser);
-    return new RunningProgram(core, browser, page);
+    return new RunningProgram(core, browser, page, portFile);
+  }
+
+  /** For a page that has been replaced: the test's tools can't go on with one that has crashed. */
+  async findNewPage(): Promise<void> {
+    await this.browser.close();
+    this.browser = await connect(this.portFile, this.core);
+    this.page = await mailPage(this.browser);
   }
 
   /** A request as the page makes it. */

@@ -16,6 +16,7 @@ import type { IntroRequests } from "./requests/intro";
 import type { LabelsEvents, LabelsRequests } from "./requests/labels";
 import type { MessagesEvents, MessagesRequests } from "./requests/messages";
 import type { PluginsEvents, PluginsRequests } from "./requests/plugins";
+import type { RecoveryRequests } from "./requests/recovery";
 import type { ReportsEvents, ReportsRequests } from "./requests/reports";
 import type { RiskRequests } from "./requests/risk";
 import type { RulesRequests } from "./requests/rules";
@@ -64,6 +65,7 @@ interface Requests {
   appearance: AppearanceRequests;
   feedback: FeedbackRequests;
   reports: ReportsRequests;
+  recovery: RecoveryRequests;
 }
 
 /** Every event that the core sends to the window, with its payload. */

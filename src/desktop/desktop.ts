@@ -1,3 +1,4 @@
+import type { DrawingNote } from "../common/records/drawing";
 import type { EditingAction, EditingMenuInfo } from "../common/records/shell";
 
 /**
@@ -88,7 +89,19 @@ export interface WindowSignals {
   restore: () => void;
   focus: () => void;
   blur: () => void;
+  /** The page hung or crashed. A new one is on its way. */
+  pageLost: (loss: PageLoss) => void;
   closed: () => void;
+}
+
+/** What a page that hangs is busy with. */
+export type HangCause = "script" | "layout" | "painting";
+
+export interface PageLoss {
+  /** "killed" is an end from outside, which includes the end of the whole browser. */
+  cause: HangCause | "crash" | "killed";
+  /** The last note that the page passed to `nuveloNote`. */
+  note: DrawingNote | null;
 }
 
 export interface MainWindow {
@@ -109,6 +122,8 @@ export interface MainWindow {
   /** Closes for good, without a close request. */
   close(): void;
   setBackground(colour: string): void;
+  /** While this is on, a page that doesn't answer is covered with the background colour. */
+  coverWhenSilent(isOn: boolean): void;
   capture(): Promise<PagePicture | null>;
   /** Right-clicks in editable fields of the page. */
   onEditableClick(listener: (click: EditingMenuInfo) => void): Unsubscribe;
@@ -332,6 +347,8 @@ export interface DesktopOptions {
   /** Identifies the program to the desktop: window class, tray and notification entries. */
   id: string;
   userData: string;
+  /** Folder for the dumps of crashed windows. */
+  crashDumps: string;
   /** Folder of the built page. */
   page: string;
   /** The program's icon, and its PNG file for those who read it by themselves. */

@@ -60,6 +60,7 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     makerServices,
     /** Where crash reports go, as the address that their service gives out. */
     crashReports: text("SENTRY_DSN"),
+    crashDumps: join(userData, "crashes"),
     oauthClients: oauthClients(text),
     localAi: {
       /** All that AI keeps on this computer. */

@@ -83,7 +83,12 @@ export class Program {
       desktop.extras.userCheck,
     );
     const telemetry = new Telemetry(
-      { dsn: env.crashReports, version: APP_VERSION, development: env.development },
+      {
+        dsn: env.crashReports,
+        version: APP_VERSION,
+        development: env.development,
+        crashDumps: env.crashDumps,
+      },
       store.getSettings().telemetry,
     );
     telemetry.watchProcess();
@@ -100,6 +105,8 @@ export class Program {
 
     this.broadcast.on("messages:changed", () => this.background.refresh());
     this.broadcast.on("lock:changed", ({ locked }) => this.context.tell("lockChanged", locked));
+    // A page that hangs can't draw the lock screen over the mail.
+    this.broadcast.on("lock:changed", ({ locked }) => this.window?.coverWhenSilent(locked));
     this.keepLog();
   }
 
@@ -237,6 +244,7 @@ export class Program {
       window.on(signal, () => this.context.tell("windowShown", true));
     for (const signal of ["hide", "minimize", "closed"] as const)
       window.on(signal, () => this.context.tell("windowShown", false));
+    window.on("pageLost", (loss) => this.context.tell("pageLost", loss));
     watchEditing(window, this.options.desktop, this.broadcast.emit);
     this.broadcast.connect(serveBridge(window.port, this.subjects.requests, (channel) => this.gate(channel)));
     window.on("closed", () => {

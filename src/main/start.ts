@@ -64,6 +64,7 @@ function machineFor(env: Environment, answer: DesktopOptions["answer"]): Desktop
     name: BRAND,
     id: ID,
     userData: env.userData,
+    crashDumps: env.crashDumps,
     page: join(PROGRAM_FOLDER, "dist", "page"),
     icon: { ...icon, file: join(PROGRAM_FOLDER, "resources", "icon.png") },
     dictionaries: join(PROGRAM_FOLDER, "resources", "dictionaries"),

@@ -26,6 +26,7 @@ import { contactsSubject } from "../services/contacts/contacts";
 import { feedbackSubject } from "../services/feedback/feedback";
 import { introductionSubject } from "../services/introduction/introduction";
 import { type MakePluginHost, pluginsSubject } from "../services/plugins/plugins";
+import { recoverySubject } from "../services/recovery/recovery";
 import { reportsSubject } from "../services/reports/reports";
 import { BlockFilters } from "../services/serverFilter/serverFilters";
 import { trackingSubject } from "../services/tracking/tracking";
@@ -74,6 +75,7 @@ export function createSubjects(
     introductionSubject(context),
     shellSubject(context, { hasPlugins: plugins.host !== null }),
     editingSubject(context),
+    recoverySubject(context, letters, plugins.host),
     look,
     snoozeSubject(context, letters),
     sortingSubject(context),

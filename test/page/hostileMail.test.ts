@@ -99,19 +99,32 @@ it("runs nothing that a mail brings", async () => {
   ).toBe("rgb(1, 2, 3)");
 });
 
-it("leaves out what a small mail could have the window draw for minutes", async () => {
+it("lets no style sheet turn into markup when it is rewritten after the cleaning", async () => {
   const frame = await open(`
-    <style>.sheet { columns: 1px !important; text-shadow: 0 0 9px red !important }</style><p class="sheet">a</p>
-    <style>p { box-shadow: ${"0 0 99px red, ".repeat(2000)} 0 0 red }</style>
-    <p style="columns:1px!important;text-shadow:0 0 9px red">b</p><p style="c\\6flumn-width: 1px; column-count: 9">c</p><p>The end</p>a${"&#x301;".repeat(200_000)}`);
-  const widths = await frame.locator("p").evaluateAll((all) =>
+    <style>p { content: "\\3c /style>\\3c form>\\3c input type=password>" }</style>
+    <style>p { content: "<@import;/style><@import;input type=password>" }</style>
+    <style>@media (1px < width) { p::after { content: "\\3c /b>" } }</style><p>The end</p>`);
+  expect(await frame.locator("form, input").count()).toBe(0);
+  const added = await frame
+    .locator("p")
+    .evaluate((end) => end.ownerDocument.defaultView!.getComputedStyle(end, "::after").content);
+  expect(added).toBe('"</b>"');
+});
+
+it("leaves out blurs and endless shadows, and keeps the styles that honest mail uses", async () => {
+  const shadows = `${"0 0 99px red, ".repeat(2000)} 0 0 red`;
+  const frame = await open(`
+    <style>p { filter: blur(9px) !important; box-shadow: ${shadows}; text-shadow: ${shadows} }</style>
+    <style>h1:first-of-type { columns: 2; text-shadow: 1px 1px red }</style><h1>Honest</h1>
+    <p style="filter:blur(9px)!important">b</p><p style="f\\69lter: blur(9px)!important">c</p><p>The end</p>a${"&#x301;".repeat(200_000)}`);
+  const styles = await frame.locator("h1, p").evaluateAll((all) =>
     all.map((each) => {
-      const { columnWidth, columnCount, textShadow, boxShadow } =
+      const { columnCount, textShadow, boxShadow, filter } =
         each.ownerDocument.defaultView!.getComputedStyle(each);
-      return `${columnWidth} ${columnCount} ${textShadow} ${boxShadow}`;
+      return `${columnCount} ${textShadow} ${boxShadow} ${filter}`;
     }),
   );
-  expect(new Set(widths)).toEqual(new Set(["auto auto none none"]));
+  expect(new Set(styles)).toEqual(new Set(["2 rgb(255, 0, 0) 1px 1px 0px none none", "auto none none none"]));
 });
 
 it("leaves out rules that a small mail could have the window match for minutes", async () => {

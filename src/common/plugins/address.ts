@@ -13,3 +13,9 @@ export function pluginFileAddress(pluginId: string, path: string): string {
   const segments = wellFormed.replace(/^\/+/, "").split("/");
   return `${pluginOrigin(pluginId)}/${segments.map(encodeURIComponent).join("/")}`;
 }
+
+/** The plug-in that has a file at this address; null for any other address. */
+export function pluginIdOf(address: string): string | null {
+  const host = /^https:\/\/([^/]+)\//.exec(address)?.[1];
+  return host?.endsWith(PLUGIN_HOSTS) ? host.slice(0, -PLUGIN_HOSTS.length) : null;
+}

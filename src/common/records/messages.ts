@@ -85,6 +85,8 @@ export interface MessageBody {
   headers: HeaderMap;
   auth: AuthResults;
   security?: SecurityOutcome | null;
+  /** Its HTML is withheld, because it once hung the page. */
+  isPlainOnly?: boolean;
 }
 
 export interface Attachment {

@@ -9,6 +9,8 @@ export interface BrowserOptions {
   program: string;
   /** Its profile: cookies, local storage, the user's own words for the spelling checker. */
   profile: string;
+  /** Without a folder of ours, its crash handler would write into the user's own browser profile. */
+  crashDumps: string;
   windowClass: string;
   /** The first window's address. */
   address: string;
@@ -42,7 +44,7 @@ export function startBrowser(options: BrowserOptions): Browser {
   if (options.proxy !== undefined) resolveNoNames(options.profile);
   if (options.spelling) writeDictionaries(options.profile, options.spelling);
   const child = spawn(options.program, switches(options), {
-    env: withUtf8(process.env),
+    env: { ...withUtf8(process.env), BREAKPAD_DUMP_LOCATION: options.crashDumps },
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
   });
   const tools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);

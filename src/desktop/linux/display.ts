@@ -151,6 +151,16 @@ export class Display {
     );
   }
 
+  /** Fills a window with one colour, whatever its owner draws in it. Returns how to undo that. */
+  cover(window: number, argb: number): () => void {
+    const [largest, asParent] = [0x7fff, 0];
+    const cover = this.x.AllocID();
+    const look = { backgroundPixel: argb };
+    this.x.CreateWindow(cover, window, 0, 0, largest, largest, 0, asParent, asParent, asParent, look);
+    this.x.MapWindow(cover);
+    return () => this.x.DestroyWindow(cover);
+  }
+
   activate(window: number): void {
     this.message(window, "_NET_ACTIVE_WINDOW", [2, 0, 0]);
   }

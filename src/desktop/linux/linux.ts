@@ -70,7 +70,7 @@ export async function openLinuxDesktop(
     display,
     icon: windowIcon(options.icon),
     automated,
-    browser: { program, windowClass: id },
+    browser: { program, windowClass: id, crashDumps: options.crashDumps },
     // Pages may only open web addresses.
     openAddress: (address) => {
       if (/^https?:/i.test(address)) desktop.openAddress(address);

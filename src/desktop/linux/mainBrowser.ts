@@ -31,6 +31,7 @@ export function startMainBrowser(
     program: browserProgram(options),
     windowClass: options.id,
     profile: windowProfile(options),
+    crashDumps: options.crashDumps,
     spelling: dictionaries ? { dictionaries, ownWords: ownWords(ownWordsFile(options)).list() } : undefined,
     address: `${PAGE_ORIGIN}/`,
     size: { width: window.width, height: window.height },

@@ -7,7 +7,7 @@ export interface PageWindowHost {
   display: Display;
   icon: number[];
   automated: boolean;
-  browser: Pick<BrowserOptions, "program" | "windowClass" | "debuggingPort">;
+  browser: Pick<BrowserOptions, "program" | "windowClass" | "crashDumps" | "debuggingPort">;
   openAddress: (address: string) => void;
 }
 

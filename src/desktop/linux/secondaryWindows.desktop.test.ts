@@ -52,7 +52,7 @@ beforeAll(async () => {
     display: await Display.open(screen.display),
     icon: [],
     automated: false,
-    browser: { program: findBrowser()!, windowClass: "nuvelo-mail" },
+    browser: { program: findBrowser()!, crashDumps: join(folder, "crashes"), windowClass: "nuvelo-mail" },
     openAddress: (address) => opened.push(address),
   };
 });

@@ -137,6 +137,7 @@ beforeAll(async () => {
     name: "Nuvelo Mail",
     id: "nuvelo-mail",
     userData: join(folder, "data"),
+    crashDumps: join(folder, "crashes"),
     page: join(folder, "page"),
     icon: { ...readIcon(iconFile), file: iconFile },
     spellingThread: join(import.meta.dirname, "../../../dist/core/spellingThread.mjs"),

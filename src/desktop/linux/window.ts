@@ -1,8 +1,10 @@
+import type { DrawingNote } from "../../common/records/drawing";
 import type { EditingAction, EditingMenuInfo } from "../../common/records/shell";
 import { Signals } from "../../common/signals";
 import type {
   GraphicsDevice,
   MainWindow,
+  PageLoss,
   PagePicture,
   PagePort,
   Unsubscribe,
@@ -18,6 +20,7 @@ import { attachPage, type PageWindowHost, paintBackground, refuseNewWindows } fr
 import { takePicture } from "./picture";
 import { DevToolsPort } from "./port";
 import { type Answerer, answerRequests } from "./requests";
+import { Watchdog } from "./watchdog";
 import { WindowFrame } from "./windowFrame";
 
 interface MainWindowHost extends PageWindowHost {
@@ -41,6 +44,8 @@ const COMMANDS: Record<EditingAction, string> = {
 
 /** A browser that crashes again this soon would do so for ever. */
 const CRASH_LOOP_MS = 5000;
+/** A page that crashes as it loads must not keep the machine busy. */
+const RELOAD_PAUSE_MS = 2000;
 /** After a dialog of the page the browser brings its window to the front; by now that is over. */
 const TO_FRONT_MS = 400;
 
@@ -62,6 +67,12 @@ export class BrowserWindow implements MainWindow {
   private navigatingTo: string | null = null;
   private isAsked = false;
   private secondTry: NodeJS.Timeout | undefined;
+  private note: DrawingNote | null = null;
+  private hang: PageLoss | null = null;
+  private reloadedAt = 0;
+  private isSilent = false;
+  private coversSilence = false;
+  private uncover: (() => void) | null = null;
   private holdClose: () => boolean = () => false;
 
   constructor(
@@ -73,6 +84,9 @@ export class BrowserWindow implements MainWindow {
     // Another server may be answering under our address: that is not our page.
     this.pagePort = new DevToolsPort(() => pageServer.isReached || pageServer.isBypassed);
     this.pagePort.addBinding(WINDOW_BINDING, (text) => void this.hear(JSON.parse(text)));
+    this.pagePort.addBinding("nuveloNote", (note) => {
+      this.note = JSON.parse(note);
+    });
     this.start();
   }
 
@@ -124,6 +138,11 @@ export class BrowserWindow implements MainWindow {
   setBackground(colour: string): void {
     this.background = colour;
     void this.paintBackground();
+  }
+
+  coverWhenSilent(isOn: boolean): void {
+    this.coversSilence = isOn;
+    this.updateCover();
   }
 
   capture(): Promise<PagePicture | null> {
@@ -178,7 +197,8 @@ export class BrowserWindow implements MainWindow {
     });
   }
 
-  private async loadPage({ tools }: Browser): Promise<void> {
+  private async loadPage(browser: Browser): Promise<void> {
+    const { tools } = browser;
     const { session, targetId } = await attachPage(tools);
     // The page hands its own links to the core. A new window comes from a plug-in, which may not open any address.
     refuseNewWindows(tools, targetId, () => {});
@@ -195,7 +215,7 @@ export class BrowserWindow implements MainWindow {
     session.on("Page.lifecycleEvent", ({ frameId, name }) => {
       if (frameId === targetId && name === "load") this.loaded(session).catch(() => {});
     });
-    session.on("Inspector.targetCrashed", () => void session.send("Page.reload").catch(() => {}));
+    this.watchPage(browser, session, targetId);
     // The page may be there already: what follows reaches that one as well as those to come.
     await Promise.all([
       session.send("Page.enable"),
@@ -208,6 +228,52 @@ export class BrowserWindow implements MainWindow {
       session.send("Runtime.evaluate", { expression: PAGE_SCRIPT }),
       session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
     ]);
+  }
+
+  private watchPage({ tools, ended }: Browser, session: DevToolsSession, pageId: string): void {
+    const watchdog = new Watchdog(tools.browser, session, {
+      note: () => this.note,
+      onSilence: (isSilent) => {
+        this.isSilent = isSilent;
+        this.updateCover();
+      },
+      onHang: (cause) => {
+        this.hang = { cause, note: this.note };
+        watchdog.killPage();
+      },
+    });
+    void ended.then(() => watchdog.stop());
+    tools.browser.on("Target.targetCrashed", ({ targetId, status }) => {
+      if (targetId !== pageId) return;
+      this.reportLoss(status === "killed" ? "killed" : "crash");
+      this.replacePage(session);
+    });
+  }
+
+  private reportLoss(cause: PageLoss["cause"]): void {
+    const loss = this.hang ?? { cause, note: this.note };
+    this.hang = null;
+    this.note = null;
+    this.signals.emit("pageLost", loss);
+  }
+
+  private replacePage(session: DevToolsSession): void {
+    const pause = Date.now() - this.reloadedAt < RELOAD_PAUSE_MS ? RELOAD_PAUSE_MS : 0;
+    setTimeout(() => {
+      this.reloadedAt = Date.now();
+      session.send(this.closing ? "Page.close" : "Page.reload").catch(() => {});
+    }, pause);
+  }
+
+  private updateCover(): void {
+    const { windowId } = this;
+    if (this.coversSilence && this.isSilent && windowId !== null) {
+      const argb = Number.parseInt(`ff${this.background.slice(1, 7)}`, 16);
+      this.uncover ??= this.host.display.cover(windowId, argb);
+    } else {
+      this.uncover?.();
+      this.uncover = null;
+    }
   }
 
   private async loaded(session: DevToolsSession): Promise<void> {
@@ -280,6 +346,7 @@ export class BrowserWindow implements MainWindow {
       return;
     }
     console.error(`[desktop] the window ended unexpectedly and is opened again. ${this.failure}`.trim());
+    this.reportLoss("killed");
     this.broughtBackAt = Date.now();
     this.start();
   }

@@ -51,5 +51,5 @@ export function lettersSubject(context: EngineContext, tracking: ReadTracking) {
       calendar: calendarRequests(context, sending, answers),
     },
   } satisfies Subject;
-  return { ...subject, drafts, localDrafts, sending, scheduled };
+  return { ...subject, states, drafts, localDrafts, sending, scheduled };
 }

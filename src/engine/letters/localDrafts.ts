@@ -5,6 +5,7 @@ import type { Conversation, MessageContent } from "../../common/records/requests
 import type { DraftPlace } from "../../core/mail/drafts";
 import { senderName } from "../accounts/identities";
 import type { EngineContext } from "../context";
+import { withoutHangingHtml } from "../mail/plainOnly";
 import type { Inverse } from "../undoStack";
 import type { Drafts } from "./drafts";
 import type { LetterStates } from "./letterStates";
@@ -130,7 +131,7 @@ export class LocalDrafts {
     const { html, text } = draft;
     const auth = { spf: "unknown", dkim: "unknown", dmarc: "unknown" } as const;
     const attachments = message ? store.listAttachments(messageId) : [];
-    return { body: { messageId, html, text, headers: {}, auth }, attachments };
+    return { body: withoutHangingHtml(store, { messageId, html, text, headers: {}, auth }), attachments };
   }
 
   conversation(messageId: string): Conversation {

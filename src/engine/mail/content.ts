@@ -2,6 +2,7 @@ import { markInline } from "../../common/html/shownPictures";
 import type { Attachment } from "../../common/records/messages";
 import type { MessageContent } from "../../common/records/requests";
 import type { EngineContext } from "../context";
+import { withoutHangingHtml } from "./plainOnly";
 
 /** Bodies and attachments: from this computer when they are here, else through the account's worker. */
 
@@ -20,7 +21,8 @@ export async function messageContent(context: EngineContext, id: string): Promis
       emit("messages:changed", { accountId: read.accountId, folderId: read.folderId });
     }
   }
-  const body = store.getBody(id);
+  const stored = store.getBody(id);
+  const body = stored && withoutHangingHtml(store, stored);
   const attachments = markInline(store.listAttachments(id), body?.html);
   return { body, attachments, risk: store.getMessage(id)?.risk ?? null };
 }

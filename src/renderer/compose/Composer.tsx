@@ -4,6 +4,7 @@ import { type KeyboardEvent, useCallback, useEffect, useState } from "react";
 import { flushSync } from "react-dom";
 import type { Draft } from "../../common/records/drafts";
 import { useT } from "../i18n/useT";
+import { markPaste, useLetterMarks } from "../recovery/letterMarks";
 import { composeSignals } from "../store/composing";
 import { Banner } from "../ui/Banner";
 import { Button } from "../ui/Button";
@@ -46,6 +47,7 @@ interface ComposerProps {
 /** One compose window: a card for one open draft. */
 export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerProps) {
   const t = useT();
+  useLetterMarks(draft);
   const [openDraft] = useState(() => new OpenDraft(draft));
   const [error, setError] = useState<string | null>(null);
   const { schedule, reschedule, keepTime, canClose } = useSchedule(openDraft);
@@ -116,6 +118,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
       )}
       onKeyDown={onKeyDown}
       onFocus={giveTyped}
+      onPasteCapture={({ clipboardData }) => markPaste(draft.id, clipboardData)}
       {...drag.events}
     >
       <TitleBar

@@ -1,9 +1,10 @@
 /**
- * With these a mail of a few kilobytes can have the browser draw for minutes, while the window stands still: text in
- * hundreds of thousands of tiny columns, letters with thousands of shadows, blurs of blurs. Mail loses little without
- * them.
+ * The watchdog replaces a page that a mail hangs, so this file need not know every trick. It spares the user that wait
+ * where it costs honest mail next to nothing.
  */
-const HEAVY = { columns: "auto", "text-shadow": "none", filter: "none", "backdrop-filter": "none" };
+
+/** Blurs of blurs hold up the process that paints the whole window, where a hang is hard to trace to its mail. */
+const HEAVY = { filter: "none", "backdrop-filter": "none" };
 
 /** What is important in the first layer is above all that the mail's own style sheets call important. */
 export const LIGHT_CSS = `@layer nuvelo { * { ${Object.entries(HEAVY)
@@ -11,10 +12,10 @@ export const LIGHT_CSS = `@layer nuvelo { * { ${Object.entries(HEAVY)
   .join(" ")} } }`;
 
 /** Names with escaped letters count, too. */
-const MAY_BE_HEAVY = /column|shadow|filter|svg|\\/i;
+const MAY_BE_HEAVY = /shadow|filter|svg|\\/i;
 
 /** For these the browser looks at all siblings of each element, or at all that is in it, anew for each rule. */
-const HEAVY_SELECTOR = /~(?!=)|:has\(|\bof\b/;
+const HEAVY_SELECTOR = /~(?!=)|:has\(| of /;
 const MAY_HAVE_HEAVY_SELECTOR = /~(?!=)|has\(|\bof\b|\\/i;
 
 /** Takes them out of the styles of single elements, which no style sheet can overrule, and rules that cost too much. */
@@ -31,7 +32,7 @@ export function removeHeavyStyles(body: HTMLElement): void {
 
 /** Drawings (SVG) can be endless, too, and so can lists of shadows. Hardly any mail has such styles. */
 const withoutHeavyValues = (css: string) =>
-  css.replace(/data:\s*image\/svg/gi, "data:").replace(/\bbox-shadow\s*:[^;{}]{500,}/gi, "");
+  css.replace(/data:\s*image\/svg/gi, "data:").replace(/\b(?:box|text)-shadow\s*:[^;{}]{500,}/gi, "");
 
 /** The browser falls over some thousand rules or brackets that stand one within the other. */
 const DEEPEST = 100;

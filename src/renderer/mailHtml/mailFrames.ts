@@ -66,6 +66,8 @@ export function writeAhead(body: CleanBody, look: FrameLook): void {
   waitingRoom.style.width = `${shownWidth}px`;
   document.body.append(waitingRoom);
   ready = { body, look, width: shownWidth, frame: writeFrame(waitingRoom, body, look) };
+  // An animation could hang the page later, and the open mail would get the blame.
+  if (ready.frame.doc.getAnimations().length > 0) dropReady();
 }
 
 function dropReady(): void {

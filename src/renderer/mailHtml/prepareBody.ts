@@ -4,6 +4,7 @@ import { removeHeavyStyles } from "./heavyStyles";
 import { blockRemoteImages, removeEndlessPictures, resolveCidImages } from "./pictures";
 import { removePiledMarks } from "./piledMarks";
 import { sanitize } from "./sanitize";
+import { serialise } from "./serialise";
 import { shorten } from "./shorten";
 
 /** A body ready for its frame: clean HTML. */
@@ -42,7 +43,7 @@ export function prepareBody(parts: Pieces, { remotePictures, whole, resolveCid }
     resolveCidImages(root, resolveCid);
     if (!remotePictures) blocked += blockRemoteImages(root);
     attributes ??= bodyAttributes(body);
-    return body.innerHTML;
+    return serialise(body);
   };
   const [visible, quoted, trailing] = [parts.visible, parts.quoted, parts.trailing].map(clean);
   return {

@@ -1,14 +1,19 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import type { Drawn } from "../../common/records/drawing";
 import { setQuoteOpen } from "../mailHtml/foldMarkup";
 import { foldLabels, showFrame, type WrittenFrame } from "../mailHtml/mailFrames";
 import type { CleanBody } from "../mailHtml/prepareBody";
 import { type SuspiciousLink, takeOverInput } from "../mailHtml/takeOverInput";
+import { markUntilPainted, workOn } from "../recovery/drawing";
+import { markFrame } from "../recovery/markFrame";
 import { usePalette } from "../theme/usePalette";
 
 /** Toggles the earlier messages of the focused card. */
 export const QUOTE_TOGGLE_EVENT = "nuvelo:quote-toggle";
 
 interface MailFrameProps {
+  /** Names the mail in case it hangs the page. */
+  drawn: Drawn;
   body: CleanBody;
   dark: boolean;
   focused: boolean;
@@ -31,11 +36,15 @@ export function MailFrame(props: MailFrameProps) {
 
   const [toggleQuote] = useState(() => () => {
     const { doc, token } = frame.current!;
+    markUntilPainted(latest.current.drawn);
     quoteOpen.current = setQuoteOpen(doc, token, "toggle", foldLabels()) ?? quoteOpen.current;
   });
 
   useLayoutEffect(() => {
-    const shown = showFrame(place.current!, body, { dark, ash, quoteOpen: quoteOpen.current });
+    const { drawn } = latest.current;
+    const look = { dark, ash, quoteOpen: quoteOpen.current };
+    const shown = workOn(drawn, () => showFrame(place.current!, body, look));
+    const unmark = markFrame(shown.doc, drawn);
     frame.current = shown;
     const giveBack = takeOverInput(shown, {
       onInteract: () => latest.current.onInteract(),
@@ -45,6 +54,7 @@ export function MailFrame(props: MailFrameProps) {
     return () => {
       shown.stop();
       giveBack();
+      unmark();
     };
   }, [body, dark, ash, toggleQuote]);
 

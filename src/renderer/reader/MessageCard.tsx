@@ -1,10 +1,11 @@
-import { memo, useState } from "react";
+import { memo, useMemo, useState } from "react";
 import type { MessageBody, MessageSummary } from "../../common/records/messages";
 import { MessageHelp, Translation, useTranslation } from "../ai/places";
 import { useT } from "../i18n/useT";
 import type { CleanBody } from "../mailHtml/prepareBody";
 import type { SuspiciousLink } from "../mailHtml/takeOverInput";
 import { useAccount } from "../people/usePeople";
+import { markRendering } from "../recovery/drawing";
 import { useStore } from "../store/store";
 import { isDraftRow } from "../store/views";
 import { Button } from "../ui/Button";
@@ -13,7 +14,7 @@ import { Spinner } from "../ui/Spinner";
 import { Attachments } from "./Attachments";
 import { CardHeader } from "./CardHeader";
 import { CardNotices } from "./CardNotices";
-import { cleanBody, showing } from "./cleanBody";
+import { cleanBody, drawnMail, showing } from "./cleanBody";
 import { DraftStrip } from "./DraftStrip";
 import { LightSwitch, useLightView } from "./LightSwitch";
 import { LinkWarning } from "./LinkWarning";
@@ -47,6 +48,8 @@ export const MessageCard = memo(function MessageCard({
   const [showImages, setShowImages] = useState(false);
   const [showWhole, setShowWhole] = useState(false);
   const content = useMessageContent(row, expanded);
+  // The card's other parts search the whole text, too.
+  useMemo(() => content.body && markRendering(drawnMail(content.body)), [content.body]);
   const message = content.risk ? { ...row, risk: content.risk } : row;
   const clean = useCleanBody(message, thread, content, { showImages, whole: showWhole });
   const { translation, onTranslation } = useTranslation(content.body);
@@ -80,6 +83,7 @@ export const MessageCard = memo(function MessageCard({
             blocked={clean?.blocked ?? 0}
             onShowImages={() => setShowImages(true)}
           />
+          {content.body?.isPlainOnly && <PlainOnlyNote />}
           {clean?.isShortened && <ShortenedNote onShowWhole={() => setShowWhole(true)} />}
           {hasPage && light.appDark && <LightSwitch {...light} />}
           {content.body && !content.loading && (
@@ -115,6 +119,11 @@ function useCleanBody(
   if (!content.body || content.loading) return null;
   const how = { ...showing(message, thread, content, account, settings), whole };
   return cleanBody(content.body, showImages ? { ...how, remotePictures: true } : how);
+}
+
+function PlainOnlyNote() {
+  const t = useT();
+  return <p className="mx-5 mt-2 rounded-lg bg-sunken px-3 py-2 text-sm">{t("reading.plainOnly")}</p>;
 }
 
 function ShortenedNote({ onShowWhole }: { onShowWhole: () => void }) {
@@ -168,6 +177,7 @@ function CardBody({
       )}
       {body && clean && hasText(body) && (
         <MailFrame
+          drawn={drawnMail(body)}
           body={clean}
           dark={dark}
           focused={focused}

@@ -1,10 +1,12 @@
 import type { Account } from "../../common/records/accounts";
+import type { Drawn } from "../../common/records/drawing";
 import type { MessageBody, MessageSummary } from "../../common/records/messages";
 import type { AppSettings } from "../../common/records/settings";
 import { stripTracking } from "../../common/tracking/marks";
 import { mapParts, splitBody, threadContext, wholeBody } from "../mailHtml/foldQuotes";
 import { type CleanBody, prepareBody } from "../mailHtml/prepareBody";
 import { loadsPictures } from "../people/risk";
+import { workOn } from "../recovery/drawing";
 import type { MessageContent } from "./useMessageContent";
 
 /** What decides beside the body itself how it is shown; plain values, to see whether anything has changed. */
@@ -37,6 +39,12 @@ export function showing(
   };
 }
 
+export const drawnMail = ({ messageId, html, text }: MessageBody): Drawn => ({
+  kind: "mail",
+  id: messageId,
+  size: (html || text)?.length ?? 0,
+});
+
 const cleaned = new WeakMap<MessageBody, { how: Showing; clean: CleanBody }>();
 
 /** The body as its frame shows it: the same object again until something in it changes. */
@@ -45,16 +53,20 @@ export function cleanBody(body: MessageBody, how: Showing): CleanBody {
   if (known && Object.entries(how).every(([key, value]) => known.how[key as keyof Showing] === value)) {
     return known.clean;
   }
+  const clean = workOn(drawnMail(body), () => foldAndClean(body, how));
+  cleaned.set(body, { how, clean });
+  return clean;
+}
+
+function foldAndClean(body: MessageBody, how: Showing): CleanBody {
   const { subject, others, pictures, marks, remotePictures, whole } = how;
   const thread = JSON.parse(others);
   // Nothing folds in a mail that stands alone, so the search for quotes can be spared.
   const parts = thread.length > 0 ? splitBody(body, { subject, thread }) : wholeBody(body);
   const shown = marks === null ? parts : mapParts(parts, (html) => stripTracking(html, marks));
-  const clean = prepareBody(shown, {
+  return prepareBody(shown, {
     remotePictures,
     whole,
     resolveCid: (contentId) => pictures.get(contentId),
   });
-  cleaned.set(body, { how, clean });
-  return clean;
 }

@@ -1,9 +1,10 @@
 import { isDraftCopy } from "../../common/draftMessageIds";
 import type { MessageSummary } from "../../common/records/messages";
 import { writeAhead } from "../mailHtml/mailFrames";
+import { drawInTurn, markUntilPainted, workOn } from "../recovery/drawing";
 import { useStore } from "../store/store";
 import { currentPalette } from "../theme/usePalette";
-import { cleanBody, showing } from "./cleanBody";
+import { cleanBody, drawnMail, showing } from "./cleanBody";
 import { inlinePictures } from "./dataUrls";
 import type { MessageContent } from "./useMessageContent";
 
@@ -45,12 +46,16 @@ export async function readAhead(message: MessageSummary | undefined): Promise<vo
 
 /** In two steps, so that a key that is pressed meanwhile waits for one of them only. */
 function prepare(message: MessageSummary, { content, thread }: EarlyMail, isNext: () => boolean): void {
-  if (!content.body) return;
+  if (!content.body || content.body.isPlainOnly) return;
   const { accounts, settings } = useStore.getState();
   const account = accounts.find(({ id }) => id === message.accountId);
   const clean = cleanBody(content.body, showing(message, thread, content, account, settings));
-  requestIdleCallback(() => {
+  const drawn = drawnMail(content.body);
+  const write = () => {
+    if (!isNext()) return;
     const { dark, ash } = currentPalette();
-    if (isNext()) writeAhead(clean, { dark: dark && settings?.darkMail !== "light", ash });
-  });
+    workOn(drawn, () => writeAhead(clean, { dark: dark && settings?.darkMail !== "light", ash }));
+    markUntilPainted(drawn);
+  };
+  requestIdleCallback(() => void drawInTurn(write));
 }

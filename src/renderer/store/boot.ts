@@ -1,5 +1,6 @@
 import { catchUp, listenToCore } from "./events";
 import { explainError, isLockedError } from "./explainError";
+import { recover } from "./recovery";
 import type { GetStore, SetStore } from "./store";
 
 export interface BootActions {
@@ -49,6 +50,7 @@ export function bootActions(set: SetStore, get: GetStore): BootActions {
     await untilUnlocked(readFirstScreen);
     catchUp(set, get);
     set({ booted: true });
+    untilUnlocked(() => recover(get)).catch(get().tellFailure);
   }
 
   return {

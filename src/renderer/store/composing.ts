@@ -4,6 +4,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import { Signals } from "../../common/signals";
 import { fullDate } from "../format/dates";
 import { t } from "../i18n/t";
+import { setLetterSource } from "../recovery/letterMarks";
 import { dropTyped, holdTyping } from "../ui/typedAhead";
 import { newestUndo, SHORT_UNDO_MS } from "./notices";
 import type { GetStore, SetStore, Store } from "./store";
@@ -48,6 +49,12 @@ async function askPlugins(draft: Draft): Promise<void> {
   const verdict = await mail.plugins.beforeSend(draft);
   if (verdict.allow) return;
   throw new Error(t("plugins.vetoed", { name: verdict.pluginName, reason: verdict.reason }));
+}
+
+async function quoting(messageId: string, answer: Answer): Promise<Draft> {
+  const draft = await mail.compose.quoteFor(messageId, answer);
+  setLetterSource(draft.id, { kind: "mail", id: messageId, isQuote: true });
+  return draft;
 }
 
 export function composeActions(set: SetStore, get: GetStore): ComposeActions {
@@ -98,7 +105,7 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
       else get().setShowWizard(true);
     },
 
-    composeAnswer: (messageId, answer) => openAnswer(mail.compose.quoteFor(messageId, answer)),
+    composeAnswer: (messageId, answer) => openAnswer(quoting(messageId, answer)),
     editDraft: (messageId) => openAnswer(mail.compose.openDraft(messageId)),
     reopenDraft: (draftId) => openAnswer(mail.compose.getDraft(draftId)),
 

@@ -26,8 +26,6 @@ export function followSending(get: GetStore): void {
     run: () => void get().reopenDraft(draftId),
   });
 
-  // Compose windows that were open before the page was loaded are gone.
-  void mail.compose.nowOpen([]);
   mail.on("send:left", ({ draftId, accountId }) => {
     // A scheduled mail can leave while somebody has opened it once more: no later change would go with it.
     get().closeCompose(draftId);

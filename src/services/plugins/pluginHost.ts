@@ -221,6 +221,19 @@ export class PluginHost implements EngineService {
     else this.letterMayLeave();
   }
 
+  /** All frames have gone with the page. That is no failure of the plug-ins that were being asked something. */
+  pageLost(): void {
+    for (const { id } of this.installed.list()) this.frames.went(id);
+    this.hooks.lock();
+  }
+
+  /** Returns the plug-in as it is afterwards. */
+  hungThePage(pluginId: string): PluginRecord | null {
+    const plugin = this.installed.get(pluginId);
+    if (plugin) this.failures.hungThePage(plugin);
+    return this.installed.get(pluginId);
+  }
+
   private welcome(pluginId: string, surface: string) {
     const plugin = this.installed.get(pluginId);
     if (!plugin || !isActivePlugin(plugin)) return null;
@@ -239,6 +252,10 @@ export class PluginHost implements EngineService {
 
   private async answer(pluginId: string, request: unknown, context: FrameContext): Promise<RpcAnswer> {
     const plugin = this.installed.get(pluginId);
+    if (this.failures.isMuted(pluginId)) {
+      const message = "Plugin made the window stop responding";
+      return refusal(idOf(request), { code: RPC_ERRORS.PLUGIN_DISABLED, message });
+    }
     if (plugin) return this.broker.answer(request, { plugin, ...context });
     return refusal(idOf(request), { code: RPC_ERRORS.PLUGIN_DISABLED, message: "Plugin is not installed" });
   }

@@ -1,5 +1,8 @@
 import { randomBytes } from "node:crypto";
 import { arch, release } from "node:os";
+import { promisify } from "node:util";
+import { gzip } from "node:zlib";
+import { BRAND } from "../../common/brand";
 import { redactCrashText } from "../../core/redact/redactCrashText";
 import { NAME_MAX, stackFrames } from "./stackFrames";
 
@@ -39,7 +42,7 @@ export function readDestination(dsn: string | null): Destination | null {
 
 const cut = (text: string, length: number) => redactCrashText(text.slice(0, READ_MAX)).slice(0, length);
 
-/** Speaks the Sentry protocol. What goes out names neither the user nor this installation. */
+/** Speaks the Sentry protocol. Its events name neither the user nor this installation. */
 export class CrashService {
   /** Made anew at every start. */
   private readonly installId = randomBytes(8).toString("hex");
@@ -52,17 +55,32 @@ export class CrashService {
 
   /** Nobody learns whether it arrived. */
   async post(happening: Happening, limitMs: number): Promise<void> {
+    const headers = { "content-type": "application/x-sentry-envelope" };
+    await send(`${this.endpoint("envelope")}&sentry_version=7`, headers, this.envelope(happening), limitMs);
+  }
+
+  async postDump(dump: Uint8Array<ArrayBuffer>, limitMs: number): Promise<void> {
+    const form = new FormData();
+    form.set("prod", BRAND);
+    form.set("sentry[release]", this.release);
+    form.set("sentry[environment]", this.environment);
+    form.set("upload_file_minidump", new Blob([dump]), "crash.dmp");
+    const encoded = new Response(form);
+    const headers = { "content-type": encoded.headers.get("content-type")!, "content-encoding": "gzip" };
+    await send(this.endpoint("minidump"), headers, await compress(await encoded.arrayBuffer()), limitMs);
+  }
+
+  private endpoint(name: "envelope" | "minidump"): string {
     const { host, projectId, publicKey } = this.destination;
-    const key = encodeURIComponent(publicKey);
-    const url = `${host}/api/${projectId}/envelope/?sentry_key=${key}&sentry_version=7`;
-    const response = await fetch(url, {
-      method: "POST",
-      headers: { "content-type": "application/x-sentry-envelope" },
-      body: this.envelope(happening),
-      credentials: "omit",
-      signal: AbortSignal.timeout(limitMs),
-    }).catch(() => null);
-    await response?.body?.cancel().catch(() => {});
+    return `${host}/api/${projectId}/${name}/?sentry_key=${encodeURIComponent(publicKey)}`;
+  }
+
+  private get release(): string {
+    return `nuvelo-mail@${this.version}`;
+  }
+
+  private get environment(): string {
+    return this.development ? "development" : "production";
   }
 
   private envelope(happening: Happening): string {
@@ -81,8 +99,8 @@ export class CrashService {
       timestamp: Date.now() / 1000,
       platform: "node",
       level,
-      release: `nuvelo-mail@${this.version}`,
-      environment: this.development ? "development" : "production",
+      release: this.release,
+      environment: this.environment,
       tags: Object.fromEntries(Object.entries(tags).map(([name, value]) => [name, cut(value, NAME_MAX)])),
       contexts: {
         os: { name: process.platform === "win32" ? "Windows" : process.platform, version: release() },
@@ -105,6 +123,21 @@ export class CrashService {
           }),
     };
   }
+}
+
+const compress = promisify(gzip);
+
+async function send(
+  url: string,
+  headers: Record<string, string>,
+  body: RequestInit["body"],
+  limitMs: number,
+) {
+  const signal = AbortSignal.timeout(limitMs);
+  const response = await fetch(url, { method: "POST", headers, body, credentials: "omit", signal }).catch(
+    () => null,
+  );
+  await response?.body?.cancel().catch(() => {});
 }
 
 const countable = (usage: Record<string, number>) =>

@@ -1,10 +1,15 @@
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { gunzipSync } from "node:zlib";
+import { afterAll, afterEach, beforeEach, expect, it } from "vitest";
 import { WebService } from "../../../test/fixtures/webService";
 import { DEFAULT_SETTINGS } from "../../common/records/settings";
 import { readDestination } from "./crashService";
 import { stackFrames } from "./stackFrames";
 import { Telemetry } from "./telemetry";
 
+const crashDumps = mkdtempSync(join(tmpdir(), "nuvelo-dumps-"));
 let service: WebService;
 let telemetry: Telemetry;
 const allow = (crashReports: boolean, usage: boolean) =>
@@ -16,9 +21,13 @@ const allow = (crashReports: boolean, usage: boolean) =>
 beforeEach(async () => {
   service = await new WebService(() => ({ status: 500 })).start();
   const dsn = `${service.url.replace("//", "//key@")}/team/7/`;
-  telemetry = new Telemetry({ dsn, version: "1.2.3", development: false }, DEFAULT_SETTINGS.telemetry);
+  telemetry = new Telemetry(
+    { dsn, version: "1.2.3", development: false, crashDumps },
+    DEFAULT_SETTINGS.telemetry,
+  );
 });
 afterEach(() => service.close());
+afterAll(() => rmSync(crashDumps, { recursive: true }));
 
 const calls = (count: number) => expect.poll(() => service.calls.length).toBe(count);
 
@@ -54,6 +63,30 @@ it("sends what the user allows, and never more than fifty errors", async () => {
   const event = JSON.parse(service.calls[50]!.text.split("\n")[2]!);
   expect(event.message).toEqual({ formatted: "usage.session" });
   expect(event.contexts.usage).toEqual({ "pgp.sign": 2 });
+});
+
+it("uploads a crash dump only while reports are on, and deletes it either way", async () => {
+  const pending = join(crashDumps, "pending");
+  const crash = (content: string) => {
+    mkdirSync(pending, { recursive: true });
+    writeFileSync(join(pending, "a.dmp"), content);
+    writeFileSync(join(pending, "a.meta"), "");
+  };
+  allow(false, false);
+  crash("while off");
+  allow(true, false);
+  expect(readdirSync(pending)).toEqual([]);
+
+  crash("while on");
+  telemetry.tick();
+  expect(readdirSync(pending)).toEqual([]);
+  await calls(1);
+  const { path, headers, bytes } = service.calls[0]!;
+  expect(path).toBe("/api/team/7/minidump/?sentry_key=key");
+  const type = { "content-type": headers["content-type"]! };
+  const form = await new Response(gunzipSync(bytes), { headers: type }).formData();
+  expect(form.get("sentry[release]")).toBe("nuvelo-mail@1.2.3");
+  expect(await (form.get("upload_file_minidump") as File).text()).toBe("while on");
 });
 
 it.each([null, "", "nonsense", "https://host.test/1", "https://key@host.test/", "ftp://key@host.test/1"])(

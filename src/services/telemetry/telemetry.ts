@@ -1,10 +1,14 @@
+import { errorText } from "../../common/errors";
 import type { AppSettings, TelemetrySettings } from "../../common/records/settings";
 import { technicalWords } from "../../core/redact/technicalWords";
+import type { PageLoss } from "../../desktop/desktop";
 import type { EngineService } from "../../engine/context";
+import { takeCrashDumps } from "./crashDumps";
 import { CrashService, type Level, readDestination } from "./crashService";
 
 const ERROR_LIMIT_MS = 5000;
 const USAGE_LIMIT_MS = 2000;
+const DUMP_LIMIT_MS = 60_000;
 const ERRORS_A_RUN = 50;
 
 export interface TelemetryOptions {
@@ -12,18 +16,22 @@ export interface TelemetryOptions {
   dsn: string | null;
   version: string;
   development: boolean;
+  /** The folder in which the browser leaves a dump when one of its processes crashes. */
+  crashDumps: string;
 }
 
 /** Tells the maker of crashes, and of how often features are used, as far as the user allows it. */
 export class Telemetry implements EngineService {
   private readonly service: CrashService | null;
   private readonly counters = new Map<string, number>();
+  private readonly dumpFolder: string;
   private errors = 0;
 
   constructor(
-    { dsn, version, development }: TelemetryOptions,
+    { dsn, version, development, crashDumps }: TelemetryOptions,
     private settings: TelemetrySettings,
   ) {
+    this.dumpFolder = crashDumps;
     const destination = readDestination(dsn);
     this.service = destination && new CrashService(destination, version, development);
   }
@@ -38,7 +46,22 @@ export class Telemetry implements EngineService {
     process.on("unhandledRejection", (error) => this.captureError(error, "error"));
   }
 
+  start(): void {
+    this.handleDumps();
+  }
+
+  tick(): void {
+    this.handleDumps();
+  }
+
+  pageLost({ cause }: PageLoss): void {
+    this.report({ type: "PageLost", text: cause, stack: "", level: "fatal", process: "renderer" });
+    this.handleDumps();
+  }
+
   settingsChanged({ telemetry }: AppSettings): void {
+    // A dump from a time when reports were off must not leave later.
+    if (telemetry.crashReports && !this.settings.crashReports) this.handleDumps();
     this.settings = telemetry;
   }
 
@@ -66,10 +89,23 @@ export class Telemetry implements EngineService {
 
   /** The end of the program doesn't wait for this. */
   stop(): void {
+    // A dump that may be sent waits for the next start, since its upload would be cut off now.
+    if (!this.service || !this.settings.crashReports) this.handleDumps();
     if (!this.service || !this.settings.usage || this.counters.size === 0) return;
     const usage = Object.fromEntries(this.counters);
     this.counters.clear();
     void this.service.post({ level: "info", text: "usage.session", usage }, USAGE_LIMIT_MS);
+  }
+
+  /** Uploads the new crash dumps if the user allows it, and deletes them either way. */
+  private handleDumps(): void {
+    try {
+      const dumps = takeCrashDumps(this.dumpFolder);
+      if (this.settings.crashReports)
+        for (const dump of dumps) void this.service?.postDump(dump, DUMP_LIMIT_MS);
+    } catch (error) {
+      console.error("[telemetry] crashReporter failed", errorText(error));
+    }
   }
 
   private report(error: {

@@ -62,7 +62,20 @@ declare module "x11" {
     ): void;
     UngrabKey(wid: number, keycode: number, modifiers: number): void;
     AllocID(): number;
-    CreateWindow(wid: number, parent: number, x: number, y: number, width: number, height: number): void;
+    CreateWindow(
+      wid: number,
+      parent: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      borderWidth?: number,
+      depth?: number,
+      kind?: number,
+      visual?: number,
+      values?: { backgroundPixel: number },
+    ): void;
+    DestroyWindow(wid: number): void;
     SetSelectionOwner(owner: number, selection: number, time?: number): void;
     ConvertSelection(
       requestor: number,

@@ -2,6 +2,8 @@ import { escapeHtml } from "../../../common/escapeHtml";
 import { type RendererOp, RPC_ERRORS } from "../../../common/plugins/messages";
 import type { Draft, DraftAttachment } from "../../../common/records/drafts";
 import { stored } from "../../compose/outgoing";
+import { workOn } from "../../recovery/drawing";
+import { setLetterSource } from "../../recovery/letterMarks";
 import { sendingAccountId } from "../../store/composing";
 import { useStore } from "../../store/store";
 import { cleanHtml } from "../cleanHtml";
@@ -13,7 +15,7 @@ type Operation<Kind extends RendererOp["kind"]> = Extract<RendererOp, { kind: Ki
 const MOST_OPEN = 10;
 
 /** Opens a new letter, which the user reads and sends. */
-export async function openComposer(operation: Operation<"compose.open">): Promise<unknown> {
+export async function openComposer(pluginId: string, operation: Operation<"compose.open">): Promise<unknown> {
   const { accounts, openCompose } = useStore.getState();
   const wanted = accounts.find(({ id }) => id === operation.accountId)?.id;
   const accountId = wanted ?? sendingAccountId(useStore.getState());
@@ -22,7 +24,9 @@ export async function openComposer(operation: Operation<"compose.open">): Promis
   if (useStore.getState().composers.length >= MOST_OPEN) {
     throw new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "Too many letters are open");
   }
-  const body = bodyOf(operation);
+  const source = { kind: "plugin", id: pluginId } as const;
+  const body = workOn(source, () => bodyOf(operation));
+  setLetterSource(draft.id, source);
   const addresses = (emails: string[]) => emails.map((email) => ({ name: "", email }));
   openCompose({
     ...draft,

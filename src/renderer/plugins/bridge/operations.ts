@@ -1,4 +1,5 @@
 import { type RendererOp, RPC_ERRORS } from "../../../common/plugins/messages";
+import { markUntilPainted, workOn } from "../../recovery/drawing";
 import { useStore } from "../../store/store";
 import { OpFailure, pluginBridge } from "../pluginBridge";
 import { usePluginStore } from "../pluginStore";
@@ -31,7 +32,7 @@ export async function execute({ pluginId }: PluginFrame, operation: RendererOp):
       return { closed };
     }
     case "compose.open":
-      return openComposer(operation);
+      return openComposer(pluginId, operation);
     case "compose.getDraft": {
       const { attachments, identityEmail, ...draft } = draftOf(operation);
       const { id, accountId, to, cc, bcc, subject, html, text, inReplyTo } = draft;
@@ -53,7 +54,9 @@ export async function execute({ pluginId }: PluginFrame, operation: RendererOp):
     case "compose.replaceAttachment": {
       const draftId = operation.draftId ?? newestDraft()?.id;
       if (!draftId) throw nothingComposed();
-      return pluginBridge.runComposeOperation({ ...operation, draftId });
+      const drawn = { kind: "plugin", id: pluginId } as const;
+      markUntilPainted(drawn);
+      return workOn(drawn, () => pluginBridge.runComposeOperation({ ...operation, draftId }));
     }
     default:
       throw new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "Unsupported operation");

@@ -57,7 +57,10 @@ function Summary({ plugin, onOpen }: { plugin: PluginRecord; onOpen: () => void 
         data-tip={t("plugins.details")}
         onClick={onOpen}
       >
-        <PluginIcon src={icon && pluginFileAddress(id, icon)} />
+        {/* A plug-in may have been switched off because its icon hung the page. */}
+        <PluginIcon
+          src={icon && (plugin.enabled || !plugin.lastError) ? pluginFileAddress(id, icon) : undefined}
+        />
       </button>
       <div className={classes("min-w-52 flex-1 text-xs text-muted", !isActivePlugin(plugin) && "opacity-70")}>
         <p>

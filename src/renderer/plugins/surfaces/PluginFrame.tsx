@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { pluginFileAddress } from "../../../common/plugins/address";
 import type { PluginSurface } from "../../../common/plugins/messages";
+import { useFrameTurn } from "../../recovery/pluginMarks";
 import { registerFrame } from "../bridge/frames";
 
 interface PluginFrameProps {
@@ -15,7 +16,12 @@ interface PluginFrameProps {
 
 /** A plug-in's page. It runs scripts and reaches nothing but what the window passes on. */
 export function PluginFrame(props: PluginFrameProps) {
-  return <Frame key={`${props.pluginId}/${props.entry}`} {...props} />;
+  return <FrameInTurn key={`${props.pluginId}/${props.entry}`} {...props} />;
+}
+
+function FrameInTurn(props: PluginFrameProps) {
+  const isDue = useFrameTurn(props.pluginId, props.surface !== "background");
+  return isDue ? <Frame {...props} /> : <div className={props.className} />;
 }
 
 function Frame({ pluginId, entry, surface, title, className }: PluginFrameProps) {

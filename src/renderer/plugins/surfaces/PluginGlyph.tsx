@@ -1,11 +1,14 @@
 import { Puzzle } from "lucide-react";
 import { useState } from "react";
+import { usePictureTurn } from "../../recovery/pluginMarks";
 import { classes } from "../../ui/classes";
 
 /** A plug-in's picture, or the sign of all plug-ins where there is none or it doesn't load. */
 export function PluginGlyph({ src, className = "size-4" }: { src?: string; className?: string }) {
   const [failed, setFailed] = useState(false);
+  const isDue = usePictureTurn(src);
   if (!src || failed) return <Puzzle aria-hidden className={classes("shrink-0", className)} />;
+  if (!isDue) return <span className={classes("shrink-0", className)} />;
   return (
     <img
       src={src}

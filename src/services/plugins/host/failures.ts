@@ -20,6 +20,7 @@ export const isSealer = (plugin: PluginRecord): boolean =>
 /** Takes note of what plug-ins do wrong, and switches one off that keeps failing. */
 export class PluginFailures {
   private readonly strikes = new Map<string, { time: number; kind: FailureKind }[]>();
+  private readonly muted = new Set<string>();
 
   constructor(
     private readonly installed: InstalledPlugins,
@@ -57,8 +58,22 @@ export class PluginFailures {
     this.offended(pluginId, "flood", "asked for more files than the window could load");
   }
 
+  /** Switches the plug-in off. One that protects letters stays on, but its requests are refused until a restart. */
+  hungThePage(plugin: PluginRecord): void {
+    const text = "made the window stop responding";
+    this.statistics.record(plugin, "error", text);
+    this.installed.noteError(plugin.id, text);
+    if (isSealer(plugin)) this.muted.add(plugin.id);
+    else if (plugin.enabled) this.turnOff(plugin, `hang: ${text}`);
+  }
+
+  isMuted(pluginId: string): boolean {
+    return this.muted.has(pluginId);
+  }
+
   forgive(pluginId: string): void {
     this.strikes.delete(pluginId);
+    this.muted.delete(pluginId);
   }
 
   private offended(pluginId: string, offence: FrameOffence, text: string): void {
@@ -82,7 +97,7 @@ export class PluginFailures {
     const isOver = (counted: FailureKind) =>
       recent.filter((strike) => strike.kind === counted).length >= LIMITS[counted];
     const reason = isOver("timeout") ? "timeouts" : isOver("error") ? "errors" : null;
-    if (reason) this.forgive(pluginId);
+    if (reason) this.strikes.delete(pluginId);
     return reason;
   }
 }

@@ -1,0 +1,29 @@
+/** Content from outside that the page draws, and that could hang it. */
+export interface Drawn {
+  /** A plug-in's frame has a process of its own, so it can only hold up the painting of the window. */
+  kind: "mail" | "letter" | "plugin" | "pluginFrame";
+  id: string;
+  /** The length of its HTML, roughly. Large content is given more time. */
+  size?: number;
+  /** A mail that is being drawn as part of a letter. */
+  isQuote?: boolean;
+}
+
+/** What the page is drawing. The core always has the latest note, since a page that hangs can't be asked. */
+export interface DrawingNote {
+  /** The page's script is working on this right now. */
+  working: Drawn[];
+  /** These have just appeared or changed, and the browser may not be done with them. */
+  changing: Drawn[];
+  /** Those of the changing ones that the browser has started to paint. */
+  painting: Drawn[];
+  shown: Drawn[];
+}
+
+/** What a page needs to know about the one that it replaces. */
+export interface Recovery {
+  /** The letters that were open. */
+  draftIds: string[];
+  /** A sealer is a plug-in that signs or encrypts letters, and therefore stays on. */
+  culprit: { kind: "mail" | "letter" } | { kind: "plugin" | "sealer"; name: string } | null;
+}

@@ -1,0 +1,88 @@
+/**
+ * Tells the core whose content the page is drawing, before the work starts. If the page then hangs, the core knows
+ * which mail, letter or plug-in to blame (`services/recovery/blame.ts`).
+ */
+import type { DrawingNote, Drawn } from "../../common/records/drawing";
+
+declare global {
+  /** Provided by the window that shows the page. Unlike a request, it reaches the core while a script is running. */
+  var nuveloNote: ((note: string) => void) | undefined;
+}
+
+/** The browser paints in the background, and starts up to two more frames before it has finished one. */
+const FRAMES_UNTIL_PAINTED = 3;
+
+const marks = new Set<{ stage: keyof DrawingNote; drawn: Drawn }>();
+let lastNote = "";
+
+function sendNote(): void {
+  const note: DrawingNote = { working: [], changing: [], painting: [], shown: [] };
+  for (const { stage, drawn } of marks) note[stage].push(drawn);
+  const text = JSON.stringify(note);
+  if (text !== lastNote) globalThis.nuveloNote?.(text);
+  lastNote = text;
+}
+
+/** Lists something in the note. Returns how to take it off again. */
+export function mark(stage: keyof DrawingNote, drawn: Drawn): () => void {
+  const entry = { stage, drawn };
+  marks.add(entry);
+  sendNote();
+  return () => {
+    marks.delete(entry);
+    sendNote();
+  };
+}
+
+/** A hidden page paints nothing, and isn't waited for. */
+const nextFrame = () => (document.hidden ? Promise.resolve() : new Promise(requestAnimationFrame));
+
+/** Resolves when the page as it is now has been painted. */
+async function painted(): Promise<void> {
+  for (let frame = 0; frame < FRAMES_UNTIL_PAINTED; frame++) await nextFrame();
+}
+
+/** For content that goes on changing until `end` has settled. */
+export async function markUntil(drawn: Drawn, end: Promise<unknown>): Promise<void> {
+  const unmarkChanging = mark("changing", drawn);
+  // If the painting is stuck already, no frame begins, and this is not the cause.
+  await nextFrame();
+  const unmarkPainting = mark("painting", drawn);
+  await Promise.allSettled([end]);
+  await painted();
+  unmarkPainting();
+  unmarkChanging();
+}
+
+let lastChange = Promise.resolve();
+
+/** For a single change that the browser will lay out and paint by itself. */
+export function markUntilPainted(drawn: Drawn): void {
+  lastChange = markUntil(drawn, Promise.resolve());
+}
+
+export function workOn<T>(drawn: Drawn, work: () => T): T {
+  const done = mark("working", drawn);
+  try {
+    return work();
+  } finally {
+    done();
+  }
+}
+
+/** For a component that is being rendered. React puts it on the page before the next microtask. */
+export function markRendering(drawn: Drawn): void {
+  queueMicrotask(mark("working", drawn));
+}
+
+let lastTurn = Promise.resolve();
+
+/** For drawing that can wait: one thing at a time, so that a hang has only one suspect. */
+export function drawInTurn(draw: () => void | Promise<void>): Promise<void> {
+  const turn = lastTurn
+    .then(painted)
+    .then(() => lastChange)
+    .then(draw);
+  lastTurn = turn.catch(() => {});
+  return turn;
+}

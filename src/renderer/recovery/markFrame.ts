@@ -1,0 +1,32 @@
+import type { Drawn } from "../../common/records/drawing";
+import { mark, markUntil, markUntilPainted } from "./drawing";
+
+/** After these the browser may apply styles or paint content that it hasn't touched before. */
+const CHANGES = ["pointerover", "pointerdown", "focusin", "toggle", "load"];
+const LONGEST_ANIMATION_MS = 30_000;
+
+/** Keeps a mail's frame in the note for as long as it is on screen. Returns how to stop. */
+export function markFrame(doc: Document, drawn: Drawn): () => void {
+  const listening = new AbortController();
+  const { signal } = listening;
+  const changed = () => markUntilPainted(drawn);
+  for (const type of CHANGES) doc.addEventListener(type, changed, { capture: true, signal });
+  window.addEventListener("resize", changed, { signal });
+  changed();
+
+  const animations = doc.getAnimations().filter(endsSoon);
+  if (animations.length > 0) {
+    const removed = new Promise((resolve) => signal.addEventListener("abort", resolve));
+    void markUntil(
+      drawn,
+      Promise.race([Promise.allSettled(animations.map(({ finished }) => finished)), removed]),
+    );
+  }
+
+  signal.addEventListener("abort", mark("shown", drawn));
+  return () => listening.abort();
+}
+
+/** A mail with an endless animation must not be the suspect for everything that happens while it is open. */
+const endsSoon = ({ effect }: Animation) =>
+  Number(effect?.getComputedTiming().endTime) < LONGEST_ANIMATION_MS;

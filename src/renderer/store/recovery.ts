@@ -1,0 +1,21 @@
+import type { Recovery } from "../../common/records/drawing";
+import { t } from "../i18n/t";
+import { drawInTurn } from "../recovery/drawing";
+import type { GetStore } from "./store";
+
+/** If this page replaces one that hung or crashed, says so and reopens the letters that were open. */
+export async function recover(get: GetStore): Promise<void> {
+  const recovery = await mail.recovery.take();
+  if (recovery) {
+    get().showToast(explain(recovery));
+    const drafts = await Promise.all(recovery.draftIds.map((id) => mail.compose.getDraft(id)));
+    for (const draft of drafts) if (draft) await drawInTurn(() => get().openCompose(draft));
+  }
+  // Not sooner: a scheduled letter leaves as soon as it no longer counts as open.
+  await mail.compose.nowOpen(get().composers.map(({ id }) => id));
+}
+
+function explain({ culprit }: Recovery): string {
+  if (!culprit) return t("recovery.reloaded");
+  return t(`recovery.${culprit.kind}`, "name" in culprit ? { name: culprit.name } : {});
+}

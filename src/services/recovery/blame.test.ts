@@ -1,0 +1,37 @@
+import { expect, it } from "vitest";
+import type { DrawingNote, Drawn } from "../../common/records/drawing";
+import type { PageLoss } from "../../desktop/desktop";
+import { Blame } from "./blame";
+
+const open: Drawn = { kind: "mail", id: "open" };
+const next: Drawn = { kind: "mail", id: "next" };
+const panel: Drawn = { kind: "pluginFrame", id: "panel" };
+
+const loss = (cause: PageLoss["cause"], note: Partial<DrawingNote>): PageLoss => ({
+  cause,
+  note: { working: [], changing: [], painting: [], shown: [open, panel], ...note },
+});
+
+it.each<[string, PageLoss, Drawn | null]>([
+  ["the mail that is laid out in advance", loss("layout", { working: [next], changing: [open] }), next],
+  ["the mail under the pointer", loss("layout", { changing: [open, open, panel] }), open],
+  [
+    "a frame that stops the painting",
+    loss("painting", { changing: [open, panel], painting: [panel] }),
+    panel,
+  ],
+  ["nothing that is merely open", loss("layout", {}), null],
+  ["neither of two that have changed", loss("layout", { changing: [open, next] }), null],
+  ["no mail for a script's loop", loss("script", { changing: [open] }), null],
+  ["no mail for an end from outside", loss("killed", { working: [open] }), null],
+  ["no mail for the painting while a frame is there", loss("painting", { painting: [open] }), null],
+])("blames %s", (_, lost, culprit) => {
+  expect(new Blame().culpritOf(lost)).toBe(culprit);
+});
+
+it("blames the only one that was there at two hangs, but not at two crashes", () => {
+  const blame = new Blame();
+  const losses = [loss("crash", {}), loss("crash", {}), loss("painting", {})];
+  expect(losses.map((lost) => blame.culpritOf(lost))).toEqual([null, null, null]);
+  expect(blame.culpritOf(loss("painting", { shown: [next, panel] }))).toBe(panel);
+});

@@ -1,0 +1,39 @@
+import type { Drawn } from "../../common/records/drawing";
+import type { PageLoss } from "../../desktop/desktop";
+
+const isSame = (a: Drawn, b: Drawn) => a.kind === b.kind && a.id === b.id;
+const isFrame = ({ kind }: Drawn) => kind === "pluginFrame";
+
+/** Decides what made the page hang or crash. In doubt it blames nothing. */
+export class Blame {
+  /** What was on screen at the last hang that had no culprit. */
+  private suspects: Drawn[] = [];
+
+  culpritOf({ cause, note }: PageLoss): Drawn | null {
+    if (!note || cause === "killed") return null;
+    const { working, changing, painting, shown } = note;
+    if (cause === "painting") {
+      // A frame can change at any time without the page knowing, so it is always a suspect beside the others.
+      const recent = painting.length > 0 ? [...painting, ...shown.filter(isFrame)] : [];
+      return onlyOne(recent) ?? this.repeatOffender([...painting, ...shown]);
+    }
+    if (working.length > 0) return working.at(-1)!;
+    // Mail runs no scripts, and plug-ins run theirs in other processes.
+    if (cause === "script") return null;
+
+    const recent = onlyOne(changing.filter((drawn) => !isFrame(drawn)));
+    if (recent || cause === "crash") return recent;
+    return this.repeatOffender([...changing, ...shown].filter((drawn) => !isFrame(drawn)));
+  }
+
+  /** The only one that was also there at the last hang. */
+  private repeatOffender(present: Drawn[]): Drawn | null {
+    const again = onlyOne(present.filter((drawn) => this.suspects.some((other) => isSame(drawn, other))));
+    this.suspects = again ? [] : present;
+    return again;
+  }
+}
+
+function onlyOne([first, ...others]: Drawn[]): Drawn | null {
+  return first && others.every((other) => isSame(first, other)) ? first : null;
+}

@@ -1,0 +1,81 @@
+import type { Drawn, Recovery } from "../../common/records/drawing";
+import { textToHtml } from "../../common/textToHtml";
+import { newId } from "../../core/ids";
+import type { PageLoss } from "../../desktop/desktop";
+import type { EngineContext, EngineService } from "../../engine/context";
+import type { Letters } from "../../engine/letters/letters";
+import { showAsPlainText } from "../../engine/mail/plainOnly";
+import type { Subject } from "../../engine/subject";
+import type { PluginHost } from "../plugins/pluginHost";
+import { Blame } from "./blame";
+
+/** A letter that hangs every new page must not be reopened for ever. */
+const MOST_REOPENINGS = 3;
+const REOPENINGS_WINDOW_MS = 120_000;
+
+/** After the page hung or crashed: keeps the culprit from doing it again, and tells the new page what was open. */
+export function recoverySubject(context: EngineContext, letters: Letters, plugins: PluginHost | null) {
+  const recovery = new PageRecovery(context, letters, plugins);
+  return { services: [recovery], requests: { recovery: { take: () => recovery.take() } } } satisfies Subject;
+}
+
+class PageRecovery implements EngineService {
+  private readonly blame = new Blame();
+  private waiting: Recovery | null = null;
+  /** The times of the recent losses that a letter may have caused. */
+  private unsolved: number[] = [];
+
+  constructor(
+    private readonly context: EngineContext,
+    private readonly letters: Letters,
+    private readonly plugins: PluginHost | null,
+  ) {}
+
+  pageLost(loss: PageLoss): void {
+    const culprit = this.blame.culpritOf(loss);
+    const what = loss.cause === "crash" || loss.cause === "killed" ? "ended" : "stopped answering";
+    // With its dots, a plug-in's id would be taken for a host name and redacted.
+    const blamed = culprit ? `${culprit.kind} ${culprit.id.slice(0, 60).replaceAll(".", "_")}` : "unknown";
+    this.context.deps.log?.warn(
+      "window",
+      `the page ${what} (${loss.cause}) and is replaced; culprit: ${blamed}`,
+    );
+
+    const open = this.letters.states.openIds;
+    const draftIds = culprit?.kind === "letter" ? this.withPlainCopy(open, culprit.id) : open;
+    this.waiting = {
+      draftIds: this.mayReopen(culprit) ? draftIds : [],
+      culprit: culprit && this.disarm(culprit),
+    };
+  }
+
+  take(): Recovery | null {
+    const { waiting } = this;
+    this.waiting = null;
+    return waiting;
+  }
+
+  private disarm({ kind, id }: Drawn): Recovery["culprit"] {
+    if (kind === "mail") showAsPlainText(this.context.store, id);
+    if (kind === "mail" || kind === "letter") return { kind };
+    const plugin = this.plugins?.hungThePage(id);
+    return plugin ? { kind: plugin.enabled ? "sealer" : "plugin", name: plugin.manifest.name } : null;
+  }
+
+  /** The user's own letter stays in Drafts as it is. A copy without formatting opens in its place. */
+  private withPlainCopy(open: string[], id: string): string[] {
+    const others = open.filter((other) => other !== id);
+    const draft = this.context.store.getDraftText(id);
+    if (!draft) return others;
+    const html = textToHtml(draft.text);
+    const copy = this.letters.drafts.put({ ...draft, id: newId(), html, remoteDraftId: null, sendAt: null });
+    this.letters.drafts.listChanged(copy.accountId);
+    return [...others, copy.id];
+  }
+
+  private mayReopen(culprit: Drawn | null, now = Date.now()): boolean {
+    if (culprit && culprit.kind !== "letter") return true;
+    this.unsolved = [...this.unsolved.filter((time) => now - time < REOPENINGS_WINDOW_MS), now];
+    return this.unsolved.length <= MOST_REOPENINGS;
+  }
+}

@@ -1,0 +1,86 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { beforeAll, expect, test } from "vitest";
+import { accountOn } from "../runProgram";
+import { type MailUser, mailServers } from "../servers/mailServers";
+import { editor, program, startProgram, userData } from "./program";
+
+/** A page that hangs is replaced, and one that is only held up is not. */
+
+const servers = mailServers();
+let ann: MailUser;
+
+/** Each function calls the one before it twice. */
+const FUNCTIONS = Array.from(
+  { length: 40 },
+  (_, n) => `@function --f${n + 1}() { --x: --f${n}(); --y: --f${n}(); result: 1px }`,
+).join("\r\n");
+const ENDLESS = `<style>@function --f0() { result: 1px } ${FUNCTIONS} p { margin: --f40() }</style>`;
+
+const deliver = (subject: string, minutesAgo: number, html: string) =>
+  servers.deliver(
+    ann,
+    [
+      "From: Ben <ben@elsewhere.test>",
+      `To: ${ann.email}`,
+      `Subject: ${subject}`,
+      `Date: ${new Date(Date.now() - minutesAgo * 60_000).toUTCString()}`,
+      "Content-Type: text/html",
+      "",
+      html,
+    ].join("\r\n"),
+  );
+
+async function open(subject: string): Promise<void> {
+  await program.page.getByRole("tab", { name: "All" }).click();
+  await program.page.locator("[role=row]", { hasText: subject }).click({ noWaitAfter: true });
+}
+
+const logs = join(userData, "logs");
+const log = () => readdirSync(logs).map((name) => readFileSync(join(logs, name), "utf8"));
+const shownText = (text: string) => program.page.frameLocator("article iframe").getByText(text);
+
+beforeAll(async () => {
+  ann = servers.addUser();
+  await deliver("Endless", 2, `${ENDLESS}<p>Endless words</p>`);
+  await deliver("Harmless", 1, "<h1>Harmless words</h1>");
+  await startProgram();
+  await program.ask("accounts", "add", accountOn(servers, ann, "Ann Lee"));
+  await program.page.reload();
+});
+
+test("a page whose browser is stopped for a while is left alone", async () => {
+  await program.page.evaluate("window.isSamePage = true");
+  program.holdUpWindow(8000);
+  await sleep(9500);
+  expect(await program.page.evaluate("window.isSamePage")).toBe(true);
+});
+
+test("a mail that hangs the page unopened becomes plain text, and the open letter comes back", async () => {
+  await program.page.getByRole("tab", { name: "All" }).click();
+  const endless = await program.page.locator("[role=row]", { hasText: "Endless" }).getAttribute("data-id");
+  // Only a mail that has been downloaded is laid out in advance.
+  await program.ask("messages", "body", endless!);
+  await program.page.reload();
+  await program.page.getByRole("button", { name: "Compose" }).click();
+  await editor().fill("Half a letter");
+  const [account] = await program.ask("accounts", "list");
+  const drafts = async () =>
+    (await program.ask("folders", "list", account!.id)).find(({ role }) => role === "drafts")?.totalCount;
+  await expect.poll(drafts).toBeGreaterThan(0);
+
+  await open("Harmless");
+  await expect.poll(() => log().join(), { timeout: 120_000 }).toContain(`culprit: mail ${endless}`);
+  await program.findNewPage();
+  await editor().getByText("Half a letter").waitFor();
+
+  await program.stop();
+  await startProgram();
+  await open("Endless");
+  await program.page.getByText("This email is shown as plain text because").waitFor();
+  await shownText("Endless words").waitFor();
+  await open("Harmless");
+  await shownText("Harmless words").waitFor();
+  expect(await program.page.frameLocator("article iframe").locator("h1").count()).toBe(1);
+});

@@ -24,7 +24,7 @@ export function isLoopbackHost(host: string): boolean {
 }
 
 /** Nobody on the way can read what goes to such an address: it is encrypted, or never leaves this computer. */
-export const isPrivateLine = ({ protocol, hostname }: Pick<URL, "protocol" | "hostname">): boolean =>
+export const isSecureUrl = ({ protocol, hostname }: Pick<URL, "protocol" | "hostname">): boolean =>
   protocol === "https:" || (protocol === "http:" && isLoopbackHost(hostname));
 
 /** The part of a host that someone registered, as "shop.co.th" in "www.shop.co.th". */

@@ -20,9 +20,9 @@ type LetterState =
   /** Deleted since the start. */
   | "discarded";
 
-type Deed = "change" | "discard" | "send" | "takeBack";
+type LetterAction = "change" | "discard" | "send" | "takeBack";
 
-const ALLOWED: Record<LetterState, readonly Deed[]> = {
+const ALLOWED: Record<LetterState, readonly LetterAction[]> = {
   written: ["change", "discard", "send"],
   scheduled: ["change", "discard", "send"],
   counting: ["discard", "send", "takeBack"],
@@ -54,14 +54,14 @@ export class LetterStates {
     return this.store.getDraftPlace(id)?.sendAt ? "scheduled" : "written";
   }
 
-  allows(id: string, deed: Deed): boolean {
+  allows(id: string, action: LetterAction): boolean {
     // A late save must not bring back a deleted letter, unless it is still open for writing.
-    if (deed === "change" && this.open.has(id) && this.of(id) === "discarded") return true;
-    return ALLOWED[this.of(id)].includes(deed);
+    if (action === "change" && this.open.has(id) && this.of(id) === "discarded") return true;
+    return ALLOWED[this.of(id)].includes(action);
   }
 
-  demand(id: string, deed: Deed): void {
-    if (!this.allows(id, deed)) throw new Refusal(ON_ITS_WAY);
+  demand(id: string, action: LetterAction): void {
+    if (!this.allows(id, action)) throw new Refusal(ON_ITS_WAY);
   }
 
   isLeaving(id: string): boolean {

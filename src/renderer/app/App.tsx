@@ -21,10 +21,10 @@ import { Toast } from "../toasts/Toast";
 import { TrackingPanel } from "../tracking/TrackingPanel";
 import { Boundary } from "../ui/Boundary";
 import { TooltipLayer } from "../ui/TooltipLayer";
+import { AutomaticDialogs } from "./AutomaticDialogs";
 import { EditingMenu } from "./EditingMenu";
 import { EmptyState } from "./EmptyState";
 import { MailArea } from "./MailArea";
-import { OnTheirOwn } from "./OnTheirOwn";
 import { useShortcuts } from "./useShortcuts";
 
 const Settings = lazy(async () => ({ default: (await import("../settings/Settings")).Settings }));
@@ -83,7 +83,7 @@ const OVERLAYS = [
   ReportSheet,
   FeatureRequestDialog,
   FirstSteps,
-  OnTheirOwn,
+  AutomaticDialogs,
   ShortcutHelp,
   PluginLayer,
   Notices,

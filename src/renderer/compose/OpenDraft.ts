@@ -15,7 +15,7 @@ export class OpenDraft {
   constructor(private latest: Draft) {}
 
   /** For changes that take a while and build on each other: one after the other. */
-  inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
+  enqueue<Result>(change: () => Promise<Result>): Promise<Result> {
     const done = this.underWay.then(change);
     this.underWay = done.catch(() => {});
     return done;

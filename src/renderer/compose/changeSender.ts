@@ -41,7 +41,7 @@ export function changeSender(
   accountId: string,
   address: string,
 ): Promise<void> {
-  return draft.inTurn(() => exchange(draft, editor, accountId, address));
+  return draft.enqueue(() => exchange(draft, editor, accountId, address));
 }
 
 const writesFrom = ({ id, email, identities }: Account, { accountId, identityEmail }: Draft) =>

@@ -40,7 +40,7 @@ export function unlocked(): Promise<void> {
  * One edit after the other. The core replaces the lists and records in a patch whole, so each edit starts from what the
  * core has when its turn comes, never from what a screen drew before.
  */
-function inTurn(edit: () => Promise<void>): Promise<boolean> {
+function enqueue(edit: () => Promise<void>): Promise<boolean> {
   const turn = isLeaving ? Promise.resolve() : lastEdit.then(unlocked);
   const done = turn.then(edit).then(
     () => true,
@@ -55,7 +55,7 @@ function inTurn(edit: () => Promise<void>): Promise<boolean> {
 
 /** Changes the settings and shows it; tells whether the core has the change. A failure is told. */
 export function editSettings(change: (settings: AppSettings) => Partial<AppSettings>): Promise<boolean> {
-  return inTurn(async () => {
+  return enqueue(async () => {
     const { settings, showSettings, setInboxTab } = useStore.getState();
     const patch = change(isLeaving && settings ? settings : await mail.settings.get());
     await showSettings(await mail.settings.set(patch));
@@ -73,7 +73,7 @@ export function editSettingsPart<Part extends SettingsPart>(
 
 /** Changes an account and shows it; tells whether the core has the change. A failure is told. */
 export function editAccount(id: string, change: (account: Account) => AccountPatch): Promise<boolean> {
-  return inTurn(async () => {
+  return enqueue(async () => {
     const accounts = isLeaving ? useStore.getState().accounts : await mail.accounts.list();
     const account = accounts.find((one) => one.id === id);
     if (!account) throw new Error("Account not found");

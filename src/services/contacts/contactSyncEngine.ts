@@ -6,7 +6,7 @@ import type {
   ContactSyncState,
   ContactSyncStatus,
 } from "../../common/records/contacts";
-import { isPrivateLine } from "../../core/domains";
+import { isSecureUrl } from "../../core/domains";
 import { nowIso } from "../../core/ids";
 import type { MailDb } from "../../core/mailDb";
 import { contactSourceFor, SYNCED_SOURCES, type SyncedSource } from "./contactSources";
@@ -132,7 +132,7 @@ export class ContactSyncEngine {
   /** Where the account's address books are; without one, they are looked for. */
   setServerUrl(account: Account, url: string | null): ContactSyncStatus {
     const serverUrl = url?.trim() || null;
-    if (serverUrl && !isPrivateLine(new URL(serverUrl))) throw new Error("https-required");
+    if (serverUrl && !isSecureUrl(new URL(serverUrl))) throw new Error("https-required");
     this.cancel(account.id);
     this.deps.db.book.setSync(account.id, "carddav", { serverUrl, state: {} });
     return this.status(account);

@@ -39,7 +39,7 @@ export class ContactsApiError extends Error {
   }
 }
 
-const LINE_FAILED =
+const CONNECTION_FAILED =
   /fetch failed|ENOTFOUND|ECONNREFUSED|ECONNRESET|ETIMEDOUT|EAI_AGAIN|AbortError|TimeoutError|network|socket/i;
 
 /** What the settings page tells of a failed sync. */
@@ -51,5 +51,5 @@ export function errorCode(error: unknown): ContactSyncErrorCode {
   if (error instanceof ContactsApiError) return "server";
   const { name, message, cause } = error instanceof Error ? error : new Error(String(error));
   const { code = "" } = (cause ?? {}) as { code?: string };
-  return LINE_FAILED.test(`${name} ${message} ${code}`) ? "network" : "server";
+  return CONNECTION_FAILED.test(`${name} ${message} ${code}`) ? "network" : "server";
 }

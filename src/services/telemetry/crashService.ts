@@ -23,7 +23,7 @@ interface Destination {
 export type Level = "fatal" | "error" | "info";
 
 /** What happened: an error with its type, or a message with counters. */
-export interface Happening {
+export interface CrashEvent {
   level: Level;
   text: string;
   type?: string;
@@ -54,9 +54,9 @@ export class CrashService {
   ) {}
 
   /** Nobody learns whether it arrived. */
-  async post(happening: Happening, limitMs: number): Promise<void> {
+  async post(crashEvent: CrashEvent, limitMs: number): Promise<void> {
     const headers = { "content-type": "application/x-sentry-envelope" };
-    await send(`${this.endpoint("envelope")}&sentry_version=7`, headers, this.envelope(happening), limitMs);
+    await send(`${this.endpoint("envelope")}&sentry_version=7`, headers, this.envelope(crashEvent), limitMs);
   }
 
   async postDump(dump: Uint8Array<ArrayBuffer>, limitMs: number): Promise<void> {
@@ -83,15 +83,15 @@ export class CrashService {
     return this.development ? "development" : "production";
   }
 
-  private envelope(happening: Happening): string {
-    const event = this.event(happening);
+  private envelope(crashEvent: CrashEvent): string {
+    const event = this.event(crashEvent);
     const text = JSON.stringify(event);
     const head = { event_id: event.event_id, dsn: this.destination.dsn, sent_at: new Date().toISOString() };
     const item = { type: "event", length: Buffer.byteLength(text), content_type: "application/json" };
     return `${JSON.stringify(head)}\n${JSON.stringify(item)}\n${text}\n`;
   }
 
-  private event({ level, text, type, stack = "", tags = {}, usage }: Happening) {
+  private event({ level, text, type, stack = "", tags = {}, usage }: CrashEvent) {
     const message = cut(text, TEXT_MAX);
     const frames = stackFrames(stack);
     return {

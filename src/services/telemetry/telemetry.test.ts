@@ -53,7 +53,7 @@ it("sends what the user allows, and never more than fifty errors", async () => {
   telemetry.track("pgp.sign");
   telemetry.track("not a name");
   allow(false, false);
-  telemetry.windowError({ message: "x" });
+  telemetry.windowError({ message: "not allowed" });
   telemetry.stop();
   allow(true, true);
   for (let n = 0; n < 60; n++) telemetry.windowError({ message: "x" });
@@ -61,6 +61,7 @@ it("sends what the user allows, and never more than fifty errors", async () => {
   telemetry.stop();
   await calls(51);
   const event = JSON.parse(service.calls[50]!.text.split("\n")[2]!);
+  expect(service.calls.filter(({ text }) => text.includes("not allowed"))).toEqual([]);
   expect(event.message).toEqual({ formatted: "usage.session" });
   expect(event.contexts.usage).toEqual({ "pgp.sign": 2 });
 });

@@ -1,4 +1,3 @@
-import { errorText } from "../../common/errors";
 import type { AppSettings, TelemetrySettings } from "../../common/records/settings";
 import { technicalWords } from "../../core/redact/technicalWords";
 import type { PageLoss } from "../../desktop/desktop";
@@ -104,7 +103,7 @@ export class Telemetry implements EngineService {
       if (this.settings.crashReports)
         for (const dump of dumps) void this.service?.postDump(dump, DUMP_LIMIT_MS);
     } catch (error) {
-      console.error("[telemetry] crashReporter failed", errorText(error));
+      console.error("[telemetry] crashReporter failed", error);
     }
   }
 
@@ -115,8 +114,8 @@ export class Telemetry implements EngineService {
     level: Level;
     process: string;
   }): void {
-    const { process, stack = "", ...happening } = error;
+    const { process, stack = "", ...crashEvent } = error;
     if (!this.service || !this.settings.crashReports || ++this.errors > ERRORS_A_RUN) return;
-    void this.service.post({ ...happening, stack, tags: { process } }, ERROR_LIMIT_MS);
+    void this.service.post({ ...crashEvent, stack, tags: { process } }, ERROR_LIMIT_MS);
   }
 }

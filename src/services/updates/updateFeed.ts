@@ -7,7 +7,7 @@ import { z } from "zod";
 import { withoutTrailingSlashes } from "../../common/hosts";
 import type { UpdateStatus } from "../../common/records/updates";
 import { compareVersions, isEarly, isNewer } from "../../common/versions";
-import { isPrivateLine } from "../../core/domains";
+import { isSecureUrl } from "../../core/domains";
 import { readJson } from "../../core/readAnswer";
 import { verifyDocument } from "../../core/signedDocument";
 
@@ -165,7 +165,7 @@ export class UpdateFeed {
 
   private resolve(path: string): URL {
     const url = new URL(path, this.base);
-    if (isPrivateLine(url)) return url;
+    if (isSecureUrl(url)) return url;
     throw new Error("Updates come over https only");
   }
 }

@@ -3,9 +3,9 @@ import { join } from "node:path";
 import { errorText } from "../../common/errors";
 import type { EngineContext } from "../../engine/context";
 import type { Subject } from "../../engine/subject";
-import { Lookout } from "./lookout";
 import { UpdateFeed } from "./updateFeed";
 import { type LettersOnTheirWay, Updater, type UpdaterOptions } from "./updater";
+import { UpdateScheduler } from "./updateScheduler";
 
 /** With its other half the maker signs what the feed offers. */
 const MAKERS_KEY = `-----BEGIN PUBLIC KEY-----
@@ -19,7 +19,7 @@ export function updatesSubject(context: EngineContext, letters: LettersOnTheirWa
   const { feed, pollMs } = options;
   const updateStatus = () => updater.current();
   const subject = {
-    services: feed ? [updater, new Lookout(context, updater, feed, pollMs)] : [updater],
+    services: feed ? [updater, new UpdateScheduler(context, updater, feed, pollMs)] : [updater],
     requests: {
       security: {
         updateStatus,

@@ -9,7 +9,7 @@ import {
 } from "../../../common/plugins/messages";
 import { useStore } from "../../store/store";
 import { OpFailure } from "../pluginBridge";
-import { inTurn, isFlooding, refuse, withinLimit } from "./flood";
+import { isFlooding, limited, refuse, withinLimit } from "./flood";
 import { hearGuard, watchKeyboard } from "./focusGuard";
 import type { WeighedMessage } from "./frameReader";
 import { expel, frameAround, framesOf, type PluginFrame, post, waitingFrames } from "./frames";
@@ -99,7 +99,7 @@ async function answer(frame: PluginFrame, request: RpcRequest, weight: number): 
   const envelope = { nuvelo: RPC_PROTOCOL, type: "response", id: request.id } as const;
   try {
     const { response, rendererOp } = await withinLimit(frame, weight, () =>
-      inTurn(frame, () => mail.plugins.rpc(frame.pluginId, request, contextOf(frame))),
+      limited(frame, () => mail.plugins.rpc(frame.pluginId, request, contextOf(frame))),
     );
     return rendererOp ? { ...envelope, result: (await execute(frame, rendererOp)) ?? null } : response;
   } catch (error) {

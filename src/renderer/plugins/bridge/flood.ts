@@ -68,7 +68,7 @@ export async function withinLimit<Result>(
 }
 
 /** Makes a call as soon as few enough of the frame's others are under way. */
-export async function inTurn<Result>(frame: PluginFrame, call: () => Promise<Result>): Promise<Result> {
+export async function limited<Result>(frame: PluginFrame, call: () => Promise<Result>): Promise<Result> {
   const load = loadOf(frame);
   if (load.calls < MOST_CALLS_AT_ONCE) load.calls += 1;
   else await new Promise<void>((begin) => load.waiting.push(begin));

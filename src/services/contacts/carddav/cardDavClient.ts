@@ -72,7 +72,7 @@ export class CardDavClient {
     const offer = failures.find((error) => error instanceof CardDavUnconfirmedError);
     const refusal = failures.find((error) => error instanceof CardDavAuthError);
     const busy = failures.find((error) => error instanceof ContactsApiError);
-    const isOffline = failures.length === candidates.length && failures.every(isLineFailure);
+    const isOffline = failures.length === candidates.length && failures.every(isConnectionFailure);
     throw offer ?? refusal ?? busy ?? (isOffline ? failures[0] : new CardDavNotFoundError());
   }
 
@@ -212,7 +212,7 @@ export class CardDavClient {
   }
 }
 
-const isLineFailure = (error: unknown) => errorCode(error) === "network";
+const isConnectionFailure = (error: unknown) => errorCode(error) === "network";
 
 /** Something that the server could not read just now must not count as gone. */
 function failIfBroken(responses: DavAnswer["responses"]): void {

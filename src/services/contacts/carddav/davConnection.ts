@@ -1,5 +1,5 @@
 import { MB } from "../../../common/messageSize";
-import { isLoopbackHost, isPrivateLine } from "../../../core/domains";
+import { isLoopbackHost, isSecureUrl } from "../../../core/domains";
 import { readText } from "../../../core/readAnswer";
 import {
   CardDavAuthError,
@@ -92,7 +92,7 @@ export class DavConnection {
   private async send(method: string, address: URL, body?: string, depth?: string): Promise<Response> {
     const { fetch: ask = fetch, timeoutMs = 30_000, signal } = this.options;
     const { hostname, href } = address;
-    if (!isPrivateLine(address)) throw new Error("CardDAV needs an HTTPS server");
+    if (!isSecureUrl(address)) throw new Error("CardDAV needs an HTTPS server");
     const isTrusted = this.options.trusts(hostname);
     // No server on the network may have us call other programs on this computer.
     if (isLoopbackHost(hostname) && !isTrusted) throw new Error("CardDAV leads into this computer");

@@ -2,7 +2,7 @@ import { readFile, stat } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { escapeHtml } from "../../../common/escapeHtml";
 import { isHeavyPicture } from "../../../common/heavyPicture";
-import { PLUGIN_HOSTS, pluginFileAddress, pluginOrigin } from "../../../common/plugins/address";
+import { pluginFileAddress, pluginIdOf, pluginOrigin } from "../../../common/plugins/address";
 import { isActivePlugin, type PluginRecord } from "../../../common/records/plugins";
 import type { PageAnswer, PageRequest } from "../../../desktop/desktop";
 import { safeEntryName } from "../package/zip";
@@ -128,14 +128,6 @@ const generated = (type: string, text: string): FoundFile => ({
   size: text.length,
   load: async () => ({ type, body: Buffer.from(text) }),
 });
-
-/** Null for an address that is no plug-in's. */
-function pluginIdOf(address: string): string | null {
-  const { protocol, hostname } = new URL(address);
-  return protocol === "https:" && hostname.endsWith(PLUGIN_HOSTS)
-    ? hostname.slice(0, -PLUGIN_HOSTS.length)
-    : null;
-}
 
 /** Runs a plug-in's script out of sight. */
 function backgroundPage({ id, manifest }: PluginRecord): FoundFile | null {

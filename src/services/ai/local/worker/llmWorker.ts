@@ -20,7 +20,7 @@ function announce(state: "loading" | "running" | "error", path: string, error?: 
   send({ type: "state", state, path, backend, loaded: models.list(), ...(error !== undefined && { error }) });
 }
 
-function inTurn(job: () => Promise<unknown>): void {
+function enqueue(job: () => Promise<unknown>): void {
   queue = queue.then(job).then(() => {});
 }
 
@@ -45,12 +45,12 @@ const handlers: {
   [T in LlmWorkerRequest["type"]]: (request: Extract<LlmWorkerRequest, { type: T }>) => void;
 } = {
   // A failure has been announced.
-  load: (request) => inTurn(() => load(request).catch(() => {})),
+  load: (request) => enqueue(() => load(request).catch(() => {})),
   complete: (request) => {
     const { id } = request;
     const abort = new AbortController();
     aborts.set(id, abort);
-    inTurn(async () => {
+    enqueue(async () => {
       await answer(id, async () => {
         abort.signal.throwIfAborted();
         return { type: "result", id, ...(await complete(await load(request), request, abort.signal)) };
@@ -60,7 +60,7 @@ const handlers: {
   },
   embed: (request) => {
     const { id } = request;
-    inTurn(() => answer(id, async () => ({ type: "embedded", id, ...(await models.embed(request)) })));
+    enqueue(() => answer(id, async () => ({ type: "embedded", id, ...(await models.embed(request)) })));
   },
   abort: ({ id }) => aborts.get(id)?.abort(new Error("cancelled")),
   stats: () => {

@@ -18,7 +18,7 @@ const LOOK_MS = 500;
  * first sorting, the introduction, an update, what is new. Nothing of it comes while the user answers a dialog or
  * writes: the next key would press its button; nor while the last change can be undone: it would cover that.
  */
-export function OnTheirOwn() {
+export function AutomaticDialogs() {
   useNews();
   const isTaken = useStore(
     ({ locked, showWizard, sorting }) =>

@@ -16,7 +16,7 @@ const HINT_DEBOUNCE_MS = 5 * MINUTE_MS;
 const BUSY: readonly UpdateStatus["state"][] = ["disabled", "checking", "downloading", "downloaded"];
 
 /** Decides when the updater looks for a new version without being asked. */
-export class Lookout implements EngineService {
+export class UpdateScheduler implements EngineService {
   private nextLook: NodeJS.Timeout | undefined;
   private poll: NodeJS.Timeout | undefined;
   private stopResume = () => {};

@@ -51,7 +51,6 @@ export class FolderUpdates {
     const { db, provider, options } = this.context;
     const folder = db.getFolder(folderId);
     if (!folder || this.context.isStopped) return;
-    const thoroughly = this.states.isOverdue(folderId);
     let isChanged = false;
     let result: SyncFolderResult;
     try {
@@ -62,7 +61,6 @@ export class FolderUpdates {
         isKnown: (uid) => db.findByRemoteId(folder.id, uid) !== null || pending.isLeaving(uid),
         initialWindowDays: options.initialWindowDays,
         state: this.states.get(folderId),
-        thoroughly,
       });
     } catch (error) {
       if (!(error instanceof MailboxRebuiltError)) throw error;
@@ -71,7 +69,7 @@ export class FolderUpdates {
     }
     if (!db.getFolder(folder.id)) return;
 
-    this.states.wasLookedAt(folderId, thoroughly);
+    this.states.wasLookedAt(folderId);
     await db.writeInTurns(result.flagUpdates, FLAGS_AT_LEAST, (batch) => {
       isChanged = this.applyFlags(folder, batch) || isChanged;
     });

@@ -1,5 +1,6 @@
 import type { Folder } from "../../../common/records/accounts";
 import type { MovePayload } from "../../../common/records/outbox";
+import { isView } from "../../../core/mail/views";
 import { isMailChange } from "./mailChanges";
 import { present, withMailOnServer } from "./mailOnServer";
 import { findPlaces, notePlace } from "./places";
@@ -52,11 +53,10 @@ async function copiesOfEarlierTry(
     db.updateOutboxPayload(rowId, { ...payload, copiesFrom: uidNext ?? 1, copiesUnder: uidValidity });
     return copies;
   }
-  // A sync may have stored a copy as new mail. So copies are first found by their UIDs alone; only the rest must not
-  // belong to another message here.
-  const isCounted = copiesUnder === uidValidity;
-  await findUnnamed(context, destination, payload, copies, (uid) => isCounted && Number(uid) >= copiesFrom);
-  await findUnnamed(context, destination, payload, copies);
+  // A sync may have stored a copy as new mail, so its UID alone decides, unless the folder was renumbered since.
+  const isOurs = (uid: string, isHeld: boolean) =>
+    copiesUnder === uidValidity ? Number(uid) >= copiesFrom : !isHeld;
+  await findUnnamed(context, destination, payload, copies, isOurs);
   return copies;
 }
 
@@ -66,14 +66,12 @@ async function findUnnamed(
   destination: Folder,
   { ids }: MovePayload,
   newUids: Map<string, string>,
-  mayBe = (uid: string) => {
-    const holder = context.db.findByRemoteId(destination.id, uid);
-    return holder === null || ids.includes(holder);
-  },
+  // A view such as "All Mail" already shows the mail that is moved into it.
+  mayTake = (_uid: string, isHeld: boolean) => !isHeld || isView(destination),
 ): Promise<void> {
   const unnamed = context.db.getMessages(ids.filter((id) => !newUids.has(id)));
   const taken = new Set(newUids.values());
-  const isFree = (uid: string) => !taken.has(uid) && mayBe(uid);
+  const isFree = (uid: string, isHeld: boolean) => !taken.has(uid) && mayTake(uid, isHeld);
   for (const [id, { remoteId }] of await findPlaces(context, destination, unnamed, isFree)) {
     newUids.set(id, remoteId);
   }

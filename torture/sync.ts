@@ -51,7 +51,8 @@ interface Expected {
  * quiet, the store and the server must hold the same, and just what was done.
  */
 export async function run({ rounds = 300, seed = 1, server = "dovecot" }: Options = {}) {
-  if (!(server in SERVER_KINDS)) throw new Error(`--server is one of ${Object.keys(SERVER_KINDS).join(", ")}`);
+  if (!(server in SERVER_KINDS))
+    throw new Error(`--server is one of ${Object.keys(SERVER_KINDS).join(", ")}`);
   const random = randomFrom(seed);
   const servers = await startMailServers(SERVER_KINDS[server]);
   // What a killed program was at can't end any more.

@@ -54,8 +54,8 @@ export class StubbornServer extends Relay {
       client.write(`${tag} NO This server does not do that\r\n`);
     });
     server.on("data", (data) => {
-      // Encrypted commands could not be read here.
-      const text = data.toString("latin1").replaceAll(" STARTTLS", "");
+      // Encrypted or compressed commands could not be read here.
+      const text = data.toString("latin1").replace(/ (STARTTLS|COMPRESS=DEFLATE)/g, "");
       const told = this.tellsUids ? text : text.replace(/\[(COPY|APPEND)UID [^\]]*\] /g, "");
       const found = this.findsNothing ? told.replace(/^\* SEARCH [\d ]+/gm, "* SEARCH") : told;
       const numbered = () => `[UIDVALIDITY ${++this.renumberings}]`;

@@ -34,6 +34,7 @@ virtdomains: userid
 autocreate_quota: 0
 autocreate_post: yes
 duplicatesuppression: no
+delete_mode: immediate
 allowplaintext: yes
 sasl_mech_list: PLAIN LOGIN
 sasl_pwcheck_method: alwaystrue

@@ -77,7 +77,7 @@ async function findUnnamed(
   }
 }
 
-/** Rows queued behind a move were written before its new UIDs were known. */
+/** Rows queued behind a move were written before its new UIDs were known. Each UID holds until its mail moves again. */
 function followMove(
   { db, accountId }: WorkerContext,
   rowId: string,
@@ -87,12 +87,14 @@ function followMove(
   if (newUids.size === 0) return;
   const rows = db.listOutbox(accountId);
   const behind = rows.slice(rows.findIndex(({ id }) => id === rowId) + 1);
+  const valid = new Map(newUids);
   for (const { id, payload } of behind) {
     if (!payload || !isMailChange(payload)) continue;
     const folderId = payload.kind === "move" ? payload.fromFolderId : payload.folderId;
     if (folderId !== destination.id) continue;
+    const remoteIds = payload.remoteIds.map((old, at) => valid.get(payload.ids[at] ?? "") ?? old);
+    if (payload.kind === "move") for (const moved of payload.ids) valid.delete(moved);
     if (payload.uidValidity && payload.uidValidity !== destination.uidValidity) continue;
-    const remoteIds = payload.remoteIds.map((old, at) => newUids.get(payload.ids[at] ?? "") ?? old);
     if (remoteIds.some((remoteId, at) => remoteId !== payload.remoteIds[at])) {
       db.updateOutboxPayload(id, { ...payload, remoteIds });
     }

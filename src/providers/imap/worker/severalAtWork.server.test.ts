@@ -62,6 +62,27 @@ describe.each([
     expect(subjects(test.list("inbox"))).toEqual(["other", "plain"]);
   });
 
+  it("mail that is moved back and forth ends in the last folder, though one new UID stays unknown", async () => {
+    const { test } = await start();
+    await mailbox.servers.deliver(mailbox.user, mailbox.mail("restless"));
+    await test.worker.syncNow();
+    const message = test.message("inbox", "restless");
+    for (const role of ["trash", "archive", "trash", "spam"] as const) test.move(message, role);
+    const { provider } = test;
+    const [move, findMail] = [provider.move.bind(provider), provider.findMail.bind(provider)];
+    provider.move = async (folder, ...rest) => {
+      const newUids = await move(folder, ...rest);
+      if (folder.role !== "archive") return newUids;
+      provider.findMail = () => {
+        provider.findMail = findMail;
+        return Promise.reject(new Error("Connection closed unexpectedly"));
+      };
+      return new Map();
+    };
+    await test.worker.replayOutbox();
+    expect(await mailbox.onServer("Junk")).toEqual(["restless"]);
+  });
+
   it("the right one of two mails with one Message-ID is deleted, after a renumbering too", async () => {
     const { test } = await start();
     const { servers, user } = mailbox;

@@ -172,4 +172,13 @@ describe('with an "All Mail" folder', () => {
     expect(await mailbox.onServer("INBOX")).toHaveLength(inbox.length);
     expect(program.list(account, "inbox").map(({ labels }) => labels)).toEqual(inbox.map(() => [label.id]));
   });
+
+  it("archiving the All Mail copy of archived mail leaves that mail as it is", async () => {
+    const id = idOf("inbox", "a");
+    await program.engine.messages.archive([id]);
+    await sync();
+    await program.engine.messages.archive([idOf("all", "a")]);
+    await sync();
+    expect(idsOf(program.list(account, "archive"))).toEqual([id]);
+  });
 });

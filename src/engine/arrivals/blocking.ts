@@ -141,7 +141,7 @@ export class Blocking implements EngineService {
     const { context } = this;
     const inverses: Inverse[] = [];
     const steps = new Steps(context);
-    const copies = new ViewCopies(context, idsOf(mail));
+    const copies = new ViewCopies(context, { kind: "trash" }, idsOf(mail));
     for (const [accountId, group] of groupBy(mail, (message) => message.accountId)) {
       const trash = context.store.findFolderByRole(accountId, "trash");
       if (!trash) continue;

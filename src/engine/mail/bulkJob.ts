@@ -49,7 +49,7 @@ export class BulkJob {
       if (mail.count > 0) await this.onServer(mail);
     }
     const chosen = await this.idsHere();
-    const copies = new ViewCopies(this.context, isMove(this.op) ? chosen : []);
+    const copies = new ViewCopies(this.context, this.op, chosen);
     await this.steps.each(chosen, (ids) => {
       this.here(copies.leaveOut(ids));
       this.advance(ids.length);

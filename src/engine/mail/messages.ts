@@ -11,7 +11,7 @@ import type { Letters } from "../letters/letters";
 import { localDraftId } from "../letters/localDrafts";
 import type { Subject } from "../subject";
 import { actOnMail } from "./actOnMail";
-import { applyFlags, isMove } from "./changeMail";
+import { applyFlags } from "./changeMail";
 import { changeChosen } from "./chosenMail";
 import { messageContent } from "./content";
 import { ViewCopies } from "./viewCopies";
@@ -31,7 +31,7 @@ export function messagesSubject(context: EngineContext, { localDrafts }: Letters
     const beingWritten = () => {
       lettersStay = "letter-stays";
     };
-    const copies = new ViewCopies(context, isMove(op) ? ids : []);
+    const copies = new ViewCopies(context, op, ids);
     await changeChosen(context, label, ids, (part, canUndo) => {
       actOnMail(context, localDrafts, copies.leaveOut(part), op, { canUndo, onTheirWay, beingWritten });
       // For mail that is gone; see `Change`.

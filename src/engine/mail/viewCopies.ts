@@ -1,6 +1,9 @@
 import type { Folder } from "../../common/records/accounts";
+import type { BulkOp } from "../../common/records/bulk";
+import type { MessageSummary } from "../../common/records/messages";
 import { isView, VIEW_ROLES } from "../../core/mail/views";
 import type { EngineContext } from "../context";
+import { destinationOf, isMove } from "./changeMail";
 
 /**
  * Keeps a move from taking one mail twice, from its folder and from a view such as "All Mail". The server has only one
@@ -11,9 +14,10 @@ export class ViewCopies {
   private readonly chosen: ReadonlySet<string>;
   private readonly outdated = new Set<Folder>();
 
-  /** `chosen` is everything that the move is about, which may be moved in several parts. */
+  /** `chosen` is all the mail of the action, which may be carried out in several parts. */
   constructor(
     private readonly context: EngineContext,
+    private readonly op: BulkOp,
     chosen: readonly string[],
   ) {
     const { store } = context;
@@ -22,21 +26,29 @@ export class ViewCopies {
     this.chosen = new Set(views.length > 0 ? chosen : []);
   }
 
-  /** Drops each copy in a view whose mail is also chosen in a real folder, or in a more complete view. */
+  /** The ids without the copies in views that a move must not take. Other actions keep all of them. */
   leaveOut(ids: readonly string[]): readonly string[] {
-    if (this.chosen.size < 2) return ids;
-    const { store } = this.context;
+    const { context, op } = this;
+    if (this.views.size === 0 || !isMove(op)) return ids;
     const spare = new Set<string>();
-    for (const message of store.getMessages(ids)) {
+    for (const message of context.store.getMessages(ids)) {
       const view = this.views.get(message.folderId);
-      if (!view) continue;
-      const rank = VIEW_ROLES.indexOf(view.role);
-      const others = store.listCopies(message).filter(({ id }) => this.chosen.has(id));
-      if (!others.some(({ role }) => VIEW_ROLES.indexOf(role) < rank)) continue;
+      if (!view || !this.isSpare(message, view, destinationOf(context, op, view.accountId))) continue;
       spare.add(message.id);
       this.outdated.add(view);
     }
     return ids.filter((id) => !spare.has(id));
+  }
+
+  /** The same mail is in the destination already, or is chosen in a real folder or a more complete view as well. */
+  private isSpare(message: MessageSummary, view: Folder, destination: Folder | null): boolean {
+    const rank = VIEW_ROLES.indexOf(view.role);
+    return this.context.store
+      .listCopies(message)
+      .some(
+        ({ id, folderId, role }) =>
+          VIEW_ROLES.indexOf(role) < rank && (folderId === destination?.id || this.chosen.has(id)),
+      );
   }
 
   /** After the move: only the server knows whether its views still show the copies that were left out. */

@@ -4,18 +4,17 @@ import { TestEngine } from "../../test/fixtures/engine";
 import { eventually } from "../../test/fixtures/eventually";
 import { subjects, WorkersMailbox } from "../../test/fixtures/workersMailbox";
 import { SERVER_KINDS } from "../../test/servers/kinds";
-import { startMailServers } from "../../test/servers/mailServers";
+import { mailServers, startMailServers } from "../../test/servers/mailServers";
 import { readMailbox, withClient } from "../../test/servers/readMailbox";
 import type { Account, FolderRole } from "../common/records/accounts";
 import { idsOf } from "./mail/affectedMail";
 
-const [dovecot, noQresync, cyrus, withAllMail] = await Promise.all([
-  startMailServers(),
+const [noQresync, cyrus, withAllMail] = await Promise.all([
   startMailServers(SERVER_KINDS["no-qresync"]),
   startMailServers(SERVER_KINDS.cyrus),
   startMailServers({ ...SERVER_KINDS["no-qresync"], allMail: true }),
 ]);
-afterAll(() => Promise.all([dovecot, noQresync, cyrus, withAllMail].map((servers) => servers.stop())));
+afterAll(() => Promise.all([noQresync, cyrus, withAllMail].map((servers) => servers.stop())));
 
 let program: TestEngine;
 let account: Account;
@@ -42,7 +41,7 @@ function startOn(mailbox: WorkersMailbox): void {
 }
 
 describe.each([
-  ["Dovecot", dovecot],
+  ["Dovecot", mailServers()],
   ["Dovecot without QRESYNC", noQresync],
   ["Cyrus", cyrus],
 ])("on %s", (_, servers) => {
@@ -159,7 +158,7 @@ describe('with an "All Mail" folder', () => {
     await sync();
     const inbox = idsOf(program.list(account, "inbox"));
     const label = await labels.create("Later");
-    await labels.apply(inbox, [label.id]);
+    await labels.apply(idsOf(program.list(account, order[0])), [label.id]);
     const found = order.flatMap((role) => idsOf(program.list(account, role)));
     expect(found).toHaveLength(2 * (4 + more));
 

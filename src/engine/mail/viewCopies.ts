@@ -33,19 +33,22 @@ export class ViewCopies {
     const spare = new Set<string>();
     for (const message of context.store.getMessages(ids)) {
       const view = this.views.get(message.folderId);
-      if (!view || !this.isSpare(message, view, destinationOf(context, op, view.accountId))) continue;
+      const original = view && this.originalOf(message, view, destinationOf(context, op, view.accountId));
+      if (!original) continue;
+      // The copy may be about to leave its view, and its labels would go with it.
+      if (message.labels.length > 0) context.store.labels.apply([original.id], message.labels);
       spare.add(message.id);
       this.outdated.add(view);
     }
     return ids.filter((id) => !spare.has(id));
   }
 
-  /** The same mail is in the destination already, or is chosen in a real folder or a more complete view as well. */
-  private isSpare(message: MessageSummary, view: Folder, destination: Folder | null): boolean {
+  /** The same mail in a real folder or a more complete view, if it is chosen too or in the destination already. */
+  private originalOf(message: MessageSummary, view: Folder, destination: Folder | null) {
     const rank = VIEW_ROLES.indexOf(view.role);
     return this.context.store
       .listCopies(message)
-      .some(
+      .find(
         ({ id, folderId, role }) =>
           VIEW_ROLES.indexOf(role) < rank && (folderId === destination?.id || this.chosen.has(id)),
       );

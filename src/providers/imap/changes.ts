@@ -107,7 +107,10 @@ async function expunge(
     if (spared.length > 0 && (await othersMarked()).length > 0) return false;
     return await remove();
   } finally {
-    for (const others of spared) await client.messageFlagsAdd(others, [FLAG_MAP.deleted], options);
+    for (const others of spared) {
+      const isMarked = await client.messageFlagsAdd(others, [FLAG_MAP.deleted], options);
+      if (!isMarked) console.warn("[sync] Mail that was marked as deleted could not be marked again");
+    }
   }
 }
 

@@ -230,7 +230,8 @@ class Person {
   private tidy(): void {
     const message = this.anyMessage();
     const expected = message && this.expected.get(message.subject);
-    if (!expected) return;
+    // After the phone has moved a mail, its old row can still be listed when the new one is deleted.
+    if (!expected || expected.place === "deleted") return;
     expected.isNews &&= this.told.has(message.subject);
     const dice = this.random();
     if (dice < 0.1) {

@@ -9,7 +9,7 @@ import type { FolderState } from "../cursor";
 import { FolderStates } from "./folderStates";
 import { InboxNews } from "./inboxNews";
 import { PendingChanges } from "./pendingChanges";
-import { forgetPlaces, notePlace, placeUnplaced } from "./places";
+import { forgetPlaces, forgetUids, notePlace, placeUnplaced } from "./places";
 import { storeArrived } from "./storeArrived";
 import type { WorkerContext } from "./workerContext";
 
@@ -167,10 +167,16 @@ export class FolderUpdates {
   }
 
   private async removeGone(folder: Folder, removed: readonly string[]): Promise<void> {
+    if (removed.length === 0) return;
     const { db, events, accountId } = this.context;
-    const gone = removed
+    const held = removed
       .map((remoteId) => db.findByRemoteId(folder.id, remoteId))
       .filter((id) => id !== null);
+    // Queued moves may have taken mail out of the folder that later ones bring back. It only loses its UID.
+    const { moving } = new PendingChanges(db, folder);
+    const returning = held.filter((id) => moving.has(id));
+    const gone = held.filter((id) => !moving.has(id));
+    await forgetUids(this.context, folder, returning);
     if (folder.role === "drafts") events.onDraftCopiesGone?.(accountId, db.getMessages(gone));
     await this.context.deleteMessages(gone);
   }

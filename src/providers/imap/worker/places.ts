@@ -1,4 +1,5 @@
 import type { Folder } from "../../../common/records/accounts";
+import type { MessageSummary } from "../../../common/records/messages";
 import type { FlagUpdate } from "../../../common/records/sync";
 import { inTurns } from "../../../core/turns";
 import { type ListedMail, type MailTraits, pairUp } from "../../mailTraits";
@@ -91,9 +92,23 @@ export async function placeUnplaced(context: WorkerContext, folder: Folder): Pro
   const now = new Set((await db.listUnplaced(folder.id)).map(({ id }) => id));
   const { moving: movingNow } = new PendingChanges(db, folder);
   const gone = unplaced.filter(({ id }) => !places.has(id) && now.has(id) && !movingNow.has(id));
-  await context.deleteMessages(gone.map(({ id }) => id));
+  await db.writeInTurns(gone, NOTED_AT_LEAST, (batch) => {
+    const ids = batch.map(({ id }) => id);
+    for (const message of db.getMessages(ids)) passOnLabels(context, message);
+    db.deleteMessages(ids);
+  });
   if (gone.length > 0) context.folderChanged(folder);
   return [...places.values()];
+}
+
+/** The folder may hold the same mail in another row, as when another device has moved it there first. */
+function passOnLabels({ db }: WorkerContext, message: MessageSummary): void {
+  if (message.labels.length === 0) return;
+  const copies = db.listCopies(message).filter(({ folderId }) => folderId === message.folderId);
+  db.labels.apply(
+    copies.map(({ id }) => id),
+    message.labels,
+  );
 }
 
 /** Gives rows without a UID theirs from mail that was fetched outside a sync, which would otherwise be stored again. */
@@ -126,11 +141,7 @@ export async function forgetPlaces(
 ): Promise<void> {
   const { db, accountId } = context;
   const held = [...(await db.listRemoteIds(folder.id)).values()].map(({ id }) => id);
-  await db.writeInTurns(held, NOTED_AT_LEAST, (batch) => {
-    // The user may have moved some of it since it was listed.
-    const stillHere = batch.filter((id) => db.getMessage(id)?.folderId === folder.id);
-    db.moveMessages(stillHere, folder.id);
-  });
+  await forgetUids(context, folder, held);
   if (folder.role === "drafts") {
     for (const draft of db.listDraftPlaces()) {
       if (draft.accountId === accountId) db.setRemoteDraftId(draft.id, null);
@@ -138,4 +149,16 @@ export async function forgetPlaces(
   }
   // Last, so that all of this is repeated if the program ends before it.
   db.setFolderCursor(folder.id, null, uidValidity);
+}
+
+export async function forgetUids(
+  { db }: WorkerContext,
+  folder: Folder,
+  ids: readonly string[],
+): Promise<void> {
+  await db.writeInTurns(ids, NOTED_AT_LEAST, (batch) => {
+    // The user may have moved some of it since it was listed.
+    const stillHere = batch.filter((id) => db.getMessage(id)?.folderId === folder.id);
+    db.moveMessages(stillHere, folder.id);
+  });
 }

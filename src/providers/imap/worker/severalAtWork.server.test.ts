@@ -83,6 +83,43 @@ describe.each([
     expect(await mailbox.onServer("Junk")).toEqual(["restless"]);
   });
 
+  it("mail that is moved away and back keeps its row, though a sync finds it gone in between", async () => {
+    const { test } = await start();
+    await mailbox.servers.deliver(mailbox.user, mailbox.mail("restless"));
+    await test.worker.syncNow();
+    const message = test.message("inbox", "restless");
+    for (const role of ["trash", "archive", "trash"] as const) test.move(message, role);
+    const move = test.provider.move.bind(test.provider);
+    test.provider.move = async (folder, ...rest) => {
+      const newUids = await move(folder, ...rest);
+      if (folder.role !== "trash") return newUids;
+      test.provider.move = move;
+      throw new Error("Connection closed unexpectedly");
+    };
+    await test.worker.syncNow();
+    test.dueNow();
+    await test.worker.syncNow();
+    expect(await mailbox.onServer("Trash")).toEqual(["restless"]);
+    expect(test.list("trash")).toMatchObject([{ id: message.id }]);
+  });
+
+  it("labels pass to the other row when mail is moved to where another device has put it", async () => {
+    const { test } = await start();
+    await mailbox.servers.deliver(mailbox.user, mailbox.mail("twice"));
+    await test.worker.syncNow();
+    const message = test.message("inbox", "twice");
+    const { id } = test.db.labels.create("Later");
+    test.db.labels.apply([message.id], [id]);
+    await withClient(mailbox.servers, mailbox.user, async (client) => {
+      await client.mailboxOpen("INBOX");
+      await client.messageMove("1", "Archive");
+    });
+    await test.worker.syncFolderById(test.folder("archive").id);
+    test.move(message, "archive");
+    await test.worker.syncNow();
+    expect(test.list("archive")).toMatchObject([{ labels: [id] }]);
+  });
+
   it("the right one of two mails with one Message-ID is deleted, after a renumbering too", async () => {
     const { test } = await start();
     const { servers, user } = mailbox;

@@ -169,7 +169,7 @@ export function mailServers(): MailServers {
 }
 
 async function answers(port: number, folder: string): Promise<void> {
-  for (let tries = 0; tries < 200; tries++) {
+  for (let tries = 0; tries < 600; tries++) {
     const open = await new Promise<boolean>((resolve) => {
       const socket = connect(port, "127.0.0.1");
       socket.once("connect", () => {

@@ -11,10 +11,11 @@ import { CHECKPOINT_THREAD } from "../test/fixtures/checkpointThread";
 import { randomFrom } from "../test/fixtures/random";
 import { TestWorker } from "../test/fixtures/syncWorker";
 import { BadLine } from "../test/servers/badLine";
+import { SERVER_KINDS, type ServerKind } from "../test/servers/kinds";
 import { type MailServers, type MailUser, startMailServers } from "../test/servers/mailServers";
 import { readMailbox } from "../test/servers/readMailbox";
 import { StubbornServer } from "../test/servers/stubbornServer";
-import { OtherProgram, renumber } from "./lib/otherProgram";
+import { OtherProgram, rebuild, renumber } from "./lib/otherProgram";
 
 const FOLDERS = { inbox: "INBOX", archive: "Archive", trash: "Trash", spam: "Junk" } as const;
 type Place = keyof typeof FOLDERS;
@@ -30,10 +31,8 @@ const QUIET_LIMIT_MS = 120_000;
 interface Options {
   rounds?: number;
   seed?: number;
-  /** Against a server that moves only by copying, names no new UIDs and counts no changes. */
-  old?: boolean;
+  server?: ServerKind;
 }
-const OLD_SERVER = "IMAP4rev1 LITERAL+ IDLE NAMESPACE SPECIAL-USE AUTH=PLAIN";
 
 /** Where a message must be in the end, by what the person did to it. */
 interface Expected {
@@ -51,20 +50,22 @@ interface Expected {
  * and numbers folders anew. Their phone tidies the same mailbox, and now and then the program is killed. Once all is
  * quiet, the store and the server must hold the same, and just what was done.
  */
-export async function run({ rounds = 300, seed = 1, old = false }: Options = {}) {
+export async function run({ rounds = 300, seed = 1, server = "dovecot" }: Options = {}) {
+  if (!(server in SERVER_KINDS))
+    throw new Error(`--server is one of ${Object.keys(SERVER_KINDS).join(", ")}`);
   const random = randomFrom(seed);
-  const servers = await startMailServers(old ? { capabilities: OLD_SERVER } : {});
+  const servers = await startMailServers(SERVER_KINDS[server]);
   // What a killed program was at can't end any more.
   process.on("unhandledRejection", (error) => {
     if (!/database connection is not open/.test(String(error))) throw error;
   });
   const folder = mkdtempSync(join(tmpdir(), "sync-torture-"));
   try {
-    const person = await Person.sitDown(servers, random, join(folder, "mail.db"), old);
+    const person = await Person.sitDown(servers, random, join(folder, "mail.db"), server);
     for (let round = 0; round < rounds; round++) await person.doSomething(round);
     const faults = await person.settle();
     for (const fault of faults) console.error(fault);
-    return { rounds, lost: faults.length, seed, ...person.report() };
+    return { rounds, lost: faults.length, seed, server, ...person.report() };
   } finally {
     await servers.stop();
     rmSync(folder, { recursive: true, force: true });
@@ -90,7 +91,7 @@ class Person {
     private readonly servers: MailServers,
     private readonly random: () => number,
     private readonly path: string,
-    private readonly isOld: boolean,
+    private readonly kind: ServerKind,
     private readonly user: MailUser,
     private readonly reader: MailUser,
     private readonly server: StubbornServer,
@@ -105,17 +106,17 @@ class Person {
     servers: MailServers,
     random: () => number,
     path: string,
-    isOld: boolean,
+    kind: ServerKind,
   ): Promise<Person> {
     const [user, reader] = [servers.addUser("person"), servers.addUser("reader")];
     const server = await new StubbornServer(servers.ports.imap).start();
-    server.tellsUids = !isOld;
+    server.tellsUids = kind !== "old";
     const lines = {
       imap: await new BadLine(server.port, RISK, random).start(),
       smtp: await new BadLine(servers.ports.submission, RISK, random).start(),
     };
     const phone = new OtherProgram(servers, user, random);
-    const person = new Person(servers, random, path, isOld, user, reader, server, lines, phone);
+    const person = new Person(servers, random, path, kind, user, reader, server, lines, phone);
     for (let i = 0; i < FIRST_MAILS; i++) await person.receive();
     person.setQuiet(true);
     await person.test.worker.start();
@@ -179,11 +180,14 @@ class Person {
 
   private async renumberOne(): Promise<void> {
     const place = this.anyPlace();
+    const isCyrus = this.kind === "cyrus";
+    // Cyrus renumbers only a folder that is deleted and created again, which an inbox can't be.
+    if (isCyrus && place === "inbox") return;
     if (place === "inbox") {
       this.renumberedInbox = this.test.folder("inbox").uidValidity;
       for (const [subject, expected] of this.expected) expected.isNews &&= this.told.has(subject);
     }
-    await this.server.takeDown(() => renumber(this.servers, this.user, FOLDERS[place]));
+    await this.server.takeDown(() => (isCyrus ? rebuild : renumber)(this.servers, this.user, FOLDERS[place]));
     this.renumberings++;
   }
 
@@ -226,7 +230,8 @@ class Person {
   private tidy(): void {
     const message = this.anyMessage();
     const expected = message && this.expected.get(message.subject);
-    if (!expected) return;
+    // After the phone has moved a mail, its old row can still be listed when the new one is deleted.
+    if (!expected || expected.place === "deleted") return;
     expected.isNews &&= this.told.has(message.subject);
     const dice = this.random();
     if (dice < 0.1) {
@@ -281,7 +286,7 @@ class Person {
         const there = { subject: subjectOf(raw), place, flagged: flags.includes("\\Flagged") };
         const wanted = left.get(there.subject);
         // Where moving is copying and deleting, two who move the same mail at once make two of it.
-        const mayBeDouble = this.isOld && this.expected.get(there.subject)?.isShared;
+        const mayBeDouble = this.kind === "old" && this.expected.get(there.subject)?.isShared;
         if (!mayBeDouble) {
           faults.push(...faultsThere(there, wanted), ...this.faultsHere(there, held.get(String(uid))));
         }

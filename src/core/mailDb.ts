@@ -18,6 +18,7 @@ import * as search from "./mail/search";
 import * as snippets from "./mail/snippets";
 import * as snoozes from "./mail/snoozes";
 import * as storedPaths from "./mail/storedPaths";
+import { listCopies } from "./mail/views";
 import { PluginStore } from "./plugins/pluginStore";
 import { RULES } from "./rules/ruleTable";
 import * as keys from "./secure/keyRows";
@@ -71,6 +72,7 @@ export class MailDb extends MailStore {
   findByRemoteId = this.on(messages.findByRemoteId);
   findByMessageId = this.on(messages.findByMessageId);
   listByMessageId = this.on(messages.listByMessageId);
+  listCopies = this.on(listCopies);
   oldestMessageDate = this.on(messages.oldestMessageDate);
   setRemoteId = this.on(messages.setRemoteId);
   setSnippet = this.on(messages.setSnippet);

@@ -43,8 +43,6 @@ export interface SyncOptions {
   initialWindowDays: number;
   /** How the folder was a moment before. */
   state?: FolderState | undefined;
-  /** Compares all of it, whatever the numbers say. */
-  thoroughly?: boolean;
 }
 
 export interface SyncFolderResult {

@@ -15,11 +15,14 @@ export const traitsKey = ({ messageId, size, date, subject }: MailTraits) =>
 export const isSameMail = (one: MailTraits, other: MailTraits): boolean =>
   traitsKey(one) === traitsKey(other);
 
-/** Those that are the wanted mail; else the only one with its Message-ID, since some servers merely estimate sizes. */
+/** Leaves out the size, which some servers merely estimate. Null without a Message-ID. */
+const looseKey = (mail: MailTraits) => (mail.messageId === null ? null : traitsKey({ ...mail, size: 0 }));
+
+/** Those that are the wanted mail; else the only one that differs from it just in size. */
 export function chooseSame<T extends MailTraits>(wanted: MailTraits, found: readonly T[]): T[] {
   const same = found.filter((each) => isSameMail(wanted, each));
   if (same.length > 0) return same;
-  const alike = found.filter(({ messageId }) => messageId !== null && messageId === wanted.messageId);
+  const alike = found.filter((each) => each.messageId !== null && looseKey(each) === looseKey(wanted));
   return alike.length === 1 ? alike : [];
 }
 
@@ -32,7 +35,7 @@ export async function pairUp<H extends MailTraits, T extends MailTraits>(
 ): Promise<Map<H, T>> {
   const pairs = new Map<H, T>();
   const free = new Set(there);
-  for (const keyOf of [traitsKey, ({ messageId }: MailTraits) => messageId]) {
+  for (const keyOf of [traitsKey, looseKey]) {
     const found = new Map<string | null, T[]>();
     await inTurns([...free], PAIRED_AT_LEAST, (batch) => {
       for (const mail of batch) {

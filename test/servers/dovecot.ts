@@ -10,6 +10,8 @@ export interface DovecotOptions {
   separator?: string;
   /** Offers to compress what crosses the line, as the large providers do. */
   compresses?: boolean;
+  /** Adds "Views/All Mail", which shows the mail of all folders but Trash and Junk, as at Gmail. */
+  allMail?: boolean;
 }
 
 export interface DovecotPorts {
@@ -38,6 +40,7 @@ export function startDovecot(
     `inet_listener ${name} {\n port = ${port}\n ${more}\n }`;
   const separator = options.separator ?? "/";
   const is23 = execFileSync(PROGRAM, ["--version"], { encoding: "utf8" }).startsWith("2.3");
+  const plugins = options.allMail ? "acl virtual" : "acl";
   writeFileSync(
     config,
     `${is23 ? settingsOf23(folder, tls) : settingsOf24(folder, tls)}
@@ -53,7 +56,7 @@ auth_failure_delay = 0
 auth_cache_size = 0
 mail_max_userip_connections = 200
 first_valid_uid = 1
-mail_plugins = acl
+mail_plugins = ${plugins}
 mailbox_list_index = yes
 mail_attachment_detection_options =
 ${options.capabilities ? `imap_capability = ${options.capabilities}` : ""}
@@ -84,11 +87,12 @@ namespace inbox {
   special_use = \\Archive
  }
 }
+${options.allMail ? allMailNamespace(folder, is23) : ""}
 protocol imap {
- mail_plugins = acl imap_acl ${options.compresses && is23 ? "zlib imap_zlib" : ""}
+ mail_plugins = ${plugins} imap_acl ${options.compresses && is23 ? "zlib imap_zlib" : ""}
 }
 protocol lmtp {
- mail_plugins = acl sieve
+ mail_plugins = ${plugins} sieve
 }
 service imap-login {
  chroot =
@@ -116,6 +120,25 @@ service auth {
 `,
   );
   return spawn(PROGRAM, ["-F", "-c", config], { stdio: "ignore" });
+}
+
+function allMailNamespace(folder: string, is23: boolean): string {
+  const views = join(folder, "views");
+  mkdirSync(join(views, "All Mail"), { recursive: true });
+  writeFileSync(join(views, "All Mail", "dovecot-virtual"), "*\n-Trash\n-Junk\n  all\n");
+  const location = is23
+    ? `location = virtual:${views}:INDEX=~/views`
+    : `mail_driver = virtual\n mail_path = ${views}\n mail_index_path = ~/views\n mailbox_list_layout = fs`;
+  return `
+namespace views {
+ prefix = Views/
+ separator = /
+ subscriptions = no
+ ${location}
+ mailbox "All Mail" {
+  special_use = \\All
+ }
+}`;
 }
 
 /** Mail that was laid into a mailbox past the server becomes its own. */

@@ -7,12 +7,18 @@ import { setTimeout as sleep } from "node:timers/promises";
 import SMTPConnection from "nodemailer/lib/smtp-connection";
 import { freePorts } from "../fixtures/loopback";
 import { makeCertificate } from "./authority";
+import { startCyrus } from "./cyrus";
 import { type DovecotOptions, type DovecotPorts, passwordOf, startDovecot } from "./dovecot";
 import { endPostfix, type PostfixPorts, startPostfix } from "./postfix";
 
 export interface MailUser {
   email: string;
   password: string;
+}
+
+export interface ServerOptions extends DovecotOptions {
+  /** Cyrus stores the mail and serves the ports `imap` and `lmtp`. Dovecot still checks passwords for Postfix. */
+  cyrus?: boolean;
 }
 
 /** Plain data, so that a test in another process can use servers started elsewhere. */
@@ -29,7 +35,7 @@ interface MailServersInfo {
 export class MailServers {
   constructor(
     readonly info: MailServersInfo,
-    private readonly processes?: { dovecot: ChildProcess; postfix: ChildProcess },
+    private readonly processes?: { dovecot: ChildProcess; postfix: ChildProcess; cyrus?: ChildProcess },
   ) {}
 
   get host() {
@@ -90,6 +96,7 @@ export class MailServers {
   /** Ends the servers without waiting for it. */
   end(): void {
     this.processes?.dovecot.kill("SIGTERM");
+    this.processes?.cyrus?.kill("SIGTERM");
     if (this.processes) endPostfix(this.info.folder, this.processes.postfix);
   }
 
@@ -108,7 +115,7 @@ export class MailServers {
 }
 
 /** Dovecot and Postfix with a certificate authority of their own, on loopback. */
-export async function startMailServers(options: DovecotOptions = {}): Promise<MailServers> {
+export async function startMailServers(options: ServerOptions = {}): Promise<MailServers> {
   const folder = mkdtempSync(join(tmpdir(), "mail-servers-"));
   chmodSync(folder, 0o755);
   mkdirSync(join(folder, "mail"));
@@ -126,7 +133,9 @@ export async function startMailServers(options: DovecotOptions = {}): Promise<Ma
   const domain = "example.test";
 
   const processes = {
-    dovecot: startDovecot(folder, ports, tls, options),
+    ...(options.cyrus && { cyrus: startCyrus(folder, ports) }),
+    // Port 0 switches a listener off.
+    dovecot: startDovecot(folder, options.cyrus ? { ...ports, imap: 0, lmtp: 0 } : ports, tls, options),
     postfix: startPostfix(folder, ports, ports.lmtp, domain, tls),
   };
   const info: MailServersInfo = {
@@ -160,7 +169,7 @@ export function mailServers(): MailServers {
 }
 
 async function answers(port: number, folder: string): Promise<void> {
-  for (let tries = 0; tries < 200; tries++) {
+  for (let tries = 0; tries < 600; tries++) {
     const open = await new Promise<boolean>((resolve) => {
       const socket = connect(port, "127.0.0.1");
       socket.once("connect", () => {

@@ -14,6 +14,10 @@ export class StubbornServer extends Relay {
   findsAll = false;
   /** Finds nothing, as when it is being repaired. */
   findsNothing = false;
+  /** Finds no mail by its exact size, like Courier, which searches by the size of its files. */
+  searchesOtherSizes = false;
+  /** Offers QRESYNC, but never reports deleted mail. */
+  hidesVanished = false;
   /** Numbers a folder anew each time it is opened. */
   renumbers = false;
   refusals = 0;
@@ -22,11 +26,11 @@ export class StubbornServer extends Relay {
   private renumberings = 0;
 
   /** Nobody is served while the work is done. */
-  async takeDown(work: () => void): Promise<void> {
+  async takeDown(work: () => unknown): Promise<void> {
     this.isDown = true;
     for (const client of this.clients) client.destroy();
     await sleep(ENDING_MS);
-    work();
+    await work();
     this.isDown = false;
   }
 
@@ -43,21 +47,28 @@ export class StubbornServer extends Relay {
       // A client that waits for each answer writes a command at a time.
       const [, tag, command = ""] = /^(\w+) ([A-Z][^\r]*)\r\n$/.exec(data.toString("latin1")) ?? [];
       if (!tag || !this.refuses(command)) {
-        const asked = data.toString("latin1").replace(/ SEARCH (HEADER|UID) [^\r]*/, " SEARCH ALL");
-        server.write(this.findsAll ? Buffer.from(asked, "latin1") : data);
+        server.write(Buffer.from(this.distort(data.toString("latin1")), "latin1"));
         return;
       }
       this.refusals++;
       client.write(`${tag} NO This server does not do that\r\n`);
     });
     server.on("data", (data) => {
-      // Encrypted commands could not be read here.
-      const text = data.toString("latin1").replaceAll(" STARTTLS", "");
+      // Encrypted or compressed commands could not be read here.
+      const text = data.toString("latin1").replace(/ (STARTTLS|COMPRESS=DEFLATE)/g, "");
       const told = this.tellsUids ? text : text.replace(/\[(COPY|APPEND)UID [^\]]*\] /g, "");
       const found = this.findsNothing ? told.replace(/^\* SEARCH [\d ]+/gm, "* SEARCH") : told;
       const numbered = () => `[UIDVALIDITY ${++this.renumberings}]`;
       const answer = this.renumbers ? found.replace(/\[UIDVALIDITY \d+\]/g, numbered) : found;
       client.write(Buffer.from(answer, "latin1"));
     });
+  }
+
+  private distort(command: string): string {
+    let text = command;
+    if (this.findsAll) text = text.replace(/ SEARCH (HEADER|UID) [^\r]*/, " SEARCH ALL");
+    if (this.hidesVanished) text = text.replace(" VANISHED)", ")");
+    if (this.searchesOtherSizes) text = text.replace(/(?<= (LARGER|SMALLER) )\d+/g, (size) => `${+size + 9}`);
+    return text;
   }
 }

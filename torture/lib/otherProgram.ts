@@ -43,3 +43,14 @@ export function renumber(servers: MailServers, user: MailUser, folder: string): 
     rmSync(join(maildir, name), { force: true });
   }
 }
+
+/** Replaces a folder with a new one that holds the same mail. */
+export async function rebuild(servers: MailServers, user: MailUser, folder: string): Promise<void> {
+  await withClient(servers, user, async (client) => {
+    await client.mailboxRename(folder, "Former");
+    await client.mailboxCreate(folder);
+    await client.mailboxOpen("Former");
+    await client.messageCopy("1:*", folder);
+    await client.mailboxDelete("Former");
+  });
+}

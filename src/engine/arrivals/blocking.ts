@@ -17,6 +17,7 @@ import type { EngineContext, EngineService } from "../context";
 import { idsOf } from "../mail/affectedMail";
 import { moveTo } from "../mail/changeMail";
 import { Steps } from "../mail/steps";
+import { ViewCopies } from "../mail/viewCopies";
 import type { Subject } from "../subject";
 import type { Inverse } from "../undoStack";
 
@@ -140,14 +141,16 @@ export class Blocking implements EngineService {
     const { context } = this;
     const inverses: Inverse[] = [];
     const steps = new Steps(context);
+    const copies = new ViewCopies(context, { kind: "trash" }, idsOf(mail));
     for (const [accountId, group] of groupBy(mail, (message) => message.accountId)) {
       const trash = context.store.findFolderByRole(accountId, "trash");
       if (!trash) continue;
       await steps.each(group, (part) =>
-        inverses.push(moveTo(context, context.store.getMessages(idsOf(part)), trash)),
+        inverses.push(moveTo(context, context.store.getMessages(copies.leaveOut(idsOf(part))), trash)),
       );
     }
     await steps.end();
+    copies.syncViews();
     return () => steps.takeAll(inverses);
   }
 

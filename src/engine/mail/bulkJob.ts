@@ -10,6 +10,7 @@ import { actOnMail } from "./actOnMail";
 import { destinationOf, isMove } from "./changeMail";
 import { changeOnServer, type ServerMail, uidsToChange, wasOnServer } from "./serverOnlyMail";
 import { Steps } from "./steps";
+import { ViewCopies } from "./viewCopies";
 
 const REPORT_MS = 100;
 
@@ -47,11 +48,14 @@ export class BulkJob {
     for (const mail of reachesServer(this.op) ? this.selection.onServer : []) {
       if (mail.count > 0) await this.onServer(mail);
     }
-    await this.steps.each(await this.idsHere(), (ids) => {
-      this.here(ids);
+    const chosen = await this.idsHere();
+    const copies = new ViewCopies(this.context, this.op, chosen);
+    await this.steps.each(chosen, (ids) => {
+      this.here(copies.leaveOut(ids));
       this.advance(ids.length);
     });
     await this.steps.end();
+    copies.syncViews();
     if (this.op.kind === "label") this.context.emit("labels:changed", {});
     this.done = Math.max(this.done, this.total);
     if (this.op.kind !== "deleteForever") this.context.undo.push("Bulk", () => this.takeBack());
@@ -85,7 +89,7 @@ export class BulkJob {
     return filterInTurns(await idsNow(), isSelected);
   }
 
-  private here(ids: string[]): void {
+  private here(ids: readonly string[]): void {
     const { canUndo, stay } = this;
     try {
       const outcome = { canUndo, staysPut: stay, onTheirWay: stay, beingWritten: stay };

@@ -14,6 +14,7 @@ import { actOnMail } from "./actOnMail";
 import { applyFlags } from "./changeMail";
 import { changeChosen } from "./chosenMail";
 import { messageContent } from "./content";
+import { ViewCopies } from "./viewCopies";
 
 const READ_AT_ONCE = 50;
 
@@ -30,11 +31,13 @@ export function messagesSubject(context: EngineContext, { localDrafts }: Letters
     const beingWritten = () => {
       lettersStay = "letter-stays";
     };
+    const copies = new ViewCopies(context, op, ids);
     await changeChosen(context, label, ids, (part, canUndo) => {
-      actOnMail(context, localDrafts, part, op, { canUndo, onTheirWay, beingWritten });
+      actOnMail(context, localDrafts, copies.leaveOut(part), op, { canUndo, onTheirWay, beingWritten });
       // For mail that is gone; see `Change`.
       if (op.kind !== "deleteForever" && !lettersStay) canUndo(() => {});
     });
+    copies.syncViews();
     if (lettersStay) throw new Refusal(lettersStay);
   };
 

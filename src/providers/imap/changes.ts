@@ -69,7 +69,7 @@ export async function deleteForGood(
       let kept = 0;
       let isRefused = false;
       for (const range of uidSets(uids)) {
-        const isAccepted = await client.messageDelete(range, { uid: true });
+        const isAccepted = await expunge(client, folder, range, asked);
         const found = await client.search({ uid: range }, { uid: true });
         assertDone(client, found, `The server does not tell whether mail in ${folder.name} was deleted`);
         const left = (found || []).filter((uid) => asked.has(uid));
@@ -85,6 +85,47 @@ export async function deleteForGood(
     },
     { uidValidity: folder.uidValidity },
   );
+}
+
+/**
+ * Without UIDPLUS, EXPUNGE removes all mail that is marked as deleted. Mail that another program has marked loses its
+ * mark for that moment; if the connection breaks then, it stays unmarked.
+ */
+async function expunge(
+  client: ImapFlow,
+  folder: Folder,
+  range: string,
+  chosen: ReadonlySet<number>,
+): Promise<boolean> {
+  const remove = () => client.messageDelete(range, { uid: true });
+  if (client.capabilities.has("UIDPLUS")) return remove();
+  const othersMarked = async () => (await markedAsDeleted(client, folder)).filter((uid) => !chosen.has(uid));
+  const spared = uidSets(await othersMarked());
+  const options = { uid: true, silent: true };
+  try {
+    for (const others of spared) await client.messageFlagsRemove(others, [FLAG_MAP.deleted], options);
+    if (spared.length > 0 && (await othersMarked()).length > 0) return false;
+    return await remove();
+  } finally {
+    for (const others of spared) {
+      const isMarked = await client.messageFlagsAdd(others, [FLAG_MAP.deleted], options);
+      if (!isMarked) console.warn("[sync] Mail that was marked as deleted could not be marked again");
+    }
+  }
+}
+
+async function markedAsDeleted(client: ImapFlow, folder: Folder): Promise<number[]> {
+  await client.noop();
+  const found = await client.search({ deleted: true }, { uid: true });
+  assertDone(client, found, `The server refused to search ${folder.name}`);
+  const marked: number[] = [];
+  // Some servers find all mail whatever they are asked for.
+  for (const range of uidSets(found || [])) {
+    for await (const { uid, flags } of client.fetch(range, { uid: true, flags: true }, { uid: true })) {
+      if (uid && flags?.has(FLAG_MAP.deleted)) marked.push(uid);
+    }
+  }
+  return marked;
 }
 
 /** Stores a message and returns its UID, or "appended:" and a time when the UID is unknown. */

@@ -1,5 +1,8 @@
 import type { StatusObject } from "imapflow";
 import type { Folder } from "../../common/records/accounts";
+import { HOUR_MS } from "../../common/time";
+
+const COMPARE_EVERY_MS = 12 * HOUR_MS;
 
 /** A folder on the server in four numbers. When they are as before, nothing in it has changed. */
 export interface FolderState {
@@ -22,9 +25,9 @@ export const toFolderState = ({
   messages: messages ?? 0,
 });
 
-/** Where the next sync goes on: after which change, at which UID, and with how many messages. */
-export const cursorOf = ({ modseq, uidNext, messages }: FolderState): string =>
-  `${modseq ? `${modseq} ` : ""}uidnext:${uidNext} messages:${messages}`;
+/** Where the next sync continues, and when the folder's last scheduled full comparison was. */
+export const cursorOf = ({ modseq, uidNext, messages }: FolderState, comparedAt: number): string =>
+  `${modseq ? `${modseq} ` : ""}uidnext:${uidNext} messages:${messages} compared:${comparedAt}`;
 
 /** One of an earlier version can lack each part. */
 export function readCursor({ syncCursor }: Pick<Folder, "syncCursor">) {
@@ -35,11 +38,18 @@ export function readCursor({ syncCursor }: Pick<Folder, "syncCursor">) {
     modseq: modseq ? BigInt(modseq) : null,
     uidNext: Number(read(/uidnext:(\d+)/)) || null,
     messages: messages === undefined ? null : Number(messages),
+    comparedAt: Number(read(/compared:(\d+)/) ?? 0),
   };
 }
 
 export const isUnchanged = (folder: Folder, state: FolderState): boolean =>
-  state.modseq !== null && state.uidValidity === folder.uidValidity && cursorOf(state) === folder.syncCursor;
+  state.modseq !== null &&
+  state.uidValidity === folder.uidValidity &&
+  cursorOf(state, readCursor(folder).comparedAt) === folder.syncCursor;
+
+/** Every folder is compared in full now and then, even if its numbers haven't changed. The clock can also go back. */
+export const isComparisonDue = (folder: Folder): boolean =>
+  Math.abs(Date.now() - readCursor(folder).comparedAt) > COMPARE_EVERY_MS;
 
 /** What came since the folder's last sync is news, and has to come by the next one. */
 export const isNews = (folder: Pick<Folder, "syncCursor">, uid: number): boolean =>

@@ -7,12 +7,14 @@ import { DAY_MS } from "../../common/time";
 import { parseHeaderFields } from "../../core/categories/headers";
 import { filterInTurns, nextTurn } from "../../core/turns";
 import type { KnownMessage, SyncFolderResult, SyncOptions } from "../mailProvider";
-import { cursorOf, isNews, readCursor } from "./cursor";
+import { cursorOf, isComparisonDue, isNews, readCursor } from "./cursor";
 import { fetchEnvelopes, HINT_FIELDS, readFlags } from "./envelopes";
 import { assertDone, type ImapConnection } from "./imapConnection";
 import { toUids, uidSets } from "./uids";
 
 const FIRST_BATCH = 250;
+/** With more unused UIDs since the last sync, comparing the whole folder is faster than checking each. */
+const SKIPPED_AT_MOST = 10_000;
 const DATE_MARGIN_DAYS = 2;
 
 /** What changed in a folder since its last sync. */
@@ -29,8 +31,9 @@ export function syncFolder(
       const told = options.state?.uidValidity === uidValidity ? options.state : undefined;
       const uidNext = Math.max(mailbox.uidNext || 0, told?.uidNext ?? 0);
       const modseq = laterOf(mailbox.highestModseq, told?.modseq);
+      const isDue = isComparisonDue(folder);
       const changes =
-        (!options.thoroughly && modseq && (await changesSince(client, folder, options))) ||
+        (!isDue && modseq && (await changesSince(client, folder, uidNext, options))) ||
         (await compareAll(client, folder, options));
       const { newUids, newsFrom, removed, flagUpdates, messages, lastUid } = changes;
       const state = { modseq, uidValidity, messages, uidNext: Math.max(uidNext, lastUid + 1) };
@@ -39,7 +42,7 @@ export function syncFolder(
         remaining: newUids.slice(FIRST_BATCH),
         removed,
         flagUpdates,
-        cursor: cursorOf(state),
+        cursor: cursorOf(state, isDue ? Date.now() : readCursor(folder).comparedAt),
         uidValidity,
         newsFrom,
       };
@@ -60,34 +63,58 @@ interface Changes {
   lastUid: number;
 }
 
-/**
- * Fetches only new, changed and deleted mail. Null when mail was deleted but the server doesn't report which.
- */
+/** Fetches only new, changed and deleted mail. Null when that doesn't explain the number of messages in the folder. */
 async function changesSince(
   client: ImapFlow,
   folder: Folder,
+  uidNextNow: number,
   { isKnown }: SyncOptions,
 ): Promise<Changes | null> {
   const { modseq, uidNext, messages } = readCursor(folder);
   if (!modseq || !uidNext || messages === null) return null;
   // The star stands for the newest message, however old that is.
   const arrived = (await search(client, folder, { uid: `${uidNext}:*` })).filter((uid) => uid >= uidNext);
-  const gone: string[] = [];
-  const note = ({ uid }: { uid?: number | undefined }) => uid && gone.push(String(uid));
-  client.on("expunge", note);
-  const flagUpdates = await fetchFlags(client, "1:*", modseq).finally(() => client.off("expunge", note));
+  const end = Math.max(uidNext, uidNextNow, (arrived.at(-1) ?? 0) + 1);
+  if (end - uidNext - arrived.length > SKIPPED_AT_MOST) return null;
+  const { flagUpdates, vanished } = await fetchChanged(client, end, modseq);
+
   const now = client.mailbox ? client.mailbox.exists : 0;
-  const isAllTold = now > 0 && client.enabled.has("QRESYNC");
-  if (!isAllTold && now !== messages + arrived.length) return null;
+  const missing = messages + arrived.length - now;
+  const reported = vanished.filter((uid) => uid < uidNext);
+  const deleted = await filterInTurns(reported.map(String), isKnown);
+  // Servers may report a deletion more than once, so `reported` is only an upper limit.
+  if (missing < deleted.length || missing > reported.length) return null;
+  // Mail that came and went leaves the count as it was, but is stored here if this program moved it in.
+  const passedThrough = await filterInTurns(skippedUids(uidNext, end, arrived), isKnown);
   const isHeld = ({ remoteId }: FlagUpdate) => Number(remoteId) < uidNext || isKnown(remoteId);
   return {
     newUids: await filterInTurns(arrived, (uid) => !isKnown(String(uid))),
     newsFrom: uidNext,
-    removed: await filterInTurns(gone, isKnown),
+    removed: [...deleted, ...passedThrough],
     flagUpdates: await filterInTurns(flagUpdates, isHeld),
     messages: now,
-    lastUid: arrived.at(-1) ?? 0,
+    lastUid: end - 1,
   };
+}
+
+/** Changed flags and, with QRESYNC, the UIDs of deleted mail. */
+async function fetchChanged(client: ImapFlow, lastUid: number, since: bigint) {
+  const vanished = new Set<number>();
+  const note = ({ uid }: { uid?: number | undefined }) => uid && vanished.add(uid);
+  client.on("expunge", note);
+  // "1:*" would end at the newest message that is left, and miss deletions above it.
+  const flagUpdates = await fetchFlags(client, `1:${lastUid}`, since).finally(() =>
+    client.off("expunge", note),
+  );
+  return { flagUpdates, vanished: [...vanished] };
+}
+
+/** The UIDs from `first` to just before `end` that aren't listed. */
+function skippedUids(first: number, end: number, listed: readonly number[]): string[] {
+  const present = new Set(listed);
+  const skipped: string[] = [];
+  for (let uid = first; uid < end; uid++) if (!present.has(uid)) skipped.push(String(uid));
+  return skipped;
 }
 
 async function compareAll(client: ImapFlow, folder: Folder, options: SyncOptions): Promise<Changes> {

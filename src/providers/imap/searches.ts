@@ -118,14 +118,21 @@ export function findMail(
     async (client) => {
       const { messageId, size } = wanted;
       const search = (query: SearchObject) => client.search(query, { uid: true });
+      const sized = (least: number, most: number) =>
+        search({ larger: Math.max(0, least - 1), smaller: most + 1 });
+      const among = async (found: Awaited<ReturnType<typeof search>>) => {
+        const listed: ListedMail[] = [];
+        for (const range of found ? uidSets(found) : ["1:*"])
+          listed.push(...(await fetchTraits(client, range)));
+        return exactly ? listed.filter((each) => isSameMail(wanted, each)) : chooseSame(wanted, listed);
+      };
       // Some servers refuse to search header fields, or all but the simplest.
-      const found =
-        (messageId !== null && (await search({ header: { "Message-ID": messageId } }))) ||
-        (await search({ larger: Math.max(0, size - 1), smaller: size + 1 }));
-      const listed: ListedMail[] = [];
-      for (const range of found ? uidSets(found) : ["1:*"])
-        listed.push(...(await fetchTraits(client, range)));
-      return exactly ? listed.filter((each) => isSameMail(wanted, each)) : chooseSame(wanted, listed);
+      const withId = messageId !== null && (await search({ header: { "Message-ID": messageId } }));
+      if (withId) return among(withId);
+      const sameSize = await sized(size, size);
+      const same = await among(sameSize);
+      // Courier searches by the size of its files, whose line ends are shorter than those in the size it reports.
+      return same.length > 0 || !sameSize ? same : among(await sized(Math.floor(size / 2), size * 2));
     },
     { fresh: true, uidValidity: folder.uidValidity },
   );

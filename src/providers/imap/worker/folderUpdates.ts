@@ -9,7 +9,7 @@ import type { FolderState } from "../cursor";
 import { FolderStates } from "./folderStates";
 import { InboxNews } from "./inboxNews";
 import { PendingChanges } from "./pendingChanges";
-import { forgetPlaces, notePlace, placeUnplaced } from "./places";
+import { forgetPlaces, forgetUids, notePlace, placeUnplaced } from "./places";
 import { storeArrived } from "./storeArrived";
 import type { WorkerContext } from "./workerContext";
 
@@ -51,7 +51,6 @@ export class FolderUpdates {
     const { db, provider, options } = this.context;
     const folder = db.getFolder(folderId);
     if (!folder || this.context.isStopped) return;
-    const thoroughly = this.states.isOverdue(folderId);
     let isChanged = false;
     let result: SyncFolderResult;
     try {
@@ -62,7 +61,6 @@ export class FolderUpdates {
         isKnown: (uid) => db.findByRemoteId(folder.id, uid) !== null || pending.isLeaving(uid),
         initialWindowDays: options.initialWindowDays,
         state: this.states.get(folderId),
-        thoroughly,
       });
     } catch (error) {
       if (!(error instanceof MailboxRebuiltError)) throw error;
@@ -71,7 +69,7 @@ export class FolderUpdates {
     }
     if (!db.getFolder(folder.id)) return;
 
-    this.states.wasLookedAt(folderId, thoroughly);
+    this.states.wasLookedAt(folderId);
     await db.writeInTurns(result.flagUpdates, FLAGS_AT_LEAST, (batch) => {
       isChanged = this.applyFlags(folder, batch) || isChanged;
     });
@@ -169,10 +167,16 @@ export class FolderUpdates {
   }
 
   private async removeGone(folder: Folder, removed: readonly string[]): Promise<void> {
+    if (removed.length === 0) return;
     const { db, events, accountId } = this.context;
-    const gone = removed
+    const held = removed
       .map((remoteId) => db.findByRemoteId(folder.id, remoteId))
       .filter((id) => id !== null);
+    // Queued moves may have taken mail out of the folder that later ones bring back. It only loses its UID.
+    const { moving } = new PendingChanges(db, folder);
+    const returning = held.filter((id) => moving.has(id));
+    const gone = held.filter((id) => !moving.has(id));
+    await forgetUids(this.context, folder, returning);
     if (folder.role === "drafts") events.onDraftCopiesGone?.(accountId, db.getMessages(gone));
     await this.context.deleteMessages(gone);
   }

@@ -2,6 +2,7 @@ import type { Folder } from "../../../common/records/accounts";
 import type { MailMarks } from "../../../common/records/outbox";
 import { MailboxRebuiltError } from "../../mailProvider";
 import { isUid } from "../uids";
+import { PendingChanges } from "./pendingChanges";
 import type { WorkerContext } from "./workerContext";
 
 /** Mail as an outbox row names it; the lists run in parallel. */
@@ -49,6 +50,7 @@ async function findUids(
 ): Promise<FoundUids> {
   const uids: FoundUids = ids.map((_, at) => remoteIds[at]).map((id) => (id && isUid(id) ? id : undefined));
   const isCounted = db.getFolder(folder.id)?.uidValidity === folder.uidValidity;
+  const pending = new PendingChanges(db, folder);
   for (const [at, id] of ids.entries()) {
     if (uids[at]) continue;
     const held = db.getMessage(id);
@@ -61,7 +63,8 @@ async function findUids(
     const found = held
       ? (await provider.findMail(folder, held, search)).map(({ remoteId }) => remoteId)
       : (messageId && (await provider.searchHeader(folder, "Message-ID", messageId))) || [];
-    uids[at] = found.filter((uid) => !uids.includes(uid)).at(-1);
+    const isOtherMail = (uid: string) => isCounted && (pending.holderOf(uid) ?? id) !== id;
+    uids[at] = found.filter((uid) => !uids.includes(uid) && !isOtherMail(uid)).at(-1);
   }
   return uids;
 }

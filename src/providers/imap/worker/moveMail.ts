@@ -1,5 +1,6 @@
 import type { Folder } from "../../../common/records/accounts";
 import type { MovePayload } from "../../../common/records/outbox";
+import { isView } from "../../../core/mail/views";
 import { isMailChange } from "./mailChanges";
 import { present, withMailOnServer } from "./mailOnServer";
 import { findPlaces, notePlace } from "./places";
@@ -52,11 +53,10 @@ async function copiesOfEarlierTry(
     db.updateOutboxPayload(rowId, { ...payload, copiesFrom: uidNext ?? 1, copiesUnder: uidValidity });
     return copies;
   }
-  // A sync may have stored a copy as new mail. So copies are first found by their UIDs alone; only the rest must not
-  // belong to another message here.
-  const isCounted = copiesUnder === uidValidity;
-  await findUnnamed(context, destination, payload, copies, (uid) => isCounted && Number(uid) >= copiesFrom);
-  await findUnnamed(context, destination, payload, copies);
+  // A sync may have stored a copy as new mail, so its UID alone decides, unless the folder was renumbered since.
+  const isOurs = (uid: string, isHeld: boolean) =>
+    copiesUnder === uidValidity ? Number(uid) >= copiesFrom : !isHeld;
+  await findUnnamed(context, destination, payload, copies, isOurs);
   return copies;
 }
 
@@ -66,20 +66,18 @@ async function findUnnamed(
   destination: Folder,
   { ids }: MovePayload,
   newUids: Map<string, string>,
-  mayBe = (uid: string) => {
-    const holder = context.db.findByRemoteId(destination.id, uid);
-    return holder === null || ids.includes(holder);
-  },
+  // A view such as "All Mail" already shows the mail that is moved into it.
+  mayTake = (_uid: string, isHeld: boolean) => !isHeld || isView(destination),
 ): Promise<void> {
   const unnamed = context.db.getMessages(ids.filter((id) => !newUids.has(id)));
   const taken = new Set(newUids.values());
-  const isFree = (uid: string) => !taken.has(uid) && mayBe(uid);
+  const isFree = (uid: string, isHeld: boolean) => !taken.has(uid) && mayTake(uid, isHeld);
   for (const [id, { remoteId }] of await findPlaces(context, destination, unnamed, isFree)) {
     newUids.set(id, remoteId);
   }
 }
 
-/** Rows queued behind a move were written before its new UIDs were known. */
+/** Rows queued behind a move were written before its new UIDs were known. Each UID holds until its mail moves again. */
 function followMove(
   { db, accountId }: WorkerContext,
   rowId: string,
@@ -89,12 +87,14 @@ function followMove(
   if (newUids.size === 0) return;
   const rows = db.listOutbox(accountId);
   const behind = rows.slice(rows.findIndex(({ id }) => id === rowId) + 1);
+  const valid = new Map(newUids);
   for (const { id, payload } of behind) {
     if (!payload || !isMailChange(payload)) continue;
     const folderId = payload.kind === "move" ? payload.fromFolderId : payload.folderId;
     if (folderId !== destination.id) continue;
+    const remoteIds = payload.remoteIds.map((old, at) => valid.get(payload.ids[at] ?? "") ?? old);
+    if (payload.kind === "move") for (const moved of payload.ids) valid.delete(moved);
     if (payload.uidValidity && payload.uidValidity !== destination.uidValidity) continue;
-    const remoteIds = payload.remoteIds.map((old, at) => newUids.get(payload.ids[at] ?? "") ?? old);
     if (remoteIds.some((remoteId, at) => remoteId !== payload.remoteIds[at])) {
       db.updateOutboxPayload(id, { ...payload, remoteIds });
     }

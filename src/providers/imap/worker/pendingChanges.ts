@@ -12,7 +12,7 @@ import { isUid } from "../uids";
 export class PendingChanges {
   private readonly payloads: OutboxPayload[];
   private movingIds?: Set<string>;
-  private leavingIds?: Set<string>;
+  private leavingIds?: Map<string, string>;
   private leavingTraits?: Set<string>;
   private firstCopy?: number;
   private changedFlags?: Map<string, Partial<MessageFlags>>;
@@ -43,11 +43,14 @@ export class PendingChanges {
     return this.moves.filter(({ fromFolderId }) => fromFolderId === this.folder.id);
   }
 
-  /** Server ids of mail that was already moved out of the folder locally. */
-  private get leavingRemoteIds(): string[] {
-    return this.leaving
-      .filter((move) => !isOutdated(move, this.folder))
-      .flatMap(({ remoteIds }) => remoteIds);
+  /** Mail that was already moved out of the folder locally: its local ids by its server ids. */
+  private get leavingByRemoteId(): ReadonlyMap<string, string> {
+    if (this.leavingIds) return this.leavingIds;
+    this.leavingIds = new Map();
+    for (const { ids, remoteIds } of this.leaving.filter((move) => !isOutdated(move, this.folder))) {
+      for (const [at, remoteId] of remoteIds.entries()) this.leavingIds.set(remoteId, ids[at] ?? "");
+    }
+    return this.leavingIds;
   }
 
   /** The same for mail whose UID there is unknown. */
@@ -71,12 +74,16 @@ export class PendingChanges {
   }
 
   get leavingUids(): string[] {
-    return this.leavingRemoteIds.filter(isUid);
+    return [...this.leavingByRemoteId.keys()].filter(isUid);
   }
 
   isLeaving(remoteId: string): boolean {
-    this.leavingIds ??= new Set(this.leavingRemoteIds);
-    return this.leavingIds.has(remoteId);
+    return this.leavingByRemoteId.has(remoteId);
+  }
+
+  /** The id of the row that stands for a UID of the folder, even if it has been moved out locally. */
+  holderOf(uid: string): string | null {
+    return this.db.findByRemoteId(this.folder.id, uid) ?? this.leavingByRemoteId.get(uid) ?? null;
   }
 
   isLeavingMail(mail: MailTraits & Pick<MessageSummary, "remoteId">): boolean {

@@ -1,38 +1,57 @@
 import type { Folder } from "../../../common/records/accounts";
+import type { MessageSummary } from "../../../common/records/messages";
 import type { FlagUpdate } from "../../../common/records/sync";
-import { filterInTurns } from "../../../core/turns";
+import { inTurns } from "../../../core/turns";
 import { type ListedMail, type MailTraits, pairUp } from "../../mailTraits";
 import { PendingChanges } from "./pendingChanges";
 import type { WorkerContext } from "./workerContext";
 
 /** Above this number, listing the whole folder is faster than searching for each message. */
 const SOUGHT_ONE_BY_ONE = 20;
+const CHECKED_AT_LEAST = 200;
 const NOTED_AT_LEAST = 20;
 
 type SoughtMail = MailTraits & { id: string };
 
-/** Finds mail with unknown UIDs in a folder on the server. Returns its entries there by local id. */
+/**
+ * Finds mail with unknown UIDs in a folder on the server. Returns its entries there by local id. By default no mail gets
+ * the UID of another row: that is another copy, or another mail with the same Message-ID.
+ */
 export async function findPlaces(
+  context: WorkerContext,
+  folder: Folder,
+  sought: readonly SoughtMail[],
+  mayTake = (_uid: string, isHeld: boolean) => !isHeld,
+): Promise<Map<string, ListedMail>> {
+  const listed = await listCandidates(context, folder, sought);
+  const pending = new PendingChanges(context.db, folder);
+  const ids = new Set(sought.map(({ id }) => id));
+  const places = new Map<string, ListedMail>();
+  const free: ListedMail[] = [];
+  await inTurns(listed, CHECKED_AT_LEAST, (batch) => {
+    for (const place of batch) {
+      const holder = pending.holderOf(place.remoteId);
+      if (holder && ids.has(holder)) places.set(holder, place);
+      else if (mayTake(place.remoteId, holder !== null)) free.push(place);
+    }
+  });
+  const rest = sought.filter(({ id }) => !places.has(id));
+  for (const [{ id }, place] of await pairUp(rest, free)) places.set(id, place);
+  return places;
+}
+
+async function listCandidates(
   { provider }: WorkerContext,
   folder: Folder,
   sought: readonly SoughtMail[],
-  mayBe: (uid: string) => boolean = () => true,
-): Promise<Map<string, ListedMail>> {
-  if (sought.length > SOUGHT_ONE_BY_ONE) {
-    const listed = await provider.listMail(folder);
-    const pairs = await pairUp(sought, await filterInTurns(listed, ({ remoteId }) => mayBe(remoteId)));
-    return new Map([...pairs].map(([{ id }, place]) => [id, place]));
-  }
-  const places = new Map<string, ListedMail>();
-  const taken = new Set<string>();
+): Promise<ListedMail[]> {
+  if (sought.length > SOUGHT_ONE_BY_ONE) return provider.listMail(folder);
+  const found = new Map<string, ListedMail>();
   for (const mail of sought) {
-    const found = await provider.findMail(folder, mail);
-    const place = found.filter(({ remoteId }) => !taken.has(remoteId) && mayBe(remoteId)).at(-1);
-    if (!place) continue;
-    places.set(mail.id, place);
-    taken.add(place.remoteId);
+    // Of identical copies, the one that was just moved here is the newest.
+    for (const place of (await provider.findMail(folder, mail)).reverse()) found.set(place.remoteId, place);
   }
-  return places;
+  return [...found.values()];
 }
 
 /**
@@ -63,8 +82,7 @@ export function notePlace({ db }: WorkerContext, id: string, folder: Folder, uid
  */
 export async function placeUnplaced(context: WorkerContext, folder: Folder): Promise<FlagUpdate[]> {
   const { db } = context;
-  const { moving } = new PendingChanges(db, folder);
-  const unplaced = (await db.listUnplaced(folder.id)).filter(({ id }) => !moving.has(id));
+  const unplaced = await listUnplaced(context, folder);
   if (unplaced.length === 0) return [];
   const places = await findPlaces(context, folder, unplaced);
   await db.writeInTurns([...places], NOTED_AT_LEAST, (batch) => {
@@ -74,9 +92,42 @@ export async function placeUnplaced(context: WorkerContext, folder: Folder): Pro
   const now = new Set((await db.listUnplaced(folder.id)).map(({ id }) => id));
   const { moving: movingNow } = new PendingChanges(db, folder);
   const gone = unplaced.filter(({ id }) => !places.has(id) && now.has(id) && !movingNow.has(id));
-  await context.deleteMessages(gone.map(({ id }) => id));
+  await db.writeInTurns(gone, NOTED_AT_LEAST, (batch) => {
+    const ids = batch.map(({ id }) => id);
+    for (const message of db.getMessages(ids)) passOnLabels(context, message);
+    db.deleteMessages(ids);
+  });
   if (gone.length > 0) context.folderChanged(folder);
   return [...places.values()];
+}
+
+/** The folder may hold the same mail in another row, as when another device has moved it there first. */
+function passOnLabels({ db }: WorkerContext, message: MessageSummary): void {
+  if (message.labels.length === 0) return;
+  const copies = db.listCopies(message).filter(({ folderId }) => folderId === message.folderId);
+  db.labels.apply(
+    copies.map(({ id }) => id),
+    message.labels,
+  );
+}
+
+/** Gives rows without a UID theirs from mail that was fetched outside a sync, which would otherwise be stored again. */
+export async function placeAmong(
+  context: WorkerContext,
+  folder: Folder,
+  fetched: readonly ListedMail[],
+): Promise<void> {
+  const unplaced = await listUnplaced(context, folder);
+  if (unplaced.length === 0) return;
+  const pending = new PendingChanges(context.db, folder);
+  const free = fetched.filter(({ remoteId }) => pending.holderOf(remoteId) === null);
+  for (const [{ id }, { remoteId }] of await pairUp(unplaced, free)) notePlace(context, id, folder, remoteId);
+}
+
+/** Without the mail that is still on its way to the folder. */
+async function listUnplaced({ db }: WorkerContext, folder: Folder): Promise<SoughtMail[]> {
+  const { moving } = new PendingChanges(db, folder);
+  return (await db.listUnplaced(folder.id)).filter(({ id }) => !moving.has(id));
 }
 
 /**
@@ -90,7 +141,7 @@ export async function forgetPlaces(
 ): Promise<void> {
   const { db, accountId } = context;
   const held = [...(await db.listRemoteIds(folder.id)).values()].map(({ id }) => id);
-  await db.writeInTurns(held, NOTED_AT_LEAST, (batch) => db.moveMessages(batch, folder.id));
+  await forgetUids(context, folder, held);
   if (folder.role === "drafts") {
     for (const draft of db.listDraftPlaces()) {
       if (draft.accountId === accountId) db.setRemoteDraftId(draft.id, null);
@@ -98,4 +149,16 @@ export async function forgetPlaces(
   }
   // Last, so that all of this is repeated if the program ends before it.
   db.setFolderCursor(folder.id, null, uidValidity);
+}
+
+export async function forgetUids(
+  { db }: WorkerContext,
+  folder: Folder,
+  ids: readonly string[],
+): Promise<void> {
+  await db.writeInTurns(ids, NOTED_AT_LEAST, (batch) => {
+    // The user may have moved some of it since it was listed.
+    const stillHere = batch.filter((id) => db.getMessage(id)?.folderId === folder.id);
+    db.moveMessages(stillHere, folder.id);
+  });
 }

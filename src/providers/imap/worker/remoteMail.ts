@@ -5,6 +5,7 @@ import type { UidFilter, UidListing } from "../../../common/records/sync";
 import { isNews } from "../cursor";
 import type { FolderUpdates } from "./folderUpdates";
 import { PendingChanges } from "./pendingChanges";
+import { placeAmong } from "./places";
 import { storeArrived } from "./storeArrived";
 import type { WorkerContext } from "./workerContext";
 
@@ -25,6 +26,7 @@ export class RemoteMail {
     const beforeDate = db.oldestMessageDate(folderId) ?? new Date().toISOString();
     await provider.connect();
     const older = await provider.backfill(folder, { beforeDate, limit, known });
+    await placeAmong(this.context, folder, older);
     const envelopes = older.filter(
       ({ remoteId }) => !known.has(remoteId) && !db.findByRemoteId(folderId, remoteId),
     );
@@ -42,6 +44,7 @@ export class RemoteMail {
     await provider.connect();
     const found = await provider.searchServer(query, folder, limit);
     if (!folder || found.length === 0) return [];
+    await placeAmong(this.context, folder, found);
     const pending = new PendingChanges(db, folder);
     const envelopes = found
       .filter((envelope) => !pending.isLeavingMail(envelope) && !isNews(folder, Number(envelope.remoteId)))

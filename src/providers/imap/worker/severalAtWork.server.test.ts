@@ -1,14 +1,12 @@
 import { afterAll, describe, expect, it } from "vitest";
 import { eventually } from "../../../../test/fixtures/eventually";
 import { subjects, WorkersMailbox } from "../../../../test/fixtures/workersMailbox";
+import { SERVER_KINDS } from "../../../../test/servers/kinds";
 import { startMailServers } from "../../../../test/servers/mailServers";
 import { appendMessage, readMailbox, withClient } from "../../../../test/servers/readMailbox";
 import { StubbornServer } from "../../../../test/servers/stubbornServer";
 
-/** Able to move only by copying, and silent about where the copies are. */
-const old = await startMailServers({
-  capabilities: "IMAP4rev1 LITERAL+ IDLE NAMESPACE SPECIAL-USE AUTH=PLAIN",
-});
+const old = await startMailServers(SERVER_KINDS.old);
 afterAll(() => old.stop());
 
 describe.each([
@@ -62,6 +60,64 @@ describe.each([
     expect(await mailbox.onServer("Archive")).toEqual([]);
     expect(await mailbox.onServer("INBOX")).toEqual(["other", "plain"]);
     expect(subjects(test.list("inbox"))).toEqual(["other", "plain"]);
+  });
+
+  it("mail that is moved back and forth ends in the last folder, though one new UID stays unknown", async () => {
+    const { test } = await start();
+    await mailbox.servers.deliver(mailbox.user, mailbox.mail("restless"));
+    await test.worker.syncNow();
+    const message = test.message("inbox", "restless");
+    for (const role of ["trash", "archive", "trash", "spam"] as const) test.move(message, role);
+    const { provider } = test;
+    const [move, findMail] = [provider.move.bind(provider), provider.findMail.bind(provider)];
+    provider.move = async (folder, ...rest) => {
+      const newUids = await move(folder, ...rest);
+      if (folder.role !== "archive") return newUids;
+      provider.findMail = () => {
+        provider.findMail = findMail;
+        return Promise.reject(new Error("Connection closed unexpectedly"));
+      };
+      return new Map();
+    };
+    await test.worker.replayOutbox();
+    expect(await mailbox.onServer("Junk")).toEqual(["restless"]);
+  });
+
+  it("mail that is moved away and back keeps its row, though a sync finds it gone in between", async () => {
+    const { test } = await start();
+    await mailbox.servers.deliver(mailbox.user, mailbox.mail("restless"));
+    await test.worker.syncNow();
+    const message = test.message("inbox", "restless");
+    for (const role of ["trash", "archive", "trash"] as const) test.move(message, role);
+    const move = test.provider.move.bind(test.provider);
+    test.provider.move = async (folder, ...rest) => {
+      const newUids = await move(folder, ...rest);
+      if (folder.role !== "trash") return newUids;
+      test.provider.move = move;
+      throw new Error("Connection closed unexpectedly");
+    };
+    await test.worker.syncNow();
+    test.dueNow();
+    await test.worker.syncNow();
+    expect(await mailbox.onServer("Trash")).toEqual(["restless"]);
+    expect(test.list("trash")).toMatchObject([{ id: message.id }]);
+  });
+
+  it("labels pass to the other row when mail is moved to where another device has put it", async () => {
+    const { test } = await start();
+    await mailbox.servers.deliver(mailbox.user, mailbox.mail("twice"));
+    await test.worker.syncNow();
+    const message = test.message("inbox", "twice");
+    const { id } = test.db.labels.create("Later");
+    test.db.labels.apply([message.id], [id]);
+    await withClient(mailbox.servers, mailbox.user, async (client) => {
+      await client.mailboxOpen("INBOX");
+      await client.messageMove("1", "Archive");
+    });
+    await test.worker.syncFolderById(test.folder("archive").id);
+    test.move(message, "archive");
+    await test.worker.syncNow();
+    expect(test.list("archive")).toMatchObject([{ labels: [id] }]);
   });
 
   it("the right one of two mails with one Message-ID is deleted, after a renumbering too", async () => {
@@ -124,6 +180,67 @@ describe.each([
     expect(test.db.getSnooze(held("b").id)).not.toBeNull();
     expect(test.db.findByMessageId("a@example.net")).toBeNull();
     expect(test.announced).toEqual([]);
+  });
+
+  it("mail that another program has only marked as deleted survives moves and deletes", async () => {
+    const { test } = await start();
+    const { servers, user } = mailbox;
+    await appendMessage(servers, user, "INBOX", mailbox.mail("marked"), ["\\Deleted"]);
+    await servers.deliver(user, mailbox.mail("moved"), mailbox.mail("deleted"));
+    await test.worker.syncNow();
+    test.move(test.message("inbox", "moved"), "archive");
+    test.deleteForGood(test.message("inbox", "deleted"));
+    await test.worker.replayOutbox();
+    expect(await readMailbox(servers, user, "INBOX")).toMatchObject([{ uid: 1, flags: ["\\Deleted"] }]);
+    expect(await mailbox.onServer("Archive")).toEqual(["moved"]);
+  });
+
+  it("mail without a Message-ID moves once though its move is interrupted and sizes are inexact", async () => {
+    const { test, server } = await start();
+    server.searchesOtherSizes = true;
+    await mailbox.servers.deliver(mailbox.user, mailbox.mail("plain", "", ""));
+    await test.worker.syncNow();
+    const message = test.message("inbox", "plain");
+    test.move(message, "archive");
+    server.refuses = (command) => command.startsWith("UID STORE");
+    await test.worker.replayOutbox();
+    server.refuses = () => false;
+    test.dueNow();
+    await test.worker.syncNow();
+    expect(await mailbox.onServer("Archive")).toEqual(["plain"]);
+    expect(test.message("archive", "plain").id).toBe(message.id);
+  });
+
+  it("mail that is moved just as a renumbering is noticed stays moved", async () => {
+    const { test } = await start();
+    await mailbox.servers.deliver(mailbox.user, mailbox.mail("moved"));
+    await test.worker.syncNow();
+    const message = test.message("inbox", "moved");
+    const { id, syncCursor } = test.folder("inbox");
+    test.db.setFolderCursor(id, syncCursor, 1);
+    const { listRemoteIds } = test.db;
+    test.db.listRemoteIds = async (folderId) => {
+      test.db.listRemoteIds = listRemoteIds;
+      const held = await listRemoteIds(folderId);
+      test.move(message, "archive");
+      return held;
+    };
+    await test.worker.syncFolderById(id);
+    expect(test.list("inbox")).toEqual([]);
+    await test.worker.syncNow();
+    expect(await mailbox.onServer("Archive")).toEqual(["moved"]);
+    expect(test.message("archive", "moved").id).toBe(message.id);
+  });
+
+  it("scrolling back in a folder that is being renumbered stores no mail twice", async () => {
+    const { test } = await start();
+    await mailbox.servers.deliver(mailbox.user, mailbox.mail("kept"));
+    await test.worker.syncNow();
+    const { id, folderId } = test.message("inbox", "kept");
+    test.db.moveMessages([id], folderId);
+    await test.worker.loadOlder(folderId);
+    await test.worker.syncNow();
+    expect(test.list("inbox")).toMatchObject([{ id, remoteId: "1" }]);
   });
 
   it("what the server refuses for good is undone here and told", async () => {

@@ -1,10 +1,10 @@
 import type { ImapFlow } from "imapflow";
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { eventually } from "../../../../test/fixtures/eventually";
-import type { TestWorker } from "../../../../test/fixtures/syncWorker";
+import { TestWorker } from "../../../../test/fixtures/syncWorker";
 import { subjects, WorkersMailbox } from "../../../../test/fixtures/workersMailbox";
 import { Line } from "../../../../test/servers/line";
-import { appendMessage, readMailbox } from "../../../../test/servers/readMailbox";
+import { appendMessage, readMailbox, withClient } from "../../../../test/servers/readMailbox";
 import { StubbornServer } from "../../../../test/servers/stubbornServer";
 import { enqueueSend } from "../enqueueSend";
 
@@ -207,6 +207,38 @@ it("mail that comes while the folder is looked at is met by the next look", asyn
   await test.worker.syncNow();
   expect(subjects(test.list("inbox"))).toEqual(["first", "second"]);
   expect((await readMailbox(mailbox.servers, mailbox.user, "INBOX")).length).toBe(2);
+});
+
+it("a server that doesn't report deleted mail is found out by the count", async () => {
+  const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
+  server.hidesVanished = true;
+  await mailbox.servers.deliver(mailbox.user, mailbox.mail("deleted"), mailbox.mail("kept"));
+  const test = mailbox.worker({ imap: server.port });
+  await test.worker.syncNow();
+  await withClient(mailbox.servers, mailbox.user, async (client) => {
+    await client.mailboxOpen("INBOX");
+    await client.messageDelete("1");
+  });
+  await test.worker.syncNow();
+  expect(subjects(test.list("inbox"))).toEqual(["kept"]);
+});
+
+it("folders are compared in full every twelve hours, however often the program is restarted", async () => {
+  await mailbox.servers.deliver(mailbox.user, mailbox.mail("real"));
+  const { db, worker } = mailbox.worker();
+  await worker.syncNow();
+  await worker.stop();
+  const [real] = db.listMessages({ limit: 1 });
+  db.upsertMessages([{ ...real!, id: "ghost", remoteId: "99" }]);
+  vi.useFakeTimers({ toFake: ["Date"], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  for (const isCompared of [false, true]) {
+    vi.setSystemTime(Date.now() + 7 * 3_600_000);
+    const restarted = new TestWorker(mailbox.servers, mailbox.user, { db }).worker;
+    await restarted.syncNow();
+    await restarted.stop();
+    expect(db.getMessage("ghost") === null).toBe(isCompared);
+  }
 });
 
 it("a password that was refused is not tried again and again, which would lock the user out", async () => {

@@ -1,0 +1,62 @@
+import type { Folder } from "../../common/records/accounts";
+import type { BulkOp } from "../../common/records/bulk";
+import type { MessageSummary } from "../../common/records/messages";
+import { isView, VIEW_ROLES } from "../../core/mail/views";
+import type { EngineContext } from "../context";
+import { destinationOf, isMove } from "./changeMail";
+
+/**
+ * Keeps a move from taking one mail twice, from its folder and from a view such as "All Mail". The server has only one
+ * to move, and Undo must return it to its folder.
+ */
+export class ViewCopies {
+  private readonly views: ReadonlyMap<string, Folder>;
+  private readonly chosen: ReadonlySet<string>;
+  private readonly outdated = new Set<Folder>();
+
+  /** `chosen` is all the mail of the action, which may be carried out in several parts. */
+  constructor(
+    private readonly context: EngineContext,
+    private readonly op: BulkOp,
+    chosen: readonly string[],
+  ) {
+    const { store } = context;
+    const views = store.listAccounts().flatMap(({ id }) => store.listFolders(id).filter(isView));
+    this.views = new Map(views.map((view) => [view.id, view]));
+    this.chosen = new Set(views.length > 0 ? chosen : []);
+  }
+
+  /** The ids without the copies in views that a move must not take. Other actions keep all of them. */
+  leaveOut(ids: readonly string[]): readonly string[] {
+    const { context, op } = this;
+    if (this.views.size === 0 || !isMove(op)) return ids;
+    const spare = new Set<string>();
+    for (const message of context.store.getMessages(ids)) {
+      const view = this.views.get(message.folderId);
+      const original = view && this.originalOf(message, view, destinationOf(context, op, view.accountId));
+      if (!original) continue;
+      // The copy may be about to leave its view, and its labels would go with it.
+      if (message.labels.length > 0) context.store.labels.apply([original.id], message.labels);
+      spare.add(message.id);
+      this.outdated.add(view);
+    }
+    return ids.filter((id) => !spare.has(id));
+  }
+
+  /** The same mail in a real folder or a more complete view, if it is chosen too or in the destination already. */
+  private originalOf(message: MessageSummary, view: Folder, destination: Folder | null) {
+    const rank = VIEW_ROLES.indexOf(view.role);
+    return this.context.store
+      .listCopies(message)
+      .find(
+        ({ id, folderId, role }) =>
+          VIEW_ROLES.indexOf(role) < rank && (folderId === destination?.id || this.chosen.has(id)),
+      );
+  }
+
+  /** After the move: only the server knows whether its views still show the copies that were left out. */
+  syncViews(): void {
+    for (const { accountId, id } of this.outdated)
+      void this.context.workers.get(accountId)?.syncFolderById(id);
+  }
+}

@@ -8,15 +8,15 @@ import type { ThreadHelpProps } from "./reader/ThreadHelp";
 import { useAiFor, useAiOn } from "./shared/useAiOn";
 
 /**
- * What AI hangs into other subjects' screens. Each piece is read when it is first shown, keeps its faults to itself, and
- * leaves no trace where AI is off.
+ * The AI components that other screens embed. Each is loaded when it is first shown, contains its own errors,
+ * and renders nothing when AI is off.
  */
 
 function piece<Props extends object>(load: () => Promise<ComponentType<Props>>) {
   return lazy(async () => ({ default: await load() }));
 }
 
-/** `room` stands there until the piece is read. */
+/** Shows `room` as a placeholder until the component has loaded. */
 function Place({ content, room, children }: { content?: unknown; room?: ReactNode; children: ReactNode }) {
   return (
     <Boundary silent content={content}>
@@ -87,7 +87,7 @@ export function PlainWordsSearch({ query }: { query: string }) {
   );
 }
 
-/** Above the list: the search that AI has made of plain words. */
+/** Above the list: the search that AI built from plain words. */
 export function SearchConditions() {
   const isHeld = useHeldSearch(({ spec }) => spec !== null);
   const isOn = useAiOn("nlSearch");

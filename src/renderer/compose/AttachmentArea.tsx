@@ -31,7 +31,7 @@ export function AttachmentArea({ draft, openDraft, size, sending, onSendAnyway }
         <div className="flex max-h-24 flex-1 flex-wrap gap-1.5 overflow-y-auto">
           {attachments.map((file, position) => (
             <FileChip
-              // biome-ignore lint/suspicious/noArrayIndexKey: two files can be alike in everything but their place
+              // biome-ignore lint/suspicious/noArrayIndexKey: two files can be identical except for their position
               key={position}
               file={file}
               over={position === state.crossing}

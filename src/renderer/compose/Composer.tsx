@@ -63,7 +63,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
   });
   const take = (files: File[], mode: "inline" | "attach") =>
     takeFiles(openDraft, editor, files, mode, setError);
-  /** Behind what is selected: nobody drops a picture to lose words. */
+  /** Inserts after the selection, so that dropping a picture never replaces text. */
   const dropInline = (files: File[]) => {
     editor
       .chain()
@@ -86,12 +86,12 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
   useEffect(() => composeSignals.on("openedAgain", (id) => id === draft.id && minimized && restore()));
 
   const onKeyDown = (event: KeyboardEvent) => {
-    // Minimized, the focus stays on its title, but the user is back at the mail.
+    // A minimised card keeps the focus on its title, but the keys are meant for the mail again.
     if (minimized) return;
     const command = event.ctrlKey || event.metaKey;
-    // On a button in here, too, a letter must not archive or answer the mail behind the window.
+    // Even on a button in the card, a letter key must not archive or answer the mail behind it.
     if (!command && event.key !== "Escape") event.stopPropagation();
-    // The text has this key itself.
+    // The editor handles this shortcut itself when it has the focus.
     if (command && event.key === "Enter" && !event.defaultPrevented) {
       event.preventDefault();
       void send();
@@ -150,7 +150,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
           <FormatToolbar editor={editor} defaultFont={look.font} defaultSizePx={look.sizePx} />
         )}
         <MessageBody editor={editor} />
-        {/* Below the text, which so stays where it is when the cursor comes to a table. */}
+        {/* Below the text, so that the text doesn't move when the cursor enters a table. */}
         <TableBar editor={editor} />
         <AttachmentArea
           draft={draft}

@@ -3,7 +3,7 @@ import { useStore } from "../store/store";
 import { Boundary } from "../ui/Boundary";
 import { useCardSizes } from "./useCardSizes";
 
-/** The editor weighs nearly as much as the rest of the window, so it loads after that, or when it is wanted. */
+/** The editor is nearly as large as the rest of the window's code, so it loads afterwards, or on demand. */
 function useComposer(isWanted: boolean) {
   const [loaded, setLoaded] = useState<typeof import("./Composer") | null>(null);
   useEffect(() => {

@@ -9,7 +9,7 @@ export function MessageBody({ editor }: { editor: Editor }) {
   const { font, sizePx, color } = useComposeLook();
   const ink = color ? { "--compose-ink": color, "--compose-ink-dk": darkInk(color) } : {};
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: a press below the text goes on with it
+    // biome-ignore lint/a11y/noStaticElementInteractions: a click below the text focuses the editor
     // biome-ignore lint/a11y/useKeyWithClickEvents: as above
     <div
       className="compose-body min-h-20 flex-1 overflow-y-auto px-4 py-3"

@@ -3,25 +3,25 @@ import { useStore } from "../store/store";
 import { stored } from "./outgoing";
 
 /**
- * The draft of one compose window. The store holds it, and others change it there too: plug-ins, look-ups, other
- * controls. So every change starts from what the store has at that moment.
+ * The draft of one compose window. It is kept in the store, where plug-ins, look-ups and other controls
+ * change it too, so every change starts from the store's current value.
  */
 export class OpenDraft {
   private changed = false;
-  /** Set from the moment a send begins: nothing may be saved over what is leaving. */
+  /** Set as soon as sending begins, so that no save overwrites the outgoing letter. */
   leaving = false;
   private underWay: Promise<unknown> = Promise.resolve();
 
   constructor(private latest: Draft) {}
 
-  /** For changes that take a while and build on each other: one after the other. */
+  /** Runs slow changes that depend on each other one at a time. */
   enqueue<Result>(change: () => Promise<Result>): Promise<Result> {
     const done = this.underWay.then(change);
     this.underWay = done.catch(() => {});
     return done;
   }
 
-  /** Waits for changes of that kind: until then text and sender may not belong together. */
+  /** Waits for the queued changes. Until they finish, the text and the sender may not match. */
   async changesMade(): Promise<void> {
     await this.underWay;
   }
@@ -37,13 +37,13 @@ export class OpenDraft {
     return this.entry() ?? this.latest;
   }
 
-  /** A change by the writer: the next save takes it along. */
+  /** Applies a change by the user, to be included in the next save. */
   patch(fields: Partial<Draft>): void {
     this.changed = true;
     this.complete(fields);
   }
 
-  /** Adds what was only looked up. */
+  /** Adds looked-up values without marking the draft as changed. */
   complete(fields: Partial<Draft>): void {
     const entry = this.entry();
     if (!entry) return;
@@ -51,12 +51,12 @@ export class OpenDraft {
     useStore.getState().updateCompose(this.latest);
   }
 
-  /** There is nothing left to save. */
+  /** Marks the draft as having nothing left to save. */
   settle(): void {
     this.changed = false;
   }
 
-  /** Fails with the reason when the core can't keep them; the next call tries again. */
+  /** Rejects with the reason if the core can't save the changes; the next call tries again. */
   async saveChanges(): Promise<void> {
     if (!this.changed || this.leaving) return;
     this.changed = false;

@@ -3,8 +3,8 @@ const TAB = " ".repeat(4);
 const INLINE = new Set("a b code em font i s span strong sub sup u".split(" "));
 
 /**
- * Writes blanks so that they stay. The editor shows each one that was typed; other programs show none at a line's start
- * and a row of them as one.
+ * Preserves typed spaces. The editor shows every space, but other programs drop those at the start of a line
+ * and collapse a run of them into one.
  */
 export function keepBlanks(body: HTMLElement, isFixed: (element: Element) => boolean): void {
   const walker = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);

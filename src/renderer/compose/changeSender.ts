@@ -19,22 +19,22 @@ function identityIn(accountId: string, address: string): Identity | undefined {
 }
 
 /**
- * Exchanges what is different without a word to the draft. Undo leaves it alone, or it would put the former signature
- * under a letter from the new address.
+ * Replaces only the part that differs, without notifying the draft. The change is kept out of the undo
+ * history, or undo would put the old signature under a letter from the new address.
  */
-function writeAnew(editor: Editor, html: string): void {
+function replaceContent(editor: Editor, html: string): void {
   const { doc, schema, tr } = editor.state;
   const next = createDocument(html, schema);
   const start = doc.content.findDiffStart(next.content);
   const end = doc.content.findDiffEnd(next.content);
   if (start === null || !end) return;
-  // Where text repeats itself, the two searches can pass each other.
+  // Where text repeats, the two searches can overlap.
   const passed = Math.max(0, start - Math.min(end.a, end.b));
   tr.replace(start, end.a + passed, next.slice(start, end.b + passed));
   editor.view.dispatch(tr.setMeta("addToHistory", false).setMeta("preventUpdate", true));
 }
 
-/** Writes from another address, under its own signature. */
+/** Switches the sender address, and the signature with it. */
 export function changeSender(
   draft: OpenDraft,
   editor: Editor,
@@ -47,7 +47,7 @@ export function changeSender(
 const writesFrom = ({ id, email, identities }: Account, { accountId, identityEmail }: Draft) =>
   id === accountId && (email === identityEmail || identityOf({ identities }, identityEmail) !== undefined);
 
-/** A letter whose account or address was removed since it was begun goes on from another one. */
+/** Switches to another sender if the letter's account or address has been removed. */
 export function useOtherSender(draft: OpenDraft, editor: Editor, tell: (text: string) => void): void {
   const t = useT();
   const isSenderGone = useStore(
@@ -61,7 +61,7 @@ export function useOtherSender(draft: OpenDraft, editor: Editor, tell: (text: st
     const from = draft.current.identityEmail;
     try {
       await changeSender(draft, editor, next.id, sendingIdentity(next)?.email ?? next.email);
-      // What was stored of it went with the account.
+      // The stored draft was deleted along with the account.
       await draft.saveChanges();
       tell(t("compose.senderGone", { from, to: draft.current.identityEmail }));
     } catch (error) {
@@ -78,13 +78,13 @@ async function exchange(draft: OpenDraft, editor: Editor, accountId: string, add
   if (accountId === before.accountId && address === before.identityEmail) return;
   const former = identityIn(before.accountId, before.identityEmail);
   const previous = wrapSignatureHtml(former?.signatureHtml ?? "");
-  // The signature of an account that is gone can't be told from the text: it would get a second one.
+  // A removed account's signature can't be identified in the text, so adding one would make two.
   const signature = former ? signatureFor(identityIn(accountId, address), before.inReplyTo !== null) : "";
   const next = wrapSignatureHtml(signature);
 
   const oldHtml = contentOf(editor).html;
   const swapped = swapSignature(oldHtml, previous, next, normaliseHtml);
-  if (swapped !== oldHtml) writeAnew(editor, swapped);
+  if (swapped !== oldHtml) replaceContent(editor, swapped);
   const newHtml = contentOf(editor).html;
   try {
     const changed = await mail.compose.changeFrom({ ...before, ...contentOf(editor) }, accountId, address);
@@ -98,10 +98,10 @@ async function exchange(draft: OpenDraft, editor: Editor, accountId: string, add
       ...contentOf(editor),
     });
   } catch (error) {
-    // The mail still leaves from the old address, so it must not carry the new one's name.
+    // The mail is still sent from the old address, so it must not carry the new one's signature.
     const now = contentOf(editor).html;
     const restored = now === newHtml ? oldHtml : swapSignature(now, next, previous, normaliseHtml);
-    if (restored !== now) writeAnew(editor, restored);
+    if (restored !== now) replaceContent(editor, restored);
     draft.patch(contentOf(editor));
     throw error;
   }

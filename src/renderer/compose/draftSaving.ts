@@ -13,14 +13,14 @@ import { releasePictures } from "./pagePictures";
 
 const AUTOSAVE_MS = 3000;
 
-/** Someone to write to, a subject, a file, or anything in the text but the signature that came with it. */
+/** Whether the draft has a recipient, a subject, a file, or any text besides its initial signature. */
 function isWorthKeeping({ to, subject, attachments }: Draft, { state }: Editor): boolean {
   return to.length > 0 || subject !== "" || attachments.length > 0 || isWritten(state.doc);
 }
 
 /**
- * Saves while the user writes, and what is left when the compose window or the program goes. Returns why that fails,
- * for as long as it does.
+ * Saves while the user writes, and once more when the compose window or the app closes. Returns the error for
+ * as long as saving fails.
  */
 export function useSaving(openDraft: OpenDraft): string | null {
   const [failure, setFailure] = useState<unknown>(null);
@@ -39,10 +39,10 @@ export function useSaving(openDraft: OpenDraft): string | null {
   return failure === null ? null : explainError(failure);
 }
 
-/** The two ways to leave a message unsent: it stays among the drafts, or is gone. */
+/** The two ways to close a letter without sending it: keep it as a draft, or discard it. */
 export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (message: string) => void) {
   const t = useT();
-  /** As it stands now; undefined when there is nothing to keep. */
+  /** The draft's current state; undefined when there is nothing to keep. */
   const written = (): Draft | undefined => {
     const entry = openDraft.entry();
     const last = entry && { ...entry, ...contentOf(editor) };
@@ -52,7 +52,7 @@ export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (mess
   const close = async () => {
     await openDraft.changesMade();
     const last = written();
-    // What is being sent is stored as it leaves.
+    // A letter that is being sent is stored by the send itself.
     if (last && !openDraft.leaving) {
       try {
         await mail.compose.saveDraft(last, { push: true });

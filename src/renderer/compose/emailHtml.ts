@@ -17,7 +17,7 @@ const isInSignature = (element: Element) => element.closest(`[${SIGNATURE_MARKER
 
 type Styles = Map<string, string>;
 
-/** The allowed ones among the styles written on an element. */
+/** An element's inline styles, limited to the allowed properties. */
 function styleMap({ style }: HTMLElement, allowed: readonly string[]): Styles {
   const kept: Styles = new Map();
   for (const name of style) {
@@ -31,7 +31,7 @@ function styleMap({ style }: HTMLElement, allowed: readonly string[]): Styles {
 
 const css = (styles: Styles) => [...styles].map(([name, value]) => `${name}:${value}`).join(";");
 
-/** Writes the attribute itself: the style object would rewrite colours and quotes. */
+/** Sets the attribute directly, because the style object would rewrite colours and quotes. */
 function setStyle(element: Element, base: string, kept: Styles = new Map()): void {
   const style = [base, css(kept)].filter(Boolean).join(";");
   if (style) element.setAttribute("style", style);
@@ -126,7 +126,7 @@ function dressLink(link: HTMLElement): void {
   setStyle(link, colour ? `color:${normalizeHex(colour) ?? colour}` : "");
 }
 
-/** Writes every look on its element, without classes and styles of the page. */
+/** Inlines all formatting, and removes the page's classes and styles. */
 function dress(body: HTMLElement, font: string): void {
   const ofMessage = (selector: string) =>
     [...body.querySelectorAll<HTMLElement>(selector)].filter((element) => !isInSignature(element));
@@ -140,7 +140,7 @@ function dress(body: HTMLElement, font: string): void {
   keepBlanks(body, (element) => element.closest("pre") !== null || isInSignature(element));
 }
 
-/** A piece of mail that brings no font of its own, such as a signature. */
+/** Converts a fragment that sets no font of its own, such as a signature. */
 export function toMailFragment(editorHtml: string): string {
   const { body } = new DOMParser().parseFromString(editorHtml, "text/html");
   dress(body, "");
@@ -148,8 +148,8 @@ export function toMailFragment(editorHtml: string): string {
 }
 
 /**
- * The editor's HTML as other people's mail programs need it: every look written on its element, no classes, no styles
- * of the page. The signature stays as it was designed.
+ * Converts the editor's HTML for other mail programs: all formatting is inlined, and the page's classes and
+ * styles are removed. The signature is left as it was designed.
  */
 export function toEmailHtml(editorHtml: string, { fontFamily, fontSizePx, color }: MailLook): string {
   const { body } = new DOMParser().parseFromString(editorHtml, "text/html");

@@ -4,11 +4,11 @@ import { lookOf, mailLook } from "./composeLook";
 import { toEmailHtml } from "./emailHtml";
 import { htmlToPlainText } from "./plainText";
 
-/** The draft as it leaves: written for other people's mail programs. */
+/** The draft as it is sent, converted for other mail programs. */
 export function outgoing(draft: Draft): Draft {
   const look = mailLook(lookOf(useStore.getState().settings?.compose));
   return { ...draft, html: toEmailHtml(draft.html, look), text: htmlToPlainText(draft.html) };
 }
 
-/** The draft as it is stored. A scheduled one leaves by itself, so it is stored ready for that. */
+/** The draft as it is stored. A scheduled one is sent automatically, so it is stored ready to send. */
 export const stored = (draft: Draft): Draft => (draft.sendAt ? outgoing(draft) : draft);

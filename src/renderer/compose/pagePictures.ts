@@ -3,8 +3,8 @@ import { embedPictures, namedPictures } from "../../common/namedPictures";
 import type { Draft } from "../../common/records/drafts";
 
 /**
- * Embedded pictures of open drafts. The editor, the store and every save name a picture by a short address of this
- * page; its bytes cross to the core once for each draft, however often that is saved.
+ * Embedded pictures of open drafts. The editor, the store and every save refer to a picture by a short blob
+ * URL. Its bytes are sent to the core once per draft, however often the draft is saved.
  */
 
 interface HeldPicture {
@@ -14,16 +14,16 @@ interface HeldPicture {
 
 const pictures = new Map<string, HeldPicture>();
 const addresses = new Map<string, string>();
-/** By draft: the pictures that the core has. */
+/** The pictures that the core already has, by draft. */
 const handedOver = new Map<string, Set<string>>();
 
 const DATA_URL = /^data:(image\/[a-z0-9.+-]+);base64,/i;
 
-/** The address under which the document shows a picture; what is no embedded picture keeps its own. */
+/** Returns the short URL for an embedded picture; ordinary URLs are returned unchanged. */
 export function holdPicture(src: string): string {
   const known = addresses.get(src);
   if (known) return known;
-  // Another page's address: nothing here or there can follow it.
+  // A blob URL from another page can't be resolved, here or by the recipient.
   if (src.startsWith("blob:") && !pictures.has(src)) return "";
   const [start, type] = DATA_URL.exec(src) ?? [];
   if (start === undefined) return src;
@@ -38,20 +38,20 @@ export function holdPicture(src: string): string {
   }
 }
 
-/** The picture behind an address, as others can read it. */
+/** The data URL of a held picture, for use outside this page. */
 export const dataUrlOf = (address: string) => pictures.get(address)?.dataUrl ?? address;
 
-/** The HTML as others can read it, with its pictures inside. */
+/** The HTML with its pictures embedded, for use outside this page. */
 export const withPictures = (html: string) => embedPictures(html, dataUrlOf);
 
-/** Bytes of each embedded picture, as often as it shows. */
+/** The size in bytes of each embedded picture, once per occurrence. */
 export function pictureSizes(html: string): number[] {
   return namedPictures(html).flatMap((address) => pictures.get(address)?.bytes ?? []);
 }
 
 const heldIn = (html: string) => new Set(namedPictures(html).filter((address) => pictures.has(address)));
 
-/** Gives the core what it needs to save or send the draft; later requests find it there. */
+/** Sends the core the pictures that it needs to save or send the draft. It keeps them for later requests. */
 export function handOverPictures({ id, html }: Pick<Draft, "id" | "html">): void {
   const sent = handedOver.get(id) ?? new Set();
   const missing = [...heldIn(html)].filter((address) => !sent.has(address));
@@ -63,7 +63,7 @@ export function handOverPictures({ id, html }: Pick<Draft, "id" | "html">): void
   }
 }
 
-/** Forgets the pictures of a closed draft, but for those that were copied into one that is still open. */
+/** Releases the pictures of a closed draft, except those that were copied into an open one. */
 export function releasePictures({ id, html }: Pick<Draft, "id" | "html">, open: readonly Draft[]): void {
   if (handedOver.delete(id)) mail.compose.releasePictures(id).catch(() => {});
   for (const address of heldIn(html)) {

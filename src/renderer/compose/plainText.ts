@@ -4,7 +4,7 @@ import { signatureHtmlToText } from "./signature/signatureHtml";
 
 const BLOCKS = new Set("p div h1 h2 h3 h4 h5 h6 ul ol li blockquote pre table tr hr".split(" "));
 
-/** Blanks within and before a line stand there because they were typed. */
+/** Leading and inner spaces are kept, because the user typed them. */
 const tidy = (text: string) => text.replace(/ +$/gm, "").replace(/^\n+|\n+$/g, "");
 
 const inlineOf = (parent: Node) => [...parent.childNodes].map(inlineText).join("");
@@ -29,7 +29,7 @@ function linkText(link: Element): string {
   return shown.includes(text.trim()) ? text : `${text} <${address}>`;
 }
 
-/** The blocks in an element; text that stands between them makes blocks of its own. */
+/** The blocks in an element; loose text between them forms blocks of its own. */
 function blocksOf(parent: Element): string[] {
   const blocks: string[] = [];
   let run = "";
@@ -91,7 +91,7 @@ function listText(list: Element): string {
     .join("\n");
 }
 
-/** Only the table's own rows: what a cell holds, another table too, is written with that cell. */
+/** Reads only the table's own rows. A cell's content, even a nested table, is written with that cell. */
 function tableText(table: HTMLTableElement): string {
   return [...table.rows]
     .map((row) => [...row.cells].map((cell) => blocksOf(cell).join(" ").trim()).join(" | "))

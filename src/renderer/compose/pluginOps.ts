@@ -6,7 +6,7 @@ import { type ComposeOperation, OpFailure, pluginBridge } from "../plugins/plugi
 import { insertHtml } from "./editor/insertHtml";
 import type { OpenDraft } from "./OpenDraft";
 
-/** Lines of one paragraph. */
+/** Inserts lines within one paragraph. */
 function insertLines(editor: Editor, lines: string[]): void {
   const content = lines.flatMap((line, position) => [
     ...(position > 0 ? [{ type: "hardBreak" }] : []),
@@ -15,7 +15,7 @@ function insertLines(editor: Editor, lines: string[]): void {
   editor.chain().focus().insertContent(content).run();
 }
 
-/** Does to the draft what a plug-in asks for. */
+/** Applies a plug-in's operation to the draft. */
 export function runOperation(openDraft: OpenDraft, editor: Editor, operation: ComposeOperation): null {
   const { attachments } = openDraft.current;
   const existing = (index: number) => {

@@ -1,6 +1,6 @@
 import { useState, useSyncExternalStore } from "react";
 
-/** Less can't be written in, or read as a title. */
+/** Any narrower, and a card is too small to write in, or its title too short to read. */
 const CARD_PX = 520;
 const BAR_PX = 160;
 
@@ -9,7 +9,7 @@ interface Card {
   minimized: boolean;
 }
 
-/** How many of so many compose windows find room beside the others' titles. */
+/** How many of `count` compose windows fit at full size next to the titles of the others. */
 function fullCards(count: number, width: number): number {
   let full = count;
   while (full > 1 && full * CARD_PX + (count - full) * BAR_PX > width) full--;
@@ -21,10 +21,10 @@ function subscribe(onResize: () => void) {
   return () => window.removeEventListener("resize", onResize);
 }
 
-/** Which compose windows are small: those the user made so, and the older ones when there is no room for all. */
+/** Which compose windows are minimised: those the user minimised, and the older ones if they don't all fit. */
 export function useCardSizes(ids: readonly string[]) {
   const width = useSyncExternalStore(subscribe, () => window.innerWidth);
-  /** The one used last stands last. */
+  /** The most recently used card is last. */
   const [cards, setCards] = useState<Card[]>([]);
   const opened = ids.filter((id) => !cards.some((card) => card.id === id));
   const kept = cards.filter(({ id }) => ids.includes(id));

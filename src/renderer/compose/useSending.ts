@@ -18,17 +18,17 @@ import { canLeaveAt } from "./tools/useSchedule";
 
 interface SendingOptions {
   size: Size;
-  /** As its field has it; empty for now. */
+  /** The send time in the input's format; empty to send now. */
   schedule: string;
   setError: (message: string | null) => void;
 }
 
-/** The way from the Send button to the core. `force` sends also what is too big. */
+/** Takes a letter from the Send button to the core. `force` sends it even if it is too big. */
 export function useSending(draft: OpenDraft, { size, schedule, setError }: SendingOptions) {
   const t = useT();
   const locale = useLocale();
   const [sending, setSending] = useState(false);
-  /** Set at once: a held key must not send twice before the page has drawn again. */
+  /** Set synchronously, so that a held key can't send twice before the next render. */
   const underWay = useRef(false);
 
   function recipientError({ to, cc, bcc }: Draft): string | null {
@@ -38,7 +38,7 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
     return recipients.length === 0 ? t("compose.noRecipients") : null;
   }
 
-  /** Whether to go on; the other ways out are taken here. */
+  /** Returns whether to send anyway. The dialog's other choices are carried out here. */
   async function sizeIsAccepted(outgoing: Draft, limit: SizeLimit): Promise<boolean> {
     const { attachments } = outgoing;
     const choice = await askSizeChoice({
@@ -71,13 +71,13 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
       setSending(false);
       const message = explainError(error);
       if (draft.entry()) return setError(message);
-      // The window was closed meanwhile, with all that it held.
+      // The compose window was closed in the meantime, so save the letter or it would be lost.
       await mail.compose.saveDraft(stored(draft.current));
       useStore.getState().showToast(message);
     }
   }
 
-  /** Asks the user where something is missing or too much. */
+  /** Validates the letter, and asks for confirmation if it has no subject or is too big. */
   async function mayLeave(force: boolean): Promise<boolean> {
     const problem = recipientError(draft.current) ?? (canLeaveAt(schedule) ? null : t("snooze.futureOnly"));
     setError(problem);

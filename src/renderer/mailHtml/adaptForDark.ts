@@ -10,7 +10,7 @@ import {
 } from "./colours";
 import { COLOUR_STOP, computedColour, Grounds } from "./grounds";
 
-/** What stands further down in a giant mail keeps its colours. */
+/** In a huge mail, the elements after this many keep their colours. */
 const MOST_ELEMENTS = 6000;
 const LIGHT_BG = 0.35;
 const FALLBACK_PAGE: Rgba = { r: 30, g: 26, b: 43, a: 1 };
@@ -19,7 +19,7 @@ const SAMPLE_WIDTH = 64;
 const PICTURE = /url\("[^"]/;
 const BLOCKED_PICTURE = 'url("")';
 
-/** The styles that the elements came with. */
+/** The elements' original styles. */
 const ownStyles = new WeakMap<Element, string>();
 
 function recolour(element: HTMLElement, property: string, value: string, mark = "bg"): void {
@@ -29,8 +29,8 @@ function recolour(element: HTMLElement, property: string, value: string, mark = 
 }
 
 /**
- * The browser copies text with the colours that it has at that moment, and those of a dark page are unreadable anywhere
- * else. So the mail is as it was sent until the next picture is drawn, and its plain text black.
+ * The browser copies text with its current colours, and those of a dark page are unreadable anywhere else. So
+ * this restores the original colours, with black as the default, until the next animation frame.
  */
 export function undoForCopy({ body }: Document): void {
   const look = body.className;
@@ -48,7 +48,7 @@ export function undoForCopy({ body }: Document): void {
 const elementsOf = ({ body }: Document) =>
   [...body.querySelectorAll<HTMLElement>("*")].slice(0, MOST_ELEMENTS);
 
-/** Recolours a mail made for a white page so that it reads well on the dark one it stands on. */
+/** Recolours a mail made for a white page so that it reads well on a dark one. */
 export function adaptForDark(doc: Document, win: Window): void {
   if (!doc.body) return;
   const page = computedColour(win.getComputedStyle(doc.body).backgroundColor) ?? FALLBACK_PAGE;
@@ -84,8 +84,8 @@ export function adaptToBlockedBackgrounds(doc: Document, win: Window): void {
 }
 
 /**
- * A background picture can't be darkened, so the text on it keeps the colours that it has on the white page. Returns the
- * elements that stand on such a picture.
+ * A background picture can't be darkened, so the text on it keeps the colours that it has on the white page.
+ * Returns the elements that have such a picture behind them.
  */
 function keepColoursOnPictures(elements: HTMLElement[], grounds: Grounds, win: Window): Set<HTMLElement> {
   const pictured = new Set(
@@ -172,7 +172,7 @@ function hasOwnText(element: Element): boolean {
   return false;
 }
 
-/** Puts a white plate under dark artwork on a transparent ground. */
+/** Puts a white plate under dark artwork with a transparent background. */
 function examinePicture(picture: HTMLImageElement): void {
   const { naturalWidth, naturalHeight } = picture;
   if (picture.dataset.nuveloPlate || naturalWidth < 16 || naturalHeight < 8) return;

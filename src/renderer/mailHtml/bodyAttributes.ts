@@ -1,4 +1,4 @@
-/** The frame's body takes the place of the mail's, and with it the attributes that decide how the mail looks. */
+/** The frame's body replaces the mail's, and takes over the attributes that decide how the mail looks. */
 
 const CARRIED = ["id", "class", "style", "bgcolor", "text", "link", "lang"];
 

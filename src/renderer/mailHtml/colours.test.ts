@@ -24,7 +24,7 @@ it("reads the colours that mail uses, and no others", () => {
 });
 
 describe("on a dark page", () => {
-  it("turns text readable and leaves readable text alone", () => {
+  it("makes text readable and leaves readable text alone", () => {
     expect(toCss(readableOn(parseColor("black")!, PAGE)!)).toBe("rgb(255, 255, 255)");
     expect(readableOn(parseColor("white")!, PAGE)).toBeNull();
     for (const text of ["#555", "#1e66a8", "#800000", "rgba(255, 255, 255, 0.2)"]) {

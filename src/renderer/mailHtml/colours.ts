@@ -63,7 +63,7 @@ export function contrast(a: Rgba, b: Rgba): number {
   return (light + 0.05) / (dark + 0.05);
 }
 
-/** What one colour looks like on top of another. */
+/** The result of blending one colour over another. */
 export function over(top: Rgba, bottom: Rgba): Rgba {
   if (top.a === 1) return top;
   const a = top.a + bottom.a * (1 - top.a);
@@ -85,7 +85,7 @@ export function toHsl(colour: Rgba): Hsl {
   return { h: sixth * 60, s, l };
 }
 
-/** In whole channel values, since the page draws no finer ones. */
+/** Rounds to whole channel values, since the page can't draw finer ones. */
 function fromHsl({ h, s, l }: Hsl): Rgba {
   const reach = s * Math.min(l, 1 - l);
   const channel = (offset: number) => {
@@ -121,7 +121,7 @@ export function darkenBackground(background: Rgba, page: Rgba): Rgba {
 
 const TRANSPARENT_BELOW = 40;
 
-/** Whether a picture is dark artwork on a transparent ground, which a dark page would swallow. */
+/** Whether a picture is dark artwork on a transparent background, which would vanish on a dark page. */
 export function needsPlate(pixels: ArrayLike<number>): boolean {
   let transparent = 0;
   let opaque = 0;

@@ -1,12 +1,12 @@
 /**
- * A mail is laid out as its sender made it. Only when that is wider than its frame does anything give way: first large
- * pictures, then long addresses, then the frame's inset.
+ * A mail keeps its sender's layout unless it is wider than its frame. In that case large pictures shrink
+ * first, then long addresses wrap, then the frame's inset is reduced.
  */
 
 /** Pictures don't shrink below this, or a table would give all their room to the cell beside them. */
 const SMALL_PICTURE_PX = 120;
 const INSET_PX = 20;
-/** The first 30 characters stay whole, which keeps a column from shrinking to nothing. Thai and the like wrap by themselves. */
+/** The first 30 characters stay whole, so that a column can't shrink to nothing. Thai and similar scripts wrap anyway. */
 const LONG_RUN = /([!-~]{30})([!-~]+)/g;
 
 /** Returns the function to call whenever the mail or its frame may have changed size. */
@@ -29,7 +29,7 @@ export function widthFitter({ documentElement: root, body }: Document): () => vo
 }
 
 function letPicturesShrink(body: HTMLElement): void {
-  // All sizes are read before the first changes, so that the mail is laid out once.
+  // Read all sizes before changing any, so that the mail is laid out only once.
   const large = [...body.querySelectorAll("img")]
     .filter((picture) => picture.naturalWidth > 0 && !getComputedStyle(picture).maxWidth.includes("%"))
     .map((picture) => ({ picture, width: picture.width, height: picture.height }))
@@ -45,7 +45,7 @@ function letPicturesShrink(body: HTMLElement): void {
   }
 }
 
-/** Cuts text at the places where a long run may wrap. The null character can mark them, as parsed HTML holds none. */
+/** Splits text where a long run may wrap. The null character is a safe marker, as parsed HTML has none. */
 const splitLongRuns = (text: string) =>
   text
     .replace(LONG_RUN, (_, start: string, rest: string) => start + rest.replace(/.{1,10}/g, "\0$&"))

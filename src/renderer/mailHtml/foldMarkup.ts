@@ -10,7 +10,7 @@ const PILL = "data-nuvelo-pill";
 const QUOTED = "data-nuvelo-quoted";
 const FADE_MS = 180;
 
-/** Tells the program's own pill from anything a mail could pretend to be one. */
+/** A token that distinguishes the app's own pill from any imitation in a mail. */
 export function foldToken(): string {
   const random = Array.from(crypto.getRandomValues(new Uint8Array(8)), (byte) => (byte % 36).toString(36));
   return `q${random.join("")}${Date.now().toString(36)}`;
@@ -38,12 +38,12 @@ function foldElements(doc: Document, token: string): { pill: HTMLElement; quoted
   return pill && quoted ? { pill, quoted } : null;
 }
 
-/** The fold's pill when an event hit it. */
+/** The fold's pill, if the event hit it. */
 export function pillAt(target: Element, token: string): Element | null {
   return target.closest(`[${PILL}="${CSS.escape(token)}"]`);
 }
 
-/** Opens or closes the quoted history; answers whether it is open now, or null when there is none. */
+/** Opens or closes the quoted history. Returns whether it is now open, or null if there is none. */
 export function setQuoteOpen(
   doc: Document,
   token: string,

@@ -6,7 +6,7 @@ import { type FoldConfidence, type ThreadItem, threadMatch } from "./threadMatch
 
 type SplitReason = QuoteReason | "no-quote" | "too-large" | "standalone" | "no-match";
 
-/** What is shown at once, the quoted history and what stands below it. */
+/** The text that is shown at once, the quoted history, and the text below it. */
 export interface Pieces {
   visible: string;
   quoted: string;
@@ -15,14 +15,14 @@ export interface Pieces {
 
 interface BodyParts extends Pieces {
   fold: boolean;
-  /** How surely the conversation shows what the quote says. */
+  /** How certain it is that the quoted text appears elsewhere in the conversation. */
   confidence: FoldConfidence;
   reason: SplitReason;
 }
 
 interface FoldContext {
   subject: string;
-  /** The conversation's other messages: a quote is folded only when they show what it hides. */
+  /** The conversation's other messages. A quote is folded only if they contain its text. */
   thread: ThreadItem[];
 }
 
@@ -84,7 +84,7 @@ export function splitBody({ html, text }: Body, context: FoldContext): BodyParts
   };
 }
 
-/** Runs a pass over each piece that holds anything; the visible one always does. */
+/** Applies `pass` to each non-empty piece, and always to the visible one. */
 export function mapParts(parts: Pieces, pass: (html: string) => string): Pieces {
   return {
     visible: pass(parts.visible),

@@ -5,7 +5,7 @@ import { putInWords } from "./pictures";
 const MIN_HEIGHT = 120;
 const MAX_HEIGHT = 60_000;
 
-/** Makes a frame as tall as its mail, now and whenever that changes; the answer ends it. */
+/** Keeps a frame as tall as its mail. Returns a function that stops this. */
 export function followHeight(frame: HTMLIFrameElement, doc: Document): () => void {
   let fitted = 0;
   let bottom = -1;
@@ -18,7 +18,7 @@ export function followHeight(frame: HTMLIFrameElement, doc: Document): () => voi
     bottom = now;
     const before = fitted;
     fitted = Math.min(MAX_HEIGHT, Math.max(MIN_HEIGHT, frameContentHeight(frame, doc) + 8));
-    // A mail with parts as tall as their window grows with its frame: it never fits, and has to scroll inside.
+    // A mail sized relative to its viewport grows with the frame and never fits, so it has to scroll inside.
     if (fitted === MAX_HEIGHT || (isCut && fitted === before)) doc.documentElement.style.overflowY = "auto";
     frame.style.height = `${fitted}px`;
   };
@@ -32,7 +32,7 @@ export function followHeight(frame: HTMLIFrameElement, doc: Document): () => voi
     cancelAnimationFrame(next);
     next = requestAnimationFrame(refit);
   };
-  // Not at once: a size that changes while sizes are being told counts as an error of the page.
+  // Deferred, because resizing inside a ResizeObserver callback is reported as a page error.
   const sizes = new ResizeObserver(refitSoon);
   sizes.observe(doc.documentElement);
   sizes.observe(doc.body);

@@ -65,8 +65,8 @@ export interface FrameLook {
 }
 
 /**
- * The whole document of a mail's frame. Its policy is the wall behind the cleaning: whatever slips through can load
- * nothing but pictures, and those only when the reader allows it.
+ * The whole document of a mail's frame. Its content security policy backs up the sanitiser: anything that
+ * slips through can load only pictures, and only if the user allows them.
  */
 export function frameDocument(
   body: CleanBody,
@@ -90,7 +90,7 @@ export function frameDocument(
   );
 }
 
-/** How tall the document is by itself. The frame is collapsed for the measurement, the page around it stays put. */
+/** The document's natural height. The frame is collapsed to measure it, without moving the page around it. */
 export function frameContentHeight(frame: HTMLIFrameElement, doc: Document): number {
   const { height, marginBottom } = frame.style;
   const margin = Number.parseFloat(getComputedStyle(frame).marginBottom) || 0;

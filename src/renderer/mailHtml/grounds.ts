@@ -16,7 +16,7 @@ export function computedColour(text: string): Rgba | null {
   return { r, g, b, a: alpha / 255 };
 }
 
-/** What lies behind each element, from its own background and its ancestors'. */
+/** Works out the colour behind each element from its own background and its ancestors'. */
 export class Grounds {
   private readonly own = new Map<Element, Rgba | null>();
   private readonly images = new Map<Element, string>();
@@ -50,7 +50,7 @@ export class Grounds {
     return image;
   }
 
-  /** Empty without a gradient, and for one that fills the letters instead of lying behind them. */
+  /** Empty if there is no gradient, or if it fills the letters rather than the background. */
   gradientOf(element: Element): string {
     const image = this.imageOf(element);
     return image.includes("gradient(") && this.win.getComputedStyle(element).backgroundClip !== "text"

@@ -1,12 +1,12 @@
 /**
- * The watchdog replaces a page that a mail hangs, so this file need not know every trick. It spares the user that wait
- * where it costs honest mail next to nothing.
+ * The watchdog replaces a page that a mail hangs, so this file need not catch every trick. It spares the user
+ * that wait where doing so barely affects ordinary mail.
  */
 
-/** Blurs of blurs hold up the process that paints the whole window, where a hang is hard to trace to its mail. */
+/** Nested blurs stall the process that paints the whole window, where a hang is hard to trace to its mail. */
 const HEAVY = { filter: "none", "backdrop-filter": "none" };
 
-/** What is important in the first layer is above all that the mail's own style sheets call important. */
+/** Important rules in the first layer override even the important rules of the mail's own style sheets. */
 export const LIGHT_CSS = `@layer nuvelo { * { ${Object.entries(HEAVY)
   .map(([name, value]) => `${name}: ${value} !important;`)
   .join(" ")} } }`;
@@ -14,11 +14,11 @@ export const LIGHT_CSS = `@layer nuvelo { * { ${Object.entries(HEAVY)
 /** Names with escaped letters count, too. */
 const MAY_BE_HEAVY = /shadow|filter|svg|\\/i;
 
-/** For these the browser looks at all siblings of each element, or at all that is in it, anew for each rule. */
+/** These selectors make the browser scan each element's siblings or descendants again for every rule. */
 const HEAVY_SELECTOR = /~(?!=)|:has\(| of /;
 const MAY_HAVE_HEAVY_SELECTOR = /~(?!=)|has\(|\bof\b|\\/i;
 
-/** Takes them out of the styles of single elements, which no style sheet can overrule, and rules that cost too much. */
+/** Removes heavy inline styles, which no style sheet can override, and rules that cost too much. */
 export function removeHeavyStyles(body: HTMLElement): void {
   for (const element of body.querySelectorAll("style")) {
     element.textContent = withoutHeavyValues(withoutHeavyRules(element.textContent));
@@ -30,11 +30,11 @@ export function removeHeavyStyles(body: HTMLElement): void {
   }
 }
 
-/** Drawings (SVG) can be endless, too, and so can lists of shadows. Hardly any mail has such styles. */
+/** SVG drawings and long lists of shadows can also take forever to draw. Hardly any mail has such styles. */
 const withoutHeavyValues = (css: string) =>
   css.replace(/data:\s*image\/svg/gi, "data:").replace(/\b(?:box|text)-shadow\s*:[^;{}]{500,}/gi, "");
 
-/** The browser falls over some thousand rules or brackets that stand one within the other. */
+/** The browser crashes on rules or brackets that are nested a few thousand deep. */
 const DEEPEST = 100;
 const COMMENT_OR_TEXT = /\/\*[\s\S]*?\*\/|"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'/g;
 
@@ -51,7 +51,7 @@ function withoutHeavyRules(css: string): string {
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(css);
   const removed = removeHeavyRules(sheet, MAY_HAVE_HEAVY_SELECTOR.test(css));
-  // Written anew, it has no escaped letters left that could hide an address.
+  // Serialising the sheet again resolves the escapes that could hide an address.
   return removed || css.includes("\\")
     ? Array.from(sheet.cssRules, ({ cssText }) => cssText).join("\n")
     : css;
@@ -64,7 +64,7 @@ function removeHeavyRules(
   let removed = false;
   for (let at = group.cssRules.length - 1; at >= 0; at--) {
     const rule = group.cssRules[at]!;
-    // Each level of rules within rules can multiply what is to be matched. Hardly any mail program knows them.
+    // Each level of nested rules can multiply the matching work. Hardly any mail program supports them.
     const isNested = group instanceof CSSStyleRule;
     const isHeavy =
       mayHaveHeavySelector && rule instanceof CSSStyleRule && HEAVY_SELECTOR.test(rule.selectorText);

@@ -14,8 +14,8 @@ const firstWord = (text: string) => withoutInvisible(text).trim().split(/\s/, 1)
 const LONGEST = 300;
 
 /**
- * An address as a warning shows it: without a name in front of its host, which could pass for that, and with letters that
- * only look like Latin ones told apart.
+ * Formats a URL for a warning: without a user name, which could be mistaken for the host, and with
+ * look-alikes of Latin letters made visible.
  */
 export function plainAddress(address: string): string {
   const url = URL.parse(address);
@@ -24,14 +24,14 @@ export function plainAddress(address: string): string {
   return url.href.length > LONGEST ? `${url.href.slice(0, LONGEST)}…` : url.href;
 }
 
-/** The same for what a link shows, without all else that its mail could write into the warning. */
+/** The same for a link's text. Only its first word is used, so that a mail can't add to the warning. */
 export const shownAddress = (text: string): string => plainAddress(firstWord(text));
 
 function hostOf(address: string): string {
   return URL.parse(address)?.hostname.replace(/^www\./, "") ?? "";
 }
 
-/** Addresses that may leave the program; anything else in a mail leads nowhere. */
+/** Whether a link may be opened outside the app. Any other link in a mail does nothing. */
 export function mayOpen(href: string): boolean {
   return /^(?:https?|mailto):/i.test(href);
 }

@@ -5,13 +5,13 @@ import { followHeight } from "./followHeight";
 import { type FrameLook, frameDocument } from "./frameDocument";
 import type { CleanBody } from "./prepareBody";
 
-/** A frame without scripts with a mail in it, in its colours and as tall as the mail. */
+/** A script-free frame that holds a mail, with its colours adapted and its height fitted. */
 export interface WrittenFrame {
   element: HTMLIFrameElement;
   doc: Document;
-  /** Marks the fold that is our own. */
+  /** Identifies the app's own fold. */
   token: string;
-  /** Ends the following of its height. */
+  /** Stops tracking the mail's height. */
   stop: () => void;
 }
 
@@ -20,13 +20,16 @@ export const foldLabels = () => ({
   hide: t("reading.hideEarlier"),
 });
 
-/** Written straight into an empty frame, the mail has its colours and its height before anything is painted. */
+/**
+ * Writes the mail straight into an empty frame, so that its colours and height are set before the first
+ * paint.
+ */
 function writeFrame(place: Element, body: CleanBody, look: FrameLook): WrittenFrame {
   const element = document.createElement("iframe");
   element.sandbox.add("allow-same-origin");
   element.title = t("frame.title");
   element.className = "mail-frame block w-full border-0";
-  // Also in a dark window, a mail on a white page must not apply its styles for dark ones.
+  // Even in a dark window, a mail on a white page must not apply its dark-mode styles.
   if (!look.dark) element.classList.add("bg-white", "scheme-light");
   element.dataset.dark = look.dark ? "adapted" : "light";
   place.append(element);
@@ -50,10 +53,10 @@ function adaptQuietly(adapt: typeof adaptForDark, doc: Document): void {
   }
 }
 
-/** The frame of the mail that will probably be opened next, laid out where nobody sees it. */
+/** The frame of the mail that will probably be opened next, laid out invisibly. */
 let ready: { body: CleanBody; look: FrameLook; width: number; frame: WrittenFrame } | null = null;
 
-/** How wide the last mail was shown. */
+/** The width at which the last mail was shown. */
 let shownWidth = 0;
 
 export function writeAhead(body: CleanBody, look: FrameLook): void {
@@ -76,12 +79,12 @@ function dropReady(): void {
   ready = null;
 }
 
-/** Shows a mail in a place of the page, instead of what stood there. */
+/** Shows a mail in `place`, replacing the previous one. */
 export function showFrame(place: Element, body: CleanBody, look: FrameLook): WrittenFrame {
   const before = place.firstElementChild;
   shownWidth = place.clientWidth;
   const frame = takeReady(place, body, look) ?? writeFrame(place, body, look);
-  // Not sooner: a page that is shorter for a moment loses its place.
+  // Removing it any earlier would shorten the page for a moment and lose the scroll position.
   before?.remove();
   return frame;
 }

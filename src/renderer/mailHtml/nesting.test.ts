@@ -3,7 +3,7 @@ import { limitNesting } from "./nesting";
 
 const times = (n: number, text: string) => text.repeat(n);
 
-it("keeps the text of what is nested too deep, and the tags around it", () => {
+it("keeps the text of too deeply nested tags, and the tags around them", () => {
   const deep = (levels: number) =>
     `<p>a</p>${times(levels, '<div title="</div>">')}b${times(levels, "</div>")}<i>c</i>`;
   expect(limitNesting(deep(30_000))).toBe(deep(500));
@@ -12,7 +12,7 @@ it("keeps the text of what is nested too deep, and the tags around it", () => {
   }
 });
 
-it("leaves long mail as it is, also where end tags are left out", () => {
+it("leaves long mail unchanged, even if end tags are omitted", () => {
   const rows = `<table>${times(2000, "<tr><td><font color=red>a<br><td><p>b<p>c <b>d</b><span>")}</table><div>e</div>`;
   expect(limitNesting(rows)).toBe(rows);
   for (const trick of ["<table><td><svg><td>", "<td><div>", "<table><td><template><td>"]) {

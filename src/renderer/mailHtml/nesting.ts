@@ -1,25 +1,25 @@
 import { findTagEnd } from "../../common/html/parseHtml";
 
-/** Where the browser stops nesting anyway; but each tag still open makes it slower to read the next one. */
+/** The browser stops nesting at about this depth anyway, but each open tag still slows down its parser. */
 const DEEPEST = 500;
 
 const MARKUP = /<!--|<(\/?)([a-z][^\s/>]*)/gi;
 
 const words = (text: string) => new Set(text.split(" "));
 
-/** They hold nothing, or end where the next of their kind begins. */
+/** Elements that are empty, or that end where the next of their kind begins. */
 const NEVER_DEEP = words(
   "a area br button col colgroup dd dt h1 h2 h3 h4 h5 h6 hr img input li link meta nobr option p source wbr",
 );
-/** Where one of these begins or ends, whatever was left open in the table's last cell ends. */
+/** A start or end tag of these closes everything left open in the table's last cell. */
 const CELLS = words("tbody td tfoot th thead tr");
-/** In here they are tags like any other. */
+/** Inside these elements, table tags have no special meaning. */
 const NO_CELLS = words("math svg template");
 
-/** Takes out the tags that lie too deep in others, and keeps what stands in them. */
+/** Removes tags that are nested too deeply, and keeps their content. */
 export function limitNesting(html: string): string {
   const open: string[] = [];
-  /** How many tags of a name were taken out whose end tag is still to come. */
+  /** For each tag name, the number of removed start tags whose end tag is still to come. */
   const taken = new Map<string, number>();
   const kept: string[] = [];
   let from = 0;
@@ -30,7 +30,7 @@ export function limitNesting(html: string): string {
     open.length = around + 1;
     taken.clear();
   };
-  /** True when the tag is to be taken out. */
+  /** Returns true if the tag must be removed. */
   const begin = (name: string) => {
     const isTooDeep = open.length === DEEPEST;
     if (isTooDeep) taken.set(name, (taken.get(name) ?? 0) + 1);

@@ -44,7 +44,7 @@ it.each(["url(", "url( ", "image-set('", "@font-face{", "/* "])(
   },
 );
 
-it("tells links that show another site than they open", () => {
+it("detects links that show one site and open another", () => {
   const cases: [string, string, boolean][] = [
     ["https://bank.example/login", "https://evil.example/login", true],
     ["\u200b\u00adhttps://bank.exa\u2060mple", "https://evil.example", true],
@@ -61,7 +61,7 @@ it("tells links that show another site than they open", () => {
   ).toEqual([true, true, false, false, false]);
 });
 
-it("warns of a link in words that its mail can't choose", () => {
+it("keeps a mail from choosing the wording of a link warning", () => {
   expect(shownAddress("https://bank.example/a\n\nand it goes there")).toBe("https://bank.example/a");
   const cases = [
     ["https://bank.example&id=1@evil.example/a", "https://evil.example/a"],

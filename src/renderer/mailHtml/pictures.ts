@@ -4,16 +4,16 @@ import { contentKey } from "../../common/html/shownPictures";
 export const PLACEHOLDER = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
 
 const REMOTE = /^(?:https?:|[\\/]{2})/i;
-// None of these patterns goes over the same stretch again and again: hostile styles could stop the window for minutes.
+// None of these patterns rescans the same text repeatedly, or hostile styles could freeze the window for minutes.
 const CSS_URL = /url\((?:\s*"([^"]*)"\s*|\s*'([^']*)'\s*|([^()"']*))\)/gi;
-/** Spellings that the plain replacement leaves: escaped letters, image sets. The frame's policy stops these. */
+/** Forms that the simple replacement misses: escaped letters and image sets. The frame's policy blocks them. */
 const HIDDEN_PICTURE = /(?:url\(|image-set\([^;{}]{0,1000}?["'])\s*(?:["']\s*)?(?:https?:)?\/\//gi;
 /** Fonts and further style sheets; the frame never loads them. */
 const OTHER_RESOURCES = /@import\b[^;]*;?|@font-face\s*\{[^}]*\}?/gi;
 const CID_URL = /^url\("cid:([^"]+)"\)$/i;
 const TAKES_BACKGROUND = "body, table, thead, tbody, tfoot, tr, td, th";
 
-/** Gives pictures that travelled with the mail their data addresses. */
+/** Replaces the references to embedded pictures with their data URLs. */
 export function resolveCidImages(
   body: HTMLElement,
   resolve: (contentId: string) => string | undefined,
@@ -46,10 +46,10 @@ export function backgroundsToStyles(root: HTMLElement): void {
   }
 }
 
-/** Puts what a picture is to say in its place. The browser would draw its sign for a broken one in a large hole. */
+/** Replaces a picture with its alt text. The browser would draw a broken-image icon in a large gap. */
 export function putInWords(picture: HTMLImageElement): void {
   const words = picture.ownerDocument.createElement("span");
-  // The picture's own styles still decide where it stands and whether it is hidden.
+  // The picture's own styles still decide its position and whether it is hidden.
   for (const name of ["class", "id", "style", "hidden"]) {
     if (picture.hasAttribute(name)) words.setAttribute(name, picture.getAttribute(name)!);
   }
@@ -58,7 +58,7 @@ export function putInWords(picture: HTMLImageElement): void {
   picture.replaceWith(words);
 }
 
-/** Takes out every picture that would be fetched from the network; answers how many there were. */
+/** Removes every picture that would be fetched from the network, and returns how many there were. */
 export function blockRemoteImages(body: HTMLElement): number {
   let blocked = 0;
   for (const picture of body.querySelectorAll("img")) {
@@ -87,13 +87,13 @@ export function blockRemoteImages(body: HTMLElement): number {
   return blocked;
 }
 
-/** An address as the browser reads it: blanks and control characters before it, and tabs and line breaks in it, do not count. */
+/** A URL as the browser reads it: without leading spaces and control characters, or any tabs and line breaks. */
 const bareAddress = (address: string) => address.replace(/^[\x00-\x20]+|[\t\n\r]/g, "");
 
-/** Whether a picture's address leads into the network; one slash is enough. */
+/** Whether a picture's URL points to the network; one slash is enough. */
 export const isRemote = (address: string): boolean => REMOTE.test(bareAddress(address));
 
-/** Whether a picture's address holds a drawing that the window can't be trusted with. */
+/** Whether a picture's URL holds an SVG drawing that could hang the window. */
 export function isEndlessPicture(address: string): boolean {
   const [, type, data = ""] = /^data:\s*(image\/svg[^,]*),(.*)$/i.exec(bareAddress(address)) ?? [];
   if (!type) return false;

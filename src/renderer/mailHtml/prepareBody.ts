@@ -11,17 +11,17 @@ import { shorten } from "./shorten";
 export interface CleanBody extends Pieces {
   /** The colours, font and direction that the mail gives its body. */
   attributes: Record<string, string>;
-  /** Pictures that would have come from the network. */
+  /** The number of remote pictures that were blocked. */
   blocked: number;
   /** Whether the frame may load pictures from the network. */
   remotePictures: boolean;
-  /** Only the beginning is in here. */
+  /** Whether this is only the beginning of the mail. */
   isShortened: boolean;
 }
 
 interface Preparation {
   remotePictures: boolean;
-  /** However long that takes to draw. */
+  /** Keep the whole mail, however long it takes to draw. */
   whole?: boolean;
   resolveCid: (contentId: string) => string | undefined;
 }

@@ -20,19 +20,19 @@ const CLEANING: Config = {
   ADD_URI_SAFE_ATTR: ["background"],
   FORBID_TAGS: words(`
     script iframe object embed form input button textarea select link meta base svg math`),
-  // The last two mean something in a letter, where what is copied out of a mail may go.
+  // The last two have a meaning in the editor, where text copied from a mail may be pasted.
   FORBID_ATTR: words(`
     onerror onload onclick onmouseover formaction srcset ping data-pm-slice data-zm47-signature`),
   ALLOW_DATA_ATTR: true,
-  // Keeps the style elements that stand in a mail's head, where most newsletters have their design.
+  // Keeps the style elements in a mail's head, where most newsletters have their design.
   FORCE_BODY: true,
   RETURN_DOM: true,
 };
 
-/** A page of frames has no body to clean. What it says to those who can't show frames is read like any other text. */
+/** A frameset page has no body to clean. Its fallback content is treated like any other text. */
 const FRAMES = /(<\/?)(?:frameset|noframes)\b/gi;
 
-/** One that is never closed reaches to the end, so that no stretch is searched twice. */
+/** An unclosed style element matches to the end, so that no text is searched twice. */
 const STYLE_ELEMENT = /(<style\b[^<>]*>)([\s\S]*?)(<\/style|$)/gi;
 
 /**
@@ -43,8 +43,8 @@ const withoutMarkup = (css: string) =>
   css.replace(/<!--|-->/g, "").replace(/\/\*[\s\S]*?(?:\*\/|$)/g, (comment) => comment.replaceAll("<", " "));
 
 /**
- * A mail's HTML as the safe part of a page: no script, no form, nothing embedded. The result is the root of a
- * document of its own that loads nothing; its body keeps the attributes of the mail's.
+ * Sanitises a mail's HTML: no scripts, forms or embedded objects. Returns the root of a separate document
+ * that loads nothing; its body keeps the attributes of the mail's body.
  */
 export function sanitize(html: string): HTMLElement {
   const bare = limitNesting(html.replace(FRAMES, "$1div")).replace(

@@ -3,7 +3,7 @@ import { shorten } from "./shorten";
 
 const rules = (count: number) => `<style>${"p ~ * { color: red }".repeat(count)}</style>`;
 
-it("keeps a large newsletter, and the beginning of what would hold the window", () => {
+it("keeps a large newsletter whole, and shortens mail that would block the window", () => {
   const newsletter = rules(1500) + "<tr><td>Offer</td></tr>".repeat(2000);
   expect(shorten(newsletter)).toBe(newsletter);
   expect(shorten("<p>Hello</p>".repeat(400_000))).toBe("<p>Hello</p>".repeat(20_000));

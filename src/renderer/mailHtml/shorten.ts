@@ -1,10 +1,10 @@
-/** So much is drawn in a moment; ten times as much holds the window for seconds. */
+/** This much is drawn in a moment; ten times as much blocks the window for seconds. */
 const MOST_TAGS = 40_000;
 const MOST_TEXT = 500_000;
-/** Each rule of its styles is tried on each element. */
+/** The browser tries each of the mail's style rules on each element. */
 const MOST_MATCHES = 20_000_000;
 
-/** The beginning of a giant mail, and all of any other. Pictures lie within their tags and don't count as text. */
+/** Cuts a huge mail short and leaves any other whole. Picture data is inside tags and doesn't count as text. */
 export function shorten(html: string): string {
   const mostTags = Math.min(MOST_TAGS, MOST_MATCHES / html.split("{").length);
   let text = 0;

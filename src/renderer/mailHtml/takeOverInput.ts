@@ -13,17 +13,20 @@ export interface SuspiciousLink {
 interface FrameHandlers {
   onInteract(): void;
   onToggleQuote(): void;
-  /** A link that shows another site than it opens. */
+  /** Called for a link that shows one site and opens another. */
   onSuspiciousLink(link: SuspiciousLink): void;
 }
 
-/** Takes over what a person does in a mail: nothing there acts by itself. The answer ends it. */
+/**
+ * Handles all user input in a mail, so that its content never acts on its own. Returns a function that stops
+ * this.
+ */
 export function takeOverInput(
   { element, doc, token }: WrittenFrame,
   { onInteract, onToggleQuote, onSuspiciousLink }: FrameHandlers,
 ): () => void {
   const press = () => {
-    // Menus of the page close on a press outside them, and a press in here does not reach the page by itself.
+    // The page's menus close on a click outside them, but clicks in the frame don't reach the page.
     element.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
     element.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));
     onInteract();
@@ -34,7 +37,7 @@ export function takeOverInput(
       onInteract();
       onToggleQuote();
     } else if (!isForText(event)) {
-      // The page's shortcuts work on, as if the frame were any other part of it.
+      // Forward the key, so that the page's shortcuts also work inside the frame.
       const same = new KeyboardEvent(event.type, event);
       if (!element.dispatchEvent(same)) event.preventDefault();
     }
@@ -45,12 +48,14 @@ export function takeOverInput(
     const onPill = pillAt(target, token) !== null;
     if (!link && !onPill) return;
     event.preventDefault();
-    // The second click of two may be of those that opened this mail, where it took the place of the list.
+    // Ignore the second click of a double click: the first may have opened this mail in place of the list.
     if (event.detail > 1) return;
     if (onPill && event.button === 0) onToggleQuote();
     else if (link && event.button < 2) followLink(link, onSuspiciousLink);
   };
-  /** Dragged text has its colours already: those of the dark page, with which it can go nowhere. */
+  /**
+   * Dragged HTML already has the dark page's colours, which are unreadable elsewhere, so drag only the text.
+   */
   const drag = ({ dataTransfer }: DragEvent) => {
     const isText = dataTransfer?.types.includes("text/uri-list") === false;
     if (isText && element.dataset.dark === "adapted") dataTransfer.clearData("text/html");
@@ -78,7 +83,7 @@ function isForText(event: KeyboardEvent): boolean {
 function followLink(link: HTMLAnchorElement, onSuspiciousLink: FrameHandlers["onSuspiciousLink"]): void {
   const href = link.getAttribute("href") ?? "";
   if (!mayOpen(href)) return;
-  // biome-ignore lint/performance/useDomNodeTextContent: words that a style hides are not what the reader clicks on
+  // biome-ignore lint/performance/useDomNodeTextContent: hidden text is not part of what the user clicks on
   const text = link.innerText.trim();
   if (isMismatched(text, href)) onSuspiciousLink({ text, href });
   else mail.shell.openExternal(href).catch(tellFailure);

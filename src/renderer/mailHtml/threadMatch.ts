@@ -7,7 +7,7 @@ import {
   TO_SUBJECT_LINE,
 } from "../../common/quotes/lines";
 
-/** Another message of the conversation, by the start of its own text. */
+/** Another message of the conversation, represented by the start of its own text. */
 export interface ThreadItem {
   snippet?: string;
 }
@@ -83,7 +83,7 @@ function matchItem({ snippet }: ThreadItem): MatchItem | undefined {
   return { head, want: head.length >= 12 ? shingles(head) : undefined };
 }
 
-/** How surely the quoted history repeats what the conversation's other messages show. */
+/** How certain it is that the quoted history repeats the conversation's other messages. */
 export function threadMatch(quotedLines: readonly string[], thread: readonly ThreadItem[]): FoldConfidence {
   const items = thread
     .slice(0, 500)

@@ -9,7 +9,7 @@ import { Chip } from "../ui/Chip";
 import { classes } from "../ui/classes";
 import { labelOf } from "./names";
 
-/** One that a newer program knows has no risk here. */
+/** A permission that only a newer version of the app knows doesn't count as high risk. */
 export const isHighRisk = (permission: PluginPermission): boolean =>
   PERMISSION_INFO[permission]?.risk === "high";
 
@@ -20,13 +20,13 @@ export function HighRisk() {
 
 interface PermissionListProps {
   permissions: readonly PluginPermission[];
-  /** Those that an update asks for anew. */
+  /** The permissions that an update adds. */
   added?: readonly PluginPermission[];
-  /** Names the risk in words, beside its colour. */
+  /** Shows the risk in words as well as by colour. */
   withRisk?: boolean;
 }
 
-/** What a plug-in may do, with what a person should think twice about marked. */
+/** Lists a plug-in's permissions and marks the risky ones. */
 export function PermissionList({ permissions, added = [], withRisk }: PermissionListProps) {
   const t = useT();
   return (

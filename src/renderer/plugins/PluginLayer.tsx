@@ -11,7 +11,7 @@ import { useOfferedActions } from "./useOfferedActions";
 
 let started = false;
 
-/** Runs the plug-ins, and holds what belongs to no other screen. */
+/** Runs the plug-ins, and renders their UI that belongs to no other screen. */
 export function PluginLayer() {
   useEffect(() => {
     if (started) return;

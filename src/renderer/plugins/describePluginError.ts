@@ -3,7 +3,7 @@ import { errorText } from "../../common/errors";
 import type { MessageKey } from "../../common/i18n/english";
 import { t } from "../i18n/t";
 
-/** By code; the detail fills the place that the text has for it. */
+/** The texts by error code; the error's detail fills the named placeholder. */
 const TEXTS: Record<string, [key: MessageKey, place?: string]> = {
   "invalid-package": ["plugins.err.invalid", "detail"],
   "untrusted-package": ["plugins.err.untrusted"],

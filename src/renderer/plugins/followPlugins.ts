@@ -13,9 +13,9 @@ const NOTICES: Record<PluginNotice["kind"], [key: MessageKey, place: "name" | "t
   updated: ["plugins.updated", "name"],
 };
 
-/** Keeps the window up with the plug-ins of the core, for as long as the page lives. */
+/** Keeps the window in sync with the core's plug-ins for the lifetime of the page. */
 export function followPlugins(): void {
-  // While the program is locked nothing can be read: what changed meanwhile is read after the unlocking.
+  // Nothing can be read while the app is locked, so changes are loaded after the unlock.
   const load = () =>
     void usePluginStore
       .getState()
@@ -37,7 +37,7 @@ export function followPlugins(): void {
   reportOpenMessage();
 }
 
-/** Tells plug-ins whenever another message is open, whatever opened it. */
+/** Notifies plug-ins whenever a different message is opened, however that happens. */
 function reportOpenMessage(): void {
   let reported = useStore.getState().activeId;
   useStore.subscribe(({ activeId, locked }) => {

@@ -10,7 +10,7 @@ interface Described {
   localized?: LocalizedTexts;
 }
 
-/** In the language of the window, as far as the plug-in has it. */
+/** The name in the window's language, if the plug-in has a translation. */
 export const nameOfPlugin = ({ name, localized }: Described, locale: Locale): string =>
   (locale === "th" && localized?.th?.name) || name;
 

@@ -3,7 +3,7 @@ import { useStore } from "../store/store";
 import { Boundary } from "../ui/Boundary";
 
 /**
- * Where plug-ins show up in other screens. In a build that runs none, nothing of all this is loaded or drawn.
+ * The places where plug-ins appear in other screens. A build without plug-ins loads and draws none of this.
  */
 
 const Layer = lazy(async () => ({ default: (await import("./PluginLayer")).PluginLayer }));

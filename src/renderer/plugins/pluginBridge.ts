@@ -1,7 +1,7 @@
 import type { RendererOp } from "../../common/plugins/messages";
 import { RPC_ERRORS } from "../../common/plugins/messages";
 
-/** What a plug-in may do to a draft that is being written; its fields were checked before they come here. */
+/** An operation that a plug-in may perform on an open draft. Its fields have already been validated. */
 export type ComposeOperation = { draftId: string } & Extract<
   RendererOp,
   {
@@ -15,7 +15,7 @@ export type ComposeOperation = { draftId: string } & Extract<
   }
 >;
 
-/** A failure that the plug-in is told of. */
+/** A failure that is reported to the plug-in. */
 export class OpFailure extends Error {
   constructor(
     readonly code: number,
@@ -29,9 +29,9 @@ type ComposeHandler = (operation: ComposeOperation) => null;
 
 const composers = new Map<string, ComposeHandler>();
 
-/** Where compose windows and plug-ins meet. */
+/** Connects compose windows and plug-ins. */
 export const pluginBridge = {
-  /** The answer takes the handler away, unless another has taken its place. */
+  /** Returns a function that removes the handler, unless another has replaced it. */
   registerComposer(draftId: string, handler: ComposeHandler): () => void {
     composers.set(draftId, handler);
     return () => {

@@ -11,7 +11,7 @@ import { type AccountActions, accountActions } from "./account/accountActions";
 import { noteClosed } from "./bridge/politeness";
 import { type InstallActions, installActions } from "./install/installActions";
 
-/** What waits for the user to sign in. */
+/** The action to resume once the user has signed in. */
 export type AfterSignIn = { kind: "none" | "file" } | { kind: "install" | "enable"; id: string };
 
 export interface PluginDialogSpec {
@@ -25,10 +25,10 @@ export interface PluginDialogSpec {
 }
 
 interface PluginState {
-  /** In the order of their installation. */
+  /** In order of installation. */
   plugins: PluginRecord[];
   loaded: boolean;
-  /** How often each was updated while the window is open: its frames then load anew. */
+  /** How often each plug-in has been updated since the window opened; an update reloads its frames. */
   updates: Record<string, number>;
   sidebarPluginId: string | null;
   sidebarOpen: boolean;
@@ -37,7 +37,7 @@ interface PluginState {
   installPreview: InstallPreview | null;
   installing: boolean;
   installError: string | null;
-  /** Whose settings page is unfolded. */
+  /** The plug-in whose settings page is expanded. */
   settingsPageFor: string | null;
   catalog: CatalogueState | null;
   catalogLoading: boolean;
@@ -53,9 +53,9 @@ interface PluginState {
 interface PluginActions {
   load(): Promise<void>;
   openSidebar(id?: string): void;
-  /** By the user; opens or folds the panel beside the mail. */
+  /** Called when the user opens or collapses the panel beside the mail. */
   setSidebarOpen(open: boolean): void;
-  /** In place of the one that is open. */
+  /** Replaces any open dialog. */
   openDialog(dialog: PluginDialogSpec): void;
   closeDialog(): void;
   setPermission(id: string, permission: PluginPermission, granted: boolean): Promise<void>;
@@ -80,7 +80,7 @@ function writeSidebarPref(open: boolean): void {
   try {
     localStorage.setItem(SIDEBAR_KEY, open ? "open" : "closed");
   } catch {
-    // It is then forgotten with the page.
+    // The preference then lasts only as long as the page.
   }
 }
 
@@ -105,7 +105,7 @@ const START: PluginState = {
   restoring: false,
 };
 
-/** What the window knows of plug-ins. It is only there while they run. */
+/** The window's plug-in state. It exists only where plug-ins run. */
 export const usePluginStore = create<PluginStore>()((set, get) => ({
   ...START,
   ...installActions(set, get),
@@ -120,7 +120,7 @@ export const usePluginStore = create<PluginStore>()((set, get) => ({
       plugins,
       loaded: true,
       sidebarPluginId: hasSidebar ? chosen : null,
-      // One that was switched off shows nothing any more.
+      // Close the UI of a plug-in that has been switched off.
       dialog: isActive(dialog?.pluginId) ? dialog : null,
     });
     if (!get().account) void get().loadAccount();
@@ -152,7 +152,7 @@ export function useActivePlugins(): PluginRecord[] {
   return usePluginStore((state) => state.plugins).filter(isActivePlugin);
 }
 
-/** Changes whenever the pages of a plug-in must load anew. */
+/** Changes whenever a plug-in's pages must reload. */
 export function runKey({ id, version }: PluginRecord, updates: Record<string, number>): string {
   return `${id}@${version}#${updates[id] ?? 0}`;
 }

@@ -11,7 +11,7 @@ afterEach(() => void vi.useRealTimers());
 
 const coded = (code: string, detail?: string) => Object.assign(new Error(code), { code, detail });
 
-test("a failure is told in words", () => {
+test("a failure is described in words", () => {
   const texts = [
     coded("untrusted-package", "unknown-signer: 12"),
     coded("untrusted-package", "digest-mismatch"),
@@ -28,7 +28,7 @@ test("a failure is told in words", () => {
   ]);
 });
 
-test("what a person has closed comes back when he asks for it, or later", async () => {
+test("a dialog that the user closed reopens only on request or after a pause", async () => {
   const id = "com.example.sums";
   noteClosed("dialog", id);
   expect([mayPutUp("dialog", id), mayPutUp("dialog", "com.example.other")]).toEqual([false, true]);

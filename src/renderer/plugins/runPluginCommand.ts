@@ -5,7 +5,7 @@ import { t } from "../i18n/t";
 import { useStore } from "../store/store";
 import { inAnswerTo } from "./bridge/politeness";
 
-/** Runs what a person has chosen of a plug-in; a failure is told. `name` is the plug-in's. */
+/** Runs a plug-in command that the user chose, and reports any failure. `name` is the plug-in's name. */
 export async function runPluginCommand(
   { pluginId, command, name }: { pluginId: string; command: string; name: string },
   context: PluginCommandContext,

@@ -14,12 +14,15 @@ const MANAGE: AddedAction = {
   run: () => useStore.getState().openSettings("plugins"),
 };
 
-/** Puts the commands of plug-ins into the palette; they may add some at any time, so each opening asks anew. */
+/**
+ * Adds the plug-ins' commands to the palette. They can change at any time, so each opening fetches them
+ * again.
+ */
 export function useOfferedActions(): void {
   const locale = useLocale();
   const plugins = usePluginStore((state) => state.plugins);
   const paletteOpen = useCommandPalette((state) => state.open);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the palette only says when to ask
+  // biome-ignore lint/correctness/useExhaustiveDependencies: opening the palette triggers a refetch
   useEffect(() => {
     let isCurrent = true;
     const offer = async () => {

@@ -20,7 +20,7 @@ const ANSWERS: { answer: Answer; key: "accept" | "tentative" | "decline"; icon: 
   { answer: "DECLINED", key: "decline", icon: X, on: "bg-danger!" },
 ];
 
-/** Answers being sent, by meeting: its mail can be left and opened again meanwhile. */
+/** The answers being sent, by meeting. The user may leave the mail and reopen it in the meantime. */
 const underWay = new Map<string, { partstat: Answer; sent: Promise<unknown> }>();
 
 export function AnswerRow({
@@ -56,7 +56,7 @@ export function AnswerRow({
       await show();
     };
     void showAfterAnswering();
-    // The letter with the answer may be taken back, or refused by the server.
+    // The letter with the answer may be undone by the user, or refused by the server.
     const stop = mail.on("messages:changed", (changed) => {
       if (changed.accountId === accountId) void show();
     });
@@ -74,7 +74,7 @@ export function AnswerRow({
       underWay.set(meeting, { partstat, sent: answered });
       const sent = await answered;
       setResponse(sent.response);
-      // Why it hasn't left is told already.
+      // The user has already been told why it wasn't sent.
       if (!sent.response) return;
       useStore.getState().showToast(
         t(sent.undoUntil ? "invite.replyQueued" : "invite.replySent", {

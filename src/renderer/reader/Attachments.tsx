@@ -10,10 +10,10 @@ import { ImageThumbs } from "./ImageThumbs";
 import { Lightbox } from "./Lightbox";
 import { openFile, previewFile, saveFile } from "./openFile";
 
-/** A mail made to harm can bring thousands, which take seconds to draw. */
+/** A malicious mail can have thousands of attachments, which take seconds to draw. */
 const SHOWN_AT_FIRST = 100;
 
-/** The files of a message, its pictures also as pictures. */
+/** A message's attachments, with previews of the pictures. */
 export function Attachments({ attachments }: { attachments: Attachment[] }) {
   const t = useT();
   const [most, setMost] = useState(SHOWN_AT_FIRST);

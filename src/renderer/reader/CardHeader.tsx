@@ -19,12 +19,12 @@ import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
 
-/** More of them than this would push the message itself out of sight. */
+/** More recipients than this would push the message itself out of view. */
 const RECIPIENTS_SHOWN = 6;
 
 const list = (people: EmailAddress[]) => people.map(displayAddress).join(", ");
 
-/** Who wrote, to whom and when; a click opens or closes the card. */
+/** The sender, recipients and date. A click opens or closes the card. */
 export function CardHeader({
   message,
   expanded,
@@ -43,11 +43,11 @@ export function CardHeader({
   const ring = trustRing(message, account, settings, known);
   const unread = !message.flags.seen;
   const toggle = () => {
-    // A click that ends the selection of an address is none on the header.
+    // A click that finishes selecting an address doesn't toggle the card.
     if (getSelection()?.isCollapsed !== false) onToggle();
   };
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the arrow at its end does the same by keyboard
+    // biome-ignore lint/a11y/noStaticElementInteractions: the arrow button does the same by keyboard
     <header
       onClick={toggle}
       className={classes(
@@ -77,7 +77,7 @@ export function CardHeader({
           {body && authPassed(body.auth) && (
             <ShieldCheck
               aria-hidden
-              // A fraud's own address is genuine, too: no green beside a warning.
+              // A fraudster's own address can be verified too, so don't show green next to a warning.
               className={classes(
                 "size-4 shrink-0",
                 ring === "danger" || ring === "caution" ? "text-faint" : "text-success",
@@ -93,7 +93,7 @@ export function CardHeader({
           <IconButton
             icon={expanded ? ChevronDown : ChevronRight}
             size="sm"
-            // The subject stands above the conversation; its messages differ by who wrote them and when.
+            // The subject is shown above the conversation, so its messages are labelled by sender and date.
             label={`${displayName(message.from) || t("list.noSender")}, ${fullDate(message.date)}`}
             data-tip={undefined}
             aria-expanded={expanded}
@@ -115,7 +115,7 @@ function ClosedLine({ message }: { message: MessageSummary }) {
   const line = people.outgoing
     ? [peopleText(people, t), message.snippet].filter(Boolean).join(" · ")
     : message.snippet;
-  // A preview that comes later must not push the open message away.
+  // A preview that arrives later must not move the open message.
   return (
     <div dir="auto" className="h-5 truncate text-left text-sm text-muted">
       {line}

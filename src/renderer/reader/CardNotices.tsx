@@ -22,12 +22,12 @@ import type { MessageContent } from "./useMessageContent";
 interface NoticesProps {
   message: MessageSummary;
   content: MessageContent & { reload: () => void };
-  /** Pictures held back. */
+  /** The number of blocked pictures. */
   blocked: number;
   onShowImages: () => void;
 }
 
-/** What a reader should know before the message itself. */
+/** The notices and warnings shown above a message. */
 export function CardNotices(props: NoticesProps) {
   const { message, content } = props;
   const { body, tracked } = content;
@@ -78,7 +78,7 @@ function RiskBanner({ message, content: { body }, blocked, onShowImages }: Notic
   const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
   const { level, reasons } = effectiveRisk(message, account, settings);
-  // Trust doesn't cover a mail that may be forged; its reader has had the warning all the same.
+  // Trusting the sender doesn't cover a mail that may be forged, but the user has now seen the warning.
   const [isAccepted, setAccepted] = useState(false);
   if (isAccepted) return null;
   if (level === "none") {

@@ -7,7 +7,7 @@ import { Boundary } from "../ui/Boundary";
 import { type CardActions, MessageCard } from "./MessageCard";
 import { useThread } from "./useThread";
 
-/** With less of it in sight, one would see who wrote but hardly a line of the text. */
+/** With less of a card in view, the user would see the sender but hardly any text. */
 const ROOM_TO_READ = 270;
 
 const justOpened = (id: string) => ({ openedId: id, expanded: [id], focusId: id });
@@ -33,7 +33,7 @@ export function Conversation({ active }: { active: MessageSummary }) {
     },
   }));
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the earlier messages move the open one down when they come
+  // biome-ignore lint/correctness/useExhaustiveDependencies: earlier messages push the open one down as they arrive
   useLayoutEffect(() => {
     const card = cards.current!.querySelector<HTMLElement>(`[data-id="${CSS.escape(active.id)}"]`);
     const pane = cards.current!.parentElement!;
@@ -61,7 +61,7 @@ export function Conversation({ active }: { active: MessageSummary }) {
   );
 }
 
-/** A card's text comes later and makes room to move up, unless the user has scrolled meanwhile. */
+/** Keeps a card at the top as its text arrives and makes room to scroll, unless the user has scrolled. */
 function keepAtTop(card: HTMLElement, pane: HTMLElement): () => void {
   card.scrollIntoView();
   let placedAt = pane.scrollTop;

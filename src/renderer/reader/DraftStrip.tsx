@@ -7,7 +7,9 @@ import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
 import { Chip } from "../ui/Chip";
 
-/** Goes on with a draft, or throws it away; what is on its way out can only be taken back. */
+/**
+ * Lets the user edit or discard a draft. For a letter that is being sent, the only option is to take it back.
+ */
 export function DraftStrip({ message, onDiscarded }: { message: MessageSummary; onDiscarded: () => void }) {
   const t = useT();
   const { editDraft, discardMessage, takeBack } = useStore.getState();

@@ -68,7 +68,7 @@ function EventCard({ message, attachment, invite, event }: EventProps) {
   const isReply = invite.method === "REPLY";
   const replier = isReply ? event.attendees[0] : undefined;
   const own = useOwnIdentities(message.accountId);
-  // A guest who proposes another time names the user as the organizer, to whom nobody can reply but the guests.
+  // A guest's counter-proposal names the user as the organizer, and only guests can reply.
   const organizer = organizerAddress(event);
   const canAnswer = !cancelled && !isReply && organizer && !own.has(organizer) && invite.method !== "PUBLISH";
   const zone = zoneText(event.start);

@@ -6,7 +6,7 @@ import { usePalette } from "../theme/usePalette";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
 
-/** Whether a message stands on a light page while the program is dark, and how to change that for this message. */
+/** Whether a message is shown on a light page in dark mode, and a toggle for this message. */
 export function useLightView() {
   const { dark: appDark } = usePalette();
   const lightMail = useStore((state) => state.settings?.darkMail === "light");
@@ -15,7 +15,7 @@ export function useLightView() {
   return { appDark, onLight, toggle: () => setChosen(!onLight) };
 }
 
-/** Stands at the right of what comes next, and takes no line of its own where there is room. */
+/** Shown to the right of the next element, on the same line if there is room. */
 export function LightSwitch({ onLight, toggle }: ReturnType<typeof useLightView>) {
   const t = useT();
   return (

@@ -70,7 +70,7 @@ export function Lightbox({ images, index, onClose, onIndex }: LightboxProps) {
             alt={image.filename}
             draggable={false}
             onError={onError}
-            // Drawings without a ground of their own are mostly dark.
+            // Pictures with a transparent background are mostly dark.
             className="max-h-full max-w-full bg-white object-contain"
           />
         )}

@@ -5,7 +5,7 @@ import { tellFailure } from "../toasts/tellFailure";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 
-/** Asks before a link opens that shows another site than it leads to. */
+/** Asks before opening a link that shows one site and leads to another. */
 export function LinkWarning({ link, onClose }: { link: SuspiciousLink; onClose: () => void }) {
   const t = useT();
   const open = () => {

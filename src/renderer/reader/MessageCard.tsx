@@ -21,7 +21,7 @@ import { LinkWarning } from "./LinkWarning";
 import { MailFrame } from "./MailFrame";
 import { type MessageContent, useMessageContent } from "./useMessageContent";
 
-/** What a card does; the same object for every card, so that those of a long conversation need not draw again. */
+/** A card's actions. All cards share one object, so that a long conversation doesn't re-render them all. */
 export interface CardActions {
   focus(id: string): void;
   toggle(id: string): void;
@@ -48,7 +48,7 @@ export const MessageCard = memo(function MessageCard({
   const [showImages, setShowImages] = useState(false);
   const [showWhole, setShowWhole] = useState(false);
   const content = useMessageContent(row, expanded);
-  // The card's other parts search the whole text, too.
+  // Marked here because the card's other parts also search the whole text.
   useMemo(() => content.body && markRendering(drawnMail(content.body)), [content.body]);
   const message = content.risk ? { ...row, risk: content.risk } : row;
   const clean = useCleanBody(message, thread, content, { showImages, whole: showWhole });
@@ -138,7 +138,7 @@ function ShortenedNote({ onShowWhole }: { onShowWhole: () => void }) {
   );
 }
 
-/** A mail without text, or one that can't be decrypted, needs no page to stand on. */
+/** A mail that has no text, or can't be decrypted, needs no page behind it. */
 const hasText = ({ html, text }: MessageBody) => Boolean(html?.trim() || text?.trim());
 
 function CardBody({
@@ -158,7 +158,7 @@ function CardBody({
   const [suspicious, setSuspicious] = useState<SuspiciousLink | null>(null);
   if (loading) {
     return (
-      // Most texts are there before anybody could read this.
+      // Fades in, because most bodies load before the user could read this.
       <div className="flex min-h-30 animate-appear items-start gap-2 px-5 py-6 text-sm text-muted [animation-delay:0.2s] [animation-fill-mode:backwards]">
         <Spinner />
         {t("reading.loadingMessage")}

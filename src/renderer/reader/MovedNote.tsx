@@ -6,7 +6,7 @@ import { folderLabel } from "../store/views";
 import { tellFailure } from "../toasts/tellFailure";
 import { Button } from "../ui/Button";
 
-/** Says where the open message went when it has left the list, and brings it back. */
+/** Says where the open message went after it left the list, and offers to move it back. */
 export function MovedNote({ id, accountId }: { id: string; accountId: string }) {
   const t = useT();
   const move = useStore(({ kept }) => (kept?.id === id ? kept.move : null));

@@ -50,9 +50,9 @@ function OpenMessage({ active }: { active: MessageSummary }) {
       <ReaderToolbar active={active} />
       {active.snoozedUntil && <SnoozeStrip id={id} until={active.snoozedUntil} />}
       <MovedNote id={id} accountId={accountId} />
-      {/* Narrow margins: beside the list of a window of the usual size there is just room for a newsletter's 600 px. */}
+      {/* Narrow margins: at the usual window size, a 600 px newsletter only just fits next to the list. */}
       <div data-open-mail className="min-h-0 flex-1 overflow-y-auto px-2 pt-4 pb-8 [scrollbar-gutter:stable]">
-        {/* An endless subject must not push the warnings out of sight. */}
+        {/* A very long subject must not push the warnings out of view. */}
         <h1
           dir="auto"
           className="selectable line-clamp-6 mx-5 mb-3 text-left text-xl font-semibold break-words text-pretty"

@@ -47,10 +47,10 @@ function securitySummary(security: SecurityOutcome, t: Translate): string {
   return parts.join(" · ");
 }
 
-/** Of a message that is only encrypted there is nothing more to tell. */
+/** A message that is only encrypted has no further details. */
 const hasDetails = ({ signature, reason }: SecurityOutcome) => signature !== "none" || reason !== null;
 
-/** What the user can do about it; after that the message has to be read anew. */
+/** A hint on how the user can fix the problem; the message has to be reloaded afterwards. */
 function hintOf(security: SecurityOutcome) {
   if (isUnreadable(security)) return "security.banner.hintLocked";
   if (security.signature !== "unknown-signer") return null;
@@ -64,7 +64,7 @@ interface SecurityProps {
   onReprocessed: () => void;
 }
 
-/** What was found out about a signed or encrypted message. */
+/** The result of verifying or decrypting a message. */
 export function SecurityBanner(props: SecurityProps) {
   const { security } = props;
   const t = useT();

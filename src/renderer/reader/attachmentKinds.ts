@@ -7,7 +7,7 @@ export function isInvitation({ mimeType, filename }: Pick<Attachment, "mimeType"
   return type === "text/calendar" || type === "application/ics" || /\.ics$/i.test(filename);
 }
 
-/** Without the meeting, which stands above the text; many programs send that twice. */
+/** Leaves out the invitation, which is shown above the text; many programs attach it twice. */
 export function listedFiles(attachments: readonly Attachment[]): Attachment[] {
   const meeting = attachments.find(isInvitation);
   const isMeeting = ({ filename, size }: Attachment) =>

@@ -1,7 +1,7 @@
 import type { Translate } from "../i18n/useT";
 import { useAccount } from "../people/usePeople";
 
-/** Who comes to a meeting, in words and colours. */
+/** The labels and colours for attendees' responses. */
 
 export function partstatText(partstat: string, t: Translate): string {
   switch (partstat) {
@@ -16,7 +16,7 @@ export function partstatText(partstat: string, t: Translate): string {
   }
 }
 
-/** What somebody did with an invitation, for within a sentence. */
+/** An attendee's response to an invitation, worded for use inside a sentence. */
 export function answeredText(partstat: string, t: Translate): string {
   if (partstat === "TENTATIVE") return t("invite.tentatively");
   const said = partstat === "NEEDS-ACTION" ? "" : partstatText(partstat, t);

@@ -9,16 +9,18 @@ import { loadsPictures } from "../people/risk";
 import { workOn } from "../recovery/drawing";
 import type { MessageContent } from "./useMessageContent";
 
-/** What decides beside the body itself how it is shown; plain values, to see whether anything has changed. */
+/**
+ * The inputs besides the body that affect how it is shown. Plain values, so that changes are easy to detect.
+ */
 interface Showing {
   subject: string;
-  /** The conversation's other texts. Its records are renewed with every change of the account's mail, these hardly ever. */
+  /** The conversation's other texts. Unlike its records, they rarely change when the account's mail changes. */
   others: string;
   pictures: ReadonlyMap<string, string>;
-  /** Where the tracking marks in our own mail lead; they must not count when its sender reads it. */
+  /** The URL of the tracking marks in the user's own mail, which must not fire when the user reads it. */
   marks: string | null;
   remotePictures: boolean;
-  /** The reader has asked for all of a giant mail. */
+  /** The user has asked to see all of a huge mail. */
   whole: boolean;
 }
 
@@ -47,7 +49,7 @@ export const drawnMail = ({ messageId, html, text }: MessageBody): Drawn => ({
 
 const cleaned = new WeakMap<MessageBody, { how: Showing; clean: CleanBody }>();
 
-/** The body as its frame shows it: the same object again until something in it changes. */
+/** The body as its frame shows it. Returns the same object until an input changes. */
 export function cleanBody(body: MessageBody, how: Showing): CleanBody {
   const known = cleaned.get(body);
   if (known && Object.entries(how).every(([key, value]) => known.how[key as keyof Showing] === value)) {
@@ -61,7 +63,7 @@ export function cleanBody(body: MessageBody, how: Showing): CleanBody {
 function foldAndClean(body: MessageBody, how: Showing): CleanBody {
   const { subject, others, pictures, marks, remotePictures, whole } = how;
   const thread = JSON.parse(others);
-  // Nothing folds in a mail that stands alone, so the search for quotes can be spared.
+  // Nothing is folded in a mail without a conversation, so skip the search for quotes.
   const parts = thread.length > 0 ? splitBody(body, { subject, thread }) : wholeBody(body);
   const shown = marks === null ? parts : mapParts(parts, (html) => stripTracking(html, marks));
   return prepareBody(shown, {

@@ -4,19 +4,19 @@ import { keepNewest } from "../../common/keepNewest";
 import type { Attachment } from "../../common/records/messages";
 import { isEndlessPicture } from "../mailHtml/pictures";
 
-/** Pictures of up to 13 MB as text each: enough for going back and forth, not for a day in the tray. */
+/** Each picture takes up to 13 MB as text. Keep enough for going back and forth, not a whole day's worth. */
 const KEPT = 24;
 
 const requests = new Map<string, Promise<string | null>>();
 
-/** An attachment as a data address; null when it cannot be had. One request serves everybody who asks. */
+/** An attachment as a data URL, or null if it is unavailable. All callers share one request. */
 function attachmentDataUrl(id: string): Promise<string | null> {
   const known = requests.get(id);
   requests.delete(id);
   const request = known ?? fetchDataUrl(id);
   requests.set(id, request);
   if (!known) {
-    // What failed once may work later, when the network is back.
+    // Don't cache a failure: the request may succeed once the network is back.
     const forget = (url: string | null) => url ?? (requests.get(id) === request && requests.delete(id));
     request.then(forget, () => forget(null));
     keepNewest(requests, KEPT);
@@ -29,7 +29,7 @@ async function fetchDataUrl(id: string): Promise<string | null> {
   return url && !isEndlessPicture(url) ? url : null;
 }
 
-/** The pictures that travelled with a mail to stand in its text, by content id; `isWanted` ends the fetching early. */
+/** Fetches a mail's inline pictures, by content id. Stops early once `isWanted` returns false. */
 export async function inlinePictures(
   attachments: Attachment[],
   isWanted: () => boolean,
@@ -42,7 +42,7 @@ export async function inlinePictures(
   return pictures;
 }
 
-/** The same for a picture; what turns out to be none when it is drawn, cannot be had either. */
+/** Like `useDataUrl`, but a file that fails to draw as a picture also counts as unavailable. */
 export function usePicture(id: string | undefined) {
   const { url, loading } = useDataUrl(id);
   const [broken, setBroken] = useState<string>();

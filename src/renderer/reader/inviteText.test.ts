@@ -8,7 +8,7 @@ const t: Translate = (key, values) => translate("en", key, values);
 beforeAll(() => void vi.stubEnv("TZ", "Asia/Bangkok"));
 afterAll(() => void vi.unstubAllEnvs());
 
-/** A moment, and what clocks show where it was written. */
+/** An instant, with the local time in the zone where it was written. */
 const at = (iso: string, tzid: string | null = null, there = ""): CalendarDate => ({
   iso,
   tzid,
@@ -25,7 +25,7 @@ const day = (date: string): CalendarDate => ({
 });
 const plain = (text: string) => text.replace(/[\u202f\u00a0]/g, " ");
 
-it("writes when a meeting is, in the reader's own time", () => {
+it("formats a meeting's time in the user's time zone", () => {
   const start = at("2026-03-05T14:00:00Z", "America/New_York", "20260305T090000");
   const cases: [string, string][] = [
     [formatWhen(null, null, t), "Time not specified"],
@@ -48,14 +48,14 @@ it("describes how a meeting repeats", () => {
     "FREQ=HOURLY;COUNT=3": "FREQ=HOURLY;COUNT=3",
   };
   for (const [rule, text] of Object.entries(cases)) expect(describeRRule(rule)).toBe(text);
-  // In New York at nine, until the end of March; once with summer time since.
+  // Nine o'clock in New York until the end of March. The second case reflects the change to summer time.
   const start = at("2027-03-01T14:00:00Z");
   for (const until of ["20270401T035959Z", "20270331T130000Z"]) {
     expect(describeRRule(`FREQ=DAILY;UNTIL=${until}`, start)).toBe("Daily until 2027-03-31");
   }
 });
 
-it("reads text out of data addresses", () => {
+it("reads text from data URLs", () => {
   expect(dataUrlToText("data:text/calendar;base64,4Lib4Lij4Liw4LiK4Li44Lih")).toBe("ประชุม");
   expect(dataUrlToText("data:,50%25%20off")).toBe("50% off");
   expect(dataUrlToText("data:,50% off")).toBe("50% off");

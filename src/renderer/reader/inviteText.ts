@@ -3,7 +3,7 @@ import { HOUR_MS } from "../../common/time";
 import { formatDate, sameDay, toInputValue } from "../format/dates";
 import type { Translate } from "../i18n/useT";
 
-/** The text inside a data address; damaged bytes become replacement characters. */
+/** The text inside a data URL; damaged bytes become replacement characters. */
 export function dataUrlToText(url: string): string {
   const comma = url.indexOf(",");
   if (comma < 0) return "";
@@ -46,7 +46,7 @@ export function formatWhen(start: CalendarDate | null, end: CalendarDate | null,
 
 /** The time zone an event was written in, with the time there when it differs from the local one. */
 export function zoneText(start: CalendarDate | null): string {
-  // Calendar programs name their zones as they like, so what the clocks there show is read from the line itself.
+  // Calendar programs use arbitrary zone names, so the time in that zone is read from the raw property.
   const written = /(\d{4})(\d\d)(\d\d)T(\d\d)(\d\d)\d*\s*$/.exec(start?.raw ?? "");
   if (!start?.tzid || !written) return "";
   const [, year, month, day, hours, minutes] = written;
@@ -74,7 +74,7 @@ const WEEKDAYS: Record<string, string> = {
   SU: "Sun",
 };
 
-/** The last day of a series: it mostly ends at midnight where it was written, which can be the next day elsewhere. */
+/** The last day of a series. It usually ends at midnight in its own zone, which can be the next day elsewhere. */
 function lastDay(until: string, start: CalendarDate | null): string {
   const [, year, month, day, hours, minutes] =
     /^(\d{4})(\d{2})(\d{2})(?:T(\d{2})(\d{2})\d{2}Z)?/.exec(until) ?? [];
@@ -84,7 +84,7 @@ function lastDay(until: string, start: CalendarDate | null): string {
   const first = new Date(start.iso);
   const last = new Date(end);
   last.setHours(first.getHours(), first.getMinutes());
-  // Summer time may have moved it by an hour since.
+  // A change to summer time may have shifted it by an hour.
   if (last.getTime() > end + HOUR_MS) last.setDate(last.getDate() - 1);
   return toInputValue(last).slice(0, 10);
 }

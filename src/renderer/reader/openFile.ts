@@ -3,7 +3,7 @@ import { t } from "../i18n/t";
 import { useStore } from "../store/store";
 import { tellFailure } from "../toasts/tellFailure";
 
-/** What can be done with a received file; each says why when it doesn't work. */
+/** The actions on a received file. Each shows the reason if it fails. */
 
 type File = Pick<Attachment, "id" | "filename">;
 
@@ -16,7 +16,7 @@ async function unlessUnavailable({ filename }: File, request: Promise<string>): 
   }
 }
 
-/** Shows a file here where it can be, else in the system's program for it. */
+/** Previews a file in the app if possible, otherwise opens it in the system's default program. */
 export const previewFile = (file: File) => unlessUnavailable(file, mail.attachments.preview(file.id));
 
 export const openFile = (file: File) => unlessUnavailable(file, mail.attachments.open(file.id));

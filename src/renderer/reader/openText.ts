@@ -1,11 +1,11 @@
-/** What keys do with the text of the open conversation, wherever the focus is. */
+/** Keyboard actions on the text of the open conversation, wherever the focus is. */
 
 const pane = () => document.querySelector<HTMLElement>("[data-open-mail]");
 
-/** Lines that stay in sight from one page to the next. */
+/** The pixels that stay in view from one page to the next. */
 const OVERLAP = 60;
 
-/** Moves through the conversation as through a page; false when none is open. */
+/** Scrolls the conversation like a web page. Returns false if none is open. */
 export function scrollOpenText(key: string, back: boolean): boolean {
   const scroller = pane();
   if (!scroller) return false;
@@ -22,7 +22,7 @@ export function selectOpenText(messageId: string): void {
   const frame = card?.querySelector<HTMLIFrameElement>("iframe.mail-frame");
   const text = frame?.contentDocument;
   if (!text) return;
-  // What is copied is the selection where the focus is.
+  // Copying takes the selection from the frame that has the focus.
   frame.contentWindow!.focus();
   text.getSelection()!.selectAllChildren(text.body);
 }

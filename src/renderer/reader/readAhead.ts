@@ -15,14 +15,14 @@ interface EarlyMail {
   thread: MessageSummary[];
 }
 
-/** The message that will probably be opened next, with all that its conversation will ask for. */
+/** The message that will probably be opened next, with all the data that its conversation needs. */
 let ahead: { id: string; mail: EarlyMail | null } | null = null;
 
 export const readEarly = (id: string): EarlyMail | null => (ahead?.id === id ? ahead.mail : null);
 
 /**
- * Makes a message ready to be seen at once. One that still lies on the server is not worth it, and a draft may be
- * written on until then.
+ * Prepares a message so that it opens instantly. Skips messages that are still only on the server, which
+ * aren't worth it, and drafts, which may change before they are opened.
  */
 export async function readAhead(message: MessageSummary | undefined): Promise<void> {
   if (!message?.bodyCached || isDraftCopy(message) || ahead?.id === message.id) return;
@@ -44,7 +44,7 @@ export async function readAhead(message: MessageSummary | undefined): Promise<vo
   }
 }
 
-/** In two steps, so that a key that is pressed meanwhile waits for one of them only. */
+/** Works in two steps, so that a key press in the meantime waits for only one of them. */
 function prepare(message: MessageSummary, { content, thread }: EarlyMail, isNext: () => boolean): void {
   if (!content.body || content.body.isPlainOnly) return;
   const { accounts, settings } = useStore.getState();

@@ -10,10 +10,10 @@ import { readAhead, readEarly } from "./readAhead";
 export interface MessageContent {
   body: MessageBody | null;
   attachments: Attachment[];
-  /** Data addresses of the pictures that travelled with the mail, by content id. */
+  /** The data URLs of the mail's inline pictures, by content id. */
   pictures: ReadonlyMap<string, string>;
   tracked: TrackedMessage | null;
-  /** What is known of the message with its text, which its row in the list may not tell yet. */
+  /** The risk assessed with the body, which the message's row in the list may not show yet. */
   risk: RiskAssessment | null;
   loading: boolean;
   error: string | null;
@@ -43,7 +43,7 @@ export function useMessageContent(
   if (ready) setContent({ ...NOTHING, ...ready });
   const [tick, setTick] = useState(0);
 
-  // The id alone decides: a message's record is renewed with every change of its folder.
+  // Depends only on the id, since a message's record is replaced whenever its folder changes.
   useEffect(() => {
     if (!open) {
       read.delete(id);
@@ -86,7 +86,7 @@ export function useMessageContent(
   const failed = content.error !== null;
   useEffect(() => {
     if (!failed) return;
-    // What could not be had is asked for again as soon as the server answers, or the app lock opens.
+    // A failed load is retried as soon as the server responds or the app is unlocked.
     const lastSync = ({ syncStatus }: Store) => syncStatus[accountId]?.lastSyncAt;
     return useStore.subscribe((now, before) => {
       const isUnlocked = before.locked && !now.locked;
@@ -94,7 +94,7 @@ export function useMessageContent(
     });
   }, [failed, accountId, reload]);
 
-  // An open card is never empty, not even until its text is asked for.
+  // An open card is never empty, even before its text has been requested.
   return {
     ...content,
     loading: content.loading || isNew,
@@ -103,15 +103,15 @@ export function useMessageContent(
 }
 
 /**
- * The cards that were read since their conversation was opened. Each marks its message read once: who marks it unread
- * again and comes back from another screen still finds it so.
+ * The cards that have been read since their conversation was opened. Each marks its message read only once,
+ * so a message that the user marks unread stays unread after a visit to another screen.
  */
 const read = new Set<string>();
 useStore.subscribe((now, before) => {
   if (now.activeId !== before.activeId) read.clear();
 });
 
-/** First the user sees the text; what follows from that can wait. */
+/** Defers the follow-up work, so that the user sees the text first. */
 function followOpening(id: string, unread: boolean): void {
   requestIdleCallback(
     () => {

@@ -9,7 +9,7 @@ export function useThread(active: MessageSummary) {
   const { id, threadId, accountId } = active;
   const [thread, setThread] = useState({ openedId: "", messages: [active] });
   const [tick, setTick] = useState(0);
-  // What the lock refused is asked for again when it opens.
+  // A request that was refused while the app was locked is repeated after the unlock.
   const locked = useStore((state) => state.locked);
   const early = thread.openedId === id ? null : readEarly(id);
   if (early) setThread({ openedId: id, messages: keepUnchanged(thread.messages, early.thread) });
@@ -21,7 +21,7 @@ export function useThread(active: MessageSummary) {
     [accountId],
   );
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the tick asks for a fresh reading
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the tick triggers a reload
   useEffect(() => {
     if (locked) return;
     let current = true;
@@ -31,7 +31,7 @@ export function useThread(active: MessageSummary) {
     };
     mail.messages.thread(threadId, accountId, id).then(
       (answer) => show(answer.messages),
-      // The cards that stand there are still the conversation, unless it is another one.
+      // On failure, keep the current cards, unless they belong to another conversation.
       () =>
         current && setThread((before) => (before.openedId === id ? before : { openedId: id, messages: [] })),
     );

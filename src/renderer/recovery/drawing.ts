@@ -23,7 +23,7 @@ function sendNote(): void {
   lastNote = text;
 }
 
-/** Lists something in the note. Returns how to take it off again. */
+/** Adds an entry to the note. Returns a function that removes it. */
 export function mark(stage: keyof DrawingNote, drawn: Drawn): () => void {
   const entry = { stage, drawn };
   marks.add(entry);
@@ -42,10 +42,10 @@ async function painted(): Promise<void> {
   for (let frame = 0; frame < FRAMES_UNTIL_PAINTED; frame++) await nextFrame();
 }
 
-/** For content that goes on changing until `end` has settled. */
+/** For content that keeps changing until `end` has settled. */
 export async function markUntil(drawn: Drawn, end: Promise<unknown>): Promise<void> {
   const unmarkChanging = mark("changing", drawn);
-  // If the painting is stuck already, no frame begins, and this is not the cause.
+  // If painting is already stuck, no frame begins, and this content is not the cause.
   await nextFrame();
   const unmarkPainting = mark("painting", drawn);
   await Promise.allSettled([end]);
@@ -56,7 +56,7 @@ export async function markUntil(drawn: Drawn, end: Promise<unknown>): Promise<vo
 
 let lastChange = Promise.resolve();
 
-/** For a single change that the browser will lay out and paint by itself. */
+/** For a single change that the browser will lay out and paint later. */
 export function markUntilPainted(drawn: Drawn): void {
   lastChange = markUntil(drawn, Promise.resolve());
 }

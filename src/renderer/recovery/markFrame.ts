@@ -5,7 +5,7 @@ import { mark, markUntil, markUntilPainted } from "./drawing";
 const CHANGES = ["pointerover", "pointerdown", "focusin", "toggle", "load"];
 const LONGEST_ANIMATION_MS = 30_000;
 
-/** Keeps a mail's frame in the note for as long as it is on screen. Returns how to stop. */
+/** Keeps a mail's frame in the note while it is on screen. Returns a function that stops this. */
 export function markFrame(doc: Document, drawn: Drawn): () => void {
   const listening = new AbortController();
   const { signal } = listening;

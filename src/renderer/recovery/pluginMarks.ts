@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { pluginIdOf } from "../../common/plugins/address";
 import { drawInTurn, mark, markUntil } from "./drawing";
 
-/** A plug-in's page loads and draws in its own time. */
+/** A plug-in's page loads and draws asynchronously. */
 const FRAME_START_MS = 10_000;
 
 /** Pictures that have been painted once without harm. */

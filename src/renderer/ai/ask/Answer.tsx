@@ -5,7 +5,7 @@ import { listDate } from "../../format/dates";
 import { useT } from "../../i18n/useT";
 import { openFound } from "../shared/openFound";
 
-/** What was found, with the mail that it comes from. */
+/** The answer, with the messages it is based on. */
 export function Answer({ result, isIndexReady }: { result: AskAnswer; isIndexReady: boolean }) {
   const t = useT();
   const { answer, sources, matches, searchOnly, usedEmbeddings } = result;

@@ -17,7 +17,7 @@ import { Answer } from "./Answer";
 
 const openAiPage = () => useStore.getState().setRoute("ai");
 
-/** Questions to the whole mailbox. */
+/** The screen for asking questions about the whole mailbox. */
 export function AskInbox() {
   const t = useT();
   const status = useIndexStatus();

@@ -24,7 +24,7 @@ const LANGUAGES_SHOWN = 6;
 interface AiComposerMenuProps {
   draft: Draft;
   editor: Editor;
-  /** The writer goes on at the AI page. */
+  /** Called when the user leaves the letter for the AI page. */
   onStepAside: () => void;
 }
 
@@ -34,7 +34,7 @@ interface Offers {
   translate: boolean;
 }
 
-/** AI's help with a letter. What it writes is shown first, and enters the letter when the writer accepts it. */
+/** The AI menu of a compose window. Generated text is previewed, and inserted only if the user accepts it. */
 export function AiComposerMenu(props: AiComposerMenuProps) {
   const isAllowed = useAiFor(props.draft.accountId);
   const write = useAiOn("draft");
@@ -51,7 +51,9 @@ function HelpButton({ draft, editor, onStepAside, offers }: AiComposerMenuProps 
   const [prompt, setPrompt] = useState("");
   const help = useWritingHelp(draft, editor, { onResult: () => setOpen(false), onStepAside });
   const { job, result } = help;
-  /** The places of the AI page by their names there, others' services by their own. */
+  /**
+   * The cloud and local options use their titles from the AI page; third-party services use their own names.
+   */
   const nameOf = (provider: AiProviderId) =>
     provider === "nuvelo" || provider === "local" ? t(`aip.${provider}.title`) : provider;
   return (
@@ -106,7 +108,7 @@ function Write({ prompt, onPrompt, onWrite, job }: WriteProps) {
   const t = useT();
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
-    // Until the panel has found its place it is hidden, and nothing in it takes the focus.
+    // The panel is hidden until it has been positioned, and nothing in it can take the focus until then.
     const frame = requestAnimationFrame(() => field.current?.focus({ preventScroll: true }));
     return () => cancelAnimationFrame(frame);
   }, []);

@@ -8,7 +8,7 @@ import { type DiffSpan, wordDiff } from "./wordDiff";
 
 interface AiPreviewProps {
   title: string;
-  /** The user's own text: given, the dialog shows what would change. */
+  /** The user's own text. If it is given, the dialog shows what would change. */
   original?: string;
   result: string;
   footnote?: string;
@@ -16,7 +16,7 @@ interface AiPreviewProps {
   onDiscard: () => void;
 }
 
-/** What AI has written, before any of it enters a letter. */
+/** Previews generated text before it is inserted into a letter. */
 export function AiPreviewDialog({ title, original, result, footnote, onAccept, onDiscard }: AiPreviewProps) {
   const t = useT();
   const spans = useMemo(

@@ -10,11 +10,11 @@ import { type WrittenPart, writeFirst, writtenPart } from "./writtenText";
 
 interface Result extends AiTextResult {
   title: string;
-  /** What it stands for; null for a new text. */
+  /** The part of the letter that it replaces; null for a new text. */
   part: WrittenPart | null;
 }
 
-/** Asks AI for texts, one at a time, and holds the latest until the writer has decided about it. */
+/** Requests one text at a time from AI, and keeps the latest until the user accepts or discards it. */
 export function useWritingHelp(
   { accountId, inReplyTo }: Draft,
   editor: Editor,

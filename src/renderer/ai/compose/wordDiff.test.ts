@@ -15,7 +15,7 @@ test.each([
   ["a\nB", "a\nb", ["=a\n", "-B", "+b"]],
 ])("%j to %j", (before, after, spans) => expect(diff(before, after)).toEqual(spans));
 
-test("long texts are compared up to a size", () => {
+test("long texts are compared only up to a size limit", () => {
   const words = (count: number) => "a ".repeat(count / 2);
   expect(diff(words(632), words(632))).toHaveLength(1);
   expect(diff(`${words(632)}a`, `${words(632)}a`)).toHaveLength(2);

@@ -3,13 +3,13 @@ export interface DiffSpan {
   text: string;
 }
 
-/** Above so many pairs of words the texts are shown one after the other. */
+/** With more word pairs than this, the texts are shown one after the other instead of being compared. */
 const MAX_PAIRS = 400_000;
 
 /** Words and the white space between them. */
 const cut = (text: string) => text.match(/\s+|\S+/g) ?? [];
 
-/** What turns one text into another, word by word. */
+/** The word-by-word difference between two texts. */
 export function wordDiff(before: string, after: string): DiffSpan[] {
   const old = cut(before);
   const fresh = cut(after);
@@ -41,7 +41,7 @@ export function wordDiff(before: string, after: string): DiffSpan[] {
   return spans;
 }
 
-/** At [i, j], row by row: how many words in a row the texts still share from there on. */
+/** A table stored row by row: [i, j] is the length of the longest common subsequence from there on. */
 function commonLengths(old: string[], fresh: string[]): Uint32Array {
   const width = fresh.length + 1;
   const lengths = new Uint32Array((old.length + 1) * width);

@@ -5,12 +5,12 @@ import { TextSelection, type Transaction } from "@tiptap/pm/state";
 import { headingAt } from "../../../common/quotes/lines";
 import { splitAtAddresses } from "../../../common/textToHtml";
 
-/** What AI reads of a letter that is being written, and how its answer gets in. */
+/** Reads the text of an open letter for AI, and inserts the result. */
 
 const textBetween = (doc: Node, from: number, to: number) =>
   doc.textBetween(from, to, "\n", ({ type }) => (type.name === "hardBreak" ? "\n" : ""));
 
-/** A part of the letter that stays the same part while the writer goes on around it. */
+/** A range of the letter that is tracked while the user edits around it. */
 export class WrittenPart {
   readonly text: string;
 
@@ -32,7 +32,7 @@ export class WrittenPart {
     this.editor.off("transaction", this.follow);
   }
 
-  /** One step to undo. What the writer has changed meanwhile stays, and the new text follows it. */
+  /** Replaces the part in one undo step. If the user has edited it since, the new text goes after it. */
   replaceBy(text: string): void {
     const { state } = this.editor;
     const isUntouched = textBetween(state.doc, this.from, this.to) === this.text;
@@ -51,7 +51,7 @@ export class WrittenPart {
   }
 }
 
-/** The selection; without one, or with all of it selected, what the writer has written. */
+/** The selection, or the user's own text if nothing or everything is selected. */
 export function writtenPart(editor: Editor): WrittenPart {
   const { doc, selection } = editor.state;
   const { from, to, empty } = selection;
@@ -73,7 +73,7 @@ function put(editor: Editor, change: (tr: Transaction) => Transaction, at: numbe
   editor.view.focus();
 }
 
-/** Its web addresses are links, as in everything that is written here. */
+/** Turns text into paragraphs. Web addresses become links, as they do when typed. */
 function asParagraphs({ type: { schema } }: Node, text: string, marks: readonly Mark[] = []): Fragment {
   const asLink = (address: string) => schema.marks.link!.create({ href: address }).addToSet(marks);
   const lines = text.replace(/\r\n?/g, "\n").split("\n");
@@ -88,7 +88,7 @@ function asParagraphs({ type: { schema } }: Node, text: string, marks: readonly 
   );
 }
 
-/** What no text can stand for stays in the letter, below the new text. */
+/** The pictures in a range. Text can't replace them, so they are kept below the new text. */
 function picturesIn(doc: Node, from: number, to: number): Fragment {
   const pictures: Node[] = [];
   doc.nodesBetween(from, to, (node) => {
@@ -98,7 +98,7 @@ function picturesIn(doc: Node, from: number, to: number): Fragment {
   return Fragment.from(pictures);
 }
 
-/** Where the writer's own words end: at the signature, or at earlier mail with the lines that introduce it. */
+/** Where the user's own text ends: at the signature, or at the lines that introduce quoted mail. */
 function ownEnd(doc: Node): number {
   const blocks = doc.children;
   const next = blocks.findIndex((block) => block.type.name === "nuveloSignature" || hasQuote(block));

@@ -26,13 +26,13 @@ export function FollowUpCard({ card, onHide }: FollowUpCardProps) {
   const t = useT();
   const { messageId, subject, to, sentAt, signal, reason, opens, daysSince } = card;
   const title = subject || t("common.noSubject");
-  /** Each card has the same buttons. */
+  /** Every card has the same buttons, so their labels include the title. */
   const named = (label: MessageKey) => `${t(label)}: ${title}`;
   const Sign = SIGNS[signal];
   const isSign = signal === "read" || signal === "opened";
   const follow = () => {
     const { showToast, composeAnswer } = useStore.getState();
-    // The core writes to those who got the mail.
+    // The core addresses the reply to the original recipients.
     if (messageId) void composeAnswer(messageId, "reply");
     else showToast(t("ai.followUpNoCopy"));
   };

@@ -10,7 +10,7 @@ async function understand(query: string): Promise<void> {
   holdSearch("coming");
   try {
     const spec = await mail.ai.parseSearch(query);
-    // Its bar may have gone meanwhile.
+    // The search bar may have been closed in the meantime.
     if (useHeldSearch.getState().spec === "coming") holdSearch(spec);
   } catch (error) {
     if (useHeldSearch.getState().spec === "coming") holdSearch(before);

@@ -10,7 +10,7 @@ import { useBackToList } from "../../ui/useBackToList";
 import { useSortStatus } from "../shared/useStatus";
 import { SortExistingButton } from "./SortExistingButton";
 
-/** Above the priority view: what is still missing for it to be of use. */
+/** The bar above the priority view. It says what is still needed for the view to be useful. */
 export function PriorityBar() {
   const ai = useStore((state) => state.settings?.ai);
   if (!ai) return null;

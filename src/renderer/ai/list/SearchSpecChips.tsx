@@ -14,7 +14,7 @@ import { AiBadge } from "../shared/AiMarks";
 import { holdSearch, useHeldSearch } from "./heldSearch";
 import { specChips, without } from "./specChips";
 
-/** The conditions that AI has understood, to be checked and changed before the search runs. */
+/** The conditions that AI read from the query. The user can edit them before the search runs. */
 export function SearchSpecChips() {
   const t = useT();
   const held = useHeldSearch((state) => state.spec);
@@ -23,7 +23,7 @@ export function SearchSpecChips() {
   const terms = useRef<HTMLInputElement>(null);
   useBackToList();
   useEffect(() => {
-    // The button that asked for them has gone, and the keyboard's place with it: Enter now runs the search.
+    // The button that had the focus is gone. Focus the field, so that Enter runs the search.
     if (isThere && document.activeElement === document.body) terms.current?.focus();
   }, [isThere]);
   if (held === null) return null;
@@ -60,7 +60,7 @@ export function SearchSpecChips() {
             {t("ai.nlRun")}
           </Button>
         </div>
-        {/* One line high from the start, so that the list below stays where it is when the conditions come. */}
+        {/* One line high from the start, so that the list doesn't move when the conditions arrive. */}
         <ul aria-live="polite" className="mt-1.5 flex min-h-6 flex-wrap items-center gap-1.5">
           {isComing && <Spinner />}
           {specChips(spec).map(({ key, label }) => (

@@ -2,10 +2,10 @@ import { create } from "zustand";
 import type { SearchSpec } from "../../../common/records/ai";
 import { useStore } from "../../store/store";
 
-/** The search that AI has made of plain words, from then on until its bar is closed; "coming" while it is being made. */
+/** The search that AI built from plain words, kept until its bar closes; "coming" while it is being built. */
 export const useHeldSearch = create<{ spec: SearchSpec | "coming" | null }>(() => ({ spec: null }));
 
 export const holdSearch = (spec: SearchSpec | "coming" | null): void => useHeldSearch.setState({ spec });
 
-// It goes with the list.
+// Leaving the list clears the search.
 useStore.subscribe((now, before) => now.route !== before.route && holdSearch(null));

@@ -5,14 +5,14 @@ interface SpecChip {
   label: string;
 }
 
-/** One chip for each condition but the words, which have a field of their own. */
+/** One chip per condition, except for the search terms, which have their own field. */
 export function specChips(spec: SearchSpec): SpecChip[] {
   return (Object.entries(spec) as [keyof SearchSpec, unknown][])
     .filter(([key, value]) => key !== "terms" && value !== undefined && value !== false && value !== "")
     .map(([key, value]) => ({ key, label: value === true ? key : `${key}: ${value}` }));
 }
 
-/** Without the kind of the attachment nobody would look for just any. */
+/** Removes a condition. Removing the attachment type also removes "has an attachment". */
 export function without(spec: SearchSpec, key: keyof SearchSpec): SearchSpec {
   const rest = { ...spec };
   delete rest[key];

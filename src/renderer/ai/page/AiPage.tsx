@@ -21,7 +21,7 @@ const MODES: readonly Mode[] = ["local", "nuvelo", "byok"];
 
 const choose = (mode: Mode) => void editAi({ mode, choiceMade: true, enabled: true });
 
-/** Where AI runs, and what it may do. */
+/** The page for choosing where AI runs and what it may do. */
 export function AiPage() {
   const t = useT();
   const ai = useStore((state) => state.settings?.ai);

@@ -5,7 +5,7 @@ import { useSettings } from "../../settings/useSettings";
 import { editAi } from "../shared/editAi";
 import { TestRow } from "./TestRow";
 
-/** The maker's gateway. */
+/** The details of the vendor's cloud gateway. */
 export function CloudDetails() {
   const t = useT();
   const { gatewayUrl } = useSettings().ai;

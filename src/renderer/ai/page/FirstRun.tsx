@@ -15,14 +15,14 @@ interface FirstRunProps {
   onChoose: (mode: AiPreferences["mode"]) => void;
 }
 
-/** Stands there until the user has chosen once. */
+/** Shown until the user has made a first choice. */
 export function FirstRun({ hardware, onChoose }: FirstRunProps) {
   const t = useT();
   return (
     <section className="rounded-xl bg-accent-soft px-4 py-3 text-sm">
       <h2 className="font-semibold">{t("aip.firstRun.title")}</h2>
       <p className="text-pretty">{t("aip.firstRun.body")}</p>
-      {/* It has its place from the start: the options below stay where they are when it comes. */}
+      {/* Its space is reserved, so that the options below don't move when the text arrives. */}
       <p className="mt-1 min-h-5 text-pretty">
         {hardware && t(SUGGESTIONS[hardware.verdict], { ram: formatBytes(hardware.totalRamBytes) })}
       </p>

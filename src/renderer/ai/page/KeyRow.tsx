@@ -16,7 +16,10 @@ interface KeyRowProps {
   onChanged: () => void;
 }
 
-/** The key of a service. It goes to the core's safe and never comes back; here it only tells whether there is one. */
+/**
+ * A service's API key. The core stores it as a secret and never returns it; this row only shows whether there
+ * is one.
+ */
 export function KeyRow({ info, isStored, onChanged }: KeyRowProps) {
   const t = useT();
   const id = useId();
@@ -26,7 +29,7 @@ export function KeyRow({ info, isStored, onChanged }: KeyRowProps) {
     if (!typed.trim()) return;
     try {
       await mail.ai.setKey(info.id, typed);
-      // With nothing typed the button is switched off, and would lose the focus.
+      // The button is disabled once the field is empty, and would lose the focus.
       field.current?.focus();
       setTyped("");
       useStore.getState().showToast(t("ai.keySaved"));

@@ -14,12 +14,12 @@ const PAUSE_MS = 600;
 interface ModelFieldProps {
   info: ProviderCatalogEntry;
   byok: AiKeySettings;
-  /** Null until the service was asked for them. */
+  /** Null until the list has been fetched from the service. */
   models: string[] | null;
   onModels: (models: string[]) => void;
 }
 
-/** The model that a service is to use: one that it names, or any other. */
+/** The model to use with a service: one from its list, or any other name. */
 export function ModelField({ info, byok, models, onModels }: ModelFieldProps) {
   const t = useT();
   const id = useId();
@@ -64,7 +64,7 @@ export function ModelField({ info, byok, models, onModels }: ModelFieldProps) {
   );
 }
 
-/** Saves the name when the typing pauses, or ends with the field. */
+/** Saves the name when typing pauses or the field is unmounted. */
 function useSavedName(provider: AiKeySettings["provider"], stored: string) {
   const [name, setName] = useState(stored);
   const saved = useRef(stored);
@@ -74,10 +74,10 @@ function useSavedName(provider: AiKeySettings["provider"], stored: string) {
     const model = latest.current.trim();
     if (model === saved.current) return;
     saved.current = model;
-    // By then another service may have been picked, which has other models.
+    // By then the user may have picked another service, which has different models.
     void editAi(({ byok }) => (byok.provider === provider ? { byok: { ...byok, model } } : {}));
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each letter begins the pause anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each keystroke restarts the delay
   useEffect(() => {
     const timer = setTimeout(save, PAUSE_MS);
     return () => clearTimeout(timer);

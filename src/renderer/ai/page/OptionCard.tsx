@@ -15,7 +15,7 @@ interface OptionCardProps {
   onChoose: () => void;
 }
 
-/** One of the places where AI can run. Side by side, the cards have each fact on one line. */
+/** One of the places where AI can run. When the cards are side by side, their rows line up. */
 export function OptionCard({ mode, active, suggested, onChoose }: OptionCardProps) {
   const t = useT();
   const Icon = ICONS[mode];

@@ -17,13 +17,13 @@ export function OwnKeyDetails() {
   const { provider } = byok;
   const [catalog, setCatalog] = useState<ProviderCatalogEntry[]>([]);
   const [keys, setKeys] = useState<AiStatusView["keys"] | null>(null);
-  /** What the service itself says it has. */
+  /** The models that the service lists. */
   const [models, setModels] = useState<string[] | null>(null);
   const loadKeys = useCallback(
     () => mail.ai.status().then((status) => setKeys(status.keys), tellFailure),
     [],
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: asked anew for each service
+  // biome-ignore lint/correctness/useExhaustiveDependencies: fetched again for each service
   useEffect(() => {
     void loadKeys();
     mail.ai.catalog().then(setCatalog, tellFailure);
@@ -63,7 +63,7 @@ export function OwnKeyDetails() {
           </>
         )}
         {info && (
-          // What was typed for one service must not reach another.
+          // Input typed for one service must not reach another.
           <Fragment key={provider}>
             <KeyRow
               info={info}
@@ -84,7 +84,7 @@ export function OwnKeyDetails() {
           onChange={(fallbackToNuvelo) => void editOwnKey({ fallbackToNuvelo })}
         />
       </SettingGroup>
-      {/* One service says nothing about another. */}
+      {/* A test result applies to one service only. */}
       <TestRow key={provider} />
     </div>
   );

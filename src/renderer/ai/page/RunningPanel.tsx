@@ -25,7 +25,7 @@ interface Fact {
   isCode?: boolean;
 }
 
-/** What the chosen AI is doing at this moment. */
+/** The current activity of the chosen AI. */
 export function RunningPanel({ runtime, reload }: Runtime) {
   const t = useT();
   if (!runtime) return <p className="text-sm text-muted">{t("common.loading")}</p>;

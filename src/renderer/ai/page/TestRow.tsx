@@ -8,7 +8,7 @@ import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { aiErrorInfo } from "../shared/failures";
 import { tellAiFailure } from "../shared/tellAiFailure";
 
-/** Tries whether the chosen AI answers. */
+/** Tests whether the chosen AI responds. */
 export function TestRow() {
   const t = useT();
   const [testing, setTesting] = useState(false);

@@ -5,21 +5,21 @@ import { useStore } from "../../store/store";
 const RELOAD_MS = 5000;
 
 export interface Runtime {
-  /** Null until the core has told it. */
+  /** Null until the core has answered. */
   runtime: AiRuntimeView | null;
   reload: () => void;
 }
 
-/** What runs where, kept up to date for as long as it is looked at. */
+/** The state of the AI runtime, kept up to date while the component is mounted. */
 export function useRuntime(): Runtime {
   const [runtime, setRuntime] = useState<AiRuntimeView | null>(null);
-  // What can't be told now stays as it was last.
+  // If the request fails, the last known state is kept.
   const reload = useCallback(() => void mail.ai.runtime().then(setRuntime, () => {}), []);
   const choice = useStore(({ settings }) => {
     const { mode, local } = settings?.ai ?? {};
     return [mode, local?.engine, local?.model, local?.ollamaUrl].join("\n");
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another choice has another picture
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a different choice changes the runtime
   useEffect(reload, [reload, choice]);
   useEffect(() => {
     const timer = setInterval(reload, RELOAD_MS);

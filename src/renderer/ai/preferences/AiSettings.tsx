@@ -14,7 +14,7 @@ import { FeatureRow } from "./FeatureRow";
 import { IndexSection } from "./IndexSection";
 import { StyleRow } from "./StyleRow";
 
-/** What AI may do, for which accounts, and with which model. */
+/** The settings for what AI may do, for which accounts, and with which model. */
 export function AiSettings({ runtime }: { runtime: AiRuntimeView | null }) {
   const t = useT();
   const { ai } = useSettings();
@@ -70,13 +70,13 @@ export function AiSettings({ runtime }: { runtime: AiRuntimeView | null }) {
   );
 }
 
-/** For each account whether AI may read its mail. */
+/** Lets the user choose, per account, whether AI may read its mail. */
 function Accounts() {
   const t = useT();
   const accounts = useStore((state) => state.accounts);
   const { mode, accounts: chosen } = useSettings().ai;
   const [allowed, setAllowed] = useState<Record<string, boolean>>({});
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the core's verdict follows the user's choices
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the core's answer depends on these settings
   useEffect(() => {
     let current = true;
     mail.ai.status().then(

@@ -12,7 +12,7 @@ import { editAi } from "../shared/editAi";
 
 interface FeatureRowProps {
   name: AiSwitch;
-  /** When it calls a model. */
+  /** When the feature calls a model. */
   runs: "click" | "auto" | "autoOption" | "autoNoModel" | "plugin";
   /** The jobs that can each have a model of their own. */
   tasks: readonly AiTask[];
@@ -30,7 +30,7 @@ function isOn(ai: AiPreferences, name: AiSwitch): boolean {
 const turn = (name: AiSwitch, on: boolean) =>
   editAi((ai) => (name in ai.features ? { features: { ...ai.features, [name]: on } } : { [name]: on }));
 
-/** One of AI's features: its switch, when it runs, and which model does it. */
+/** One AI feature: its switch, when it runs, and which model it uses. */
 export function FeatureRow({ name, runs, tasks, runtime, children }: FeatureRowProps) {
   const t = useT();
   const id = useId();
@@ -72,7 +72,7 @@ interface TaskModelProps {
   runtime: AiRuntimeView;
 }
 
-/** The model that does a job on this computer. */
+/** The local model that handles a task. */
 function TaskModel({ task, isNamed, runtime }: TaskModelProps) {
   const t = useT();
   const { local } = useSettings().ai;

@@ -33,14 +33,14 @@ async function turnIndex(on: boolean): Promise<void> {
   else await mail.ai.indexStop().catch(() => {});
 }
 
-/** The index that finds mail by its meaning. */
+/** The index for searching mail by meaning. */
 export function IndexSection({ runtime }: { runtime: AiRuntimeView | null }) {
   const t = useT();
   const { index } = useSettings().ai;
   const searchModel = runtime?.models.find(({ kind }) => kind === "embed");
   const status = useIndexStatus(searchModel?.installed);
   const maker = status?.embedder ?? null;
-  // Said before the switch is touched: then each letter leaves this computer.
+  // Warn before the switch is turned on: with this provider, indexing sends every message off this computer.
   const isSent = maker === "byok";
   const isMissing = !maker && searchModel && !searchModel.installed;
   const size = searchModel ? formatBytes(searchModel.sizeBytes) : "…";

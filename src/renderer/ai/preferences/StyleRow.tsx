@@ -8,7 +8,7 @@ import { Button } from "../../ui/Button";
 import { Spinner } from "../../ui/Spinner";
 import { tellAiFailure } from "../shared/tellAiFailure";
 
-/** How the user writes from one account, as AI has learned it. */
+/** The writing style that AI has learned for one account. */
 export function StyleRow({ accountId, email }: { accountId: string; email: string }) {
   const t = useT();
   const [style, setStyle] = useState<StyleProfile | null>(null);

@@ -16,18 +16,18 @@ type Meeting = ActionItems["meetings"][number];
 
 interface ActionsPanelProps {
   messageId: string;
-  /** Null while they are being looked for. */
+  /** Null while they are being extracted. */
   items: ActionItems | null;
   onClose: () => void;
 }
 
-/** As models write a moment; anything else is shown as it came. */
+/** The format in which models write a date and time; anything else is shown unchanged. */
 const LOCAL_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d/;
 
 const meetingTime = (start: string) =>
   LOCAL_TIME.test(start) && !Number.isNaN(Date.parse(start)) ? fullDate(start) : start;
 
-/** Opens the invitation to a meeting that a message speaks of, to be looked at and sent. */
+/** Opens an invitation to a meeting that a message mentions, for the user to review and send. */
 async function invite(messageId: string, { title, start, end, location }: Meeting): Promise<void> {
   const { openCompose, showToast } = useStore.getState();
   if (!start) return showToast(t("ai.noStartTime"));
@@ -40,7 +40,7 @@ async function invite(messageId: string, { title, start, end, location }: Meetin
   }
 }
 
-/** What a message asks for, each to be copied; a meeting can become an invitation. */
+/** The action items of a message. Each can be copied, and a meeting can become an invitation. */
 export function ActionsPanel({ messageId, items, onClose }: ActionsPanelProps) {
   const t = useT();
   return (
@@ -53,7 +53,7 @@ export function ActionsPanel({ messageId, items, onClose }: ActionsPanelProps) {
         <h3 className="min-w-0 flex-1 truncate font-semibold">{t("ai.actionsTitle")}</h3>
         <IconButton icon={X} size="sm" label={t("wizard.close")} onClick={onClose} />
       </header>
-      {/* It has its height from the start: the message below stays where it is when the answer comes. */}
+      {/* A fixed height keeps the message below from moving when the answer arrives. */}
       <div aria-live="polite" className="h-28 overflow-y-auto">
         {items ? <Items messageId={messageId} items={items} /> : <Spinner className="mt-2" />}
       </div>
@@ -123,7 +123,7 @@ function Row({ kind, shown, copied = shown, children }: RowProps) {
   return (
     <li className="flex min-h-7 flex-wrap items-center gap-x-2">
       <span className="w-20 shrink-0 text-xs text-muted">{kind}</span>
-      {/* Beside a narrow text the buttons would leave no room for the time and the place. */}
+      {/* Next to a narrow text, the buttons would leave no room for the time and place. */}
       <span dir="auto" className="selectable min-w-0 flex-[1_1_9rem] text-left wrap-anywhere">
         {shown}
       </span>

@@ -20,7 +20,7 @@ import type { ThreadHelpProps } from "./ThreadHelp";
 const INSTRUCTION =
   "Write my reply to the latest message in this thread, in the language of that message. Answer what it asks; where you need a fact you do not know, put a short placeholder in square brackets.";
 
-/** Opens an answer to the latest message, written by AI, for the user to go on with. */
+/** Opens an AI-written reply to the latest message for the user to edit. */
 export function DraftReplyButton({ thread, active }: ThreadHelpProps) {
   const isOn = useAiOn("draft");
   const latest = thread.at(-1) ?? active;
@@ -30,7 +30,7 @@ export function DraftReplyButton({ thread, active }: ThreadHelpProps) {
   return <ReplyButton key={latest.id} active={active} latest={latest} />;
 }
 
-/** By now the user reads or writes something else. */
+/** Whether the user has moved on to reading or writing something else. */
 function isElsewhere(messageId: string): boolean {
   const { route, activeId, locked } = useStore.getState();
   return route !== "mail" || activeId !== messageId || (!locked && isWriting());
@@ -54,7 +54,7 @@ function ReplyButton({ active, latest }: { active: MessageSummary; latest: Messa
     setError(null);
     const { accountId } = active;
     try {
-      // Both at once: what is asked later may meet the lock.
+      // Request both at once: the app may be locked by the time a later request is made.
       const [{ text }, answer] = await Promise.all([
         mail.ai.draft({ accountId, messageId: latest.id, instruction: INSTRUCTION }),
         mail.compose.quoteFor(latest.id, "reply"),
@@ -64,7 +64,7 @@ function ReplyButton({ active, latest }: { active: MessageSummary; latest: Messa
         html: textToHtml(text) + answer.html.replace(/^<p><\/p>/, ""),
         text: `${text}\n\n${answer.text}`.trim(),
       };
-      // No new letter can be saved behind the lock, so it waits there in an open card.
+      // A new letter can't be saved while the app is locked, so it waits in an open compose window.
       if (isElsewhere(active.id) && !useStore.getState().locked) await keepForLater(letter);
       else useStore.getState().openCompose(letter);
     } catch (failure) {

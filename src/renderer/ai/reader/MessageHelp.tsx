@@ -20,7 +20,7 @@ export interface MessageHelpProps {
   onTranslation: (translation: AiTranslation | null) => void;
 }
 
-/** What AI can do with one message: translate it, and find what it asks for. */
+/** The AI actions for one message: translating it and finding its action items. */
 export function MessageHelp({ message, translation, onTranslation }: MessageHelpProps) {
   const t = useT();
   const canTranslate = useAiOn("translate");

@@ -16,14 +16,14 @@ export interface ThreadHelpProps {
   active: MessageSummary;
 }
 
-/** Worth a summary. Two messages are read as fast as what would be said about them. */
+/** Whether a summary is worthwhile. Two messages are as quick to read as their summary. */
 const isLongThread = (thread: readonly MessageSummary[]): boolean =>
   thread.length >= LONG_THREAD || (thread.length === 1 && thread[0]!.size > LONG_MESSAGE_BYTES);
 
-/** What AI can do with the open conversation: say what it is about, and draft an answer. */
+/** The AI actions for the open conversation: summarising it and drafting a reply. */
 export function ThreadHelp({ thread: rows, active }: ThreadHelpProps) {
   const folders = useStore((state) => state.folders);
-  // A draft is no mail yet, and stands there as another message each time it is saved.
+  // Skip drafts: they haven't been sent, and appear as a new message each time they are saved.
   const thread = rows.filter((message) => !isDraftRow(message, folders));
   const canSummarize = useAiOn("summary");
   const ai = useStore((state) => state.settings?.ai);
@@ -33,11 +33,11 @@ export function ThreadHelp({ thread: rows, active }: ThreadHelpProps) {
   const { threadId, accountId } = active;
   const lastMessageId = thread.at(-1)!.id;
   return (
-    // What still comes for one conversation is never shown over another, and the keyboard's place isn't kept for it.
+    // The key keeps a late result, and the focus, from carrying over to another conversation.
     <div key={`${accountId} ${threadId}`} ref={passOnFocus}>
       {canSummarize ? (
         <ThreadSummary
-          // Nor over one that has new mail.
+          // A late result isn't shown after new mail has arrived, either.
           key={`${lastMessageId} ${automatic}`}
           openId={active.id}
           {...{ threadId, accountId, lastMessageId, automatic, reply }}

@@ -10,11 +10,11 @@ import { AiBadge, AiSpinner } from "../shared/AiMarks";
 import { usePaletteAction } from "../shared/usePaletteAction";
 import { type SummaryOf, useSummary } from "./useSummary";
 
-/** What the conversation is about, or the offer to tell it; `reply` stands beside it. */
+/** The conversation's summary, or a button that asks for one; `reply` is shown next to it. */
 export function ThreadSummary({ reply, openId, ...of }: SummaryOf & { reply: ReactNode; openId: string }) {
   const t = useT();
   const { summary, loading, error, isShown, summarize } = useSummary(of);
-  /** One that nobody asked for takes two lines: most people open a mail to read the mail. */
+  /** An automatic summary is collapsed to two lines: most people open a mail to read the mail. */
   const [isOpen, setOpen] = useState(false);
   const ask = (regenerate: boolean) => {
     setOpen(true);
@@ -62,7 +62,7 @@ export function ThreadSummary({ reply, openId, ...of }: SummaryOf & { reply: Rea
           {t("ai.regenerate")}
         </Button>
       </header>
-      {/* Closed, it is as high before its text comes as afterwards: the mail below stays where it is read. */}
+      {/* Collapsed, it has a fixed height, so that the mail below doesn't move when the text arrives. */}
       <div className={classes("selectable mt-0.5 mb-1 space-y-1.5", !isOpen && "h-10 overflow-hidden")}>
         {loading && !summary && <AiSpinner label={t("ai.summarizing")} />}
         {error && <AiErrorNotice error={error} />}

@@ -9,21 +9,21 @@ export interface SummaryOf {
   threadId: string;
   accountId: string;
   lastMessageId: string;
-  /** Without being asked, unless there is one already. */
+  /** Summarise automatically, unless there is a summary already. */
   automatic: boolean;
 }
 
 interface SummaryState {
   summary: AiSummary | null;
-  /** "quietly": nobody has asked for it. */
+  /** "quietly": the summary is automatic, not requested by the user. */
   loading: false | "asked" | "quietly";
   error: AiFailureInfo | null;
 }
 
-/** Whether the latest summary that nobody had asked for came. While they fail, none gets room in advance. */
+/** Whether the last automatic summary succeeded. While they fail, no space is reserved for them. */
 let cameUnasked = true;
 
-/** The summary of one conversation as it stands; another conversation needs another component. */
+/** The current summary of one conversation. Remount the component for a different conversation. */
 export function useSummary({ threadId, accountId, lastMessageId, automatic }: SummaryOf) {
   const t = useT();
   const locked = useStore((state) => state.locked);

@@ -4,7 +4,7 @@ import { useStore } from "../../store/store";
 import { Button } from "../../ui/Button";
 import type { AiFailureInfo } from "./failures";
 
-/** Why AI did not help, in place of its answer. */
+/** Shows why an AI request failed, in place of its answer. */
 export function AiErrorNotice({ error }: { error: AiFailureInfo }) {
   const t = useT();
   return (

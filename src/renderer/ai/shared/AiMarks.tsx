@@ -3,7 +3,7 @@ import { useT } from "../../i18n/useT";
 import { classes } from "../../ui/classes";
 import { Spinner } from "../../ui/Spinner";
 
-/** Stands beside everything that a model has written. */
+/** The badge shown next to everything that a model has written. */
 export function AiBadge({ className }: { className?: string }) {
   const t = useT();
   return (
@@ -20,7 +20,7 @@ export function AiBadge({ className }: { className?: string }) {
   );
 }
 
-/** A model is at work. */
+/** Shown while a model is working. */
 export function AiSpinner({ label }: { label: string }) {
   return (
     <span role="status" className="inline-flex items-center gap-2 text-sm text-muted">

@@ -15,7 +15,7 @@ interface ChoicesProps<Value extends string> {
   className?: string;
 }
 
-/** A few ways to do something, each with what it means; exactly one is chosen. */
+/** A set of options, each with a description; exactly one is selected. */
 export function Choices<Value extends string>({
   label,
   value,

@@ -2,7 +2,7 @@ import type { IndexStatus } from "../../../common/records/ai";
 import { formatBytes, formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
 
-/** How much of the mailbox the index knows. */
+/** How much of the mailbox has been indexed. */
 export function IndexLine({ status: { done, total, bytes } }: { status: IndexStatus }) {
   const t = useT();
   return t("ai.indexLine", {

@@ -1,7 +1,7 @@
 import type { AiKeySettings, AiLocalSettings, AiPreferences } from "../../../common/records/settings";
 import { editSettingsPart } from "../../store/edits";
 
-/** Changes AI's settings. Each change starts from what the core has, so that two quick ones are both kept. */
+/** Changes the AI settings. Each change starts from the core's copy, so that two quick ones are both kept. */
 export const editAi = (change: Partial<AiPreferences> | ((ai: AiPreferences) => Partial<AiPreferences>)) =>
   editSettingsPart("ai", (ai) => (typeof change === "function" ? change(ai) : change));
 

@@ -6,7 +6,7 @@ import type { Translate } from "../../i18n/useT";
 /** One failed request, as a screen shows it. */
 export interface AiFailureInfo {
   message: string;
-  /** The user can remove the cause on the AI page. */
+  /** The user can fix the cause on the AI page. */
   setup: boolean;
 }
 
@@ -24,11 +24,11 @@ const CODED: Record<AiErrorCode, MessageKey> = {
   "byok-unavailable": "ai.err.network",
   "no-provider": "ai.err.noProvider",
   "index-off": "ai.err.indexOff",
-  // Only unasked summaries are withdrawn, and their failures are never shown.
+  // Only automatic summaries are withdrawn, and their failures are never shown.
   withdrawn: "ai.err.unknown",
 };
 
-/** What failures without a code say, by their English words. The first that fits counts. */
+/** Recognises failures without a code by their English text. The first match wins. */
 const WORDED: [RegExp, MessageKey][] = [
   [/turned off on the AI page|AI is off for/, "ai.err.disabled"],
   [
@@ -45,11 +45,11 @@ const WORDED: [RegExp, MessageKey][] = [
 
 const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:Ai)?Error: /;
 
-/** A failed AI request in one sentence of the user's language. */
+/** Describes a failed AI request in one sentence, in the user's language. */
 export function aiErrorInfo(error: unknown, t: Translate): AiFailureInfo {
   const raw = (error instanceof Error ? error.message : String(error)).replace(BRIDGE_PREFIX, "");
   const { code, text } = parseAiCode(raw);
-  // It has the code of an Ollama that doesn't answer, but runs.
+  // These errors have the same code as an unreachable Ollama, although it is running.
   if (/^Pick an Ollama model|^Ollama doesn't have the model/.test(text)) {
     return { message: t("ai.err.ollamaModel"), setup: true };
   }

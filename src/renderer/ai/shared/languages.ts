@@ -13,7 +13,7 @@ const CODES = {
 
 export const LANGUAGES = Object.keys(CODES);
 
-/** Its name in the language of the page; one that the user has typed stays as it is. */
+/** A language's name in the page's language. A name that the user typed is returned unchanged. */
 export function languageLabel(name: string): string {
   const code = CODES[name as keyof typeof CODES];
   return code ? (new Intl.DisplayNames(currentLocale(), { type: "language" }).of(code) ?? name) : name;

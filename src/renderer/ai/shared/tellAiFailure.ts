@@ -4,8 +4,8 @@ import { useStore } from "../../store/store";
 import { aiErrorInfo } from "./failures";
 
 /**
- * Says in a notice why AI did not help, with the way to the AI page where that mends it; `onLeave` makes room for that
- * page.
+ * Shows a notice saying why an AI request failed, with a link to the AI page if the cause can be fixed there.
+ * `onLeave` makes room for that page.
  */
 export function tellAiFailure(error: unknown, onLeave?: () => void): void {
   if (isLockedError(error)) return;

@@ -6,7 +6,7 @@ import { useStore } from "../../store/store";
 export const useAiOn = (name: AiSwitch): boolean =>
   useStore(({ settings }) => settings !== null && aiSwitchOn(settings.ai, name));
 
-/** Whether AI may read an account's mail: elsewhere it offers nothing. */
+/** Whether AI may read an account's mail. If not, no AI features are offered for the account. */
 export const useAiFor = (accountId: string): boolean =>
   useStore(({ settings, accounts }) => {
     const account = accounts.find(({ id }) => id === accountId);

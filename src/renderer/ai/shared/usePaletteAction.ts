@@ -2,7 +2,7 @@ import { useEffect, useRef } from "react";
 import type { MessageKey } from "../../../common/i18n/english";
 import { setActions } from "../../actions/action";
 
-/** Offers what a button does in the palette too, for as long as the button is there. */
+/** Adds a button's action to the command palette while the button is mounted. */
 export function usePaletteAction(label: MessageKey, run: () => void): void {
   const latest = useRef(run);
   latest.current = run;

@@ -3,8 +3,8 @@ import type { IndexStatus, SortStatus } from "../../../common/records/ai";
 import { useStore } from "../../store/store";
 
 /**
- * How a long job of the core stands: asked for at first, then as the core tells it. Whenever `restart` changes, what the
- * core would answer may have changed too.
+ * The status of a long job in the core: fetched once, then updated by events. It is fetched again whenever
+ * `restart` changes.
  */
 function useStatus<Status>(
   ask: () => Promise<Status>,
@@ -13,7 +13,7 @@ function useStatus<Status>(
 ): Status | null {
   const [status, setStatus] = useState<Status | null>(null);
   const locked = useStore((state) => state.locked);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: both functions are always the same
+  // biome-ignore lint/correctness/useExhaustiveDependencies: both functions are stable
   useEffect(() => {
     if (locked) return;
     let current = true;
@@ -31,7 +31,7 @@ function useStatus<Status>(
   return status;
 }
 
-/** How far the sorting of the inbox by priority has come. */
+/** The progress of sorting the inbox by priority. */
 export function useSortStatus(): SortStatus | null {
   const restart = useStore(({ settings }) => `${settings?.ai.enabled} ${settings?.ai.priorityInbox}`);
   return useStatus(
@@ -46,7 +46,7 @@ export function useSortStatus(): SortStatus | null {
   );
 }
 
-/** How far the index has come that finds mail by its meaning; `also` is anything else that it may depend on. */
+/** The progress of the index for searching by meaning; `also` is any other value that it depends on. */
 export function useIndexStatus(also?: unknown): IndexStatus | null {
   const restart = useStore(({ settings }) => {
     const { enabled, mode, index, local, byok } = settings?.ai ?? {};

@@ -1,7 +1,7 @@
 import { useLocale } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 
-/** The language of the window by its English name, as the core knows languages. */
+/** The English name of the window's language, which is how the core identifies languages. */
 export const useOwnLanguage = () => (useLocale() === "th" ? "Thai" : "English");
 
 /** The language that the user wants translations in. */

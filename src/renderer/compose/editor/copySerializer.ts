@@ -2,7 +2,7 @@ import { DOMSerializer, type Fragment } from "@tiptap/pm/model";
 import { dataUrlOf } from "../pagePictures";
 import { SCHEMA } from "./schema";
 
-/** Writes what is copied with its pictures inside, so that other programs can have them too. */
+/** Embeds the pictures in copied content, so that other programs can paste them too. */
 export class CopySerializer extends DOMSerializer {
   constructor() {
     super(DOMSerializer.nodesFromSchema(SCHEMA), DOMSerializer.marksFromSchema(SCHEMA));

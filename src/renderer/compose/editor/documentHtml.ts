@@ -8,13 +8,13 @@ export interface Written {
   text: string;
 }
 
-/** Blocks never change in place, so a keystroke writes only its own paragraph anew, however long the mail is. */
+/** Blocks are immutable, so a keystroke serialises only its own paragraph again, however long the mail is. */
 const written = new WeakMap<Node, Written>();
 const serializer = DOMSerializer.fromSchema(SCHEMA);
-/** Nothing loads from a document without a window: no picture is fetched by being written. */
+/** A document without a window loads nothing, so serialising a picture doesn't fetch it. */
 const paper = document.implementation.createHTMLDocument();
 
-/** Elements without a style object: with one the serialiser would go through it, which rewrites colours and quotes. */
+/** Makes elements without a style object. The serialiser would use it, and it rewrites colours and quotes. */
 const pen = {
   createElement: (name: string) => Object.defineProperty(paper.createElement(name), "style", { value: null }),
   createTextNode: (text: string) => paper.createTextNode(text),
@@ -48,7 +48,7 @@ export function documentContent(document: Node): Written {
 
 export const parseDocument = (html: string): Node => DOMParser.fromSchema(SCHEMA).parse(readHtml(html));
 
-/** HTML in the form in which the editor writes it; what a message cannot hold is gone. */
+/** Normalises HTML to the form that the editor writes, dropping anything a message cannot hold. */
 export function normaliseHtml(html: string): string {
   return documentContent(parseDocument(html)).html;
 }

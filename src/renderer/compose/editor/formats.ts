@@ -2,7 +2,7 @@ import type { MessageKey } from "../../../common/i18n/english";
 import type { Translate } from "../../i18n/useT";
 import { darkenBackground, parseColor, type Rgba, readableOn, toCss } from "../../mailHtml/colours";
 
-/** The fonts, sizes and colours that mail is written in, and how they are read from the HTML of others. */
+/** The fonts, sizes and colours for writing mail, and how they are read from other programs' HTML. */
 
 export interface Font {
   id: string;
@@ -40,7 +40,7 @@ export const NAMED_SIZES = [
 export const NORMAL_SIZE_PX = 14;
 export const PX_SIZES = [8, 9, 10, 11, 12, 13, 14, 16, 18, 20, 24, 28, 32, 36, 48, 72] as const;
 
-/** What `<font size>` means, by its value. */
+/** The font size for each value of `<font size>`. */
 export const FONT_ELEMENT_SIZES: Record<string, number> = {
   1: 10,
   2: 13,
@@ -81,7 +81,7 @@ export function sizePx(value: string | null | undefined): number | null {
   return Number.isFinite(size) ? Math.round(size * 10) / 10 : null;
 }
 
-/** A colour as #rrggbb; null for what is transparent or written in another way. */
+/** A colour as #rrggbb; null if it is transparent or in an unsupported format. */
 export function normalizeHex(value: string | null | undefined): string | null {
   const text = (value ?? "").trim().toLowerCase();
   if (/^#[\da-f]{6}$/.test(text)) return text;
@@ -119,7 +119,7 @@ export function stepSize(currentPx: number | null, direction: 1 | -1): number {
     : (PX_SIZES.findLast((size) => size < current) ?? PX_SIZES[0]);
 }
 
-/** The page that a dark window writes on. */
+/** The editor's background in dark mode. */
 const DARK_PAGE: Rgba = { r: 30, g: 30, b: 36, a: 1 };
 
 /** How text of this colour shows on the dark page. */

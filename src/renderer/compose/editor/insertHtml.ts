@@ -4,12 +4,12 @@ import { NodeSelection } from "@tiptap/pm/state";
 import { isWritten } from "./isWritten";
 import { readHtml } from "./readHtml";
 
-/** Puts HTML in at the cursor, read as a browser reads it: line ends in it are no lines unless its style says so. */
+/** Inserts HTML at the cursor. As in a browser, its newlines only break lines if its style says so. */
 export function insertHtml(editor: Editor, html: string): void {
   const { content } = DOMParser.fromSchema(editor.schema).parseSlice(readHtml(html));
   const { selection, doc } = editor.state;
   const isOnSignature = selection instanceof NodeSelection && selection.node.type.name === "nuveloSignature";
-  // It stays, and a new letter begins above it.
+  // A selected signature is not replaced. In an empty letter, the content goes above it.
   const place = isOnSignature ? (isWritten(doc) ? selection.to : 0) : selection;
   editor.chain().focus().insertContentAt(place, content).run();
 }

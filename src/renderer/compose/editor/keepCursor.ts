@@ -2,8 +2,8 @@ import { Extension } from "@tiptap/core";
 import { Plugin } from "@tiptap/pm/state";
 
 /**
- * Who comes back to the text, as after a dialog or the lock, goes on where they were. The browser puts the cursor at the
- * start, and on a slow machine the toolkit takes that for the user's wish.
+ * Restores the cursor when the editor gets the focus back, such as after a dialog or the lock. The browser
+ * puts the cursor at the start, and on a slow machine the toolkit mistakes that for the user's choice.
  */
 export const KeepCursor = Extension.create({
   name: "keepCursor",
@@ -11,7 +11,7 @@ export const KeepCursor = Extension.create({
     new Plugin({
       props: {
         handleDOMEvents: {
-          // A press in the text puts the cursor there.
+          // A click in the text sets the cursor itself.
           focus: (view) => void (view.dom.matches(":active") || view.focus()),
         },
       },

@@ -4,9 +4,9 @@ const BLOCK =
   /^(?:address|article|blockquote|center|div|d[dlt]|h[1-6]|hr|li|ol|p|pre|section|table|td|th|tr|ul)$/;
 const isBlock = (node: Node | null) => node instanceof Element && BLOCK.test(node.localName);
 
-/** Whether nothing else stands on this side of the break in its line. */
-function isFree(line: HTMLElement, side: "previousSibling" | "nextSibling"): boolean {
-  let node: Node = line;
+/** Whether the break's line is empty on this side of it. */
+function isFree(br: HTMLElement, side: "previousSibling" | "nextSibling"): boolean {
+  let node: Node = br;
   while (true) {
     const next = node[side];
     if (next instanceof Text && next.data.trim() === "") node = next;
@@ -16,16 +16,14 @@ function isFree(line: HTMLElement, side: "previousSibling" | "nextSibling"): boo
   }
 }
 
-const isEmptyLine = (line: HTMLElement) =>
-  isFree(line, "previousSibling") &&
-  isFree(line, "nextSibling") &&
-  !line.closest("p, h1, h2, h3, h4, h5, h6, pre");
+const isEmptyLine = (br: HTMLElement) =>
+  isFree(br, "previousSibling") && isFree(br, "nextSibling") && !br.closest("p, h1, h2, h3, h4, h5, h6, pre");
 
 /** Mail programs write an empty line as a break alone in a block; a break that ends its block adds no line. */
 export const LineBreak = HardBreak.extend({
   parseHTML: () => [
-    { tag: "br", node: "paragraph", getAttrs: (line) => (isEmptyLine(line) ? null : false) },
-    { tag: "br", ignore: true, getAttrs: (line) => (isFree(line, "nextSibling") ? null : false) },
+    { tag: "br", node: "paragraph", getAttrs: (br) => (isEmptyLine(br) ? null : false) },
+    { tag: "br", ignore: true, getAttrs: (br) => (isFree(br, "nextSibling") ? null : false) },
     { tag: "br" },
   ],
 });

@@ -14,13 +14,13 @@ declare module "@tiptap/core" {
       outdent: () => ReturnType;
       /** "rtl", or "ltr" or null for the ordinary direction. */
       setTextDirection: (direction: "rtl" | "ltr" | null) => ReturnType;
-      /** Marks, alignment, indentation and direction, as one step. */
+      /** Clears marks, alignment, indentation and direction in one step. */
       clearFormatting: () => ReturnType;
     };
   }
 }
 
-/** Gives nodes of the selection another attribute where `change` names a new value; false when none changed. */
+/** Sets an attribute on each selected node for which `change` returns a new value; false if none changed. */
 function changeNodes(
   tr: Transaction,
   types: readonly string[],

@@ -3,7 +3,7 @@ import type { EditorProps, EditorView } from "@tiptap/pm/view";
 import { filesFrom } from "../files/dragged";
 import { cleanPastedHtml } from "../files/pasteClean";
 
-/** Text without a look of its own: each line a paragraph, as it would be if it were typed. */
+/** Turns plain text into one paragraph per line, as if it had been typed. */
 function linesToParagraphs(
   text: string,
   context: ResolvedPos,
@@ -18,7 +18,7 @@ function linesToParagraphs(
   return new Slice(Fragment.from(paragraphs), 1, 1);
 }
 
-/** Word processors add a picture of the text that is copied; what counts is the text. */
+/** Word processors also put a picture of the copied text on the clipboard; only the text is wanted. */
 function isPictureOfText(data: DataTransfer): boolean {
   const page = new DOMParser().parseFromString(data.getData("text/html"), "text/html");
   return page.body.textContent.trim() !== "";
@@ -30,7 +30,7 @@ export const PASTED_TEXT: EditorProps = {
   clipboardTextParser: linesToParagraphs,
 };
 
-/** The same for a message, which takes files as well. */
+/** The same for a message's editor, which also accepts files. */
 export function pasteProps(onFiles: (files: File[]) => void): EditorProps {
   return {
     ...PASTED_TEXT,

@@ -2,7 +2,7 @@ import Image from "@tiptap/extension-image";
 import { isEndlessPicture } from "../../mailHtml/pictures";
 import { holdPicture } from "../pagePictures";
 
-/** The width of a message's text, and the most that a new picture takes of it. */
+/** The width of a message's text, which is also the maximum width of a new picture. */
 export const CONTENT_PX = 600;
 export const MIN_PX = 40;
 export const MAX_PX = 4000;
@@ -28,7 +28,7 @@ function parseHeight(element: HTMLElement): number | null {
   return parseWidth(element) ? null : limit;
 }
 
-/** A limit and not a fixed height, so that a picture keeps its proportions where it has to shrink. */
+/** Uses a maximum rather than a fixed height, so that a picture keeps its proportions when it shrinks. */
 const heightAttrs = (height: unknown) =>
   typeof height === "number"
     ? { height: String(height), style: `height: auto; max-height: ${height}px` }
@@ -41,7 +41,7 @@ function widthAttrs(width: unknown): { width?: string; style?: string } {
   return { width: String(px), style: `width: ${px}px; max-width: 100%; height: auto` };
 }
 
-/** A reply quotes what a stranger has sent. */
+/** The source is untrusted, since a reply can quote a stranger's mail. */
 function parseSource(element: HTMLElement): string {
   const source = element.getAttribute("src") ?? "";
   return isEndlessPicture(source) ? "" : holdPicture(source);
@@ -55,7 +55,7 @@ declare module "@tiptap/core" {
   }
 }
 
-/** A picture in a line of text. Embedded ones are held outside the document, which knows them by a short address. */
+/** An inline picture. Embedded ones are held outside the document, which refers to them by a short URL. */
 export const SizedImage = Image.extend({
   addAttributes: () => ({
     src: { default: null, parseHTML: parseSource },

@@ -9,8 +9,8 @@ const UNKNOWN_BLOCKS = "center, details, dt, legend, main, nav, summary";
 const INLINE = "a, b, em, font, i, label, small, span, strong, u";
 
 /**
- * HTML as the editor is to read it. The toolkit's own way of reading a string deletes the line breaks between elements,
- * which glues words together.
+ * Parses HTML for the editor. The toolkit's own string parser deletes the line breaks between elements, which
+ * runs words together.
  */
 export function readHtml(html: string): HTMLElement {
   // Named elements replace the properties of their form or document: `<img name="body">` would become `page.body`.
@@ -24,7 +24,7 @@ export function readHtml(html: string): HTMLElement {
   return page.body;
 }
 
-/** The editor drops most styles and some elements. This first turns what they say into markup that it keeps. */
+/** The editor drops most styles and some elements. This first converts them to markup that it keeps. */
 export function keepMeaning(page: Document): void {
   const { body } = page;
   // The writer's signature is sent as it was designed.
@@ -58,7 +58,7 @@ function keepWordsApart(body: HTMLElement): void {
   }
 }
 
-/** Code holds neither links nor pictures in the editor, and they matter more than its font. */
+/** The editor allows no links or pictures in code, and they matter more than the code font. */
 function keepLinksInCode(body: HTMLElement): void {
   for (const code of body.querySelectorAll("code, pre")) {
     if (!code.closest("a[href]") && !code.querySelector("a[href], img")) continue;

@@ -14,7 +14,7 @@ import { Cell, HeaderCell } from "./tableCells";
 import { TextFormatting, TextStyleFont } from "./textFormatting";
 import { WebLink } from "./webLink";
 
-/** What a message can hold. The order decides the order of styles on an element. */
+/** The content that a message can hold. The order here sets the order of styles on an element. */
 export const EXTENSIONS: AnyExtension[] = [
   StarterKit.configure({ link: false, trailingNode: false, hardBreak: false }),
   LineBreak,

@@ -1,17 +1,17 @@
 import { isTooDeep } from "../../mailHtml/heavyStyles";
 
 /**
- * A letter has no style sheets, but those of quoted mail decide what its reader saw. They are only read here, never given to
- * the browser to apply, since hostile ones could keep it busy for minutes.
+ * A letter has no style sheets, but those of quoted mail decide how that mail looked. They are only parsed
+ * here, never applied by the browser, since hostile ones could keep it busy for minutes.
  */
 
-/** These decide whether an element shows, whether it is a line of its own, how large a picture is and what text stands on. */
+/** The properties that control an element's visibility, line breaks and background, and a picture's size. */
 const PROPERTIES =
   `display visibility opacity overflow-x overflow-y width height max-width max-height font-size
   background-color list-style-type`.split(/\s+/);
 /** Quoted mail is read as it looks in a window of this width. */
 const WINDOW_PX = 800;
-/** Honest mail needs a small part of this. After it, the weakest rules are left out. */
+/** The time limit; ordinary mail needs a fraction of it. Once it is up, the weakest rules are skipped. */
 const MOST_MS = 1000;
 /** Up to eight names, classes, ids and attributes, as descendants, children or neighbours. */
 const SIMPLE_SELECTOR = /^(?:[\w.#*"=^$[\]-]+(?: [>+] | |$)){1,8}$/;

@@ -16,14 +16,14 @@ const stepTextSize = (editor: Editor, direction: 1 | -1) => {
     .run();
 };
 
-/** The browser knows no place below a table that ends the message: it would go on above. */
+/** The browser can't put the cursor below a table that ends the message, and would move it above instead. */
 function goBelowTable(editor: Editor): boolean {
   const endsInTable = editor.state.doc.lastChild?.type.name === "table";
   if (endsInTable) writeBelow(editor);
   return endsInTable;
 }
 
-/** The keys of mail programs on the web. A keyboard reports some of them by either character of the key. */
+/** The shortcuts of webmail programs. Keyboards report some of them as either of the key's characters. */
 export const GmailShortcuts = Extension.create<ComposeKeys>({
   name: "gmailShortcuts",
   priority: 1000,

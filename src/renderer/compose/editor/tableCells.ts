@@ -1,8 +1,8 @@
 import { TableCell, TableHeader } from "@tiptap/extension-table";
 
 /**
- * Mail of others places its text by tables without lines, and quoting it must not draw them. Tables made here have
- * columns with a width of their own, which tells them apart.
+ * Incoming mail uses borderless tables for layout, and quoting it must not add borders. Tables made here can
+ * be recognised by their explicit column widths.
  */
 function isUnlined(cell: HTMLElement): boolean {
   const { borderStyle } = cell.style;
@@ -20,11 +20,11 @@ const unlined = {
   renderHTML: (attributes: { unlined?: boolean }) => (attributes.unlined ? { style: "border: none" } : {}),
 };
 
-/** No grid has cells as wide as this: it stands for all columns, as do "100%" and 99. */
+/** No real table has a cell that spans this many columns. It means "all columns", as do "100%" and 99. */
 const WHOLE_WIDTH = 50;
 const widths = new WeakMap<HTMLTableElement, number>();
 
-/** How many columns a table has, going by the cells that say how many of them they take. */
+/** The number of columns in a table, counting only the cells with a realistic span. */
 function widthOf(table: HTMLTableElement): number {
   const known = widths.get(table);
   if (known) return known;
@@ -36,7 +36,7 @@ function widthOf(table: HTMLTableElement): number {
   return width;
 }
 
-/** The editor makes every column that a cell claims, and one number in a mail could claim a billion. */
+/** The editor creates every column that a cell spans, and one number in a mail could ask for a billion. */
 const spans = {
   colspan: {
     default: 1,

@@ -14,7 +14,7 @@ declare module "@tiptap/core" {
 
 const INLINE = new Set(["SPAN", "FONT", "A", "B", "I", "U", "S", "EM", "STRONG", "SUB", "SUP", "CODE"]);
 
-/** A value from the element, else from the nearest one of its kind around it: a text has one style mark only. */
+/** Reads a value from the element or its nearest ancestor of that kind, as text has only one style mark. */
 const nearest =
   (read: (element: HTMLElement) => string | null) =>
   (start: HTMLElement): string | null => {
@@ -26,7 +26,7 @@ const nearest =
     return null;
   };
 
-/** A font list from an attribute, which could otherwise carry any style into the page. */
+/** Reads a font list from an attribute, which could otherwise inject any style into the page. */
 function faceOf(element: HTMLElement): string | null {
   const face = element.getAttribute("face");
   if (!face) return null;

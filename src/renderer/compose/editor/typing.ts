@@ -1,8 +1,8 @@
 import type { EditorOptions } from "@tiptap/core";
 
 /**
- * What the toolkit may make of typed and pasted characters by itself: lists, quotes and links. Its other rules take
- * asterisks, underscores and hashes out of what people write.
+ * The automatic formatting allowed for typed and pasted text: lists, quotes and links. The toolkit's other
+ * rules would strip asterisks, underscores and hashes from the user's text.
  */
 export const TYPING_RULES: Pick<EditorOptions, "enableInputRules" | "enablePasteRules"> = {
   enableInputRules: ["bulletList", "orderedList", "blockquote"],

@@ -1,4 +1,4 @@
-/** Mail keeps lines from its readers, such as a newsletter's preview: quoting it must not bring them out. */
+/** Mail can contain hidden text, such as a newsletter's preview. Quoting the mail must not reveal it. */
 
 /** These grow with their content, whatever size they are given. */
 const NEVER_CLIPPED = /^(?:a|b|font|i|span|table|tbody|td|th|tr)$/;
@@ -11,7 +11,7 @@ function isClipped({ style, localName }: HTMLElement): boolean {
   return /hidden|clip/.test(style.overflowY + style.overflowX) && sizes.some(isZero);
 }
 
-/** Only text counts: layouts set these on whole columns, and set them back further in. */
+/** Checks only elements that hold just text: layouts set these styles on columns and reset them inside. */
 function isInvisibleText(element: HTMLElement): boolean {
   const { style } = element;
   const isTiny = isZero(style.fontSize) || style.fontSize === "1px";

@@ -21,7 +21,7 @@ interface EditorHooks {
   onFiles: (files: File[]) => void;
 }
 
-/** The HTML and text of what an editor holds, as a draft stores them. */
+/** An editor's content as HTML and text, in the form that a draft stores. */
 export const contentOf = (editor: Editor) => documentContent(editor.state.doc);
 
 /** The text editor of one compose window, which keeps the draft up to date with every change. */

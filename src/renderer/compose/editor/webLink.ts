@@ -11,7 +11,7 @@ export function linkTarget(typed: string): string {
   return isValidEmail(typed) ? `mailto:${typed}` : `https://${typed}`;
 }
 
-/** Whether an address is meant as one. "plan.md" is a file here, though somebody owns a site of that name. */
+/** Whether text is meant as a link. "plan.md" counts as a file name, although a site of that name exists. */
 const isMeantAsLink = (address: string) => /^(?:[a-z][a-z\d+.-]*:|www\.|[^\s/@]+@)/i.test(address);
 
 interface LinkedText {
@@ -29,11 +29,11 @@ function linkAt({ doc, schema }: EditorState, position: number): LinkedText | nu
   return mark ? { ...range, text: doc.textBetween(range.from, range.to), href: mark.attrs.href } : null;
 }
 
-/** Whether a link shows where it leads: then the two must stay the same. */
+/** Whether a link's text is its target, in which case the two must be kept in sync. */
 const showsTarget = (link: LinkedText | null): link is LinkedText =>
   link !== null && linkTarget(link.text) === link.href;
 
-/** Makes links of the addresses in the word that the cursor stands behind. */
+/** Turns the addresses in the word before the cursor into links. */
 function linkWord({ state, dispatch, composing }: EditorView): void {
   const { selection, tr, schema, doc } = state;
   const { $from, empty } = selection;
@@ -52,7 +52,7 @@ function linkWord({ state, dispatch, composing }: EditorView): void {
   if (tr.docChanged) dispatch(tr);
 }
 
-/** An address that is corrected or goes on leads to where it then says. */
+/** Updates a link's target when the address in its text is corrected or extended. */
 function followText(before: EditorState, after: EditorState): Transaction | null {
   const old = linkAt(before, before.selection.from);
   if (!showsTarget(old) || old.from >= after.doc.content.size) return null;
@@ -68,7 +68,7 @@ function followText(before: EditorState, after: EditorState): Transaction | null
   return after.tr.removeMark(now.from, now.to, link).addMark(now.from, to, link.create({ href }));
 }
 
-/** Links, made by hand or of an address once that is typed out: by a blank, Enter, or leaving the text. */
+/** Links, made by hand or from a typed address once a space, Enter or leaving the editor completes it. */
 export const WebLink = Link.extend({
   addAttributes: () => ({ href: { default: null } }),
   addProseMirrorPlugins() {
@@ -84,7 +84,7 @@ export const WebLink = Link.extend({
           keydown(view, event) {
             if (event.key === "Enter") linkWord(view);
           },
-          // Not when somebody looks up the rest of it in another program.
+          // Skipped when the window loses the focus: the user may be looking up the rest of the address.
           blur: (view) => void (document.hasFocus() && linkWord(view)),
         },
       },

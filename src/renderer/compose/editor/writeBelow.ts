@@ -1,7 +1,10 @@
 import type { Editor } from "@tiptap/core";
 import { isWritten } from "./isWritten";
 
-/** On a line of its own, since what ends the message can be a table. A new letter begins above its signature. */
+/**
+ * Puts the cursor at the end, in a new paragraph if the message ends with a table or similar. In an empty
+ * letter, the cursor goes above the signature.
+ */
 export function writeBelow(editor: Editor): void {
   // The toolkit's own commands focus a moment later, and the first letters typed would be lost.
   editor.view.focus();

@@ -12,7 +12,7 @@ interface DropOverlayProps {
   onLeave: () => void;
 }
 
-/** Lies over the card while files are dragged: into the text, or attached. */
+/** Covers the card while files are dragged over it, and offers to insert or attach them. */
 export function DropOverlay({ onDropInline, onDropAttach, onLeave }: DropOverlayProps) {
   const t = useT();
   const [over, setOver] = useState<"inline" | "attach" | null>(null);

@@ -9,7 +9,7 @@ export function blobToDataUrl(blob: Blob): Promise<string> {
   });
 }
 
-/** The file in a base64 data address; null for any other text. */
+/** The file in a base64 data URL; null for any other text. */
 export function dataUrlToBlob(dataUrl: string): Blob | null {
   const [, type, content] = /^data:([^;,]+);base64,(.+)$/s.exec(dataUrl) ?? [];
   return type && content ? new Blob([base64.decode(content)], { type }) : null;

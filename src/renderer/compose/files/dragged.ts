@@ -1,8 +1,8 @@
-/** The browser lists a file for a picture that is dragged within the page, too. */
+/** Tracked because the browser also lists a file when a picture is dragged within the page. */
 let startedHere = false;
 window.addEventListener("dragstart", () => (startedHere = true), true);
 window.addEventListener("dragend", () => (startedHere = false), true);
-// A picture that was moved is no longer there to report the end of its journey.
+// A moved picture has left the page, so its "dragend" never arrives.
 window.addEventListener("drop", () => setTimeout(() => (startedHere = false)), true);
 
 /** Whether a drag brings files from outside. */
@@ -12,7 +12,7 @@ export const bringsFiles = (data: DataTransfer | null): boolean =>
 const folders = new WeakSet<File>();
 export const isFolder = (file: File) => folders.has(file);
 
-/** The files of a drop or a paste. Only now can it be told which of them are folders, which can't be read. */
+/** The files of a drop or paste. Folders, which can't be read, can only be detected during the event. */
 export function filesFrom(data: DataTransfer | null): File[] {
   return [...(data?.items ?? [])].flatMap((item) => {
     const file = item.getAsFile();

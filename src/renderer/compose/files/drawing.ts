@@ -1,9 +1,9 @@
-/** Pictures drawn anew at another size. */
+/** Redraws pictures at a different size. */
 
 export const SHRINK_MAX_EDGE = 1600;
 const SHRINK_QUALITY = 0.82;
 const ALPHA_SAMPLE_PX = 64;
-/** A drawing that has no size of its own fits into this. */
+/** A vector drawing with no size of its own is fitted into this box. */
 const FALLBACK = { width: 600, height: 200 };
 
 export type DrawnType = "image/jpeg" | "image/png";
@@ -31,7 +31,7 @@ async function decodeByElement(picture: Blob): Promise<ImageBitmap | null> {
     const element = new Image();
     element.src = address;
     await element.decode();
-    // The browser refuses to draw it without a size, though the element has one.
+    // The browser refuses to decode a drawing that declares no size, even though the element has one.
     return await createImageBitmap(element).catch(() => createImageBitmap(onCanvas(element)));
   } catch {
     return null;
@@ -53,7 +53,7 @@ function onCanvas(drawing: HTMLImageElement): HTMLCanvasElement {
   return canvas;
 }
 
-/** Draws the picture at a size. JPEG knows no transparency: white stands where it was. */
+/** Draws the picture at the given size. JPEG has no transparency, so transparent areas become white. */
 export async function draw(
   bitmap: ImageBitmap,
   { width, height }: { width: number; height: number },
@@ -73,7 +73,7 @@ export async function draw(
   return encode(canvas, type, SHRINK_QUALITY);
 }
 
-/** The quality is JPEG's alone. */
+/** `quality` applies only to JPEG. */
 export function encode(canvas: HTMLCanvasElement, type: DrawnType, quality?: number): Promise<Blob> {
   return new Promise((resolve, reject) => {
     canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error("no picture"))), type, quality);

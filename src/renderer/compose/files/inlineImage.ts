@@ -4,7 +4,7 @@ import { blobToDataUrl } from "./dataUrl";
 import { decode, draw, shrinkDimensions } from "./drawing";
 
 export const INLINE_TYPES = ["png", "jpeg", "gif", "webp", "bmp", "svg+xml"].map((type) => `image/${type}`);
-/** Smaller files keep their own bytes. */
+/** Smaller files are not re-encoded. */
 const INLINE_KEEP_BYTES = MB;
 const AS_JPEG = ["image/jpeg", "image/bmp", "image/webp"];
 
@@ -15,7 +15,7 @@ export interface InlineImage {
   width: number | null;
 }
 
-/** A picture as it goes into the text: as it is when small or animated, else drawn anew at a size that can be sent. */
+/** Prepares a picture for the text. Small or animated ones are unchanged; others are redrawn at a sendable size. */
 export async function inlineImage(picture: Blob): Promise<InlineImage> {
   const bitmap = await decode(picture);
   try {

@@ -1,7 +1,7 @@
 import { PASTED } from "../editor/readableColours";
 import { keepMeaning } from "../editor/readHtml";
 
-/** Cleans what word processors and web pages put on the clipboard. */
+/** Cleans the HTML that word processors and web pages put on the clipboard. */
 
 const ALWAYS_DROP =
   /^(?:mso-|white-space|font-variant|line-height|text-indent|margin|padding|tab-stops|font-kerning|font-feature|text-autospace|letter-spacing|word-spacing|orphans|widows|text-transform|-webkit-|caret-color|outline|display|position|float|height|min-|max-|box-sizing|border)/i;
@@ -9,7 +9,7 @@ const ALWAYS_DROP =
 const WHITE =
   /^(?:transparent|none|initial|inherit|rgba\(0, *0, *0, *0\)|#fff|#ffffff|white|rgb\(255, *255, *255\))$/i;
 const NONE = /^none$/i;
-/** Values that say what holds anyway, or what would stay black on a dark page. */
+/** Values that only restate a default, or that would keep text black on a dark page. */
 const NOISE: Record<string, RegExp> = {
   background: WHITE,
   "background-color": WHITE,
@@ -26,7 +26,7 @@ function cleanStyle(element: HTMLElement): void {
   for (const name of element.style) {
     const value = element.style.getPropertyValue(name).trim();
     const isIndent = name === "margin-left" && /^(?:P|H\d)$/.test(element.tagName);
-    // Code and poems are indented by blanks.
+    // Code and poems are indented with spaces.
     const keepsBlanks = name.startsWith("white-space") && value.startsWith("pre");
     const sizesPicture = element.localName === "img" && /^(?:max-)?(?:width|height)$/.test(name);
     if ((ALWAYS_DROP.test(name) && !isIndent && !keepsBlanks && !sizesPicture) || NOISE[name]?.test(value))
@@ -69,7 +69,7 @@ function wordLists(document: Document): void {
   }
 }
 
-/** The editor takes a break that stands alone in a pasted block for nothing. */
+/** The editor ignores a break that is alone in a pasted block, so the block becomes an empty paragraph. */
 function emptyLines(document: Document): void {
   for (const { parentElement: line } of document.querySelectorAll("div > br:only-child")) {
     if (line?.textContent.trim() === "") line.replaceWith(document.createElement("p"));
@@ -84,8 +84,8 @@ function removeComments(document: Document): void {
 }
 
 /**
- * Text copied from a message here names the blocks that it stood in. Any web page can write such a mark, too, and what it
- * says of a block goes past the reading of HTML: only plain words and numbers do no harm there.
+ * Text copied from the editor carries a mark that lists its enclosing blocks. Any web page can forge that
+ * mark, and its values bypass the HTML parser, so only plain words and numbers are kept.
  */
 function plainMark(mark: string): string {
   const [, depths = "", blocks = ""] = /^([^[]*)(\[.*)$/s.exec(mark) ?? [];
@@ -104,7 +104,7 @@ export function cleanPastedHtml(html: string): string {
     for (const element of body.querySelectorAll(`[${COPIED_HERE}]`)) {
       element.setAttribute(COPIED_HERE, plainMark(element.getAttribute(COPIED_HERE)!));
     }
-    // All else is clean already.
+    // The rest is already clean.
     return body.innerHTML;
   }
   const text = html
@@ -113,7 +113,7 @@ export function cleanPastedHtml(html: string): string {
     .replace(/<\/?o:p\b[^>]*>/gi, "");
   const document = new DOMParser().parseFromString(text, "text/html");
   removeComments(document);
-  // Nobody else can see them, and their addresses tell the writer's folders.
+  // Recipients can't see local pictures, and the URLs reveal the user's folder names.
   for (const picture of document.querySelectorAll('img[src^="file:" i]')) picture.remove();
   for (const wrapper of document.querySelectorAll('b[id^="docs-internal-guid"]')) {
     wrapper.replaceWith(...wrapper.childNodes);

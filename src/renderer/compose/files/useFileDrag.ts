@@ -1,7 +1,7 @@
 import { type DragEvent, useRef, useState } from "react";
 import { bringsFiles, filesFrom } from "./dragged";
 
-/** Whether files are being dragged over the card. Every element inside reports its own entering and leaving. */
+/** Whether files are being dragged over the card. Each child element fires its own enter and leave events. */
 export function useFileDrag(onDrop: (files: File[]) => void) {
   const depth = useRef(0);
   const [active, setActive] = useState(false);

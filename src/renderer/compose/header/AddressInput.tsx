@@ -18,7 +18,7 @@ interface AddressInputProps {
   autoFocus?: boolean;
 }
 
-/** Recipients as chips, typed with the help of the address book. An address that looks wrong stays, but shows it. */
+/** Recipients as chips, with suggestions from the address book. An invalid address is kept, but marked. */
 export function AddressInput({ label, value, onChange, suggest, autoFocus }: AddressInputProps) {
   const t = useT();
   const listId = useId();
@@ -27,7 +27,7 @@ export function AddressInput({ label, value, onChange, suggest, autoFocus }: Add
   const entry = useAddressEntry(value, onChange, suggest);
   const { list, shown, active } = entry;
 
-  // Many recipients scroll; the place to write the next one stays in sight.
+  // A long list of recipients scrolls; keep the input in view.
   const count = value.length;
   useLayoutEffect(() => {
     if (count > 0 && document.activeElement === input.current) {
@@ -36,7 +36,7 @@ export function AddressInput({ label, value, onChange, suggest, autoFocus }: Add
   }, [count]);
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: a press beside the text leads into it
+    // biome-ignore lint/a11y/noStaticElementInteractions: a click next to the input focuses it
     <div
       ref={field}
       onMouseDown={(event) => {
@@ -62,7 +62,7 @@ export function AddressInput({ label, value, onChange, suggest, autoFocus }: Add
         aria-expanded={shown}
         aria-controls={shown ? listId : undefined}
         aria-activedescendant={shown ? `${listId}-${active}` : undefined}
-        // biome-ignore lint/a11y/noAutofocus: a new message begins with whom it is for
+        // biome-ignore lint/a11y/noAutofocus: a new message starts with its recipients
         autoFocus={autoFocus}
         spellCheck={false}
         autoComplete="off"
@@ -94,7 +94,7 @@ function RecipientChip({ address, onRemove }: { address: EmailAddress; onRemove:
   const t = useT();
   const id = useId();
   const { name, email } = address;
-  // A stranger can have answers go to one address under the name of another.
+  // A stranger can set a reply address whose display name is a different address.
   const shown = name && !name.includes("@") ? name : email;
   return (
     <span

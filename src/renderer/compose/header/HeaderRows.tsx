@@ -49,7 +49,7 @@ export function HeaderRows({ draft, openDraft, editor, onError }: HeaderRowsProp
   };
 
   return (
-    // With many recipients in a low window it scrolls, so that the text and the buttons keep their place.
+    // Scrolls when a short window has many recipients, so that the text and the buttons stay in place.
     <div className="overflow-y-auto px-4">
       <HeaderRow label={t("compose.from")}>
         <FromPicker
@@ -92,7 +92,7 @@ export function HeaderRows({ draft, openDraft, editor, onError }: HeaderRowsProp
           value={draft.subject}
           onChange={(event) => openDraft.patch({ subject: event.target.value })}
           onKeyDown={(event) => {
-            // The text comes next, not the tools above it; Shift+Tab leads from there to them.
+            // Tab goes to the text and skips the toolbar, which Shift+Tab reaches from there.
             if (event.key !== "Tab" || event.shiftKey) return;
             event.preventDefault();
             editor.view.focus();
@@ -114,7 +114,7 @@ function HeaderRow({ label, trailing, children }: HeaderRowProps) {
   return (
     <div className="flex items-baseline gap-2 border-b py-1">
       <span className="w-14 shrink-0 text-xs text-muted">{label}</span>
-      {/* Before the field for the Tab key, which so leads from each field to the next one. */}
+      {/* Comes before the field in tab order, so that Tab goes straight from one field to the next. */}
       {trailing && <span className="order-last shrink-0">{trailing}</span>}
       <div className="min-w-0 flex-1">{children}</div>
     </div>

@@ -20,7 +20,7 @@ export function RecipientKeys({ email, onImported, onClose }: RecipientKeysProps
   }, [email]);
 
   const use = (candidate: PgpLookupCandidate) => {
-    // A key that the core refuses stays on show.
+    // If the core rejects a key, it stays in the list.
     mail.security.pgpImportCandidate(candidate).then(onImported, () => {});
   };
 

@@ -15,7 +15,7 @@ function recipientsOf({ to, cc, bcc }: Draft): string[] {
   return [...to, ...cc, ...bcc].map(({ email }) => email.trim().toLowerCase()).filter(Boolean);
 }
 
-/** Asks anew whenever the recipients change; only the answer to the newest question counts. */
+/** Asks the core again whenever the recipients change; only the latest answer is used. */
 function useCapabilities(identityEmail: string, recipients: readonly string[]) {
   const [capabilities, setCapabilities] = useState<SecureCapabilities | null>(null);
   const asked = useRef(0);
@@ -46,7 +46,7 @@ interface SecureComposeProps {
 export function SecureCompose({ draft, account, onChange }: SecureComposeProps) {
   const identity = account.identities.find(({ email }) => email === draft.identityEmail);
   const { mode, sign, encrypt } = draft.secure ?? {};
-  // What the letter asks for can be taken back, also once the key for it is gone.
+  // Signing or encryption can still be switched off after its key has been removed.
   const isWanted = (method: Method) => mode === method && (sign || encrypt);
   const methods = (["smime", "pgp"] as const).filter(
     (method) => identity?.[method]?.fingerprint || isWanted(method),
@@ -102,7 +102,8 @@ function SecureSwitch({ draft, methods, onChange }: SecureSwitchProps) {
       </Choice>
       <Choice
         checked={choice.encrypt}
-        // What is encrypted by default can be sent in the clear to somebody without a key, but only on purpose.
+        // A letter that is encrypted by default can go unencrypted to a recipient without a key, but only if
+        // the user chooses that.
         disabled={!canEncrypt && !choice.encrypt}
         onChange={(encrypt) => change({ encrypt })}
         tip={

@@ -29,7 +29,7 @@ export function Suggestion({ id, suggestion, active, onHover, onChoose }: Sugges
   const Icon = SOURCE_ICON[source];
   const sourceName = t(`contacts.source.${source}`);
   return (
-    // biome-ignore lint/a11y/useFocusableInteractive: the text box keeps the focus and its keys choose
+    // biome-ignore lint/a11y/useFocusableInteractive: the input keeps the focus and handles the keys
     <div
       id={id}
       role="option"

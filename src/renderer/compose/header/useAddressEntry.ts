@@ -4,13 +4,13 @@ import type { EmailAddress } from "../../../common/records/messages";
 import { isValidEmail, parseAddresses } from "../../format/addresses";
 import { type Suggest, useSuggestions } from "./useSuggestions";
 
-/** These end an address that was typed out. */
+/** The keys that complete a typed address. */
 const ENDING_KEYS = ["Enter", "Tab", ",", ";"];
 
 const isAmong = (people: readonly EmailAddress[], { email }: EmailAddress) =>
   people.some((known) => known.email.toLowerCase() === email.toLowerCase());
 
-/** The text in an address field, and how it becomes recipients: by keys, a paste or a choice from the address book. */
+/** The text in an address field, which becomes recipients on a key, a paste or a chosen suggestion. */
 export function useAddressEntry(
   value: EmailAddress[],
   onChange: (value: EmailAddress[]) => void,
@@ -23,7 +23,7 @@ export function useAddressEntry(
     setActive(0);
     setOpen(true);
   });
-  // Who has written out an address means that one, not somebody else whose name and company it fits, too.
+  // A fully typed address means exactly that address, not a contact whose name and company also match it.
   const written = parseAddresses(text)
     .find(({ email }) => isValidEmail(email))
     ?.email.toLowerCase();
@@ -45,8 +45,8 @@ export function useAddressEntry(
   const commitText = () => commit(parseAddresses(text));
   const choose = ({ name, email }: ContactSuggestion) => commit([{ name, email }]);
 
-  /** The list can still be the one for fewer letters, and its first person somebody else. */
-  const isOutrun = suggestions.query !== text.trim();
+  /** The suggestions may still be for an earlier query, with the wrong person at the top. */
+  const isStale = suggestions.query !== text.trim();
   const commitBest = async (typed: string) => {
     setText("");
     const found = await suggest(typed).catch(() => []);
@@ -54,7 +54,7 @@ export function useAddressEntry(
     add(best ? [{ name: best.name, email: best.email }] : parseAddresses(typed));
   };
 
-  /** Whether the key did something here. */
+  /** Returns whether the key was handled. */
   function takeKey(key: string): boolean {
     const step = { ArrowDown: 1, ArrowUp: -1 }[key];
     if (step && list.length > 0) {
@@ -63,11 +63,11 @@ export function useAddressEntry(
       return true;
     }
     const choosing = key === "Enter" || key === "Tab";
-    if (choosing && text.trim() && isOutrun && !written) {
+    if (choosing && text.trim() && isStale && !written) {
       void commitBest(text.trim());
       return true;
     }
-    const chosen = shown && !isOutrun ? list[active] : undefined;
+    const chosen = shown && !isStale ? list[active] : undefined;
     if (chosen && choosing) {
       choose(chosen);
       return true;
@@ -81,7 +81,7 @@ export function useAddressEntry(
   }
 
   const onKeyDown = (event: KeyboardEvent) => {
-    // These keys still belong to the word that an input method is putting together.
+    // These keys belong to the word that an input method is still composing.
     if (event.nativeEvent.isComposing) return;
     const sends = event.key === "Enter" && (event.ctrlKey || event.metaKey);
     if (sends) commitText();
@@ -109,7 +109,7 @@ export function useAddressEntry(
       onChange: (event: { target: { value: string } }) => setText(event.target.value),
       onKeyDown,
       onPaste,
-      // Somebody may only look up the rest of the address in another program.
+      // Skipped when the window loses the focus: the user may be looking up the rest of the address.
       onBlur: () => document.hasFocus() && text.trim() && commitText(),
     },
   };

@@ -7,13 +7,13 @@ const DELAY_MS = 90;
 export type Suggest = (prefix: string) => Promise<ContactSuggestion[]>;
 
 interface Suggestions {
-  /** What was typed when these were asked for. */
+  /** The text that these suggestions were requested for. */
   query: string;
   list: ContactSuggestion[];
 }
 const NONE: Suggestions = { query: "", list: [] };
 
-/** The people who fit what is being typed, without those who are recipients already. */
+/** The people who match the typed text, except those who are already recipients. */
 export function useSuggestions(
   text: string,
   value: readonly EmailAddress[],

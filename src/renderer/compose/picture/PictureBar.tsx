@@ -119,7 +119,7 @@ export function PictureBar({ view, width, natural, onWidth }: PictureBarProps) {
 }
 
 interface BarButtonProps {
-  /** Where a drawing stands for the words. */
+  /** For buttons that show an icon instead of text. */
   label?: string;
   pressed?: boolean;
   onClick: () => void;

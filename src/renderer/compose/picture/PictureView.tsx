@@ -8,8 +8,8 @@ import { PictureControls } from "./PictureControls";
 import { mayShowPicture } from "./remotePictures";
 
 /**
- * Draws a picture of the message. Quoted mail can hold a great many, so each is plain elements until it is selected;
- * only then come its controls.
+ * Draws a picture in the editor. Quoted mail can hold a great many, so each uses plain DOM elements and gets
+ * its controls only when it is selected.
  */
 export class PictureView implements NodeView {
   readonly dom = document.createElement("span");
@@ -36,7 +36,7 @@ export class PictureView implements NodeView {
     return true;
   }
 
-  /** The width while it is being dragged, else the one that the message has. */
+  /** Shows the given width during a drag, otherwise the width stored in the message. */
   showWidth(width: number | null): void {
     if (width) this.image.width = width;
     else this.image.removeAttribute("width");
@@ -45,7 +45,7 @@ export class PictureView implements NodeView {
     this.image.style.maxHeight = height && width === stored ? `${height}px` : "";
   }
 
-  /** Like the reader, shows the text of a picture that is blocked or can't be loaded. */
+  /** Shows the alt text of a picture that is blocked or fails to load, as the reader does. */
   private showInWords(isMissing: boolean): void {
     const words = isMissing ? (this.node.attrs.alt ?? "").trim() : "";
     this.dom.classList.toggle("is-blocked", isMissing);
@@ -83,7 +83,7 @@ export class PictureView implements NodeView {
     const { controls } = this;
     this.controls = null;
     controls?.holder.remove();
-    // React may be drawing at this moment.
+    // React may be rendering at this moment.
     queueMicrotask(() => controls?.root.unmount());
   }
 

@@ -33,9 +33,9 @@ function focusBar(editor: Editor): boolean {
   return first !== null;
 }
 
-/** The message's picture with handles and a bar to size it by. */
+/** A picture in the editor, with handles and a bar for resizing it. */
 export const ResizableImage = SizedImage.extend({
-  // The editor draws once before its views come; only they know which pictures may load.
+  // The editor renders once before its node views exist, and only they know which pictures may load.
   renderHTML: () => ["img"],
   addNodeView() {
     const { editor } = this;

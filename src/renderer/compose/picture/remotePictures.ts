@@ -3,7 +3,7 @@ import { isRemote } from "../../mailHtml/pictures";
 import { loadsPictures } from "../../people/risk";
 import { useStore } from "../../store/store";
 
-/** The draft that an editor writes, so that its pictures know whom they come from. */
+/** The draft that each editor belongs to, used to find out who sent its quoted pictures. */
 const draftIds = new WeakMap<Editor, string>();
 
 export function setDraftOf(editor: Editor, draftId: string): void {
@@ -11,8 +11,8 @@ export function setDraftOf(editor: Editor, draftId: string): void {
 }
 
 /**
- * Quoted mail keeps the addresses of its pictures, but answering must not tell the sender that it was read: they show
- * only where the reader would show them, too.
+ * Quoted mail keeps its picture URLs, but replying must not reveal to the sender that the mail was read. So
+ * the pictures load only if the reader would load them too.
  */
 export function mayShowPicture(src: string, editor: Editor): boolean {
   if (!isRemote(src)) return true;

@@ -9,7 +9,7 @@ export type Preset = keyof typeof PRESETS | "original";
 const held = (width: number, max: number) =>
   Math.max(MIN_PX, Math.min(Math.max(MIN_PX, Math.round(max)), Math.round(width)));
 
-/** The width that dragging one edge of a picture by `dx` gives. */
+/** The width that results from dragging one edge of a picture by `dx`. */
 export function dragWidth(start: number, dx: number, side: "left" | "right", max: number): number {
   return held(side === "right" ? start + dx : start - dx, max);
 }

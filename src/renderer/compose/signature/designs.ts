@@ -16,8 +16,8 @@ import {
 } from "./signatureParts";
 
 /**
- * The designed signatures as mail programs of any age can draw them: tables, styles on the elements, colours that do
- * not follow the reader's theme.
+ * The signature designs, written so that old mail programs can draw them too: tables, inline styles, and
+ * colours that do not follow the reader's theme.
  */
 
 const FONT = "font-family:Arial, Helvetica, sans-serif;";
@@ -33,7 +33,7 @@ const lines = (items: string[], style: string) => items.map((item) => row(cell(s
 
 const muted = (text: string) => text && `<span style="color:${MUTED}">${escapeHtml(text)}</span>`;
 const joined = (items: string[], separator: string) => items.filter(Boolean).join(separator);
-/** Separators end in a blank, where a line can break. */
+/** Separators end in a space, where a line can break. */
 const DOT = `<span style="color:${MUTED}">&nbsp;· </span>`;
 const bar = (accent: string) => `<span style="color:${accent}">&nbsp;| </span>`;
 

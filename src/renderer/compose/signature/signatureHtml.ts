@@ -63,7 +63,7 @@ export function composeSignature(bodyHtml: string, logo?: SignatureLogo | null):
 
 const headsQuote = (line: string) => isAttribution(line) || isForwardLine(line);
 
-/** Where an answer begins with one: under the writer's own words, above the mail that it quotes. */
+/** Adds a signature to a reply: below the user's own text and above the quoted mail. */
 function addSignature(body: string, signature: string): string {
   const page = new DOMParser().parseFromString(body, "text/html").body;
   const heading = [...page.querySelectorAll(":scope > p")].find(
@@ -79,8 +79,8 @@ function addSignature(body: string, signature: string): string {
 }
 
 /**
- * Puts one signature block in the place of another, the last of its kind. `normalise` writes HTML the way the body is
- * written.
+ * Replaces the last occurrence of one signature block with another. `normalise` converts HTML to the form
+ * that the body uses.
  */
 export function swapSignature(
   body: string,

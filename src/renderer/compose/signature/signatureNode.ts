@@ -6,8 +6,8 @@ import { isWritten } from "../editor/isWritten";
 import { sanitizeSignatureHtml, signatureHtmlToText } from "./signatureHtml";
 
 /**
- * Typing or pasting while the signature is selected, as after a click on it, does not replace it: the text goes on below,
- * and begins a new letter above. Null when something else is selected.
+ * Typing or pasting doesn't replace a selected signature: the text goes below it, or above it in an empty
+ * letter. Returns null when something else is selected.
  */
 function besideSignature({ selection, schema, doc, tr }: EditorState): Transaction | null {
   if (!(selection instanceof NodeSelection) || selection.node.type.name !== "nuveloSignature") return null;
@@ -22,7 +22,7 @@ function typeBeside({ state, dispatch }: EditorView, _from: number, _to: number,
   return beside !== null;
 }
 
-/** Only moves the cursor: what is pasted then goes there. */
+/** Only moves the cursor; the paste then happens there. */
 function pasteBeside({ state, dispatch }: EditorView): boolean {
   const beside = besideSignature(state);
   if (beside) dispatch(beside);
@@ -32,7 +32,7 @@ function pasteBeside({ state, dispatch }: EditorView): boolean {
 declare module "@tiptap/core" {
   interface Commands<ReturnType> {
     signature: {
-      /** Before something is inserted, which would take the place of a selected signature. */
+      /** Call before inserting anything, so that a selected signature isn't replaced. */
       leaveSignature: () => ReturnType;
     };
   }
@@ -70,7 +70,7 @@ export const SignatureBlock = Node.create({
         besideSignature(state);
         return true;
       },
-    // The toolkit's own, which all tools use, but for this.
+    // Overrides the toolkit's command, which all tools use, so that it leaves the signature first.
     insertContent:
       (content, options) =>
       ({ chain }) =>

@@ -5,7 +5,7 @@ export const DEFAULT_SIGNATURE_ACCENT = "#6c4bd8";
 export const TEXT = "#2b2b33";
 export const MUTED = "#5f6270";
 
-/** What stands before a way to reach the writer. */
+/** The labels in front of the contact details. */
 export interface SignatureLabels {
   phone: string;
   mobile: string;

@@ -28,7 +28,7 @@ export function SizeMeter({ state, limit }: { state: SizeState; limit: SizeLimit
   );
 }
 
-/** Says that the message is too big, with the ways out. */
+/** Says that the message is too big, and offers ways to fix that. */
 export function OverLimit({
   total,
   limit,

@@ -3,7 +3,7 @@ import { ask } from "../../ui/ask";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
 
-/** A plug-in that can take a file out of the message, for instance by a link to it. */
+/** A plug-in that can take a file out of the message, for instance by replacing it with a link. */
 export interface SizeDialogAction {
   pluginId: string;
   command: string;

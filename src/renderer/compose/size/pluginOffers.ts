@@ -5,7 +5,7 @@ import type { SizeDialogAction } from "./askSizeChoice";
 
 const MOST_OFFERS = 3;
 
-/** What plug-ins offer to do with a message that is too big. */
+/** The actions that plug-ins offer for a message that is too big. */
 function sizeDialogActions(plugins: readonly PluginRecord[], locale: Locale): SizeDialogAction[] {
   return plugins
     .filter((plugin) => isActivePlugin(plugin) && plugin.granted.includes("compose.modify"))

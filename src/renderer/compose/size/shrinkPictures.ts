@@ -2,7 +2,7 @@ import type { DraftAttachment } from "../../../common/records/drafts";
 import { type DrawnType, decode, draw, hasAlpha, SHRINK_MAX_EDGE, shrinkDimensions } from "../files/drawing";
 
 const SMALL_ENOUGH = 300 * 1024;
-/** A copy that saves less is not worth its loss. */
+/** A copy larger than this share of the original isn't worth the loss of quality. */
 const KEEP_UP_TO = 0.9;
 
 const EXT_MIME: Record<string, string> = {
@@ -63,7 +63,7 @@ interface ShrinkResult {
   failed: number;
 }
 
-/** Smaller copies of the attached pictures, one after another; a picture that cannot be helped stays as it is. */
+/** Shrinks the attached pictures one at a time. A picture that can't be made smaller is left unchanged. */
 export async function shrinkPictures(attachments: readonly DraftAttachment[]): Promise<ShrinkResult> {
   const result: ShrinkResult = { attachments: [...attachments], saved: 0, replaced: 0, failed: 0 };
   for (const position of shrinkCandidates(attachments)) {

@@ -46,7 +46,7 @@ type Measured = Pick<Draft, "html" | "text" | "attachments">;
 
 export function sizeState({ html, text, attachments }: Measured, limit: SizeLimit | null): SizeState {
   const estimate = estimateMessageSize({ html, text, attachments: attachments.map(knownSize) });
-  // The HTML only names its embedded pictures.
+  // The HTML holds only references to its embedded pictures.
   const pictures = pictureSizes(html).reduce((sum, bytes) => sum + attachmentSize(bytes), 0);
   estimate.body += pictures;
   estimate.total += pictures;
@@ -80,7 +80,7 @@ export function overText(total: number, limit: SizeLimit, t: Translate): string 
   });
 }
 
-/** Why the last send came back. */
+/** Explains why the last send failed. */
 export function draftNoteText(note: SendErrorNote, t: Translate): string {
   if (note.kind === "rejected") return t("send.rejectedNote", { who: (note.recipients ?? []).join(", ") });
   const values = { provider: providerName(note, t, true), size: formatSize(note.sizeBytes) };

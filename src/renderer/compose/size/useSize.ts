@@ -8,11 +8,11 @@ import type { OpenDraft } from "../OpenDraft";
 import { shrinkPictures } from "./shrinkPictures";
 import { knownSize, largestAttachment, sizeState } from "./sizeState";
 
-/** How much the sending account may send; the core refines it in the background. */
+/** The sending account's size limit; the core refines it in the background. */
 function useSizeLimit(accountId: string): SizeLimit | null {
   const [known, setKnown] = useState<{ accountId: string; limit: SizeLimit } | null>(null);
   useEffect(() => {
-    /** An answer that comes after news is older than those. */
+    /** Cleared when an event arrives, since an answer that comes after it is out of date. */
     let isAwaited = true;
     const take = (limit: SizeLimit | null) => setKnown(limit && { accountId, limit });
     const answer = (limit: SizeLimit | null) => {
@@ -32,7 +32,7 @@ function useSizeLimit(accountId: string): SizeLimit | null {
   return known?.accountId === accountId ? known.limit : null;
 }
 
-/** Files whose size nobody has told yet are measured. */
+/** Measures the attachments whose size isn't known yet. */
 function useFileSizes(draft: OpenDraft, attachments: readonly DraftAttachment[]): void {
   useEffect(() => {
     const unknown = attachments.filter((file) => file.path && knownSize(file) === null);
@@ -83,7 +83,7 @@ export function useSize(draft: OpenDraft, { accountId, html, text, attachments }
     try {
       const before = draft.current.attachments;
       const result = await shrinkPictures(before);
-      // Files may have come and gone meanwhile: only those that were shrunk are exchanged.
+      // Attachments may have been added or removed meanwhile, so replace only those that were shrunk.
       const smaller = new Map(
         before.flatMap(({ path }, i) => {
           const file = result.attachments[i]!;

@@ -17,7 +17,7 @@ export function ColorPanel({ title, current, onPick, onRemove }: ColorPanelProps
   return (
     <section className="flex flex-col gap-2 p-2">
       <h3 className="text-xs font-semibold">{title}</h3>
-      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a frame */}
+      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would add a border */}
       <div role="group" aria-label={title} className="grid grid-cols-8 gap-1">
         {PALETTE.flat().map((colour) => (
           <button

@@ -6,7 +6,7 @@ import { moveFocus } from "../../ui/moveFocus";
 import { Popover } from "../../ui/Popover";
 import { keepFocus, ToolbarButton } from "./ToolbarButton";
 
-/** Some panels are rows of colours or signs, so the keys to the side lead on, too. */
+/** Some panels are grids of colours or symbols, so the left and right arrows move the focus too. */
 const STEPS: Record<string, string> = {
   ArrowDown: "ArrowDown",
   ArrowUp: "ArrowUp",
@@ -23,7 +23,7 @@ interface PopProps {
   className?: string;
 }
 
-/** A tool with a panel. Opened by mouse it leaves the focus in the text. */
+/** A tool with a panel. Opening it with the mouse leaves the focus in the text. */
 export function Pop({ label, trigger, children, align, role = "menu", className }: PopProps) {
   const holder = useRef<HTMLSpanElement>(null);
   const [open, setOpen] = useState(false);

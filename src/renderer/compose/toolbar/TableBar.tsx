@@ -17,7 +17,7 @@ const ACTIONS: [MessageKey, (chain: ChainedCommands) => ChainedCommands][] = [
   ["editor.table.delete", (chain) => chain.deleteTable()],
 ];
 
-/** What can be done with the table that the cursor is in. */
+/** The actions for the table that the cursor is in. */
 export function TableBar({ editor }: { editor: Editor }) {
   const t = useT();
   const inTable = useEditorState({ editor, selector: ({ editor }) => editor.isActive("table") });

@@ -1,12 +1,12 @@
 import type { ComponentProps, MouseEvent } from "react";
 import { classes } from "../../ui/classes";
 
-/** A press on a tool must not take the focus, or the selection, from the text that it is for. */
+/** Clicking a tool must not take the focus or the selection away from the text. */
 export const keepFocus = (event: MouseEvent) => event.preventDefault();
 
 interface ToolbarButtonProps extends ComponentProps<"button"> {
   label: string;
-  /** Only for what can be on or off. */
+  /** Only for toggle buttons. */
   pressed?: boolean;
 }
 

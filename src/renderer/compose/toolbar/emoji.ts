@@ -1,4 +1,4 @@
-/** One string a group: the segmenter keeps joined signs whole. */
+/** One string per group; the segmenter keeps joined emoji whole. */
 const GROUPS = {
   smileys: "😀😃😄😁😆😅😂🤣😊😇🙂😉😌😍🥰😘😋😛😜🤪🤗🤔🤨😐😑😶🙄😏😬😴😷🤒🥳😎🤓😕😟🙁😮😲😳🥺😢😭😱😤😡🤯",
   people: "👍👎👌✌️🤞🤝👏🙌🙏💪👋🤙👉👈👆👇✋🖐️👊✍️🙋🙇🤦🤷💁🙆🙅👀🧠👨\u200d💻👩\u200d💻🧑\u200d🤝\u200d🧑",

@@ -23,7 +23,7 @@ const ACTIVE = [
   "codeBlock",
 ] as const;
 
-/** What the tools show of the text at the cursor. */
+/** The formatting at the cursor, as the toolbar shows it. */
 export function readState(editor: Editor) {
   const style = editor.getAttributes("textStyle");
   return {
@@ -39,10 +39,10 @@ export function readState(editor: Editor) {
   };
 }
 export type ToolState = ReturnType<typeof readState>;
-/** Does something to the text and gives it the focus back. */
+/** Runs a command on the text and returns the focus to it. */
 export type Run = (command: (chain: ChainedCommands) => ChainedCommands) => void;
 
-/** What each menu of the toolbar gets. */
+/** The props of every toolbar menu. */
 export interface ToolMenuProps {
   state: ToolState;
   run: Run;

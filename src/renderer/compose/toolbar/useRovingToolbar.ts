@@ -1,6 +1,6 @@
 import { type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef } from "react";
 
-/** Those that can take the focus. */
+/** The tools that can take the focus. */
 const tools = (toolbar: Element | null) => [
   ...(toolbar?.querySelectorAll<HTMLElement>("[data-tb]:enabled") ?? []),
 ];

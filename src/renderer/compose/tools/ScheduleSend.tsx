@@ -6,10 +6,10 @@ import { IconButton } from "../../ui/IconButton";
 import { UNFINISHED } from "./useSchedule";
 
 interface ScheduleSendProps {
-  /** Local date and time as its field writes them; empty for none. */
+  /** The local date and time in the input's format; empty for none. */
   value: string;
   onChange: (value: string) => void;
-  /** The field is left. */
+  /** Called when the field loses the focus. */
   onLeave: () => void;
 }
 
@@ -27,7 +27,7 @@ export function ScheduleSend({ value, onChange, onLeave }: ScheduleSendProps) {
     before.current = opened;
   }, [opened]);
 
-  /** The field has no value, too, while somebody types; only a cancelling means that there is to be none. */
+  /** The field's value is also empty while the user is typing, so only cancelling clears the time. */
   const read = ({ currentTarget }: SyntheticEvent<HTMLInputElement>) => {
     const unfinished = value !== "" || currentTarget.validity.badInput;
     const typed = currentTarget.value || (unfinished ? UNFINISHED : "");
@@ -61,7 +61,7 @@ export function ScheduleSend({ value, onChange, onLeave }: ScheduleSendProps) {
         max={LATEST_INPUT}
         aria-label={t("compose.scheduleAt")}
         data-tip={t("compose.scheduleSend")}
-        // The field keeps what is half typed; a new value from here would take it away.
+        // Uncontrolled, because setting the value would erase a half-typed time.
         defaultValue={atOpening}
         onChange={read}
         onKeyUp={read}

@@ -11,7 +11,7 @@ import { Pop } from "../toolbar/Pop";
 interface TemplateMenuProps {
   accountId: string;
   onInsert: (template: Template) => void;
-  /** The message as it stands. */
+  /** Returns the message's current content. */
   onSaveCurrent: () => Pick<Template, "subject" | "html" | "text">;
   onSaved?: (template: Template) => void;
 }

@@ -30,11 +30,11 @@ interface ToolRowProps {
   editor: Editor;
   formatting: boolean;
   onFormatting: () => void;
-  /** The user goes on elsewhere in the window. */
+  /** Called when the user moves to another part of the window. */
   onStepAside: () => void;
 }
 
-/** What can be put into a message, and how it travels. */
+/** The tools for inserting content into a message and for choosing how it is sent. */
 export function ToolRow({ draft, openDraft, editor, formatting, onFormatting, onStepAside }: ToolRowProps) {
   const t = useT();
   const account = useAccount(draft.accountId);
@@ -51,7 +51,7 @@ export function ToolRow({ draft, openDraft, editor, formatting, onFormatting, on
     openDraft.patch({ subject: subject && !before.trim() ? subject : before, ...contentOf(editor) });
   };
   const snapshot = () => {
-    // The next mail brings a signature of its own.
+    // Leave out the signature: a letter that uses the template has its own.
     const unsigned = editor.state.doc.children.filter(({ type }) => type.name !== "nuveloSignature");
     const { html, text } = documentContent(editor.state.doc.copy(Fragment.from(unsigned)));
     return { subject: openDraft.current.subject, html: withPictures(html), text };

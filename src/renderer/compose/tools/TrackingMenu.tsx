@@ -14,7 +14,7 @@ const CHOICES = [
 
 interface TrackingMenuProps {
   tracking: DraftTracking;
-  /** False where the account tracks nothing, whatever a letter asks for. */
+  /** False if tracking is off for the account, whatever the letter asks for. */
   allowed: boolean;
   onChange: (key: keyof DraftTracking, on: boolean) => void;
 }

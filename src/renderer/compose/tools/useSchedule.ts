@@ -2,12 +2,12 @@ import { useState } from "react";
 import { toInputValue } from "../../format/dates";
 import type { OpenDraft } from "../OpenDraft";
 
-/** Stands for a time that is only half typed. */
+/** The placeholder for a half-typed time. */
 export const UNFINISHED = "…";
 
 export const canLeaveAt = (schedule: string) => schedule === "" || new Date(schedule).getTime() > Date.now();
 
-/** When the message is to leave, as the field for it writes the time; empty for at once. */
+/** The time to send the message, in the input's format; empty to send it now. */
 export function useSchedule(openDraft: OpenDraft) {
   const [schedule, setSchedule] = useState(() => {
     const { sendAt } = openDraft.current;
@@ -18,15 +18,15 @@ export function useSchedule(openDraft: OpenDraft) {
     if (!value && openDraft.current.sendAt) openDraft.patch({ sendAt: null });
   };
   /**
-   * A message that is scheduled already leaves at its new time, once that is typed out. Another one waits for the press
-   * on Schedule, or it would leave unfinished.
+   * A message that is already scheduled takes the new time once it is fully typed. Any other message waits
+   * for a click on Schedule, or it could be sent unfinished.
    */
   const keepTime = () => {
     if (!openDraft.current.sendAt || !schedule || !canLeaveAt(schedule)) return;
     const sendAt = new Date(schedule).toISOString();
     if (toInputValue(new Date(openDraft.current.sendAt)) !== schedule) openDraft.patch({ sendAt });
   };
-  /** False while the field has a time that can't be kept. One that has come while the message was open can. */
+  /** False while the field holds an invalid time. The stored time is accepted even if it has passed. */
   const canClose = () => {
     const { sendAt } = openDraft.current;
     return !sendAt || canLeaveAt(schedule) || schedule === toInputValue(new Date(sendAt));

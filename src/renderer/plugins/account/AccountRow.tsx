@@ -8,7 +8,7 @@ import { Button } from "../../ui/Button";
 import { Spinner } from "../../ui/Spinner";
 import { usePluginStore } from "../pluginStore";
 
-/** Who is signed in for plug-ins, and what that account has for this computer. */
+/** The signed-in plug-in account, and what it has available for this computer. */
 export function AccountRow() {
   const account = usePluginStore((state) => state.account);
   if (!account) return null;

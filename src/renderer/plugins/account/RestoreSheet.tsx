@@ -9,7 +9,7 @@ import { Switch } from "../../ui/Switch";
 import { PermissionList } from "../PermissionList";
 import { usePluginStore } from "../pluginStore";
 
-/** The plug-ins of the account that this computer lacks, and what the user agrees to with each. */
+/** The account's plug-ins that aren't installed on this computer, with the permissions that each needs. */
 export function RestoreSheet({ offers }: { offers: readonly RestoreOffer[] }) {
   const t = useT();
   const { restoring, restoreAccount, closeRestore } = usePluginStore();

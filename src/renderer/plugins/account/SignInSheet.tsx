@@ -5,7 +5,7 @@ import { Dialog } from "../../ui/Dialog";
 import { Spinner } from "../../ui/Spinner";
 import { usePluginStore } from "../pluginStore";
 
-/** Comes up when something needs the account, and goes on with that once the user has signed in. */
+/** Opens when an action needs the account, and resumes that action once the user has signed in. */
 export function SignInSheet() {
   const t = useT();
   const { account, accountError, signIn, closeSignIn } = usePluginStore();
@@ -29,7 +29,7 @@ export function SignInSheet() {
         <div className="flex flex-col gap-2">
           <p>{t("plugins.account.sheetBody")}</p>
           <p className="text-muted">{t("plugins.account.sheetNote")}</p>
-          {/* The button that says it has been switched off, and isn't read out. */}
+          {/* The button shows this too, but it is disabled, so screen readers don't announce it. */}
           <p role="status" className="sr-only">
             {isWaiting && t("plugins.account.waiting")}
           </p>

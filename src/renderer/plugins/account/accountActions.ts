@@ -5,10 +5,10 @@ import { t } from "../../i18n/t";
 import { useStore } from "../../store/store";
 import type { AfterSignIn, GetPlugins, SetPlugins } from "../pluginStore";
 
-/** The account that plug-ins follow to other computers. */
+/** The account that syncs plug-ins between computers. */
 export interface AccountActions {
   loadAccount(): Promise<void>;
-  /** False while nobody is signed in; then the sign-in sheet is open, and goes on with `after`. */
+  /** If the user isn't signed in, returns false and opens the sign-in sheet, which continues with `after`. */
   needAccount(after: AfterSignIn): boolean;
   closeSignIn(): void;
   signIn(): Promise<void>;
@@ -58,7 +58,7 @@ export function accountActions(set: SetPlugins, get: GetPlugins): AccountActions
       set({ accountError: null });
       try {
         const account = await mail.plugins.accountSignIn();
-        // The user may have closed the sheet meanwhile: then nothing else is wanted.
+        // If the user has closed the sheet in the meantime, there is nothing to resume.
         const after = get().signInSheet?.after ?? { kind: "none" };
         set({ account, signInSheet: null });
         goOn(after);

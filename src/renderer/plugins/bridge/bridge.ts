@@ -10,15 +10,15 @@ import {
 import { useStore } from "../../store/store";
 import { OpFailure } from "../pluginBridge";
 import { isFlooding, limited, refuse, withinLimit } from "./flood";
-import { hearGuard, watchKeyboard } from "./focusGuard";
+import { connectGuard, watchKeyboard } from "./focusGuard";
 import type { WeighedMessage } from "./frameReader";
 import { expel, frameAround, framesOf, type PluginFrame, post, waitingFrames } from "./frames";
 import { execute } from "./operations";
 import { forFrame, fromFrame } from "./wholeMail";
 
 /**
- * Passes on what plug-ins' frames, this window and the core say to each other. Begins once and goes on for as long as
- * the page lives.
+ * Relays messages between the plug-ins' frames, this window and the core. Starts once and runs for the
+ * lifetime of the page.
  */
 export function startBridge(): void {
   window.addEventListener("message", onMessage);
@@ -39,35 +39,36 @@ export function startBridge(): void {
       if (frame.ready && (surfaces?.includes(frame.surface) ?? true)) post(frame, message);
     }
   });
-  // Nobody is welcomed while the program is locked.
+  // No frame is welcomed while the app is locked.
   mail.on("lock:changed", ({ locked }) => {
     if (!locked) for (const frame of waitingFrames()) void welcome(frame);
   });
 }
 
 /**
- * A frame's messages are never read here, since the browser unpacks them only then: a large one would hold up the
- * window. They just bring two ports, of the guard in the frame and of the plug-in itself, which talks through its own.
+ * A frame's messages are never read here: reading makes the browser deserialise them, and a large one would
+ * block the window. They only deliver two ports, one for the guard in the frame and one for the plug-in
+ * itself.
  */
 function onMessage({ source, ports: [port, ...others] }: MessageEvent): void {
   const frame = frameAround(source);
   if (!frame) return;
-  // Ports cost the window time before it hears of them: nobody gets to send many twice.
+  // Ports cost the window time before this handler runs, so a frame that sends several gets no second chance.
   if (isFlooding(frame) || others.length > 0) expel(frame, "flood");
-  else if (port && frame.element.contentWindow === source && !hearGuard(frame, port)) listen(frame, port);
+  else if (port && frame.element.contentWindow === source && !connectGuard(frame, port)) listen(frame, port);
 }
 
 function listen(frame: PluginFrame, port: MessagePort): void {
   if (frame.reader) return;
   frame.reader = new Worker(new URL("./frameReader.ts", import.meta.url), { type: "module" });
-  frame.reader.onmessage = ({ data }: MessageEvent<WeighedMessage>) => hear(frame, data);
+  frame.reader.onmessage = ({ data }: MessageEvent<WeighedMessage>) => receive(frame, data);
   frame.reader.postMessage(null, [port]);
 }
 
-function hear(frame: PluginFrame, { message, weight }: WeighedMessage): void {
+function receive(frame: PluginFrame, { message, weight }: WeighedMessage): void {
   if (isFlooding(frame)) expel(frame, "flood");
   else if (message?.type === "hello") {
-    // It may be said again, but says nothing that would have to be long.
+    // A hello may be repeated but never needs to be large, so its weight counts against the frame.
     refuse(frame, weight);
     frame.saidHello = true;
     void welcome(frame);
@@ -94,7 +95,7 @@ async function welcome(frame: PluginFrame): Promise<void> {
   post(frame, { ...info, theme: isDark ? "dark" : "light" });
 }
 
-/** Always one answer, whatever fails. */
+/** Always returns exactly one response, whatever fails. */
 async function answer(frame: PluginFrame, request: RpcRequest, weight: number): Promise<RpcResponse> {
   const envelope = { nuvelo: RPC_PROTOCOL, type: "response", id: request.id } as const;
   try {

@@ -11,7 +11,7 @@ import { OpFailure } from "../pluginBridge";
 
 type Operation<Kind extends RendererOp["kind"]> = Extract<RendererOp, { kind: Kind }>;
 
-/** With more letters than that, the rest of the window would be out of reach. */
+/** With more open letters than this, the rest of the window would be out of reach. */
 const MOST_OPEN = 10;
 
 /** Opens a new letter, which the user reads and sends. */
@@ -80,7 +80,7 @@ async function readFile(draft: Draft, path: string | undefined, range?: Range): 
   try {
     return await read();
   } catch {
-    // The core reads only files of drafts that it has, and this one may have been attached a moment ago.
+    // The core reads files only for drafts that it has stored, and this one may have just been attached.
     return mail.compose
       .saveDraft(stored(draft))
       .then(read)

@@ -6,7 +6,7 @@ import { MOST_AT_ONCE } from "./weight";
 const MOST_A_SECOND = 1000;
 /** A plug-in may misjudge the size of a file now and then. */
 const MOST_REFUSED_A_MINUTE = 200_000_000;
-/** Each may be answered with much more than it asks. */
+/** A response can be much larger than its request. */
 const MOST_CALLS_AT_ONCE = 50;
 
 interface Load {
@@ -16,7 +16,7 @@ interface Load {
   refused: number;
   unanswered: number;
   calls: number;
-  /** Begin the calls that wait for their turn. */
+  /** Callbacks that start the queued calls. */
   waiting: (() => void)[];
 }
 
@@ -30,7 +30,7 @@ function loadOf(frame: PluginFrame): Load {
   return load;
 }
 
-/** Counts a message, unread; whether the frame posts more than the window can read beside its own work. */
+/** Counts a message without reading it. Returns whether the frame posts more than the window can handle. */
 export function isFlooding(frame: PluginFrame): boolean {
   const load = loadOf(frame);
   const second = Math.floor(performance.now() / 1000);
@@ -41,14 +41,14 @@ export function isFlooding(frame: PluginFrame): boolean {
   return load.messages > MOST_A_SECOND;
 }
 
-/** Counts what was read for nothing. A frame that goes on with such is taken away. */
+/** Adds up the weight of rejected messages. A frame that keeps sending them is removed. */
 export function refuse(frame: PluginFrame, weight: number): void {
   const load = loadOf(frame);
   load.refused += weight;
   if (load.refused > MOST_REFUSED_A_MINUTE) expel(frame, "flood");
 }
 
-/** Passes a message on, unless the frame has too much under way already. */
+/** Passes a message on, unless the frame already has too much data in flight. */
 export async function withinLimit<Result>(
   frame: PluginFrame,
   weight: number,
@@ -67,7 +67,7 @@ export async function withinLimit<Result>(
   }
 }
 
-/** Makes a call as soon as few enough of the frame's others are under way. */
+/** Makes a call, first waiting if the frame has too many calls in flight. */
 export async function limited<Result>(frame: PluginFrame, call: () => Promise<Result>): Promise<Result> {
   const load = loadOf(frame);
   if (load.calls < MOST_CALLS_AT_ONCE) load.calls += 1;

@@ -3,37 +3,41 @@ import { allFrames, expel, frameOfElement, type PluginFrame } from "./frames";
 import { noteUse } from "./politeness";
 
 /**
- * Any frame can take the keyboard, and with it what a person types elsewhere. It belongs in a plug-in's frame only after
- * a press in it or the Tab key, or when the page gives it back, such as after a dialog; otherwise it goes back, and the
- * third time the frame goes. What a frame catches until then, its scripts don't see.
+ * Any frame can take the focus, and with it the keys that the user types elsewhere. A plug-in's frame may
+ * have it only after a click in the frame or the Tab key, or when the page gives it back, such as after a
+ * dialog. Otherwise the focus is taken back, and the third time the frame is removed. The frame's scripts
+ * don't see the keys that it catches in the meantime.
  */
 
 const THEFTS = 3;
 const LOOK_EVERY_MS = 50;
-/** So long after a press or the Tab key a frame may have the keyboard. */
+/** How long after a click or the Tab key a frame may take the focus. */
 const ENTER_MS = 500;
-/** A press becomes known a moment after the frame has the keyboard. */
+/** A click is reported a moment after the frame gets the focus. */
 const PRESS_KNOWN_MS = 150;
 
 const ports = new WeakMap<PluginFrame, MessagePort>();
 const thefts = new WeakMap<PluginFrame, number>();
 
-/** The frame that a person went into, until they come back to the page. */
+/** The frame that the user has entered, until the focus returns to the page. */
 let entered: PluginFrame | null = null;
-/** Those that a person was in when the page took the keyboard, and that haven't had it since, not even by theft. */
+/** Frames that the user was in when the page took the focus, and that haven't had it since, even by theft. */
 const left = new WeakSet<PluginFrame>();
-/** The one among them that the page gives the keyboard back to. */
+/** The frame in `left` that the page is giving the focus back to. */
 let invited: PluginFrame | null = null;
 let pressed: { frame: PluginFrame; at: number } | null = null;
 let tabbedAt = Number.NEGATIVE_INFINITY;
-/** One that has the keyboard, perhaps by a press that isn't known yet. */
+/** A frame that has the focus, perhaps from a click that hasn't been reported yet. */
 let suspect: { frame: PluginFrame; since: number } | null = null;
-/** Where the person was before. */
+/** The element that had the focus before. */
 let place: HTMLElement | null = null;
 let timer: ReturnType<typeof setInterval> | undefined;
 
-/** Whether this is the port of the guard in the frame. It's the first one: no script of the plug-in had run then. */
-export function hearGuard(frame: PluginFrame, port: MessagePort): boolean {
+/**
+ * Connects the frame's guard, and returns whether this was its port. The guard's port is always the first,
+ * since it is sent before any of the plug-in's scripts run.
+ */
+export function connectGuard(frame: PluginFrame, port: MessagePort): boolean {
   if (ports.has(frame)) return false;
   ports.set(frame, port);
   frame.element.focus = () => invite(frame);
@@ -49,25 +53,25 @@ export function hearGuard(frame: PluginFrame, port: MessagePort): boolean {
 }
 
 /**
- * Whatever gives the focus back, such as a dialog that closes, calls this. The frame then takes the keyboard by itself:
- * from one that the page puts it in, others could steal it without a sign.
+ * Called by any code that gives the focus back, such as a closing dialog. The frame then takes the focus
+ * itself: if the page focused it, other frames could steal the focus from it undetected.
  */
 function invite(frame: PluginFrame): void {
   if (left.delete(frame)) {
     invited = frame;
     ports.get(frame)?.postMessage("returned");
   } else if (mayEnter(frame, performance.now())) {
-    // The Tab key leads on from the end of a dialog to its beginning.
+    // Tab wraps around from the end of a dialog to its beginning.
     HTMLElement.prototype.focus.call(frame.element);
   }
-  // Else the page has found it during a theft.
+  // Otherwise the page remembered this frame while it had stolen the focus, so ignore the call.
 }
 
 function press(frame: PluginFrame): void {
   pressed = { frame, at: performance.now() };
-  // Perhaps it was taken for a thief because the press became known too late.
+  // The frame may have been counted as a thief because the click was reported too late.
   thefts.delete(frame);
-  // Menus of the page close on a press outside them, and one in a frame doesn't reach the page by itself.
+  // The page's menus close on a click outside them, but clicks in a frame don't reach the page.
   frame.element.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
   frame.element.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));
 }
@@ -88,13 +92,13 @@ export function watchKeyboard(): void {
     for (const frame of allFrames()) ports.get(frame)?.postMessage("left");
     clearInterval(timer);
   });
-  // A frame that takes the keyboard from another tells nobody.
+  // No event fires when one frame takes the focus from another, so poll.
   addEventListener("blur", () => {
     const frame = frameOfElement(document.activeElement);
     if (frame) left.delete(frame);
     clearInterval(timer);
     timer = setInterval(look, LOOK_EVERY_MS);
-    // During the event, the browser would still give the keyboard away after it was taken back.
+    // If the focus were taken back during the event, the browser would still give it to the frame afterwards.
     setTimeout(look);
   });
 }
@@ -126,7 +130,7 @@ function enter(frame: PluginFrame): void {
   suspect = null;
 }
 
-/** Frames that show mail have no scripts of their own: a Tab in them is seen from here. */
+/** Mail frames run no scripts, so the Tab key in them is watched from here. */
 function lookIntoMail(focused: Element | null): void {
   const mail = focused instanceof HTMLIFrameElement ? focused.contentDocument : null;
   if (!mail) return;
@@ -144,12 +148,12 @@ function takeBack(frame: PluginFrame): void {
   const count = (thefts.get(frame) ?? 0) + 1;
   thefts.set(frame, count);
   suspect = null;
-  // Behind the app lock there is nothing to be typed but the PIN.
+  // While the app is locked, the only thing to type is the PIN, so one theft is enough.
   if (count >= THEFTS || useStore.getState().locked) expel(frame, "focus");
   else frame.element.blur();
   window.focus();
   const before = place;
-  // The browser is still taking the keyboard from the thief, and would take it from another frame, too.
+  // The browser is still taking the focus from the thief, and would take it from another frame too.
   if (frameOfElement(before)) setTimeout(() => before?.focus(), LOOK_EVERY_MS);
   else before?.focus({ preventScroll: true });
 }

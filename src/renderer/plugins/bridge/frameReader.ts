@@ -2,14 +2,14 @@ import { isRpcMessage, type RpcMessage, type RpcRequest } from "../../../common/
 import { MOST_AT_ONCE, weightOf } from "./weight";
 
 /**
- * The thread that reads what one plug-in's page says. A message is unpacked by whoever reads it, which takes seconds
- * for a large one: here that holds up nobody but the plug-in itself.
+ * The thread that reads the messages of one plug-in's page. A message is deserialised by the thread that
+ * reads it, which takes seconds for a large one. Here that delays only the plug-in itself.
  */
 
-/** What the window gets to see of it. */
+/** A message as the window receives it. */
 export interface WeighedMessage {
   weight: number;
-  /** Without its content when that can't be passed on; null when it's no message at all. */
+  /** Only the envelope if the content can't be passed on; null if it isn't a valid message. */
   message: RpcMessage | null;
 }
 
@@ -26,15 +26,15 @@ function read(data: unknown): void {
     try {
       pass({ weight, message: plain(data) as RpcMessage });
     } catch {
-      // Nested too deeply to cross.
+      // Nested too deeply to be posted.
       pass({ weight: MOST_AT_ONCE + 1, message: envelopeOf(data) });
     }
   }
 }
 
 /**
- * Only what the core gets of it in the end. Maps, ports or places without a value would cost the window more than their
- * weight says.
+ * Reduces a value to the plain data that the core will receive. Maps, ports and empty slots would cost the
+ * window more than their weight suggests.
  */
 function plain(value: unknown): unknown {
   if (typeof value !== "object" || value === null) return value ?? null;
@@ -44,7 +44,7 @@ function plain(value: unknown): unknown {
   return Object.fromEntries(fields.map(([name, item]) => [name, plain(item)]));
 }
 
-/** Enough to refuse it. */
+/** Just enough of a message to reject it. */
 function envelopeOf(message: RpcMessage): RpcMessage | null {
   const { nuvelo, type, id } = message as RpcRequest;
   return typeof id === "string" && id.length <= MOST_AT_ONCE ? ({ nuvelo, type, id } as RpcMessage) : null;

@@ -1,25 +1,25 @@
 import type { FrameOffence, PluginSurface } from "../../../common/plugins/messages";
 
-/** A plug-in's page in the window. What it is, is known from here and never from what it says. */
+/** A plug-in's page in the window. Its identity comes from this record, never from its messages. */
 export interface PluginFrame {
   element: HTMLIFrameElement;
   pluginId: string;
   surface: PluginSurface;
-  /** It has been welcomed, and so hears of events and hooks. */
+  /** It has been welcomed, and so receives events and hooks. */
   ready: boolean;
   /** It has asked to be welcomed. */
   saidHello: boolean;
-  /** Ids of the hooks that it has still to answer. */
+  /** The ids of the hooks that it has yet to answer. */
   questions: Set<string>;
-  /** The thread that reads what it says, from its first word on. */
+  /** The thread that reads its messages, started when its port arrives. */
   reader: Worker | null;
-  /** Takes it out of the window at once. */
+  /** Removes it from the window at once. */
   remove: () => void;
 }
 
 const frames = new Set<PluginFrame>();
 
-/** The answer forgets it. */
+/** Returns a function that unregisters the frame. */
 export function registerFrame(
   frame: Pick<PluginFrame, "element" | "pluginId" | "surface" | "remove">,
 ): () => void {
@@ -36,7 +36,7 @@ function forget(frame: PluginFrame): void {
 
 export const allFrames = (): PluginFrame[] => [...frames];
 
-/** In the order in which they came. */
+/** A plug-in's frames, in the order they were registered. */
 export const framesOf = (pluginId: string): PluginFrame[] =>
   [...frames].filter((frame) => frame.pluginId === pluginId);
 
@@ -57,18 +57,18 @@ export function frameAround(source: MessageEventSource | null): PluginFrame | un
   return undefined;
 }
 
-/** Any origin may read it: a page in a sandbox has none that could be named. */
+/** Posts to any origin, because a sandboxed page has no origin that could be named. */
 export function post({ element }: PluginFrame, message: unknown): void {
   element.contentWindow?.postMessage(message, "*");
 }
 
-/** For a frame that makes the window unusable. The core switches the plug-in off, unless it signs letters. */
+/** Removes a frame that makes the window unusable. The core disables the plug-in, unless it signs letters. */
 export function expel(frame: PluginFrame, offence: FrameOffence): void {
   frame.remove();
   forget(frame);
   const report = () => mail.plugins.frameRemoved(frame.pluginId, offence);
   report().catch(() => {
-    // While the program is locked, the core hears of no plug-in.
+    // The core refuses plug-in requests while the app is locked, so report again after the unlock.
     const stop = mail.on("lock:changed", ({ locked }) => {
       if (locked) return;
       stop();

@@ -7,7 +7,9 @@ import { listAttachments, openComposer, readAttachment } from "./drafts";
 import type { PluginFrame } from "./frames";
 import { mayPutUp, mayShow } from "./politeness";
 
-/** Does what the core has allowed a plug-in and only the window can do. The value goes to the plug-in. */
+/**
+ * Runs an operation that the core has approved and only the window can do. The result goes to the plug-in.
+ */
 export async function execute({ pluginId }: PluginFrame, operation: RendererOp): Promise<unknown> {
   const plugins = usePluginStore.getState();
   switch (operation.kind) {

@@ -1,16 +1,16 @@
 import { RateLimit } from "../../../common/plugins/rateLimit";
 
-/** For so long a plug-in leaves closed what a person has closed. */
+/** How long a plug-in must wait before reopening something that the user closed. */
 const PAUSE_MS = 30_000;
 
 type Place = "dialog" | "sidebar";
 
-/** When the user closed what: the dialog of a plug-in, or the panel, whichever plug-in it showed. */
+/** When the user last closed each plug-in's dialog, and the sidebar (whichever plug-in it showed). */
 const closed = new Map<string, number>();
-/** By plug-in: when the user asked it to do something that isn't done yet. */
+/** For each plug-in, the start times of the user's commands that are still running. */
 const asked = new Map<string, number[]>();
 
-/** Toasts, dialogs and panels that nobody asked for: a flood would cover the program and deafen a screen reader. */
+/** Limits unrequested toasts, dialogs and panels: a flood would cover the app and swamp a screen reader. */
 const shown = new RateLimit();
 
 const keyOf = (place: Place, pluginId: string) => (place === "dialog" ? pluginId : place);
@@ -19,13 +19,13 @@ export function noteClosed(place: Place, pluginId = ""): void {
   closed.set(keyOf(place, pluginId), performance.now());
 }
 
-/** The user did something with the plug-in, which may answer by showing something. */
+/** Notes that the user has used the plug-in, which may respond by showing something. */
 export const noteUse = (pluginId: string): void => shown.renew(pluginId);
 
-/** Counts what a plug-in is about to show. */
+/** Counts a plug-in's attempt to show something, and returns whether it is allowed. */
 export const mayShow = (pluginId: string): boolean => shown.allow(pluginId);
 
-/** While the user waits for a command, its plug-in may put up what it needs for it. */
+/** While a command of the user's is running, its plug-in may open the UI that it needs. */
 export async function inAnswerTo<Result>(pluginId: string, command: () => Promise<Result>): Promise<Result> {
   noteUse(pluginId);
   const now = performance.now();
@@ -37,7 +37,7 @@ export async function inAnswerTo<Result>(pluginId: string, command: () => Promis
   }
 }
 
-/** Else a page could cover the window again the moment it was closed. */
+/** Keeps a plug-in from covering the window again right after the user has closed its page. */
 export function mayPutUp(place: Place, pluginId: string): boolean {
   const closedAt = closed.get(keyOf(place, pluginId));
   if (closedAt === undefined || performance.now() - closedAt >= PAUSE_MS) return true;

@@ -1,13 +1,13 @@
 import { PIECE } from "../../../common/wire";
 
-/** Room for the largest file that a plug-in may save, 50 MB as base64, and for what it asks meanwhile. */
+/** Room for the largest file that a plug-in may save (50 MB, as base64) and for its other requests. */
 export const MOST_AT_ONCE = 75_000_000;
-/** So many fields as fit into that, the window reads and passes on in some 40 ms. */
+/** Chosen so that the window can read and pass on the maximum number of fields in about 40 ms. */
 const WEIGHT_OF_A_FIELD = 550;
 
 /**
- * About the characters that a message takes as text. What it holds twice counts twice: a few objects that hold each
- * other many times over would fill the memory.
+ * Roughly a message's length as text. A value that is referenced twice counts twice: a few objects that refer
+ * to each other many times over would fill the memory.
  */
 export function weightOf(message: unknown): number {
   const waiting = [{ item: message, pathLength: 0 }];
@@ -19,7 +19,7 @@ export function weightOf(message: unknown): number {
     // A long text is sent separately, together with the names of all the fields that lead to it.
     if (typeof value === "string") weight += value.length + (value.length > PIECE ? pathLength : 0);
     if (typeof value !== "object" || value === null) continue;
-    // Bytes in a place for text are passed on as fields, too. An array can be long without holding anything.
+    // Bytes sent in place of text are passed on as fields too. A sparse array can be long but empty.
     const length = ArrayBuffer.isView(value) ? value.byteLength : Array.isArray(value) ? value.length : 0;
     const least = weight + length * WEIGHT_OF_A_FIELD;
     if (least > MOST_AT_ONCE) return least;
@@ -31,7 +31,7 @@ export function weightOf(message: unknown): number {
   return weight;
 }
 
-/** These hide from their fields what they hold. */
+/** Exposes the content of maps, sets and errors, which isn't in their enumerable fields. */
 function opened(value: unknown): unknown {
   if (value instanceof Map || value instanceof Set) return [...value];
   return value instanceof Error ? [value.message, value.cause] : value;

@@ -1,12 +1,12 @@
 import { errorText } from "../../../common/errors";
 import { RPC_ERRORS, type RpcHook, type RpcHookResult } from "../../../common/plugins/messages";
 
-/** The same that the core takes from a plug-in. */
+/** The same limit that the core applies to a plug-in. */
 const LARGEST = 50 * 1024 * 1024;
 
 const SLICE = 2 * 1024 * 1024;
 
-// Whole messages cross as blobs: posted as bytes, they would hold the window up while they are copied.
+// Whole messages are posted as blobs, because copying them as bytes would block the window.
 
 export async function forFrame(question: RpcHook): Promise<RpcHook> {
   const { raw } = (question.payload ?? {}) as { raw?: unknown };
@@ -14,7 +14,7 @@ export async function forFrame(question: RpcHook): Promise<RpcHook> {
   return { ...question, payload: { ...(question.payload as object), raw: await asBlob(raw) } };
 }
 
-/** Leaves the window time to draw between its slices. */
+/** Works in slices, so that the window can draw in between. */
 async function asBlob(bytes: Uint8Array): Promise<Blob> {
   const slices: Blob[] = [];
   for (let at = 0; at < bytes.length; at += SLICE) {
@@ -24,7 +24,7 @@ async function asBlob(bytes: Uint8Array): Promise<Blob> {
   return new Blob(slices);
 }
 
-/** In slices, too: reading it all at once takes the window twice as long at a stretch. */
+/** Also works in slices: reading it all at once blocks the window for twice as long. */
 async function bytesOf(blob: Blob): Promise<Uint8Array> {
   const bytes = new Uint8Array(blob.size);
   for (let at = 0; at < bytes.length; at += SLICE) {

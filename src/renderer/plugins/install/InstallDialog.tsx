@@ -11,7 +11,7 @@ import { descriptionOfPlugin, nameOfPlugin } from "../names";
 import { PermissionList } from "../PermissionList";
 import { usePluginStore } from "../pluginStore";
 
-/** What a plug-in is and may do, before it comes. Only an answer ends it. */
+/** Shows a plug-in and its permissions before installing. The user must confirm or cancel to close it. */
 export function InstallDialog({ preview }: { preview: InstallPreview }) {
   const t = useT();
   const { installing, installError, confirmInstall, cancelInstall } = usePluginStore();

@@ -1,7 +1,7 @@
 import { Banner } from "../../ui/Banner";
 import { usePluginStore } from "../pluginStore";
 
-/** Why the last attempt came to nothing, until the next one. */
+/** Shows why the last attempt failed, until the next one starts. */
 export function InstallError() {
   const installError = usePluginStore((state) => state.installError);
   if (!installError) return null;

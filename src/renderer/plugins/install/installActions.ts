@@ -4,7 +4,7 @@ import { tellFailure } from "../../toasts/tellFailure";
 import { describePluginError } from "../describePluginError";
 import type { GetPlugins, SetPlugins } from "../pluginStore";
 
-/** Plug-ins come and go, and are switched on and off. */
+/** The actions that install, remove, enable and disable plug-ins. */
 export interface InstallActions {
   startInstall(kind: "package" | "folder"): Promise<void>;
   installFromCatalog(id: string): Promise<void>;
@@ -12,7 +12,7 @@ export interface InstallActions {
   cancelInstall(): Promise<void>;
   setEnabled(id: string, enabled: boolean): Promise<void>;
   uninstall(id: string): Promise<void>;
-  /** `refresh` asks the registry; without it, a catalogue that is here will do. */
+  /** `refresh` asks the registry; without it, a cached catalogue is used if there is one. */
   loadCatalog(refresh?: boolean): Promise<void>;
 }
 

@@ -13,7 +13,7 @@ import { usePluginStore } from "../pluginStore";
 import { findEntries, registryAddress } from "./catalogue";
 import { PluginIcon } from "./PluginIcon";
 
-/** What the registry offers. */
+/** The plug-ins available from the registry. */
 export function BrowseView({ onOpen }: { onOpen: (id: string) => void }) {
   const t = useT();
   const { catalog, catalogLoading } = usePluginStore();

@@ -5,7 +5,7 @@ import { Switch } from "../../ui/Switch";
 import { nameOfPlugin } from "../names";
 import { usePluginStore } from "../pluginStore";
 
-/** Shows what the core has: it follows once the change is made. */
+/** Shows the core's state, so the switch moves only once the change has been made. */
 export function EnabledSwitch({ plugin }: { plugin: PluginRecord }) {
   const t = useT();
   const locale = useLocale();
@@ -17,7 +17,7 @@ export function EnabledSwitch({ plugin }: { plugin: PluginRecord }) {
   const state = t(isActive ? "plugins.enabled" : "plugins.disabled");
   return (
     <>
-      {/* Until the user switches it off as well, no letter leaves without its signature. */}
+      {/* Until the user also switches it off, no letter is sent without this plug-in's signature. */}
       {isWithdrawn && enabled && manifest.extensionPoints.onSendMime && (
         <Button size="sm" onClick={() => void setEnabled(id, false)}>
           {t("plugins.turnOff", { name })}

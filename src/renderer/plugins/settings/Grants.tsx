@@ -9,7 +9,7 @@ import { labelOf } from "../names";
 import { HighRisk, isHighRisk } from "../PermissionList";
 import { usePluginStore } from "../pluginStore";
 
-/** What the plug-in may do, each to be taken back and given again. */
+/** The plug-in's permissions, each of which can be revoked and granted again. */
 export function Grants({ plugin: { id, manifest, granted } }: { plugin: PluginRecord }) {
   const t = useT();
   const title = useId();

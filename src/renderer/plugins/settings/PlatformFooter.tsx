@@ -11,7 +11,7 @@ import { Spinner } from "../../ui/Spinner";
 import { Switch } from "../../ui/Switch";
 import { usePluginStore } from "../pluginStore";
 
-/** Other ways to a plug-in, and what the program does on its own to keep them safe. */
+/** Other ways to install a plug-in, and the app's automatic safety measures. */
 export function PlatformFooter() {
   const t = useT();
   const { startInstall } = usePluginStore.getState();

@@ -17,7 +17,7 @@ import { EnabledSwitch } from "./EnabledSwitch";
 import { Grants } from "./Grants";
 import { PluginIcon } from "./PluginIcon";
 
-/** An installed plug-in, with everything that can be decided about it. */
+/** An installed plug-in, with all its controls. */
 export function PluginCard({ plugin, onOpen }: { plugin: PluginRecord; onOpen: () => void }) {
   const locale = useLocale();
   const { source, manifest } = plugin;
@@ -127,7 +127,7 @@ function Switches({ plugin }: { plugin: PluginRecord }) {
   );
 }
 
-/** What went wrong with it. */
+/** The plug-in's errors and warnings. */
 function Remarks({ plugin: { enabled, killedReason, lastError } }: { plugin: PluginRecord }) {
   const t = useT();
   if (killedReason === null && !lastError) return null;
@@ -156,7 +156,7 @@ function RunNow({ plugin: { id, manifest } }: { plugin: PluginRecord }) {
           key={schedule.id}
           size="sm"
           icon={Play}
-          // What comes of it shows on the card.
+          // The outcome is shown on the card.
           onClick={() => void mail.plugins.runSchedule(id, schedule.id).catch(() => {})}
         >
           {t("plugins.runNow", { title: schedule.title })}

@@ -17,7 +17,7 @@ import { entryOf, registryAddress, updateOf } from "./catalogue";
 import { EnabledSwitch } from "./EnabledSwitch";
 import { PluginIcon } from "./PluginIcon";
 
-/** It may have been chosen far down in the list; the margin lets the page's title show, too. */
+/** Scrolls to the top, as the list may have been scrolled far down. The margin keeps the title in view. */
 const beginAtTop = (details: HTMLElement | null) => details?.scrollIntoView();
 
 /** All about one plug-in, installed or not. */

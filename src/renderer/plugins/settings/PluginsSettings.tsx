@@ -15,7 +15,7 @@ import { InstalledView } from "./InstalledView";
 import { PlatformFooter } from "./PlatformFooter";
 import { PluginDetails } from "./PluginDetails";
 
-/** Plug-ins to choose from, and those that are here. */
+/** The available and the installed plug-ins. */
 export function PluginsSettings() {
   const t = useT();
   const [tab, setTab] = useState<"browse" | "installed">("browse");
@@ -26,7 +26,7 @@ export function PluginsSettings() {
   const page = useRef<HTMLDivElement>(null);
   const lastOpened = useRef<string>(null);
   useLayoutEffect(() => {
-    // Back from the details, the keys go on where they led there.
+    // Return the focus to the card that opened the details.
     if (detailsOf === null && lastOpened.current) focusOpener(page.current!, lastOpened.current);
     lastOpened.current = detailsOf;
   }, [detailsOf]);
@@ -70,13 +70,13 @@ export function PluginsSettings() {
   );
 }
 
-/** The plug-in's card, or the tab if it has gone. */
+/** Focuses the plug-in's card, or the tab if the card is gone. */
 function focusOpener(page: HTMLElement, id: string): void {
   const opener = page.querySelector<HTMLElement>(`[data-details="${CSS.escape(id)}"]`);
   (opener ?? page.querySelector<HTMLElement>("[role=tab][aria-selected=true]"))?.focus();
 }
 
-/** A line that is down changes nothing: what was there stays. */
+/** Refreshes the data. If the connection is down, the existing data is kept. */
 function bringUpToDate(): void {
   const { loaded, load, loadCatalog, loadAccount } = usePluginStore.getState();
   if (!loaded) void load().catch(() => {});

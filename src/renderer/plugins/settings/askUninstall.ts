@@ -2,7 +2,7 @@ import { t } from "../../i18n/t";
 import { askConfirm } from "../../ui/ask";
 import { usePluginStore } from "../pluginStore";
 
-/** Tells whether the plug-in went. */
+/** Returns whether the plug-in was uninstalled. */
 export async function askUninstall(id: string, name: string): Promise<boolean> {
   const goes = await askConfirm(t("plugins.confirmUninstall", { name }), t("plugins.uninstall"));
   if (goes) await usePluginStore.getState().uninstall(id);

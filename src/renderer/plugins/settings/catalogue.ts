@@ -15,7 +15,7 @@ export function updateOf(catalog: CatalogueState | null, plugin: PluginRecord): 
   return entry && compareSemver(entry.version, plugin.version) > 0 ? entry.version : null;
 }
 
-/** Where a picture lies that the catalogue names. */
+/** The URL of a picture that the catalogue refers to. */
 export function registryAddress(
   catalog: CatalogueState | null,
   path: string | undefined,
@@ -24,7 +24,7 @@ export function registryAddress(
   return /^https?:\/\//i.test(path) ? path : `${catalog.registryUrl}/${path.replace(/^\/+/, "")}`;
 }
 
-/** What the search and the category leave of the catalogue, by name. */
+/** The catalogue entries that match the search and the category, sorted by name. */
 export function findEntries(
   entries: readonly CatalogueEntry[],
   search: string,

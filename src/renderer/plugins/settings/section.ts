@@ -6,7 +6,7 @@ export const plugins: Section = {
   id: "plugins",
   icon: Puzzle,
   feature: "plugins",
-  /** Comes when it is opened: most builds run no plug-ins. */
+  /** Loaded on demand, since most builds run no plug-ins. */
   Page: lazy(async () => ({ default: (await import("./PluginsSettings")).PluginsSettings })),
   settings: [
     { id: "plugins", label: "plugins.title", hint: "plugins.intro" },

@@ -3,7 +3,7 @@ import { runPluginCommand } from "../runPluginCommand";
 import { useOffered } from "./buttons";
 import { PluginGlyph } from "./PluginGlyph";
 
-/** What plug-ins can do with the letter that is being written. */
+/** The plug-ins' buttons for the letter that is being written. */
 export function ComposeButtons({ draftId }: { draftId: string }) {
   return useOffered((points) => points.composeToolbar).map((button) => (
     <ToolbarButton

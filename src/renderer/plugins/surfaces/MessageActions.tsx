@@ -6,7 +6,7 @@ import { runPluginCommand } from "../runPluginCommand";
 import { useOffered } from "./buttons";
 import { PluginGlyph } from "./PluginGlyph";
 
-/** What plug-ins can do with the open message. */
+/** The plug-ins' actions for the open message. */
 export function MessageActions({ messageId }: { messageId: string }) {
   const t = useT();
   const buttons = useOffered((points) => points.messageToolbar);

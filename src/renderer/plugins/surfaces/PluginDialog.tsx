@@ -6,7 +6,7 @@ import { noteClosed } from "../bridge/politeness";
 import { type PluginDialogSpec, runKey, usePluginStore } from "../pluginStore";
 import { PluginFrame } from "./PluginFrame";
 
-/** A page that a plug-in lays over the window. The plug-in can be switched off right here. */
+/** A plug-in's page, shown as a dialog. The plug-in can be switched off from here. */
 export function PluginDialog({ dialog }: { dialog: PluginDialogSpec }) {
   const t = useT();
   const { pluginId, entry, width = 560, height = 420 } = dialog;

@@ -14,7 +14,7 @@ interface PluginFrameProps {
   className?: string;
 }
 
-/** A plug-in's page. It runs scripts and reaches nothing but what the window passes on. */
+/** A plug-in's page. It runs scripts, but can reach only what the window passes on. */
 export function PluginFrame(props: PluginFrameProps) {
   return <FrameInTurn key={`${props.pluginId}/${props.entry}`} {...props} />;
 }
@@ -30,7 +30,7 @@ function Frame({ pluginId, entry, surface, title, className }: PluginFrameProps)
   const [isGone, setIsGone] = useState(false);
   const remove = () => flushSync(() => setIsGone(true));
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `remove` always does the same
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `remove` always does the same thing
   useLayoutEffect(() => {
     const element = frame.current;
     return element ? registerFrame({ element, pluginId, surface, remove }) : undefined;
@@ -45,7 +45,7 @@ function Frame({ pluginId, entry, surface, title, className }: PluginFrameProps)
       src={pluginFileAddress(pluginId, entry)}
       data-plugin-id={pluginId}
       data-plugin-surface={surface}
-      // One that loads a second time has left the page that it was given.
+      // A second load means that the frame has navigated away from its page.
       onLoad={() => ++loads.current > 1 && setIsGone(true)}
       className={className}
     />

@@ -3,7 +3,7 @@ import { useState } from "react";
 import { usePictureTurn } from "../../recovery/pluginMarks";
 import { classes } from "../../ui/classes";
 
-/** A plug-in's picture, or the sign of all plug-ins where there is none or it doesn't load. */
+/** A plug-in's icon, or the generic one if it has none or it fails to load. */
 export function PluginGlyph({ src, className = "size-4" }: { src?: string; className?: string }) {
   const [failed, setFailed] = useState(false);
   const isDue = usePictureTurn(src);

@@ -8,13 +8,13 @@ export interface OfferedButton {
   key: string;
   pluginId: string;
   command: string;
-  /** The plug-in's. */
+  /** The plug-in's name. */
   name: string;
   title: string;
   icon?: string;
 }
 
-/** What the active plug-ins offer in one place of the window. */
+/** The actions that the active plug-ins offer in one place in the window. */
 export function useOffered(
   entriesOf: (points: PluginRecord["manifest"]["extensionPoints"]) => PluginButton[] | undefined,
 ): OfferedButton[] {

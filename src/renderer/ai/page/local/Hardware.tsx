@@ -5,7 +5,7 @@ import { type Translate, useT } from "../../../i18n/useT";
 
 const VERDICT_TONES = { weak: "text-danger", small: "text-caution", good: "text-success" };
 
-/** What this computer has, and what that is good for. */
+/** This computer's hardware, and what it can run. */
 export function Hardware({ runtime, isBuiltIn }: { runtime: AiRuntimeView; isBuiltIn: boolean }) {
   const t = useT();
   const { hardware, routing } = runtime;

@@ -18,7 +18,7 @@ import { Setups } from "./Setups";
 const IDLE_MINUTES = [5, 10, 30, 60, 0];
 const SPEEDS = ["fastest", "balanced", "best"] as const;
 
-/** AI on this computer: what it can do, the engine, and the models. */
+/** The details of local AI: the hardware, the engine and the models. */
 export function LocalDetails({ runtime, reload }: Runtime) {
   const t = useT();
   const { local } = useSettings().ai;
@@ -36,7 +36,7 @@ export function LocalDetails({ runtime, reload }: Runtime) {
       {!isBuiltIn && <OllamaModels local={local} known={runtime?.ollama.models ?? []} />}
       <p className="text-sm text-muted">{t("aip.perFeature.below")}</p>
       {isBuiltIn && <Models local={local} runtime={runtime} />}
-      {/* One model says nothing about another. */}
+      {/* A test result applies to one model only. */}
       <TestRow key={isBuiltIn ? "" : `${local.ollamaUrl} ${local.ollamaModel}`} />
     </div>
   );
@@ -141,7 +141,7 @@ function Models({ local, runtime }: { local: AiLocalSettings; runtime: AiRuntime
   const chat = models.filter(({ kind }) => kind === "chat");
   const search = models.filter(({ kind }) => kind === "embed");
   const isMissing = ({ installed }: LocalModelView) => !installed;
-  /** It comes with the next of the others. */
+  /** The search model, which is downloaded along with the next chat model. */
   const companion = chat.some(isMissing) ? search.find(isMissing) : undefined;
   return (
     <section>

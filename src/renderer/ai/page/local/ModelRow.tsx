@@ -14,11 +14,11 @@ import { deleteModel } from "./deleteModel";
 
 interface ModelRowProps {
   model: LocalModelView;
-  /** Only while it is downloaded, or after that has stopped. */
+  /** Set only during a download, or after one has stopped. */
   download: ModelDownloadState | undefined;
 }
 
-/** One model for this computer, with its way onto the disk and off it again. */
+/** One local model, with the controls to download and delete it. */
 export function ModelRow({ model, download }: ModelRowProps) {
   const t = useT();
   const { id, kind, name, sizeBytes, ramGb, license, licenseUrl, licenseNote, installed } = model;
@@ -81,7 +81,7 @@ function ModelButtons({ model: { id, name, installed }, status }: ModelButtonsPr
     </Button>
   );
   const download = () => mail.ai.modelDownload(id);
-  // One button, so that it keeps the focus while what it does next changes.
+  // Always the same button, so that it keeps the focus when its action changes.
   const goOn = (label: MessageKey, run = download) => button(label, run, "go on");
   return (
     <>
@@ -132,7 +132,7 @@ export function progressText(download: ModelDownloadState, t: Translate): string
   return t("aip.models.err.network", { detail: (error ?? "").replace(/^network: /, "") });
 }
 
-/** In the largest unit that it fills. */
+/** Formats a duration in the largest unit that fits. */
 function duration(seconds: number): string {
   const [unit, length] =
     seconds < 60 ? ["second", 1] : seconds < 3600 ? ["minute", 60] : (["hour", 3600] as const);

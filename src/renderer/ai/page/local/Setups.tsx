@@ -16,7 +16,7 @@ const SETUPS = {
 
 type SetupId = keyof typeof SETUPS;
 
-/** The models that go well together, to be downloaded at once. */
+/** Sets of models that work well together and are downloaded in one go. */
 export function Setups({ runtime }: { runtime: AiRuntimeView }) {
   const t = useT();
   const suggested: SetupId = runtime.hardware.verdict === "good" ? "full" : "fast";
@@ -81,7 +81,7 @@ function Setup({ id, runtime: { models, downloads }, isSuggested }: SetupProps) 
             ? t("aip.setup.ready")
             : t("aip.setup.download", { size })}
       </Button>
-      {/* The row of the model says so, too, but out of sight. */}
+      {/* The model's own row shows the error too, but it is out of view. */}
       {isAsked && failed && <p className="text-xs wrap-anywhere text-danger">{progressText(failed, t)}</p>}
     </article>
   );

@@ -17,7 +17,8 @@ addEventListener("beforeunload", hurryEdits);
 // The core answers while React starts.
 void useStore.getState().boot();
 draw("root", <App />);
-// The program can start locked, long before it has anything else to show, and no fault behind it lifts the cover.
+// A separate root: the app can start locked, long before anything else is ready, and an error in the page
+// behind must not remove the cover.
 draw("lock", <LockScreen />);
 
 function draw(place: string, content: ReactNode): void {

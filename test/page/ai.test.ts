@@ -7,7 +7,7 @@ import { asked, core, openPage, page } from "./openPage";
 import type { PageCore } from "./pageCore";
 import { OUTCOMES, trackedMail } from "./trackedMail";
 
-/** AI's help in the page, with the real engine and a made-up model. */
+/** The AI features in the page, with the real engine and a fake model. */
 
 let model: AiModelStub;
 beforeEach(async () => {
@@ -23,7 +23,7 @@ const settings = () => core.program.store.getSettings().ai;
 const prefer = ({ program }: PageCore, part: Partial<AiPreferences>) =>
   program.engine.settings.set({ ai: { ...program.store.getSettings().ai, ...part } });
 
-/** Opens the page with the model behind it. */
+/** Opens the page with the fake model. */
 async function open(part: Partial<AiPreferences> = {}, prepare?: (core: PageCore) => void) {
   await openPage({}, {}, (core) => {
     prefer(core, { ...model.preferences, ...part });
@@ -54,7 +54,7 @@ test("a long conversation is summarised once, and AI drafts an answer above the 
   expect(await editor().locator(":scope > blockquote").count()).toBe(1);
 });
 
-test("a reply that AI has drafted opens nothing over what the user writes meanwhile", async () => {
+test("a reply drafted by AI doesn't open over what the user is writing meanwhile", async () => {
   await open({ autoSummaries: false });
   await openMail("Floor plans");
   let answer = () => {};
@@ -76,7 +76,7 @@ test("a reply that AI has drafted opens nothing over what the user writes meanwh
   await editor().getByText("Page 3 is fine.").waitFor();
 });
 
-test("a summary that comes late shows under no other conversation", async () => {
+test("a late summary doesn't show under another conversation", async () => {
   await open({ autoSummaries: false });
   let answer = () => {};
   const later = new Promise<void>((resolve) => {
@@ -97,7 +97,7 @@ test("a summary that comes late shows under no other conversation", async () => 
   expect(await page.getByText("The wall moves.").count()).toBe(0);
 });
 
-test("without the feature's switch no request is made, and without AI there is no trace of it", async () => {
+test("a feature that is switched off makes no request, and with AI off no trace of it shows", async () => {
   await open({ features: { ...(await defaults()), summary: false } });
   await openMail("Floor plans");
   await button("Draft a reply with AI").waitFor();
@@ -110,7 +110,7 @@ test("without the feature's switch no request is made, and without AI there is n
 });
 const defaults = async () => (await import("../../src/common/records/settings")).DEFAULT_SETTINGS.ai.features;
 
-test("a message is translated in place, and what it asks for is found", async () => {
+test("a message is translated in place, and its tasks are found", async () => {
   await open();
   await openMail("ยืนยันการประชุม");
   model.say = () => "The meeting is on Thursday.";
@@ -134,13 +134,13 @@ test("a message is translated in place, and what it asks for is found", async ()
   await page.getByRole("heading", { name: "Invitation: Budget" }).waitFor();
 });
 
-test("whatever AI's answers replace, the keyboard has a place to go on from", async () => {
+test("the focus isn't lost when an AI answer replaces a control", async () => {
   const isFocused = (name: string) => button(name).and(page.locator(":focus")).waitFor();
   const press = async (name: string, next: string) => {
     await button(name).press("Enter");
     await isFocused(next);
   };
-  /** The button is switched off until its answer is there. */
+  /** The button is disabled until its answer arrives. */
   const ask = async (name: string, answer: string) => {
     await button(name).press("Enter");
     await page.getByText(answer).waitFor();
@@ -170,7 +170,7 @@ test("whatever AI's answers replace, the keyboard has a place to go on from", as
   await page.locator("[data-message-list]:focus").waitFor();
 });
 
-/** Opens a reply, and what AI can do with it. */
+/** Opens a reply and its AI menu. */
 async function reply(text: string): Promise<void> {
   await open();
   await openMail("Floor plans");
@@ -198,10 +198,10 @@ test("a whole reply is rewritten without its quote, which stays as it was; one U
   expect(await editor().innerHTML()).toBe(before);
 });
 
-test("a selection is replaced where it has moved to, but not once somebody has changed it", async () => {
+test("a selection is replaced even if it has moved, but not once the user has changed it", async () => {
   await reply("one two three");
   const line = editor().locator("p").first();
-  /** Has the word "two", which stands so many letters in, rewritten while `meanwhile` goes on. */
+  /** Rewrites the word "two", which starts at offset `at`, while `meanwhile` runs. */
   const rewriteTwo = async (at: number, result: string, meanwhile: () => Promise<void>) => {
     let answer = () => {};
     const later = new Promise<void>((resolve) => {
@@ -258,7 +258,7 @@ test("with nothing written there is nothing to send; a failure says what to do a
   await page.getByRole("heading", { name: "AI", exact: true }).waitFor();
 });
 
-test("plain words become conditions that can be taken back before they are searched for", async () => {
+test("plain words become conditions that can be removed before searching", async () => {
   await open();
   model.say = () => ({ hasAttachment: true, attachmentType: "pdf", terms: "floor" });
   await page.getByPlaceholder("Search mail").fill("the plans from suda as pdf");
@@ -272,7 +272,7 @@ test("plain words become conditions that can be taken back before they are searc
   expect(await page.getByText("hasAttachment").count()).toBe(0);
 });
 
-test("the priority view offers to sort what is in the inbox, and shows how far that is", async () => {
+test("the priority view offers to sort the inbox, and shows the progress", async () => {
   await open({ priorityInbox: true });
   await button("Priority").click();
   let answer = () => {};
@@ -307,7 +307,7 @@ test("a question is answered from the index, and its source opens", async () => 
   await page.getByRole("heading", { name: "Re: Invoice 2291" }).waitFor();
 });
 
-test("who got the mail gets the follow-up; a card that was dismissed comes back with Undo", async () => {
+test("a follow-up goes to the mail's recipients; Undo restores a dismissed card", async () => {
   await open({}, ({ program: { store } }) => {
     const sent = store.getMessages(
       store
@@ -339,7 +339,7 @@ test("who got the mail gets the follow-up; a card that was dismissed comes back 
   expect(await letter.getByText(/hidden@|napat@.*×/).count()).toBe(0);
 });
 
-test("on a fresh profile the AI page asks once where AI shall run", async () => {
+test("on a fresh profile the AI page asks once where AI should run", async () => {
   await openPage({}, {}, (core) => core.answer("ai:runtime", () => anAiRuntime()));
   await button("AI").click();
   await page.getByText("We suggest On this PC.").waitFor();
@@ -348,7 +348,7 @@ test("on a fresh profile the AI page asks once where AI shall run", async () => 
   expect(settings()).toMatchObject({ choiceMade: true, mode: "nuvelo" });
 });
 
-test("a key goes to the safe alone, and the connection can be tried", async () => {
+test("an API key is kept only in the secret store, and the connection can be tested", async () => {
   await open();
   await button("AI").click();
   await page.getByLabel("API key", { exact: true }).fill("sk-secret ");
@@ -371,7 +371,7 @@ test("a key goes to the safe alone, and the connection can be tried", async () =
   expect(await page.getByText(/^Connected/).count()).toBe(0);
 });
 
-test("two quick switches are both kept; the index says whom it tells before it is switched on", async () => {
+test("two quick switches are both kept; the index says where it sends mail before it is switched on", async () => {
   await open();
   await button("AI").click();
   const turn = (name: string) => page.getByRole("switch", { name }).click();
@@ -402,7 +402,7 @@ test("a failed download of the search model is reported beside its button", asyn
   await page.getByRole("alert").getByText("The download stopped (cut off).").waitFor();
 });
 
-test("a model for this computer comes and goes, and shows how far it is", async () => {
+test("a local model can be downloaded, with progress, and removed", async () => {
   const runtime = anAiRuntime({ mode: "local", provider: "local" });
   await openPage({}, {}, (core) => {
     prefer(core, { mode: "local", choiceMade: true });

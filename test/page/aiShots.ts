@@ -5,7 +5,7 @@ import { anAiRuntime } from "../fixtures/aiRuntime";
 import type { PageCore } from "./pageCore";
 import type { Shot } from "./picture";
 
-/** Pictures of AI at work, with answers made up beforehand. */
+/** Screenshots of the AI features, with canned answers. */
 
 const SMALL: [number, number] = [920, 600];
 

@@ -1,12 +1,12 @@
 import type { Locator, Page } from "playwright-core";
 import { PNG } from "pngjs";
 
-/** What a person sees of a document, measured from its layout and its pixels. */
+/** The visible appearance of a document, measured from its layout and its pixels. */
 export interface Appearance {
   words: string[];
   /** Words that run over more than one line. */
   broken: string[];
-  /** Words that hardly stand out from their background. */
+  /** Words with too little contrast against their background. */
   faint: string[];
   /** The size of each visible picture, such as "48x48". */
   pictures: string[];

@@ -20,7 +20,7 @@ const dialog = () => page.getByRole("dialog");
 const title = () => dialog().getByRole("heading").first().innerText();
 const seen = (version: string) => ({ suppressed: false, install: "upgrade", seen: { version, ids: [] } });
 
-/** An update that is ready has its notice, but may not come before the mail yet. */
+/** Makes an update ready: its notice shows, but its prompt must not cover the mail yet. */
 async function updateWaits(): Promise<void> {
   const status = core.program.engine.security.updateStatus();
   const prompt = { enabled: true, dismissed: null, requested: null };
@@ -30,8 +30,8 @@ async function updateWaits(): Promise<void> {
   expect(await dialog().count()).toBe(0);
 }
 
-describe("what comes on its own", () => {
-  it("comes one after the other: the introduction, an update, what is new", async () => {
+describe("automatic dialogs", () => {
+  it("appear one after the other: the introduction, an update, what's new", async () => {
     const feed = await new TestFeed().start();
     services.push(feed);
     feed.offer("99.0.0");
@@ -55,7 +55,7 @@ describe("what comes on its own", () => {
     expect(core.program.engine.security.updateStatus().prompt.dismissed).toBe("99.0.0");
   });
 
-  it("waits while somebody writes, and for what is asked meanwhile", async () => {
+  it("wait while the user is typing", async () => {
     await openPage({}, {}, (program) => program.answer("whatsNew:status", () => seen("0.1.20")));
     await page.getByText("What’s new in 0.1.21").waitFor();
     await page.keyboard.press("Escape");
@@ -69,7 +69,7 @@ describe("what comes on its own", () => {
     await page.getByText("Nuvelo Mail 2.0.0 is ready").waitFor();
   });
 
-  it("waits while the last change can be undone", async () => {
+  it("wait while the last change can be undone", async () => {
     await openPage({}, {}, (program) => program.answer("whatsNew:status", () => seen("0.1.21")));
     await page.locator("[data-id]").first().click();
     await page.keyboard.press("e");
@@ -80,7 +80,7 @@ describe("what comes on its own", () => {
   });
 });
 
-it("a restart sends what is on its way only when it is told to", async () => {
+it("a restart sends pending letters only when the user agrees", async () => {
   const feed = await new TestFeed().start();
   services.push(feed);
   feed.offer("99.0.0");
@@ -109,7 +109,7 @@ it("a restart sends what is on its way only when it is told to", async () => {
 });
 
 describe("a problem report", () => {
-  it("sends what was shown, waits for the service, and can be tried again", async () => {
+  it("sends what was shown, waits for the service, and can be retried", async () => {
     let answer: WebAnswer = { status: 503 };
     const service = await serve(() => answer);
     await openPage({ settings: { trackingServiceUrl: service.url } });
@@ -135,7 +135,7 @@ describe("a problem report", () => {
     await page.getByText("Sent: NM-7K3QXZ").waitFor();
   });
 
-  it("says what is wrong and keeps the words", async () => {
+  it("says what is wrong and keeps the text", async () => {
     await openPage();
     core.answer("reports:submit", () => ({ state: "error", code: "email" }));
     await button("Settings").click();

@@ -16,11 +16,11 @@ const pick = async (name: string, text: string | Buffer) => {
   await page.locator('input[type="file"]').setInputFiles(path);
 };
 
-test("contacts come from a file, go into one, and are removed again", async () => {
+test("contacts can be imported, exported and removed", async () => {
   await openContacts();
   await pick("people.txt.pdf", "nothing of the kind");
   await page.getByText("That file is not a vCard or CSV contacts file.").waitFor();
-  // As spreadsheet programs write it in Europe.
+  // The format that European spreadsheet programs write.
   const table = 'Name;E-mail Address;Notes\r\nJörg;j@x.org ::: jo@x.org;"two\r\nlines"\r\n';
   await pick("people.csv", Buffer.from(table, "latin1"));
   await page.getByText("Imported 1 contacts.").waitFor();
@@ -39,7 +39,7 @@ test("contacts come from a file, go into one, and are removed again", async () =
   expect(await page.locator("button:focus").innerText()).toBe("Remove imported contacts");
 });
 
-test("an address that is none is marked; accounts whose contacts can't be had say why", async () => {
+test("an invalid address is marked; accounts whose contacts can't be fetched say why", async () => {
   await openContacts({ accounts: 1 }, {}, ({ program }) => {
     program.store.upsertAccount(anAccount("g", { email: "napat@gmail.com", provider: "gmail" }));
     program.secrets.set("account:a1", "secret");

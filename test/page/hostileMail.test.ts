@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { WebService } from "../fixtures/webService";
 import { core, given, openPage, page } from "./openPage";
 
-/** Where the pictures of the mails lie; every request is noted. */
+/** The server that hosts the mails' pictures; it records every request. */
 const stranger = new WebService(() => ({ headers: { "content-type": "image/gif" }, body: "" }));
 let host: string;
 const fetched = () => stranger.calls.map(({ path }) => path);
@@ -19,7 +19,7 @@ beforeEach(async () => {
   await page.locator("[role=row]").first().waitFor();
 });
 
-/** Opens the first message with this body and gives its frame. */
+/** Opens the first message with this body and returns its frame. */
 async function open(html: string) {
   core.write("Boat", html);
   await page.locator("[role=row]", { hasText: "Boat" }).first().click();
@@ -59,7 +59,7 @@ it("loads nothing from the network until the reader asks for it", async () => {
   expect(fetched().filter((path) => !path.endsWith(".gif"))).toEqual([]);
 });
 
-it("loads no picture of a mail that is only made ready, also where pictures are allowed", async () => {
+it("loads no pictures for a prefetched mail, even when pictures are allowed", async () => {
   await openPage({ settings: { images: "allow" } });
   const rows = page.locator("[role=row]");
   const next = await rows.nth(1).getAttribute("data-id");
@@ -76,7 +76,7 @@ it("loads no picture of a mail that is only made ready, also where pictures are 
   await expect.poll(fetched).toContain("/seen.gif");
 });
 
-it("runs nothing that a mail brings", async () => {
+it("runs no code from a mail", async () => {
   const frame = await open(`
     <script>parent.hacked = 1</script><img src="x" onerror="parent.hacked = 2">
     <svg onload="parent.hacked = 3"></svg><math><mi onclick="parent.hacked = 4"></mi></math>
@@ -99,7 +99,7 @@ it("runs nothing that a mail brings", async () => {
   ).toBe("rgb(1, 2, 3)");
 });
 
-it("lets no style sheet turn into markup when it is rewritten after the cleaning", async () => {
+it("lets no style sheet turn into markup when it is rewritten after sanitising", async () => {
   const frame = await open(`
     <style>p { content: "\\3c /style>\\3c form>\\3c input type=password>" }</style>
     <style>p { content: "<@import;/style><@import;input type=password>" }</style>
@@ -127,7 +127,7 @@ it("leaves out blurs and endless shadows, and keeps the styles that honest mail 
   expect(new Set(styles)).toEqual(new Set(["2 rgb(255, 0, 0) 1px 1px 0px none none", "auto none none none"]));
 });
 
-it("leaves out rules that a small mail could have the window match for minutes", async () => {
+it("leaves out rules that would let a small mail keep the window matching selectors for minutes", async () => {
   const rules = Array.from(
     { length: 3000 },
     (_, n) => `q${n} ~ * ~ * ~ b { top: ${n}px } i:h\\61s(* ~ b) { left: ${n}px }`,
@@ -140,7 +140,7 @@ it("leaves out rules that a small mail could have the window match for minutes",
   expect(colour).toBe("rgb(1, 2, 3)");
 });
 
-it("draws nothing that a few lines make endless", async () => {
+it("draws nothing that expands endlessly from a little markup", async () => {
   const levels = Array.from({ length: 30 }, (_, n) => n);
   const uses = (n: number) => `<use href="#a${n}"/>`.repeat(10);
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><g id="a0"><path/></g>${levels
@@ -163,7 +163,7 @@ it("draws nothing that a few lines make endless", async () => {
   await page.locator(".tiptap").getByText("The end").waitFor();
 });
 
-it("opens links outside, and asks first when one shows another site", async () => {
+it("opens links externally, and asks first when a link's text names another site", async () => {
   const frame = await open(`
     <a href="https://news.example/a?b=1&amp;c=2">News</a>
     <a href=https://evil.example/login>https://bank.example</a><p>The end</p>`);
@@ -204,24 +204,24 @@ it("a mail that can't be drawn takes down its own card only", async () => {
   await frame.getByText("The end").waitFor();
 });
 
-it("lists a mail whatever its sender calls it", async () => {
+it("lists a mail whatever Message-ID its sender gives it", async () => {
   await openPage({}, {}, ({ program }) => {
     program.store.stmt("UPDATE messages SET message_id = 'constructor' WHERE subject LIKE 'Boat%'").run();
   });
   await open("<p>The end</p>");
 });
 
-it("says what a picture shows that isn't fetched, or can't be", async () => {
+it("shows the alt text of a picture that is blocked or fails to load", async () => {
   const frame = await open(`<img src="http://${host}/a.gif" alt="Summer sale"><p>The end</p>`);
   await frame.getByText("Summer sale").waitFor();
   await page.getByRole("button", { name: "Load images" }).click();
   await expect.poll(fetched).toEqual(["/a.gif"]);
-  // It came, but is no picture.
+  // It loaded, but isn't a picture.
   await frame.getByText("Summer sale").waitFor();
   expect(await frame.locator("img").count()).toBe(0);
 });
 
-it("loads no picture of a mail whose text turns out to be dangerous, also where pictures are allowed", async () => {
+it("loads no pictures for a mail whose text turns out to be dangerous, even when pictures are allowed", async () => {
   await openPage({ settings: { images: "allow" } });
   const { body } = core.program.engine.messages;
   const reasons = [{ code: "link-mismatch", level: "danger", detail: "a.example → b.example" }];

@@ -10,7 +10,7 @@ const calendar = (method: string, ...lines: string[]) =>
     "\r\n",
   );
 
-/** Gives the newest mail of that subject calendar files in place of its own. */
+/** Replaces the attachments of the newest mail with that subject with calendar files. */
 async function attach(core: PageCore, subject: string, files: Record<string, string>): Promise<void> {
   const { store, context } = core.program;
   const { id: messageId } = core.messages(subject)[0]!;
@@ -25,7 +25,7 @@ async function attach(core: PageCore, subject: string, files: Record<string, str
 const openMail = (subject: string) => core.emit("notify:open", { messageId: core.messages(subject)[0]!.id });
 const button = (name: string) => page.getByRole("button", { name, exact: true });
 
-test("nobody is answered but an organizer with an address; every calendar file can be opened", async () => {
+test("replies go only to an organizer with an address; every calendar file can be opened", async () => {
   const proposal = ["SUMMARY:Later, please", "DTSTART:20270707T090000Z"];
   let attached: Promise<unknown> | undefined;
   await openPage({}, {}, (core) => {
@@ -48,7 +48,7 @@ test("nobody is answered but an organizer with an address; every calendar file c
   expect(await button("Accept").count()).toBe(0);
 });
 
-test("an answer to one date of a series is none to the series", async () => {
+test("a reply to one date of a series doesn't apply to the whole series", async () => {
   const lines = ["UID:series", ORGANIZER, "DTSTART:20270707T090000Z"];
   let attached: Promise<unknown> | undefined;
   await openPage({ accounts: 1 }, {}, (core) => {
@@ -73,7 +73,7 @@ test("an answer to one date of a series is none to the series", async () => {
   await page.getByText(/^You declined on/).waitFor();
 });
 
-test("an answer that is taken back is none: the one before it shows again", async () => {
+test("undoing a reply shows the previous one again", async () => {
   const lines = ["UID:lunch", "SUMMARY:Lunch", ORGANIZER, "DTSTART:20270707T090000Z"];
   let attached: Promise<unknown> | undefined;
   await openPage({ accounts: 1 }, {}, (core) => {

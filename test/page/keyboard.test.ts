@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { asked, core, openPage, page } from "./openPage";
 
-/** The window without a mouse: whatever comes and goes, there is a place to go on from. */
+/** Using the window without a mouse: the focus is never lost when elements appear or disappear. */
 
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
@@ -14,7 +14,7 @@ const openSection = async (name: string) => {
   await page.getByRole("navigation", { name: "Settings" }).getByRole("button", { name }).press("Enter");
 };
 
-test("what takes the place of a row or a form in the settings has the focus", async () => {
+test("the control that replaces a row or a form in the settings gets the focus", async () => {
   await openPage({ accounts: 1 });
   await openSection("Accounts");
   await pressButton("Add alias");
@@ -26,14 +26,14 @@ test("what takes the place of a row or a form in the settings has the focus", as
   await press("Enter");
   await isFocused("button", "Add alias");
 
-  // The question closes at the same moment as the button that it came from goes.
+  // The dialog closes at the same moment as the button that opened it is removed.
   await openSection("Signatures");
   await pressButton("Customize this design");
   await press("Enter");
   await isFocused("button", "Bold");
 });
 
-test("after a long form closes, the row in its place is in sight", async () => {
+test("after a long form closes, the row that replaces it is visible", async () => {
   await openPage({}, { width: 920, height: 600 }, ({ program }) => {
     const conditions = Array(12).fill({ field: "subject", value: "news" });
     for (let position = 0; position < 12; position++) {
@@ -64,7 +64,7 @@ test("after a long form closes, the row in its place is in sight", async () => {
   expect(row.y).toBeGreaterThan(header.y + header.height);
 });
 
-test("a panel that a key opened is entered, and Tab at its end leads back to its button", async () => {
+test("a panel opened by keyboard gets the focus, and Tab at its end returns to its button", async () => {
   await openPage();
   await page.locator("[data-id]").first().waitFor();
   await press("c");
@@ -77,7 +77,7 @@ test("a panel that a key opened is entered, and Tab at its end leads back to its
   expect(await page.getByRole("dialog").count()).toBe(0);
 });
 
-test("a compose window has the keyboard at once, and gives it back to the button that it came from", async () => {
+test("a compose window gets the focus immediately, and returns it to the button that opened it", async () => {
   await openPage();
   await page.locator("[data-id]").first().waitFor();
   await press("j");
@@ -85,7 +85,7 @@ test("a compose window has the keyboard at once, and gives it back to the button
   await page.locator(".tiptap:focus").waitFor();
   await page.getByRole("button", { name: "Minimize" }).press("Enter");
   await isFocused("button", "Re: Floor plans for Thursday");
-  // Out of the way, it leaves the keys to the mail.
+  // While it is minimised, the mail screen's shortcuts work.
   await press("?");
   await page.getByRole("heading", { name: "Help" }).waitFor();
   await press("Escape");
@@ -94,7 +94,7 @@ test("a compose window has the keyboard at once, and gives it back to the button
   await isFocused("button", "Reply (r)");
   await press("c");
   await page.getByRole("combobox", { name: "To" }).and(page.locator(":focus")).waitFor();
-  // React tries out the effects of what is new, which once took the focus away again.
+  // React's strict mode reruns the effects of new components, which used to take the focus away again.
   await page.waitForTimeout(100);
   await page.getByRole("combobox", { name: "To" }).and(page.locator(":focus")).waitFor();
 });
@@ -114,7 +114,7 @@ test("a screen reader is told which message a key has opened, how many are selec
   await isSaid("No matches");
 });
 
-test("a key pressed after going on to the next mail never meets the box of the one before", async () => {
+test("a key pressed after moving to the next mail never toggles the previous one's checkbox", async () => {
   await openPage();
   await page.locator("[data-id]").first().waitFor();
   const next = await page.locator("[data-id]").nth(1).getAttribute("data-id");
@@ -124,7 +124,7 @@ test("a key pressed after going on to the next mail never meets the box of the o
   await expect.poll(() => asked("messages:archive")).toEqual([[[next]]]);
 });
 
-test("the snooze dialog keeps its keys from the mail behind it, and refuses a time that is typed in part", async () => {
+test("the snooze dialog keeps its keys from the mail behind it, and refuses a partly typed time", async () => {
   await openPage();
   await page.locator("[data-id]").first().waitFor();
   await press("j", "b", "e", "Tab", "Tab");
@@ -141,7 +141,7 @@ test("the snooze dialog keeps its keys from the mail behind it, and refuses a ti
   expect(await asked("messages:archive")).toEqual([]);
 });
 
-test("of several choices Tab stops at one, and the arrow keys choose", async () => {
+test("a group of choices is one tab stop, and the arrow keys choose", async () => {
   await openPage();
   await openSection("Appearance");
   await page.getByRole("radio", { name: "Light", exact: true }).press("ArrowRight");
@@ -150,7 +150,7 @@ test("of several choices Tab stops at one, and the arrow keys choose", async () 
   expect(await page.getByRole("radiogroup", { name: "Theme" }).locator("[tabindex='0']").count()).toBe(1);
 });
 
-test("where a mail, a selection or a question was, the keyboard has a place to go on from", async () => {
+test("the focus isn't lost when a mail, a selection or a dialog goes away", async () => {
   const inList = () => page.locator("[data-message-list]:focus").waitFor();
   await openPage({}, { width: 920, height: 600 });
   await page.locator("[data-id]").first().waitFor();

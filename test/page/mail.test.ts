@@ -9,7 +9,7 @@ async function open(options?: PageOptions, width?: number, colorScheme?: "dark")
   await rows().first().waitFor();
 }
 
-/** So many messages of the made-up inbox sleep. */
+/** The number of snoozed messages in the made-up inbox. */
 const SNOOZED = 3;
 const rows = () => page.locator("[role=row]");
 const row = (subject: string) => page.locator("[role=row]", { hasText: subject }).first();
@@ -40,7 +40,7 @@ test("scrolling lists every message once, however few of them are drawn", async 
   expect(seen.size).toBe(inbox);
 });
 
-test("a folder with nothing here asks the server for older mail, an empty tab doesn't", async () => {
+test("a folder with no local mail asks the server for older mail; an empty tab doesn't", async () => {
   await open();
   const { store } = core.program;
   const social = store.listMessages({ role: "inbox", categories: ["social"], limit: 2000 });
@@ -56,7 +56,7 @@ test("a folder with nothing here asks the server for older mail, an empty tab do
   await page.getByText("Nothing here.").waitFor();
 });
 
-test("a selection grows by shift, and can take in what is not loaded", async () => {
+test("Shift extends a selection, which can include rows that aren't loaded", async () => {
   await open();
   await rows()
     .nth(1)
@@ -73,7 +73,7 @@ test("a selection grows by shift, and can take in what is not loaded", async () 
   await expect.poll(() => asked("bulk:run")).toMatchObject([[expect.anything(), { kind: "archive" }]]);
 });
 
-test("a whole view is selected as it is now, and shows it on every row", async () => {
+test("selecting a whole view uses its current contents, and marks every row", async () => {
   await open({ messages: 900 });
   const offer = page.getByRole("button", { name: /^Select all \d+ messages in Primary$/ });
   await page.keyboard.press("Control+a");
@@ -130,7 +130,7 @@ test("a quote folds when the conversation shows what it repeats", async () => {
   await quote.waitFor({ state: "hidden" });
 });
 
-test("a mail made for white paper reads well on a dark page", async () => {
+test("a mail designed for a white background reads well on a dark page", async () => {
   await open({}, 1320, "dark");
   const logo = `<svg xmlns="http://www.w3.org/2000/svg" width="200" height="50"><rect width="90" height="50"/></svg>`;
   const html = `<table bgcolor="#ffffff"><tr><td style="background:#fff;color:#000">Black on white</td></tr></table>
@@ -147,7 +147,7 @@ test("a mail made for white paper reads well on a dark page", async () => {
   expect(await colours("Black on white")).toEqual(["rgb(255, 255, 255)", "rgb(22, 29, 38)"]);
   expect(await colours("Dark grey")).toEqual(["rgb(204, 204, 204)", "rgba(0, 0, 0, 0)"]);
 
-  // Elsewhere its text has the colour that it was written in.
+  // Copied text keeps its original colour.
   await frame.getByText("Dark grey").click({ clickCount: 3 });
   await page.keyboard.press("Control+c");
   await page.keyboard.press("c");
@@ -205,7 +205,7 @@ test("in a small window the keys lead back from a message to the list, never pas
   await rows().first().waitFor();
 });
 
-test("who comes back from a message or from the settings finds the list where it was", async () => {
+test("the list keeps its position on return from a message or from the settings", async () => {
   await openPage({ settings: { readingPane: "off" } }, { width: 920, height: 600 });
   const list = page.locator("[data-message-list]");
   const scrollTo = (top: number) => list.evaluate((element, to) => void (element.scrollTop = to), top);
@@ -225,7 +225,7 @@ test("who comes back from a message or from the settings finds the list where it
   expect(await scrolled()).toBe(1600);
 });
 
-test("the Tab key comes past the list, however long that is", async () => {
+test("the Tab key gets past the list, however long it is", async () => {
   await open({ messages: 900 });
   await rows().nth(2).click();
   for (let press = 0; press < 4; press++) await page.keyboard.press("Tab");
@@ -256,7 +256,7 @@ test("a mail that is as tall as its window can be read to its end", async () => 
   await expect.poll(isInSight).toBe(true);
 });
 
-test("the keys go on after a click into a mail's text, in any script", async () => {
+test("shortcuts still work after a click into a mail's text, on any keyboard layout", async () => {
   await open();
   core.write("Boat", `<p>Start</p><p style="margin-top: 3000px">End</p>`);
   const boat = await row("Boat").getAttribute("data-id");
@@ -273,7 +273,7 @@ test("the keys go on after a click into a mail's text, in any script", async () 
   await expect.poll(() => given("messages:archive")).toEqual([[boat]]);
 });
 
-test("where a mail covers the list, no key works on mail that nobody sees", async () => {
+test("while a mail covers the list, no shortcut acts on hidden mail", async () => {
   await open({}, 920);
   const id = await rows().nth(1).getAttribute("data-id");
   await rows().nth(1).click();
@@ -282,7 +282,7 @@ test("where a mail covers the list, no key works on mail that nobody sees", asyn
   await expect.poll(() => given("messages:archive")).toEqual([[id]]);
 });
 
-test("a tab with little mail asks the server once, and again for who scrolls on", async () => {
+test("a tab with little mail asks the server once, and again on further scrolling", async () => {
   await open();
   const { store } = core.program;
   const social = store.listMessages({ role: "inbox", categories: ["social"], limit: 2000 });
@@ -297,7 +297,7 @@ test("a tab with little mail asks the server once, and again for who scrolls on"
   await expect.poll(() => asked("messages:loadOlder")).toHaveLength(6);
 });
 
-test("a double click neither closes what it opened nor presses what came in its place", async () => {
+test("a double click neither closes what it opened nor presses what appeared under the pointer", async () => {
   await open();
   await page.keyboard.press("Control+a");
   await page.getByRole("button", { name: /^Select all \d+ messages/ }).dblclick();
@@ -337,7 +337,7 @@ test("a double click on a tool leaves the next message alone", async () => {
   expect(await asked("messages:archive")).toHaveLength(1);
 });
 
-test("a search leaves the keyboard with its results, and Escape leads back step by step", async () => {
+test("a search moves the focus to its results, and Escape goes back step by step", async () => {
   await open();
   const field = page.getByPlaceholder(/^Search mail/);
   await page.keyboard.type("/boat");
@@ -353,7 +353,7 @@ test("a search leaves the keyboard with its results, and Escape leads back step 
   await page.getByRole("tab", { name: "Primary", selected: true }).waitFor();
 });
 
-test("deleted mail that a search finds says where it is", async () => {
+test("deleted mail in search results is labelled with its folder", async () => {
   await open();
   await page.keyboard.type("/boat");
   await page.keyboard.press("Enter");
@@ -370,7 +370,7 @@ test("deleted mail that a search finds says where it is", async () => {
   expect(await binned.count()).toBe(0);
 });
 
-test("a blocked sender's open mail goes with the rest, and the way back stays", async () => {
+test("a blocked sender's open mail is removed with the rest, and Undo stays available", async () => {
   await open();
   await rows().first().click();
   await page.locator("article iframe").first().waitFor();
@@ -385,7 +385,7 @@ test("a blocked sender's open mail goes with the rest, and the way back stays", 
     .waitFor();
 });
 
-test("what is asked for behind the lock is there after it; what was marked unread stays so", async () => {
+test("a request made while locked is carried out after unlocking; mail marked unread stays unread", async () => {
   await open();
   const id = await rows().nth(5).getAttribute("data-id");
   core.program.lock.lock();

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { openBrowser } from "./browser";
 import { bundleModules } from "./modules";
 
-/** What a written message becomes: in the editor, in other people's mail programs, as plain text. */
+/** How a written message is converted: for the editor, for other mail programs, and to plain text. */
 
 let browser: Browser;
 let page: Page;
@@ -44,7 +44,7 @@ const LOOK = { fontFamily: "Helvetica, Arial, sans-serif", fontSizePx: 14, color
 
 test.each([
   [
-    "styles stand on their elements",
+    "styles are inlined on their elements",
     '<p>Hi <span style="color:#ff0000;line-height:2">red</span></p><p></p>',
     '<p style="margin:0">Hi <span style="color:#ff0000">red</span></p><p style="margin:0"><br></p>',
   ],
@@ -124,7 +124,7 @@ test.each([
   ["a font cannot bring other styles", '<p><font face="x;position:fixed">a</font></p>', /^<p>a<\/p>$/],
   ["no script in a link", '<p><a href="javascript:alert(1)">a</a></p>', /^<p>a<\/p>$/],
   [
-    "links open nothing by themselves",
+    "links lose their target",
     '<p><a href="https://x.test" target="_blank">a</a></p>',
     /^<p><a href="https:\/\/x\.test">a<\/a><\/p>$/,
   ],
@@ -139,7 +139,7 @@ test.each([
     /width="4000" style="width: 4000px; max-width: 100%; height: auto"><img src="cid:x">/,
   ],
   [
-    "quoting draws no lines round what a table only places",
+    "quoting adds no borders to a layout table",
     '<blockquote><table><tr><td><p>a</p></td><td style="border:1px solid red"><p>b</p></td></tr></table></blockquote>',
     /<td style="border: none"><p>a<\/p><\/td><td><p>b/,
   ],
@@ -149,7 +149,7 @@ test.each([
     /<td colspan="3"[^>]*><p>a<.*<th colspan="2"[^>]*><p>c<.*<td colspan="3"[^>]*><p>d</,
   ],
   [
-    "quoting brings nothing out that the mail hides",
+    "quoting reveals nothing that the mail hides",
     '<p>a</p><div style="display:none !important;max-height:0"><p>Preview</p></div><p>b<span style="DISPLAY: NONE">c</span></p>',
     /^<p>a<\/p><p>b<\/p>$/,
   ],
@@ -164,7 +164,7 @@ test.each([
     /^<p>Mine<\/p><blockquote><p>b<\/p><\/blockquote>$/,
   ],
   [
-    "names that stand for parts of a document",
+    "names that shadow properties of the document",
     '<form hidden><input name="remove"></form><p>a<img name="body" src="cid:x"><img name="querySelectorAll" src="cid:y"></p>',
     /^<p>a<img src="cid:x"><img src="cid:y"><\/p>$/,
   ],
@@ -204,12 +204,12 @@ test.each([
     '<p>a<img src="https://x.test/b.png"></p>',
   ],
   [
-    "what was copied here",
+    "content copied from this editor",
     '<p data-pm-slice="1 1 []" class="x">a</p>',
     '<p data-pm-slice="1 1 []" class="x">a</p>',
   ],
   [
-    "what only pretends to be copied here, with looks that could cover the window",
+    "content that only pretends to be from this editor, with styles that could cover the window",
     `<i data-pm-slice='0 0 ["codeBlock",{"language":"x fixed inset-0"},"orderedList",{"start":3}]'>a</i>`,
     `<i data-pm-slice="0 0 [&quot;codeBlock&quot;,{&quot;language&quot;:null},&quot;orderedList&quot;,{&quot;start&quot;:3}]">a</i>`,
   ],
@@ -224,7 +224,7 @@ test("pasted text keeps its colour only where that is readable", async () => {
   );
 });
 
-test("another sender's signature takes the place of the last one of its kind", async () => {
+test("another sender's signature replaces the last one of its kind", async () => {
   const same = "(html) => html";
   const swap = (body: string, before: string, after: string) =>
     page.evaluate(

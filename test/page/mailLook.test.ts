@@ -56,7 +56,7 @@ const MAILS = {
   "plain text with addresses on consecutive lines": textToHtml("https://x.test/first\nhttps://x.test/second"),
 };
 
-/** A page without the program, as wide as the reader. */
+/** A plain page without the program, as wide as the reader. */
 let plain: Page;
 afterEach(() => plain.close());
 
@@ -69,7 +69,7 @@ async function receive(mails: string[], images: "allow" | "block", colorScheme?:
   const rows = page.locator("[role=row][data-id]");
   await rows.first().waitFor();
   const ids = await rows.evaluateAll((all): string[] => all.map((each) => each.dataset.id));
-  // Their mail would load its pictures anyway.
+  // Mail from trusted senders would load its pictures anyway.
   const trusted = store.listAccounts().flatMap(({ trustedSenders }) => trustedSenders ?? []);
   const alone = store
     .getMessages(ids)
@@ -139,7 +139,7 @@ test("a forward says what the original said", async () => {
   }
 });
 
-test("what is too wide for the reader is made to fit, and pictures keep their proportions", async () => {
+test("content too wide for the reader is made to fit, and pictures keep their proportions", async () => {
   const html =
     row(`<td>https://x.test/${"a1".repeat(150)}</td>`) +
     row(`<td><img src="${picture("20x10-003366")}" width="2000" height="1000"></td>`) +

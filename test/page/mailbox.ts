@@ -128,7 +128,7 @@ class MailWriter {
     for (const sample of SAMPLES.slice(0, 3)) this.write(sample, this.owner, "inbox", 40, { snoozedUntil });
   }
 
-  /** Each sample once, with its conversation, then any of them again and again. */
+  /** Writes each sample once, with its conversation, then repeats samples to fill the inboxes. */
   private writeInboxes(size: number): void {
     const { accounts } = this.box;
     let hoursAgo = 0.2;

@@ -4,7 +4,7 @@ import { saveAttachment } from "../../src/engine/mail/attachmentFiles";
 import type { PageCore } from "./pageCore";
 import type { Shot } from "./picture";
 
-/** Pictures of moments that pass: questions, warnings, progress, and what only some mails have. */
+/** Screenshots of transient states: dialogs, warnings, progress, and parts that only some mails have. */
 
 const SMALL: [number, number] = [920, 600];
 

@@ -31,7 +31,7 @@ async function closePage(): Promise<void> {
   await core.close();
 }
 
-/** Opens the program's page over a made-up mailbox; `prepare` changes that first. */
+/** Opens the program's page over a made-up mailbox, which `prepare` can change first. */
 export async function openPage(
   options: PageOptions = {},
   { width = 1320, height = 840, colorScheme }: PageLook = {},
@@ -45,7 +45,7 @@ export async function openPage(
   await page.goto(site.url);
 }
 
-/** What the page has asked of the core on a channel: the arguments of each request. */
+/** The arguments of each request that the page has sent to the core on a channel. */
 export const asked = async (channel: string) =>
   core.requests.filter((request) => request.channel === channel).map(({ args }) => args);
 

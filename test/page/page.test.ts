@@ -4,13 +4,13 @@ import type { EventMap, EventName } from "../../src/bridge/contract";
 import type { MessageQuery } from "../../src/common/records/messages";
 import { asked, core, openPage, page } from "./openPage";
 
-/** What a person does in the page, over a made-up mailbox. */
+/** Everyday use of the page, over a made-up mailbox. */
 
 const rows = () => page.locator("[data-id]");
 const subjectOf = async (n: number) => (await rows().nth(n).getAttribute("data-id")) ?? "";
 const emit = <E extends EventName>(name: E, payload: EventMap[E]) => core.emit(name, payload);
 
-test("with the keyboard alone the second message is archived and fetched back", async () => {
+test("the second message is archived and restored by keyboard alone", async () => {
   await openPage();
   await rows().first().waitFor();
   const second = await subjectOf(1);
@@ -22,7 +22,7 @@ test("with the keyboard alone the second message is archived and fetched back", 
   expect(await subjectOf(1)).toBe(second);
 });
 
-test("a start behind the app lock ends in the mailbox; while locked no key acts", async () => {
+test("a locked start shows the mailbox after unlocking; no shortcut works while locked", async () => {
   await openPage({ locked: true });
   await page.getByPlaceholder("PIN").fill("1234");
   await page.keyboard.press("Enter");
@@ -36,7 +36,7 @@ test("a start behind the app lock ends in the mailbox; while locked no key acts"
   expect([...(await asked("messages:trash")), ...(await asked("messages:archive"))]).toEqual([]);
 });
 
-test("the app lock covers an open dialog, which takes no key until it is lifted", async () => {
+test("the app lock covers an open dialog, which gets no keys until the lock is lifted", async () => {
   await openPage({ locked: true });
   const unlock = async () => {
     await page.getByRole("textbox", { name: "PIN" }).fill("1234");
@@ -118,7 +118,7 @@ test("the editing menu works on the field it was opened for, and Escape closes n
   await page.locator("input:focus").and(search).waitFor();
 });
 
-test("new mail shows without a touch, and a burst of changes reads the list once", async () => {
+test("new mail shows automatically, and a burst of changes reloads the list once", async () => {
   await openPage();
   await rows().first().waitFor();
   await page.waitForTimeout(400);
@@ -130,7 +130,7 @@ test("new mail shows without a touch, and a burst of changes reads the list once
   expect(await listed()).toBe(before + 1);
 });
 
-test("a clicked notification opens its message wherever that lies", async () => {
+test("a clicked notification opens its message, whichever folder it is in", async () => {
   await openPage();
   await rows().first().waitFor();
   const messageId = core.messages("Urgent: verify", "a1:Junk")[0]!.id;
@@ -140,7 +140,7 @@ test("a clicked notification opens its message wherever that lies", async () => 
   await page.getByRole("heading", { name: "Urgent: verify your account" }).waitFor();
 });
 
-test("an error that nothing caught reaches the core once", async () => {
+test("an uncaught error reaches the core once", async () => {
   await openPage();
   await rows().first().waitFor();
   await page.evaluate(() => setTimeout(() => Promise.reject(new Error("lost"))));
@@ -183,7 +183,7 @@ test("the wizard keeps the focus while it shows and gives it back when it closes
   await page.locator("button:focus").and(add).waitFor();
 });
 
-test("the message menu goes by keys alone, also into the name of a new label", async () => {
+test("the message menu works by keyboard alone, including naming a new label", async () => {
   await openPage();
   await rows().first().click();
   await page.keyboard.press("l");
@@ -194,7 +194,7 @@ test("the message menu goes by keys alone, also into the name of a new label", a
   await item("New label…");
   await page.keyboard.press("Enter");
   await page.getByRole("textbox", { name: "Label name" }).and(page.locator(":focus")).waitFor();
-  // The mouse doesn't take the keys away from the field.
+  // Moving the mouse doesn't take the focus from the field.
   const box = (await page.getByRole("menuitem", { name: "Report spam" }).boundingBox())!;
   await page.mouse.move(box.x + 20, box.y + 10, { steps: 5 });
   await page.keyboard.type("Holiday e#");
@@ -214,7 +214,7 @@ test("a second press on More closes its menu", async () => {
   await page.getByRole("menu").waitFor({ state: "detached" });
 });
 
-test("a message that can't be drawn leaves the rest of the window, and returns as a better one", async () => {
+test("a message that can't be drawn leaves the rest of the window working, and shows again once it is valid", async () => {
   await openPage();
   await rows().first().waitFor();
   const list = core.program.engine.messages.list;
@@ -249,7 +249,7 @@ test("another theme and language show at once", async () => {
   await page.locator('html[lang="th"]').waitFor();
 });
 
-test("a double click writes one message, and presses nothing behind a dialog that closed at once", async () => {
+test("a double click opens one new message, and presses nothing behind a dialog that its first click closed", async () => {
   await openPage();
   await rows().first().click();
   await page.keyboard.press("b");
@@ -279,7 +279,7 @@ test("a dialog that follows another has the focus, and gives it back to what ope
   expect(await focused()).toBe("Report a problem");
 });
 
-test("an answer to a report that was closed meanwhile takes nothing from the next", async () => {
+test("a late response to a closed report doesn't affect the next one", async () => {
   await openPage();
   let answer = (_result: object) => {};
   core.answer("reports:submit", () => new Promise((resolve) => (answer = resolve)));
@@ -308,7 +308,7 @@ test("a start that can't read the mail says why", async () => {
   await page.getByText("The mail database on this computer is damaged.").waitFor();
 });
 
-test("in a low window a letter to many keeps its buttons, and a long menu its beginning", async () => {
+test("in a short window a letter with many recipients keeps its buttons, and a long menu its top", async () => {
   await openPage({}, { width: 920, height: 600 }, ({ program }) => {
     for (let n = 0; n < 30; n++) program.store.labels.create(`Label ${n}`);
   });
@@ -335,7 +335,7 @@ test("in a low window a letter to many keeps its buttons, and a long menu its be
   await expect.poll(async () => (await first.boundingBox())!.y).toBeGreaterThan(0);
 });
 
-test("tips and questions show even a long address to its end", async () => {
+test("tooltips and dialogs show even a long address in full", async () => {
   const email = `${"newsletter.".repeat(5)}weekly@subdomain.example.com`;
   await openPage({}, {}, (opened) => {
     const { store } = opened.program;

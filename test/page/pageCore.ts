@@ -14,11 +14,11 @@ import { saveAttachment } from "../../src/engine/mail/attachmentFiles";
 import { TestEngine } from "../fixtures/engine";
 import { type MailboxSize, makeMailbox } from "./mailbox";
 
-/** How a test or a picture wants the program to start. */
+/** The options that a test or a screenshot starts the program with. */
 export interface PageOptions extends MailboxSize {
   settings?: Partial<AppSettings>;
   locked?: boolean;
-  /** What the test puts in the place of the program's surroundings. */
+  /** The test's replacements for the engine's dependencies. */
   deps?: Partial<EngineDeps>;
 }
 
@@ -31,10 +31,10 @@ declare global {
 
 const PIN = "1234";
 const NO_SERVER = { host: "127.0.0.1", port: 9, secure: false };
-/** The program's icon stands for every attached picture. */
+/** The program's icon is used for every attached picture. */
 const PICTURE = readFileSync(join(import.meta.dirname, "..", "..", "resources", "icon.png"));
 
-/** The real engine over a real store with a made-up mailbox. Only what would leave the machine is made up, too. */
+/** The real engine over a real store with a made-up mailbox. Only calls that would leave the machine are faked. */
 export class PageCore {
   readonly program: TestEngine;
   readonly requests: { channel: string; args: unknown[] }[] = [];
@@ -86,7 +86,7 @@ export class PageCore {
     return { ...file, localPath: await saveAttachment(this.program.context, messageId, id, filename, bytes) };
   }
 
-  /** The samples say where they belong and how risky they are, whatever the program would make of them. */
+  /** The samples specify their own category and risk, overriding the program's classification. */
   private decide(message: MessageSummary, labels: ReadonlyMap<string, string>): void {
     const { store } = this.program;
     const { id, category, risk, snoozedUntil } = message;
@@ -100,7 +100,7 @@ export class PageCore {
     if (snoozedUntil) store.snoozeMessages([message], snoozedUntil);
   }
 
-  /** Joins a page that has not been loaded yet to this core. */
+  /** Connects a page that has not been loaded yet to this core. */
   async connect(page: Page): Promise<void> {
     const listeners = new Set<(text: string) => void>();
     await page.exposeFunction("nuveloSend", (text: string) => {
@@ -171,12 +171,12 @@ export class PageCore {
     return Object.fromEntries(groups);
   }
 
-  /** Answers a request in place of the program, for what can't be brought about otherwise. */
+  /** Overrides the response to a request, for situations that can't be produced otherwise. */
   answer(channel: string, answer: Answer): void {
     this.instead.set(channel, answer);
   }
 
-  /** A file on this computer, for dialogs to choose. */
+  /** Creates a local file for dialogs to choose. */
   file(name: string, size: number): string {
     const path = join(this.program.folder, name);
     writeFileSync(path, Buffer.alloc(size));
@@ -187,7 +187,7 @@ export class PageCore {
     this.program.context.emit(name, payload);
   }
 
-  /** Every stored message whose subject begins so, in the folder if one is named. */
+  /** Every stored message whose subject starts with `subject`, optionally within one folder. */
   messages(subject: string, folderId?: string): MessageSummary[] {
     const { store } = this.program;
     const ids = store
@@ -197,7 +197,7 @@ export class PageCore {
     return folderId ? found.filter((message) => message.folderId === folderId) : found;
   }
 
-  /** Gives the newest message of that subject another text. */
+  /** Replaces the body of the newest message with that subject. */
   write(subject: string, html: string): void {
     const { store } = this.program;
     const [message] = this.messages(subject);

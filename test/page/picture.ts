@@ -1,5 +1,5 @@
 /**
- * Takes pictures of the page over a made-up mailbox, and writes beside each what a screen reader is told:
+ * Takes pictures of the page over a made-up mailbox, and saves the screen reader text beside each:
  *   node test/page/pictures.mjs OUT-FOLDER [start of a name …]
  */
 import { readFileSync } from "node:fs";
@@ -21,7 +21,7 @@ export interface Shot {
   prepare?: (core: PageCore) => void | Promise<void>;
   /** The page that the settings open with. */
   section?: string;
-  /** Brings the page to what the picture is to show. */
+  /** Puts the page into the state that the picture should show. */
   act?: (page: Page, core: PageCore) => Promise<void>;
 }
 
@@ -131,7 +131,7 @@ const openSettings = (section: string) => async (page: Page) => {
   await page.getByRole("navigation", { name: "Settings" }).getByRole("button", { name: section }).click();
 };
 
-/** Many accounts and labels with long names, and a person, a subject and an address without end. */
+/** Many accounts and labels with long names, and an extremely long name, subject and address. */
 const crowded = (core: PageCore) => {
   const { store } = core.program;
   const [first] = store.listAccounts();

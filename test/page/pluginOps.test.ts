@@ -56,7 +56,7 @@ const OPERATIONS = [
   { draftId: "closed", kind: "compose.setSubject", subject: "Lost" },
 ];
 
-test("plug-ins write into a draft and change its files; what can't be done is refused to them", async () => {
+test("plug-ins write into a draft and change its files; impossible operations are refused", async () => {
   const result = await page.evaluate((operations) => {
     const { modules } = globalThis as unknown as { modules: Modules };
     const draft = { id: "d", subject: "", attachments: [] };

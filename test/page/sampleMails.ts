@@ -1,7 +1,7 @@
 import type { InboxCategory } from "../../src/common/records/categories";
 import type { RiskAssessment } from "../../src/common/records/risk";
 
-/** Mails as they come: in three languages, with files, labels and risks. */
+/** Realistic sample mails: in three languages, with files, labels and risks. */
 export interface Sample {
   from: [name: string, email: string];
   subject: string;

@@ -7,7 +7,7 @@ const openSettings = () => page.getByRole("button", { name: "Settings" }).click(
 const search = () => page.getByRole("searchbox", { name: "Search settings" });
 const section = (name: string) => page.getByRole("button", { name, exact: true });
 
-test("a word leads to a setting, which is pointed out and has the focus", async () => {
+test("a search leads to a setting, which is highlighted and focused", async () => {
   await openPage();
   await openSettings();
   await search().fill("notif");
@@ -30,7 +30,7 @@ test("a word leads to a setting, which is pointed out and has the focus", async 
   await page.getByRole("heading", { name: "Notifications" }).waitFor();
 });
 
-test("a setting is in sight though what stands above it comes later", async () => {
+test("a setting stays in view when the content above it loads later", async () => {
   await openPage({}, { width: 920, height: 600 });
   await openSettings();
   await search().fill("Crash reports and tele");
@@ -48,7 +48,7 @@ test.each([
   ["Thème", ["Theme", "Glass"]],
   ["tray", ["Keep running in the background when I close the window"]],
   ["nothing like it", []],
-])("a search for %s finds what says so", async (query, found) => {
+])("a search for %s finds the matching settings", async (query, found) => {
   await openPage();
   await openSettings();
   await search().fill(query);
@@ -57,7 +57,7 @@ test.each([
   expect(texts).toEqual(found);
 });
 
-test("the arrow keys turn the pages, and a narrow window has a menu of them", async () => {
+test("the arrow keys switch pages, and a narrow window lists them in a menu", async () => {
   await openPage();
   await openSettings();
   await section("General").focus();
@@ -71,7 +71,7 @@ test("the arrow keys turn the pages, and a narrow window has a menu of them", as
   await page.getByRole("heading", { name: "Rules" }).waitFor();
 });
 
-test("leaving a field by a press on a switch keeps both", async () => {
+test("leaving a field by clicking a switch saves both", async () => {
   await openPage();
   await openSettings();
   await section("Notifications").click();
@@ -82,7 +82,7 @@ test("leaving a field by a press on a switch keeps both", async () => {
   await expect.poll(() => page.getByRole("checkbox", { name: "Promotions" }).isDisabled()).toBe(true);
 });
 
-test("the window follows the transparency slider, and only where it rests is saved", async () => {
+test("the window follows the transparency slider, and only the final value is saved", async () => {
   await openPage({ settings: { glass: true } }, {}, (started) => {
     started.answer("appearance:apply", () => ({ supported: true, osReducedTransparency: false }));
   });
@@ -98,7 +98,7 @@ test("the window follows the transparency slider, and only where it rests is sav
   await expect.poll(() => core.program.store.getSettings().glassTransparency).toBe(40);
 });
 
-test("the focus stays with the update while it is looked for and downloaded", async () => {
+test("the focus stays on the update controls during the check and the download", async () => {
   await openPage();
   let status = core.program.engine.security.updateStatus();
   for (const request of ["updateStatus", "updateCheck", "updateDownload"])
@@ -129,7 +129,7 @@ test("the focus stays with the update while it is looked for and downloaded", as
   await hasFocus("Restart now");
 });
 
-test("tabs that are off keep their choice in sight", async () => {
+test("the chosen tabs stay visible when tabs are switched off", async () => {
   await openPage();
   await openSettings();
   await section("Inbox & labels").click();

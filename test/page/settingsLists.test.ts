@@ -13,7 +13,7 @@ const choose = async (menu: RegExp, option: string) => {
   await page.getByRole("option", { name: option, exact: true }).click();
 };
 
-test("an alias is added, renamed and made the default at once, and new mail can leave from it", async () => {
+test("an alias is added, renamed and made the default in quick succession, and new mail can be sent from it", async () => {
   await openPage({ accounts: 1 });
   await openSection("Accounts");
   await button("Add alias").click();
@@ -46,7 +46,7 @@ test("encrypting by default can be switched on", async () => {
   await expect.poll(() => own().pgp?.encryptByDefault).toBe(true);
 });
 
-test("a label gets the chosen colour, and its name only once", async () => {
+test("a label gets the chosen colour, and its name must be unique", async () => {
   await openPage();
   await openSection("Inbox & labels");
   await button("Colour").last().click();
@@ -77,7 +77,7 @@ test("a sender's mail goes to the tab that was chosen for it, and half a domain 
   expect(core.program.store.getMessage(message!.id)!.category).toBe("promotions");
 });
 
-test("a rule files what lies in the inbox already", async () => {
+test("a rule files mail that is already in the inbox", async () => {
   await openPage({ accounts: 1 });
   const [message] = core.messages("", "a1:INBOX");
   const before = core.messages("", "a1:Projects").length;

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { core, given, openPage, page } from "./openPage";
 
-/** From nothing to a mail account, against a made-up core. */
+/** Setting up a mail account, against a fake core. */
 
 beforeEach(async () => {
   await openPage({ accounts: 0 }, { width: 1000, height: 800 });
@@ -11,7 +11,7 @@ beforeEach(async () => {
 const button = (name: string) => page.getByRole("button", { name });
 const field = (name: string) => page.getByLabel(name, { exact: true });
 
-test("a wrong password is pointed at; the right one ends in the inbox", async () => {
+test("a wrong password is pointed out; the right one leads to the inbox", async () => {
   await button("Other email").click();
   await page.locator("input[type=email]:focus").waitFor();
   await page.keyboard.type("ann@x.example");
@@ -34,7 +34,7 @@ test("a wrong password is pointed at; the right one ends in the inbox", async ()
   ]);
 });
 
-test("the outgoing server's trouble leads to its field; an account that was added is told of as such", async () => {
+test("an outgoing server error focuses its field; an added account is reported as added even if the refresh fails", async () => {
   const refused = { ok: false, code: "refused", error: "ECONNREFUSED", stage: "smtp" };
   core.answer("accounts:test", () => refused);
   await button("Other email").click();
@@ -55,7 +55,7 @@ test("the outgoing server's trouble leads to its field; an account that was adde
   await page.getByText("You are all set").waitFor();
 });
 
-test("a corrected address never takes the password to the first provider", async () => {
+test("a corrected address never sends the password to the first provider", async () => {
   await button("Gmail").click();
   await field("Email address").fill("ann@gmail.com");
   await field("App password").fill("secret");
@@ -65,7 +65,7 @@ test("a corrected address never takes the password to the first provider", async
   expect(await given("accounts:test")).toMatchObject([{ imap: { host: "imap.mail.yahoo.com" } }]);
 });
 
-test("a corrected address never takes the password to the first domain's server", async () => {
+test("a corrected address never sends the password to the first domain's server", async () => {
   await button("Other email").click();
   await field("Email address").fill("ann@wrong.example");
   await field("Password").fill("secret");
@@ -78,7 +78,7 @@ test("a corrected address never takes the password to the first domain's server"
   ]);
 });
 
-test("a known address brings its provider's settings, and an app password loses its blanks", async () => {
+test("a known address fills in its provider's settings, and spaces are removed from an app password", async () => {
   await button("Other email").click();
   await field("Email address").fill(" ANN@GMAIL.COM ");
   await field("Your name (shown to people you email)").fill("Ann");
@@ -95,7 +95,7 @@ test("a known address brings its provider's settings, and an app password loses 
   ]);
 });
 
-test("an account that the app lock has met on its way is added after the unlocking", async () => {
+test("an account whose setup the app lock interrupted is added after unlocking", async () => {
   const { lock } = core.program;
   core.answer("accounts:test", () => {
     lock.lock();

@@ -15,7 +15,7 @@ const openSignatures = async () => {
 };
 const saved = (account?: string) => expect.poll(() => first(account), { timeout: 5000 });
 
-/** A picture in one colour, in its middle or all over. */
+/** A single-colour picture, filled completely or only in the middle. */
 function picture(width: number, height: number, [red, green, blue]: number[], onClear = false): string {
   const png = new PNG({ width, height });
   for (let y = 0; y < height; y++) {
@@ -68,7 +68,7 @@ test("a filled-in form becomes a signature with a logo and a photo, and other ad
   expect(copy.signatureText).toContain("studio@riverside.example");
 });
 
-test("a dark logo on nothing gets a white plate, and a refused picture changes nothing", async () => {
+test("a dark logo on a transparent background gets a white plate, and a refused picture changes nothing", async () => {
   await openPage();
   await openSignatures();
   choose(picture(300, 100, [20, 20, 30], true));
@@ -85,7 +85,7 @@ test("a dark logo on nothing gets a white plate, and a refused picture changes n
   await saved().toMatchObject({ signatureDetails: { logo: { plate: false, darkOnTransparent: true } } });
 });
 
-test("a design is edited freely, keeps what strangers bring out, and comes back from its form", async () => {
+test("a design can be edited freely, sanitises pasted HTML, and can be restored from its form", async () => {
   await openPage();
   await openSignatures();
   await page.getByLabel("Job title / position").fill("Architect");
@@ -122,7 +122,7 @@ test.each([
   ["a designed one", { signatureMode: "designer", signatureHtml: "<table></table>" }, "Full name"],
   ["one with a layout", { signatureHtml: "<table><tr><td>Ann</td></tr></table>" }, "Remove formatting"],
   ["a plain one", { signatureHtml: "<p>Ann</p>" }, "Clear signature"],
-] as const)("%s of an older version opens where its layout is safe", async (_, fields, sign) => {
+] as const)("%s from an older version opens in an editor that keeps its layout", async (_, fields, sign) => {
   await openPage({}, {}, ({ program: { store } }) => {
     const account = store.getAccount("a1")!;
     store.upsertAccount({ ...account, identities: [{ ...account.identities[0]!, ...fields }] });
@@ -131,7 +131,7 @@ test.each([
   await page.getByLabel(sign).first().waitFor();
 });
 
-test("what was typed last is kept when the page is left at once", async () => {
+test("the last edit is kept when the page is left immediately", async () => {
   await openPage();
   await openSignatures();
   await button("Start from blank").click();
@@ -142,7 +142,7 @@ test("what was typed last is kept when the page is left at once", async () => {
   await saved().toMatchObject({ signatureMode: "custom", signatureText: "Ann, ann.example" });
 });
 
-test("what was typed as the app lock came is saved once it is lifted", async () => {
+test("an edit made as the app lock engaged is saved once it is lifted", async () => {
   await openPage();
   await openSignatures();
   await page.getByLabel("Company").fill("Riverside");
@@ -155,7 +155,7 @@ test("what was typed as the app lock came is saved once it is lifted", async () 
   await saved().toMatchObject({ signatureDetails: { company: "Riverside" } });
 });
 
-test("no signature covers the letter that it stands in", async () => {
+test("a signature can't cover the letter that contains it", async () => {
   await openPage({}, {}, ({ program: { store } }) => {
     const account = store.getAccount("a1")!;
     const signatureHtml = '<div style="position:fixed;inset:0;background:red">Hi</div>';

@@ -5,7 +5,7 @@ const MINUTE_MS = 60_000;
 
 type Outcome = Pick<TrackedRecipient, "status" | "confidence"> & { events: Partial<TrackingEvent>[] };
 
-/** What may become of tracked mail, from "surely read" to "arrived". */
+/** The possible outcomes of tracked mail, from "surely read" to "arrived". */
 export const OUTCOMES: Outcome[] = [
   {
     status: "read",

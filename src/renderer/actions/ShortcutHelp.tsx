@@ -2,7 +2,7 @@ import { useT } from "../i18n/useT";
 import { Dialog } from "../ui/Dialog";
 import { SHORTCUTS, useShortcutHelp } from "./shortcuts";
 
-/** The keys of the mail screen and what they do. */
+/** Lists the keyboard shortcuts of the mail screen. */
 export function ShortcutHelp() {
   const t = useT();
   const open = useShortcutHelp((state) => state.open);

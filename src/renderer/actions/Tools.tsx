@@ -7,11 +7,11 @@ import { type MailAction, nameOf, type Target, useAddedActions } from "./action"
 
 interface ToolsProps {
   actions: readonly MailAction[];
-  /** What the toolbar is for. */
+  /** The messages that the toolbar acts on. */
   on: Target;
 }
 
-/** The buttons of a toolbar: those of the actions that make sense for its messages. */
+/** A toolbar's buttons: one for each action that applies to its messages. */
 export function Tools({ actions, on }: ToolsProps) {
   const t = useT();
   return actions
@@ -19,12 +19,12 @@ export function Tools({ actions, on }: ToolsProps) {
     .map((action) => <Tool key={nameOf(action, t)} action={action} on={on} />);
 }
 
-/** What other subjects have added to a toolbar. */
+/** Toolbar buttons added by other features. */
 export function AddedTools({ place, on }: { place: "reader" | "selection"; on: Target }) {
   return <Tools actions={useAddedActions(place)} on={on} />;
 }
 
-/** Opens the menu with everything that can be done with some mail. */
+/** Opens the menu of all actions for the given messages. */
 export function MoreActions({ ids }: { ids: string[] }) {
   const t = useT();
   return (

@@ -4,37 +4,37 @@ import type { MessageKey } from "../../common/i18n/english";
 import type { FolderRole } from "../../common/records/accounts";
 import type { Translate } from "../i18n/useT";
 
-/** The messages that an action is offered for, and how they stand. */
+/** The messages that an action is offered for, and their state. */
 export interface Target {
-  /** Without them the store finds the messages itself: the selection, else the open one. */
+  /** If absent, the store uses the selection, or else the open message. */
   ids?: string[];
-  /** The message whose toolbar offers it. Some actions keep to that one although others are selected. */
+  /** The message whose toolbar offers the action. Some actions apply to it even if others are selected. */
   openId?: string;
-  /** Of the folder that they lie in. */
+  /** The role of the folder that the messages are in. */
   role?: FolderRole | null;
   read?: boolean;
   starred?: boolean;
   snoozed?: boolean;
-  /** All of the view is selected, also what isn't loaded. */
+  /** The whole view is selected, including rows that aren't loaded. */
   whole?: boolean;
 }
 
-/** One thing that can be done with mail. Toolbars, menus, keys, the palette and the list of keys all read it here. */
+/** An action on mail. Toolbars, menus, shortcuts, the palette and the shortcut help are all built from these. */
 export interface MailAction {
-  /** A text of the catalogue, or the words themselves. */
+  /** A catalogue key, or a function that returns the text. */
   label: MessageKey | (() => string);
-  /** What toolbars say in place of it: there the name tells the key too. */
+  /** Replaces the label in toolbars, where the text also names the shortcut. */
   tip?: MessageKey;
   icon?: LucideIcon;
   /** Toolbars show its name in place of the icon. */
   named?: boolean;
-  /** It's on, for one that can be on or off. */
+  /** Whether a toggle action is on. */
   pressed?: (on: Target) => boolean;
-  /** Its button must not do it twice at a double click: the second would meet the next message. */
+  /** Ignore the second click of a double click, which would act on the next message. */
   once?: boolean;
-  /** As `KeyboardEvent.key` has them. */
+  /** Values of `KeyboardEvent.key`. */
   keys?: readonly string[];
-  /** What the key does, where that isn't quite what the button does. */
+  /** The shortcut's handler, if it differs from the button's. */
   press?: () => unknown;
   /** Whether toolbars and menus offer it; its key works anywhere. */
   when?: (on: Target) => boolean;
@@ -43,20 +43,20 @@ export interface MailAction {
 
 type Place = "reader" | "selection" | "menu" | "palette";
 
-/** An action that another subject brings, such as a plug-in's command. */
+/** An action added by another feature, such as a plug-in's command. */
 export interface AddedAction extends MailAction {
   id: string;
   places: readonly Place[];
-  /** Whose it is; the palette shows it and finds it by that. */
+  /** The action's owner; the palette shows this name and searches it. */
   owner?: string;
-  /** The palette shows this beside it. It binds no key. */
+  /** Shown beside the action in the palette. It doesn't bind a key. */
   hint?: string;
 }
 
 const useAdded = create<Record<string, readonly AddedAction[]>>(() => ({}));
 
 /**
- * Offers a subject's actions beside the program's own, in place of those that it gave before:
+ * Offers a feature's actions beside the built-in ones, replacing those that it registered before:
  *
  *     setActions("plugins", commands.map((command) => ({ id: …, label: () => command.title, places: ["palette"], run })));
  */

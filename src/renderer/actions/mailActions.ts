@@ -22,7 +22,7 @@ const store = () => useStore.getState();
 const offeredIn = (tool: string) => (on: Target) =>
   (folderTools(on.role) as readonly string[]).includes(tool);
 
-/** For what is done to the open message alone when its own toolbar asks. */
+/** For actions that apply only to the open message when run from its own toolbar. */
 const ownIds = ({ ids, openId }: Target) => ids ?? (openId === undefined ? undefined : [openId]);
 
 function answer(mode: "reply" | "replyAll" | "forward") {
@@ -30,7 +30,7 @@ function answer(mode: "reply" | "replyAll" | "forward") {
   return activeId === null ? undefined : composeAnswer(activeId, mode);
 }
 
-/** These keys leave the selection alone. */
+/** These shortcuts ignore the selection. */
 function withOpenMessage(
   change: (message: MessageSummary) => Parameters<ReturnType<typeof store>["act"]>[0],
 ) {
@@ -39,7 +39,7 @@ function withOpenMessage(
   return message && act(change(message), [message.id]);
 }
 
-/** All that can be done with mail, but for what only one menu offers. */
+/** All mail actions, except those that only one menu offers. */
 export const ACTIONS = {
   compose: { label: "palette.compose", keys: ["c"], run: () => store().composeNew() },
   reply: {
@@ -144,7 +144,7 @@ export const ACTIONS = {
     when: (on) => on.read === true,
     run: ({ ids }) => store().act("unread", ids),
   },
-  /** The two above in one, for the message that is being read. */
+  /** Combines the two actions above, for the open message. */
   toggleRead: {
     label: "tool.markUnread",
     icon: Mail,

@@ -13,18 +13,18 @@ import { pressedKey } from "../ui/pressedKey";
 import { addedActions, type MailAction } from "./action";
 import { ACTIONS } from "./mailActions";
 
-/** A key of the mail screen, and what the list of keys says of it. */
+/** A shortcut of the mail screen, and its entry in the shortcut help. */
 interface Shortcut {
-  /** As `KeyboardEvent.key` has them; with `Ctrl+` before them for those that go with it. */
+  /** Values of `KeyboardEvent.key`, prefixed with `Ctrl+` for Ctrl combinations. */
   keys: readonly string[];
-  /** How the list of keys writes them, where not like the first. */
+  /** How the shortcut help shows the keys; by default it shows the first one. */
   shown?: string;
   help?: MessageKey;
-  /** Absent for keys that are taken elsewhere, and are only listed here. */
+  /** Absent for keys that are handled elsewhere and only listed here. */
   press?: (event: KeyboardEvent) => unknown;
 }
 
-/** The list of keys. */
+/** Whether the shortcut help is open. */
 export const useShortcutHelp = create(() => ({ open: false }));
 
 const store = () => useStore.getState();
@@ -35,7 +35,7 @@ const of = ({ keys = [], press, run }: MailAction, help?: MessageKey): Shortcut 
   press: () => (press ? press() : run({})),
 });
 
-/** In the order of the list of keys. */
+/** In the order that the shortcut help lists them. */
 export const SHORTCUTS: readonly Shortcut[] = [
   { keys: ["j", "ArrowDown"], shown: "j/k", help: "shortcuts.move", press: (event) => openRow(event, 1) },
   { keys: ["k", "ArrowUp"], press: (event) => openRow(event, -1) },
@@ -63,7 +63,7 @@ export const SHORTCUTS: readonly Shortcut[] = [
   { keys: ["?"], press: () => useShortcutHelp.setState({ open: true }) },
 ];
 
-/** What the key does in the mail screen. */
+/** Finds the mail screen's shortcut for a key event. */
 export function shortcutFor(event: KeyboardEvent): Shortcut | undefined {
   const key = pressedKey(event);
   if (event.ctrlKey || event.metaKey)
@@ -81,7 +81,7 @@ function openRow(event: KeyboardEvent, step: 1 | -1): void {
   if (step === 1 && at === messages.length - 1) void loadMore();
   const next = at < 0 ? 0 : Math.min(messages.length - 1, Math.max(0, at + step));
   setActive(messages[next]!.id);
-  // Left on a row's box or star, the next key would press that of the mail before.
+  // If the focus stayed on a row's checkbox or star, the next key would press it on the previous message.
   if (document.activeElement?.closest('[role="row"]')) focusMessageList();
 }
 
@@ -93,18 +93,18 @@ function openFirst(): void {
 
 function startSearch(event: KeyboardEvent): void {
   event.preventDefault();
-  // Without the field to type in, the next letters would be shortcuts.
+  // The search field must be visible, or the next letters typed would act as shortcuts.
   if (isListCovered(store())) flushSync(() => store().setActive(null));
   window.dispatchEvent(new Event(FOCUS_SEARCH_EVENT));
 }
 
 function selectOpen(): void {
   const { activeId, toggleSelect } = store();
-  // Selected unseen, mail would be changed unseen.
+  // Don't select while the list is hidden: later actions would change mail that the user can't see.
   if (activeId && !isListCovered(store())) toggleSelect(activeId);
 }
 
-/** The text that is being read, else all rows that are loaded. */
+/** Selects the open message's text if it covers the list, otherwise all loaded rows. */
 function selectAll(event: KeyboardEvent): void {
   event.preventDefault();
   const { activeId, messages } = store();
@@ -116,7 +116,7 @@ function scroll(event: KeyboardEvent): void {
   if (scrollOpenText(event.key, event.shiftKey)) event.preventDefault();
 }
 
-/** Opens the message menu beside the row that it is for. */
+/** Opens the message menu beside its row. */
 function openMessageMenu(event: KeyboardEvent): void {
   const ids = store().currentIds();
   if (ids.length === 0) return;

@@ -75,7 +75,7 @@ function Shell() {
   );
 }
 
-/** Each decides by itself whether it shows anything. Within one stacking level, what stands later here lies above. */
+/** Each overlay decides whether it shows anything. Within a stacking level, later entries are on top. */
 const OVERLAYS = [
   SnoozeDialog,
   BlockSheet,
@@ -92,7 +92,7 @@ const OVERLAYS = [
   TooltipLayer,
 ];
 
-/** There before any notice is, so that a dialog leaves the place open to screen readers. */
+/** Mounted before any notice appears, so that dialogs don't hide this region from screen readers. */
 function Notices() {
   return (
     <div aria-live="polite">

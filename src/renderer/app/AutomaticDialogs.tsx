@@ -14,9 +14,10 @@ import { followUpdates, useUpdates } from "../updates/updateStatus";
 const LOOK_MS = 500;
 
 /**
- * What comes before the mail without being asked for, one at a time and in this order: the lock, the first account, the
- * first sorting, the introduction, an update, what is new. Nothing of it comes while the user answers a dialog or
- * writes: the next key would press its button; nor while the last change can be undone: it would cover that.
+ * Shows the screens that open automatically, one at a time and in this order: the lock, account setup, the
+ * first sorting, the introduction, an update, "What's new". They wait while the user is answering a dialog or
+ * typing, since the next key would press their button, and while the last change can be undone, since they
+ * would cover the Undo notice.
  */
 export function AutomaticDialogs() {
   useNews();
@@ -38,7 +39,7 @@ export function AutomaticDialogs() {
   return prompt ? <UpdatePrompt prompt={prompt} /> : <WhatsNew />;
 }
 
-/** Keeps up with what there is to tell. The core says nothing of it while the app is locked. */
+/** Keeps track of which of these are due. The core doesn't report that while the app is locked. */
 function useNews(): void {
   const hasAccount = useStore((state) => state.accounts.length > 0);
   const locked = useStore((state) => state.locked);
@@ -51,7 +52,9 @@ function useNews(): void {
   }, [locked]);
 }
 
-/** True from the first moment in which something wanted disturbs nobody, until nothing is wanted. */
+/**
+ * Turns true as soon as the wanted dialog wouldn't interrupt the user, and stays true until none is wanted.
+ */
 function useQuietMoment(wanted: string | null): boolean {
   const [welcome, setWelcome] = useState<string | null>(null);
   useEffect(() => {

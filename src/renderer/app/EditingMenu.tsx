@@ -10,7 +10,7 @@ interface OpenMenu {
   field: Element | null;
 }
 
-/** Room that the menu keeps to the right and lower edges of the window. */
+/** The space that the menu needs from the right and bottom edges of the window. */
 const ROOM = { x: 230, y: 260 };
 
 function openMenu(info: EditingMenuInfo): OpenMenu {
@@ -19,7 +19,7 @@ function openMenu(info: EditingMenuInfo): OpenMenu {
   return { info, anchor: { x, y }, field: document.activeElement };
 }
 
-/** The menu of every editable field; the core knows what can be done at the spot, and does it. */
+/** The context menu of editable fields. The core knows which commands apply at the cursor, and runs them. */
 export function EditingMenu() {
   const t = useT();
   const [menu, setMenu] = useState<OpenMenu | null>(null);

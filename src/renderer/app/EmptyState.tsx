@@ -2,7 +2,7 @@ import { Mail, Plus } from "lucide-react";
 import { useT } from "../i18n/useT";
 import { Button } from "../ui/Button";
 
-/** The mail area of a person who has no account yet. */
+/** The mail area when there is no account yet. */
 export function EmptyState({ onAdd }: { onAdd: () => void }) {
   const t = useT();
   return (

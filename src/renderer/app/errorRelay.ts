@@ -5,11 +5,11 @@ function report(error: unknown, message: string): void {
   mail.security.rendererError({ message, ...(stack && { stack }) }).catch(() => {});
 }
 
-/** Hands every error that nothing in the page has caught to the core. */
+/** Reports the page's uncaught errors to the core. */
 export function relayErrors(): void {
   window.addEventListener("error", ({ error, message }) => report(error, message));
   window.addEventListener("unhandledrejection", ({ reason }) => {
-    // The app lock refuses requests as a matter of course.
+    // Requests refused by the app lock are expected.
     if (!isLockedError(reason)) report(reason, reason instanceof Error ? reason.message : String(reason));
   });
 }

@@ -1,9 +1,11 @@
-/** What may be gone after a click: a dialog, a menu, a notice, and a row whose message then covers the list. */
+/**
+ * Elements that a click may remove: a dialog, a menu, a notice, or a row whose message then covers the list.
+ */
 const MAY_GO = '[data-cover], [role="dialog"], [role="menu"], [role="status"], [role="row"]';
 
 /**
- * Some people double-click everything. The second click must not press what has come in the place of what went at
- * the first, and it must not do twice what a main button does once.
+ * Some people double-click everything. The second click must not press whatever replaced the element that the
+ * first click removed, and must not repeat a main button's action.
  */
 export function ignoreStrayClicks(): void {
   let pressed: Element | null = null;

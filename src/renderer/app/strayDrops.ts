@@ -1,4 +1,4 @@
-/** A file dropped where nothing takes it must not open in place of the program. */
+/** A file dropped outside a drop target must not replace the page. */
 export function ignoreStrayDrops(): void {
   for (const name of ["dragover", "drop"]) {
     window.addEventListener(name, (event) => event.preventDefault());

@@ -21,7 +21,7 @@ function onKeyDown(event: KeyboardEvent): void {
   else if (event.key === "Escape") setRoute("mail");
 }
 
-/** The keys of the mail screen, for as long as the page lives. */
+/** Handles the mail screen's shortcuts for the lifetime of the page. */
 export function useShortcuts(): void {
   useEffect(() => {
     window.addEventListener("keydown", onKeyDown);

@@ -20,12 +20,12 @@ interface AvatarProps {
   seed?: string;
   size: number;
   className?: string;
-  /** In place of the style chosen in the settings. */
+  /** Overrides the style chosen in the settings. */
   style?: AvatarStyle;
   ring?: TrustRing | null;
 }
 
-/** The picture of a person, made from the address alone: one address always looks the same. */
+/** A person's avatar, generated from the address alone, so an address always looks the same. */
 export const Avatar = memo(function Avatar({
   address,
   seed,
@@ -86,7 +86,7 @@ export const Avatar = memo(function Avatar({
 });
 
 function Drawing({ svg, ...rest }: { svg: string; className?: string; style?: CSSProperties }) {
-  // biome-ignore lint/security/noDangerouslySetInnerHtml: our own drawing, whose only foreign text is escaped
+  // biome-ignore lint/security/noDangerouslySetInnerHtml: our own SVG, in which the only outside text is escaped
   return <span dangerouslySetInnerHTML={{ __html: svg }} {...rest} />;
 }
 

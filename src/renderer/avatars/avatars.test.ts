@@ -15,12 +15,12 @@ test("an address always gets the same numbers", () => {
   ]);
 });
 
-test("two colours are never the same", () => {
+test("the two colours of a pair always differ", () => {
   const keys = Array.from({ length: 500 }, (_, n) => `person${n}@example.com`);
   expect(keys.some((key) => new Set(pair(key, 31)).size < 2)).toBe(false);
 });
 
-test("a monogram is drawn as its address decides", () => {
+test("the address determines the monogram", () => {
   const svg = avatarSvg("monogram", { email: "abc", initials: "<&", dark: true })!;
   expect(svg).toContain("L93.3 25");
   expect(svg).toContain("Segoe UI Rounded");
@@ -29,7 +29,7 @@ test("a monogram is drawn as its address decides", () => {
   expect(svg).toContain("#1C1928");
 });
 
-test("pictures hold no number that is none", () => {
+test("pictures contain no NaN, undefined or null", () => {
   for (let n = 0; n < 300; n++) {
     const input = { email: `person${n}@example.com`, initials: "P", dark: n % 2 === 0 };
     const drawn = [avatarSvg("creature", input), avatarSvg("pattern", input), avatarBadgeSvg(input.email)];

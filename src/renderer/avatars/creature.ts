@@ -8,7 +8,7 @@ const R = 30;
 const INK = "#1C1830";
 const WHITE = "#fff";
 
-/** Positions count from the creature's middle, in its radius. */
+/** Positions are relative to the creature's centre, in units of its radius. */
 const x = (units: number) => X + units * R;
 const y = (units: number) => Y + units * R;
 const line = (d: string) =>
@@ -147,7 +147,7 @@ function bellySpot(size: number): string {
   return ellipse(X, y(0.45), R * (0.25 + 0.1 * size), 0.3 * R, WHITE, { "fill-opacity": 0.28 });
 }
 
-/** A small character put together from parts that the address chooses. */
+/** A small character assembled from parts chosen by the address. */
 export function creatureSvg({ email, initials, dark }: AvatarInput): string {
   const key = avatarKey(email);
   const [body, part] = pair(key, 31);

@@ -38,7 +38,7 @@ export function avatarFill(email: string): string {
   return AVATAR_PALETTE[avatarHash(avatarKey(email), 7) % 8]!;
 }
 
-/** Rows of cells that are on or off, each row the same from both ends. */
+/** Rows of cells that are on or off; each row is symmetrical. */
 export function avatarGrid(key: string, width: number, height: number, seed: number): boolean[][] {
   const half = Math.ceil(width / 2);
   let bits = avatarHash(key, seed);

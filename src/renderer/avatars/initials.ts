@@ -11,7 +11,7 @@ const AVATAR_COLORS = [
   "#C2569B",
 ] as const;
 
-/** One or two capital letters for a picture. */
+/** One or two capital letters for an avatar. */
 export function initials(address: Address | null | undefined): string {
   if (!address) return "?";
   const [first, second] = displayName(address)

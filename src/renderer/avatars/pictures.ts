@@ -18,7 +18,7 @@ const MONO_FONTS = [
   { family: "Consolas, 'Cascadia Mono', ui-monospace, monospace", weight: 700, size: 32 },
 ] as const;
 
-/** The drawn picture of a person; null for the styles that are letters on a plain colour. */
+/** A person's avatar as SVG; null for the styles that are just letters on a plain colour. */
 export function avatarSvg(style: AvatarStyle, input: AvatarInput): string | null {
   if (style === "pattern") return patternSvg(input);
   if (style === "monogram") return monogramSvg(input);

@@ -1,6 +1,6 @@
 import { escapeHtml } from "../../common/escapeHtml";
 
-/** Small writers of SVG text in a box of 100 × 100 units. */
+/** Helpers that write SVG markup for a box of 100 × 100 units. */
 
 type Attributes = Record<string, string | number | undefined>;
 
@@ -64,7 +64,7 @@ interface LetterOptions {
   shadow?: boolean;
 }
 
-/** Letters centred in the box, with a soft shadow of themselves. */
+/** Letters centred in the box, with a soft shadow. */
 export function text(letters: string, options: LetterOptions = {}): string {
   const {
     size = 38,

@@ -24,13 +24,13 @@ interface Outcome {
   text: string;
 }
 
-/** Asks for a feature on the maker's public board, or adds a vote to a request that is there already. */
+/** Posts a feature request to the maker's public board, or votes for an existing one. */
 export function FeatureRequestDialog() {
   const open = useStore((state) => state.featureRequestOpen);
   return open && <FeatureRequest />;
 }
 
-/** Lives as long as the dialog is open, so an answer that comes later says nothing about the next request. */
+/** Mounted only while the dialog is open, so a late response can't affect the next request. */
 function FeatureRequest() {
   const t = useT();
   const [done, setDone] = useState<string | null>(null);
@@ -179,7 +179,7 @@ function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
         value={fields.email}
         onChange={(event) => type({ email: event.target.value })}
       />
-      {/* Only programs that fill in every form find this one. */}
+      {/* A honeypot: only bots that fill in every field will find it. */}
       <input
         name="website"
         aria-hidden

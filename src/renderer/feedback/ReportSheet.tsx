@@ -20,7 +20,7 @@ const ERROR_KEYS: Record<string, MessageKey> = {
   refused: "report.err.refused",
 };
 
-/** Tells the maker of a problem, with as much beside the words as the user switches on. */
+/** Reports a problem to the maker, with whichever extras the user switches on. */
 export function ReportSheet() {
   const report = useStore((state) => state.reportFor);
   return report && <Report {...report} />;
@@ -31,12 +31,12 @@ interface ReportProps {
   shot: WindowPicture | null;
 }
 
-/** Lives as long as the sheet is open, so an answer that comes later says nothing about the next report. */
+/** Mounted only while the sheet is open, so a late response can't affect the next report. */
 function Report(report: ReportProps) {
   const [result, setResult] = useState<ReportResult | null>(null);
   if (!result || result.state === "error")
     return <ReportForm {...report} result={result} onResult={setResult} />;
-  // What was held for this report went with it.
+  // The data held for this report was sent with it, so there is nothing to discard.
   return <Thanks result={result} onClose={() => useStore.setState({ reportFor: null })} />;
 }
 
@@ -147,7 +147,7 @@ function ReportForm({ context, shot, result, onResult }: ReportFormProps) {
             </Included>
           )}
         </div>
-        {/* A picture shows what the text promises to leave out. */}
+        {/* A screenshot would show the very data that the privacy note promises to leave out. */}
         <p className="text-xs text-pretty text-muted">
           {t(withPicture ? "report.withPicture" : "report.privacy")}
         </p>

@@ -6,7 +6,7 @@ import { Button } from "../ui/Button";
 interface SimilarRequestsProps {
   title: string;
   requests: readonly FeatureRequestItem[];
-  /** Those whose vote is on its way. */
+  /** The requests with a vote in flight. */
   voting: ReadonlySet<string>;
   onVote: (request: FeatureRequestItem) => void;
 }

@@ -1,6 +1,6 @@
 import type { BoardAnswer, FeatureRequestInput } from "../../common/records/reports";
 
-/** The board refuses, or (status 0) can't be reached. */
+/** The board refused the request, or (status 0) can't be reached. */
 export class FeatureRequestError extends Error {
   constructor(
     readonly status: number,

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { ReportContext } from "../../common/records/reports";
 
-/** The text about the program that can go with a report: prepared when it is first wanted, and sent as it is shown. */
+/** The diagnostics that can be attached to a report: collected on first use, and sent exactly as shown. */
 export function useDiagnostics(context: ReportContext) {
   const [included, setIncluded] = useState(false);
   const [shown, setShown] = useState(false);

@@ -5,14 +5,14 @@ import { featureRequests } from "./featureRequests";
 const PAUSE_MS = 300;
 export const TITLE_MIN = 4;
 
-/** Requests like the one being written, so that nobody writes it twice. */
+/** Finds requests similar to the one being written, to avoid duplicates. */
 export function useSimilar(title: string, isDuplicate: boolean) {
   const [similar, setSimilar] = useState<FeatureRequestItem[]>([]);
   const [voting, setVoting] = useState<ReadonlySet<string>>(new Set());
   const wanted = title.trim();
 
   useEffect(() => {
-    // The one that the board has named stays.
+    // Keep showing the duplicate that the board reported.
     if (isDuplicate) return;
     if (wanted.length < TITLE_MIN) return setSimilar([]);
     let current = true;
@@ -28,7 +28,7 @@ export function useSimilar(title: string, isDuplicate: boolean) {
     };
   }, [wanted, isDuplicate]);
 
-  /** Gives the vote, or takes it back. */
+  /** Adds or withdraws the user's vote. */
   async function vote({ id, voted }: FeatureRequestItem): Promise<void> {
     setVoting((ids) => new Set(ids).add(id));
     try {

@@ -11,7 +11,7 @@ export function displayAddress({ name, email }: Address): string {
   return name ? `${name} <${email}>` : email;
 }
 
-/** Cuts at commas, semicolons, line ends and tabs that stand outside quotes and angle brackets. */
+/** Splits at commas, semicolons, line breaks and tabs outside quotes and angle brackets. */
 function splitList(text: string): string[] {
   const parts: string[] = [];
   let part = "";
@@ -44,15 +44,15 @@ function readPart(part: string): EmailAddress[] {
   return [{ name: "", email: words.join("") }];
 }
 
-/** A person as some programs write them, `Doe, Jane <jane@example.com>`, whose comma ends no address. */
+/** Matches `Doe, Jane <jane@example.com>`, as some programs write it, where the comma isn't a separator. */
 const LAST_NAME_FIRST = /(^|[;\n\t]|>,)(\s*)([^",;<>@\n\t]+,[^",;<>@\n\t]+)(?=<[^<>]+>)/g;
 
-/** The recipients in a text that someone typed or pasted. What is no address stands for itself, so that nobody vanishes. */
+/** Parses typed or pasted recipients. Entries that aren't addresses are kept, so no recipient is lost. */
 export function parseAddresses(text: string): EmailAddress[] {
   const found = new Map<string, EmailAddress>();
   const parts = splitList(text.replace(LAST_NAME_FIRST, '$1$2"$3"'));
   for (const { name, email: raw } of parts.flatMap(readPart)) {
-    // What is copied from pages and other programs brings marks along that nobody sees, or half of the brackets.
+    // Text copied from web pages and other programs can contain invisible characters or unmatched brackets.
     const email = withoutInvisible(raw)
       .replace(/[<>]/g, "")
       .trim()

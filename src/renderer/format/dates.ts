@@ -8,7 +8,7 @@ const MONTH_DAY = { month: "short", day: "numeric" } as const;
 type Shape = Intl.DateTimeFormatOptions;
 const formatters = new Map<string, Intl.DateTimeFormat>();
 
-/** A moment in the language of the page. */
+/** Formats a date in the page's language. */
 export function formatDate(moment: Date, shape: Shape): string {
   if (Number.isNaN(moment.getTime())) return "Invalid Date";
   const tag = intlTag(currentLocale());
@@ -35,7 +35,7 @@ export function daysBetween(from: Date, to: Date): number {
   return Math.round((midnight(to) - midnight(from)) / DAY_MS);
 }
 
-/** As short as a list row needs it: a time today, else a date. */
+/** The short form for a list row: the time for today, otherwise the date. */
 export function listDate(iso: string): string {
   const moment = new Date(iso);
   const now = new Date();
@@ -44,7 +44,7 @@ export function listDate(iso: string): string {
   return formatDate(moment, { year: "2-digit", month: "numeric", day: "numeric" });
 }
 
-/** The day in a word where there is one, and the time. */
+/** The day, as a word if there is one for it, and the time. */
 export function dayTime(iso: string, now = new Date()): string {
   const moment = new Date(iso);
   return `${dayWord(moment, daysBetween(moment, now), now)} ${formatDate(moment, TIME)}`;
@@ -83,7 +83,7 @@ export function wakeTime(iso: string): string {
   return formatDate(new Date(iso), { weekday: "short", ...TIME });
 }
 
-/** The local time as a date-time field writes it. */
+/** The local time in the format of a date-time field. */
 export function toInputValue(date: Date): string {
   const two = (n: number) => String(n).padStart(2, "0");
   return (
@@ -92,5 +92,5 @@ export function toInputValue(date: Date): string {
   );
 }
 
-/** The `max` of such a field: a year then has four digits, and what is typed next goes into the time. */
+/** The `max` of a date-time field. It limits the year to four digits, so typing moves on to the time. */
 export const LATEST_INPUT = "9999-12-31T23:59";

@@ -34,13 +34,13 @@ test.each([
   [7 * 24 * 60, "Mar 5"],
 ])("%d minutes ago is %s", (minutes, text) => expect(relative(ago(minutes))).toBe(text));
 
-test("a row shows a time today, a day this year and a short date before", () => {
+test("a row shows the time for today, the day for this year and a short date for earlier years", () => {
   expect(plain(listDate(ago(0)))).toBe("3:07 PM");
   expect(listDate(ago(15 * 60 + 8))).toBe("Mar 11");
   expect(listDate(new Date(2024, 2, 5).toISOString())).toBe("3/5/24");
 });
 
-test("events name the day; a clock that runs ahead still says today", () => {
+test("events name the day, and say today even if the sender's clock is fast", () => {
   expect(plain(dayTime(ago(24 * 60)))).toBe("Yesterday 3:07 PM");
   expect(plain(dayTime(new Date(2026, 2, 13, 0, 5).toISOString()))).toBe("Today 12:05 AM");
   expect(plain(dayTime(ago(3 * 24 * 60)))).toBe("Mon 3:07 PM");
@@ -75,7 +75,7 @@ test.each([
   ["<jane@example.com", [{ name: "", email: "jane@example.com" }]],
 ])("reads addresses from %j", (text, addresses) => expect(parseAddresses(text)).toEqual(addresses));
 
-test("an address needs one @ and a dot with text around it behind", () => {
+test("an address needs one @, followed by a dot with text on both sides", () => {
   expect(["a@b.c", "a.b@c.d.e."].every(isValidEmail)).toBe(true);
   expect(["a@b", "a@.b", "a@b.", "a b@c.d", "a@b@c.d", ""].some(isValidEmail)).toBe(false);
 });

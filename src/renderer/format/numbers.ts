@@ -3,8 +3,8 @@ const MB = KB * KB;
 const GB = MB * KB;
 
 /**
- * A count with its digits grouped, which all languages of the page do with commas. The browser's own formatter would
- * take some 20 ms of every start.
+ * Groups digits with commas, as all of the page's languages do. The browser's own formatter would add about
+ * 20 ms to every start.
  */
 export function formatNumber(n: number): string {
   return String(n).replace(/\B(?=(\d{3})+$)/g, ",");

@@ -5,7 +5,7 @@ interface ErrorText {
   body?: MessageKey;
 }
 
-/** What each failure says; a code without a row says nothing. */
+/** The text for each error code; codes that aren't listed have none. */
 export const ERROR_TEXT: Record<string, ErrorText | undefined> = {
   "invalid-email": { title: "wizard.invalidEmail" },
   "password-required": { title: "wizard.passwordRequired" },

@@ -7,7 +7,9 @@ const thai: Catalogue = {};
 
 export const translate = translator(branded(ENGLISH), thai);
 
-/** Call before the page changes to that language; the start doesn't wait for texts that nobody reads. */
+/**
+ * Call before switching the page to that language. Texts load on demand, so unused ones don't delay startup.
+ */
 export async function loadTexts(locale: Locale): Promise<void> {
   if (locale !== "th") return;
   const { THAI } = await import("../../common/i18n/thai");
@@ -19,7 +21,7 @@ export function currentLocale(): Locale {
   return globalThis.document?.documentElement.lang === "th" ? "th" : "en";
 }
 
-/** A text in the language of this moment, for code outside components. Components use `useT`. */
+/** Translates into the current language, for code outside components. Components use `useT`. */
 export function t(key: MessageKey, values?: TextValues): string {
   return translate(currentLocale(), key, values);
 }

@@ -14,7 +14,7 @@ export function useLocale(): Locale {
   return useStore((state) => (state.settings?.locale === "th" ? "th" : "en"));
 }
 
-/** The texts of the chosen language; the component draws again when the language changes. */
+/** Translates into the chosen language; the component re-renders when the language changes. */
 export function useT(): Translate {
   return IN_LANGUAGE[useLocale()];
 }

@@ -19,7 +19,7 @@ const CARDS = [
 
 const TICK_DEMO: readonly ReadStatus[] = ["delivered", "possibly_auto", "opened", "read"];
 
-/** Shows a newcomer around, a card at a time. */
+/** The tour for new users, one card at a time. */
 export function Intro() {
   const t = useT();
   const variant = useIntro((intro) => intro.variant);

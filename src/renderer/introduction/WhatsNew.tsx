@@ -6,7 +6,7 @@ import { openHelp } from "../ui/openSite";
 import { featuresByVersion, type NewFeature } from "./features";
 import { closeNews, useWhatsNew } from "./whatsNew";
 
-/** The former name of the program, which old hands know it by. */
+/** The program's former name, which long-time users know it by. */
 const NEWS_VALUES = { old: "RU47 Dure" };
 
 export function WhatsNew() {

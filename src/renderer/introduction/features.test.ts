@@ -21,15 +21,15 @@ test.each<[string, Partial<WhatsNewStatus>, object | null, string[]]>([
     ["calmerLook", "conversations", "sentRecipients"],
   ],
   ["everything", seen("0.1.21"), null, []],
-  ["the newest early version", seen("0.1.21-beta.1"), null, []],
-])("the news for who has seen %s", (_, status, first, rows) => {
+  ["the newest pre-release", seen("0.1.21-beta.1"), null, []],
+])("the news after having seen %s", (_, status, first, rows) => {
   const found = newsFor({ suppressed: false, seen: null, install: "fresh", ...status });
   expect(found.first).toEqual(first);
   expect(found.news?.rows.map(({ id }) => id) ?? []).toEqual(rows);
   if (found.news) expect(found.news.seen.version).toBe("0.1.21");
 });
 
-test("closing the first news covers those without room, too", () => {
+test("closing the first news also marks the features that didn't fit as seen", () => {
   const { news } = newsFor({ suppressed: false, seen: null, install: "upgrade" });
   expect(news!.seen).toEqual(ALL);
 });

@@ -20,19 +20,19 @@ import {
 import type { WhatsNewSeen, WhatsNewStatus } from "../../common/records/shell";
 
 interface Feature {
-  /** Also the middle of the keys of its texts. */
+  /** Also the middle part of its catalogue keys. */
   id: string;
   version: string;
-  /** Its page of the manual. */
+  /** Its page in the manual. */
   help: string;
   icon: LucideIcon;
-  /** Comes before the others when the news are told. */
+  /** Listed before the other features in "What's new". */
   popup?: boolean;
-  /** Heads the news, with a drawing. */
+  /** Shown at the top of "What's new", with an illustration. */
   announcement?: boolean;
 }
 
-/** What came with which version, the oldest first. */
+/** The features added in each version, oldest first. */
 export const FEATURES = [
   { id: "updates", version: "0.1.13", help: "updates", popup: true, icon: Download },
   { id: "unread", version: "0.1.13", help: "unread", popup: true, icon: MailOpen },
@@ -63,14 +63,14 @@ export const FEATURES = [
 
 export type NewFeature = (typeof FEATURES)[number];
 
-/** What an installation has seen that was in use before anything was noted. */
+/** Assumed for installations that were in use before seen features were recorded. */
 const BASELINE: WhatsNewSeen = { version: "0.1.12", ids: [] };
 const ROWS_MAX = 6;
 
 const numbers = (version: string) =>
   /^\s*v?(\d+)\.(\d+)\.(\d+)/.exec(version)?.slice(1).map(Number) ?? [0, 0, 0];
 
-/** By major, minor and patch: an early version has what its regular one has. */
+/** Compares major, minor and patch only: a pre-release has the same features as its release. */
 function byVersion(a: string, b: string): number {
   const [first, second] = [numbers(a), numbers(b)];
   const at = first.findIndex((number, part) => number !== second[part]);
@@ -84,11 +84,11 @@ const EVERYTHING: WhatsNewSeen = { version: NEWEST, ids: FEATURES.map(({ id }) =
 interface News {
   rows: NewFeature[];
   version: string;
-  /** What has been seen once these news are closed, also of those that found no room. */
+  /** The state to store once the news is closed; it includes the features that didn't fit. */
   seen: WhatsNewSeen;
 }
 
-/** What to tell, and what to note at once: a newcomer has nothing to catch up on. */
+/** Returns the news to show, and the state to store right away. A new user has nothing to catch up on. */
 export function newsFor({ seen: stored, install }: WhatsNewStatus): {
   first: WhatsNewSeen | null;
   news: News | null;
@@ -110,7 +110,7 @@ export function newsFor({ seen: stored, install }: WhatsNewStatus): {
   return { first, news: { rows, version, seen: { version: newestOf([seen.version, version]), ids } } };
 }
 
-/** Everything, the newest version first. */
+/** All features, newest version first. */
 export function featuresByVersion(): { version: string; features: NewFeature[] }[] {
   const versions = [...new Set(FEATURES.map(({ version }) => version))].toSorted(byVersion).reverse();
   return versions.map((version) => ({

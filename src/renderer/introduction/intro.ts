@@ -17,7 +17,7 @@ export const useIntro = create<IntroState>(() => ({
   checked: false,
 }));
 
-/** Once a window; a failure is made up for the next time. */
+/** Runs once per window; after a failure it is retried next time. */
 export async function checkIntro(): Promise<void> {
   if (useIntro.getState().checked) return;
   const status = await mail.intro.status().catch(() => null);

@@ -3,11 +3,11 @@ import type { WhatsNewSeen } from "../../common/records/shell";
 import { type NewFeature, newsFor } from "./features";
 
 interface WhatsNewState {
-  /** What came since the last version, or everything there is. */
+  /** The features added since the last version, or all features. */
   open: "update" | "all" | null;
   rows: NewFeature[];
   version: string;
-  /** To be noted when the news are closed. */
+  /** Stored when the news is closed. */
   pending: WhatsNewSeen | null;
   checked: boolean;
 }
@@ -22,7 +22,7 @@ export const useWhatsNew = create<WhatsNewState>(() => ({
 
 const save = (seen: WhatsNewSeen) => mail.whatsNew.save(seen).catch(() => {});
 
-/** Once a window; a failure is made up for the next time. */
+/** Runs once per window; after a failure it is retried next time. */
 export async function checkNews(): Promise<void> {
   if (useWhatsNew.getState().checked) return;
   const status = await mail.whatsNew.status().catch(() => null);

@@ -92,7 +92,7 @@ function OpenSheet({ senders }: { senders: BlockSender[] }) {
     <Dialog
       title={t("block.title", { name: nameOf(known, t) })}
       onClose={closeBlock}
-      // Enter anywhere in the sheet stands for its main button.
+      // Enter anywhere in the sheet presses its main button.
       onKeyDown={onKeyDown}
       footer={
         <>
@@ -137,7 +137,7 @@ async function reportBlocked(added: boolean, name: string, t: Translate): Promis
   await loadMessages();
   const { kept } = useStore.getState();
   if (kept?.move.kind !== "folder") return;
-  // The open message went to Trash with the others. A notice of its own would take the place of this one's Undo.
+  // The open message went to Trash with the others. A separate notice for it would replace this Undo notice.
   useStore.setState({ kept: { ...kept, move: { kind: "other" } } });
   setActive(null);
 }

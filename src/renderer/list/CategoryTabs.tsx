@@ -15,7 +15,7 @@ const KEY_TARGET: Record<string, (at: number, count: number) => number> = {
   End: (_, count) => count - 1,
 };
 
-/** The inbox's tabs. `wide` where the list has more than the narrow column beside the reading pane. */
+/** The inbox's tabs. `wide` is for a list that is wider than the narrow column beside the reading pane. */
 export function CategoryTabs({ wide = false }: { wide?: boolean }) {
   const t = useT();
   const settings = useStore((state) => state.settings);

@@ -27,7 +27,7 @@ export function EmptyList() {
     inTab ? t("tabs.empty", { tab: t(tabKey(tab)) }) : t("list.empty"),
   ];
   return (
-    // Above the reading pane of a small window the list is low, and the line is what counts.
+    // Above the reading pane of a small window the list has little height, and the text matters most.
     <div className="flex h-80 max-h-full min-h-fit flex-col items-center justify-center gap-4 px-8 text-center text-sm text-pretty text-muted">
       {picture}
       <p className="max-w-72">{line}</p>

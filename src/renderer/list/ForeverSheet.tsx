@@ -6,7 +6,7 @@ import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 
-/** Confirms what can't be undone. */
+/** Asks for confirmation before deleting permanently. */
 export function ForeverSheet() {
   const request = useStore((state) => state.foreverFor);
   return request && <OpenSheet request={request} />;

@@ -11,7 +11,7 @@ import { useBackToList } from "../ui/useBackToList";
 import { listTitle } from "./listName";
 import { useTabbed } from "./useTabbed";
 
-/** From this size on a running job shows its progress in the list. */
+/** A running job of at least this size shows its progress in the list. */
 const BULK_PROGRESS_MIN = 200;
 
 function Banner({ children }: { children: ReactNode }) {
@@ -31,7 +31,7 @@ function Link({ onClick, children }: { onClick: () => void; children: ReactNode 
   );
 }
 
-/** One remark under the header at most: a running job, what more could be selected, how the folder is emptied. */
+/** At most one banner under the header: a running job, an offer to select more, or how the folder is emptied. */
 export function ListBanner() {
   const job = useStore((state) => state.bulkJob);
   const all = useStore((state) => state.scopeAll !== null);
@@ -66,7 +66,7 @@ function JobProgress() {
   );
 }
 
-/** How the offers call the list: by its tab where it has tabs. */
+/** The list's name in the banner's offers: the tab's name if it has tabs. */
 function useListName(): { search: boolean; name: string } {
   const t = useT();
   const { view, labels, inboxTab } = useStore.getState();

@@ -17,7 +17,7 @@ import { useRowWindow } from "./useRowWindow";
 import { useScrollPosition } from "./useScrollPosition";
 import { useTabbed } from "./useTabbed";
 
-/** Three lines of text and the row's own space above and below, by density. */
+/** Three lines of text plus the row's vertical padding, by density. */
 const ROW_HEIGHT = { comfortable: 80, compact: 72 };
 
 const rowActions: RowActions = {
@@ -34,7 +34,7 @@ const rowActions: RowActions = {
     const state = useStore.getState();
     const { selectedIds, clearSelection, setActive, openMenu } = state;
     const inSelection = selectedIds.includes(id);
-    // Where the open message takes the list's place, a look at the menu must not open one.
+    // If an open message would cover the list, opening the menu must not open the message.
     if (!inSelection && coversList(state)) clearSelection();
     else if (!inSelection) setActive(id);
     openMenu({ ids: inSelection ? selectedIds : [id], x, y });
@@ -70,7 +70,7 @@ export function ListBody() {
     // biome-ignore lint/a11y/useSemanticElements: a fieldset would be for a form
     <div
       ref={scroller}
-      // It has the focus after a menu or dialog.
+      // Gets the focus after a menu or dialog closes.
       role="group"
       aria-label={title}
       data-message-list

@@ -2,7 +2,7 @@ import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { Spinner } from "../ui/Spinner";
 
-/** Some account's mail is on its way for the first time, so that nobody can say yet that there is none. */
+/** Whether an account is still fetching its first mail, so it's too early to say that there is none. */
 export const useFirstMail = () =>
   useStore(({ syncStatus }) =>
     Object.values(syncStatus).some(({ syncing, lastSyncAt }) => syncing && !lastSyncAt),
@@ -22,7 +22,7 @@ export function ListEnd() {
     useStore.getState().loadMore();
   };
   const place = "flex items-center justify-center gap-2 py-4 text-xs text-muted";
-  // A refresh of rows that are there already passes unseen.
+  // No spinner while existing rows are being refreshed.
   if ((loading && (empty || older === "loading")) || (arriving && empty)) {
     return (
       <div className={place}>

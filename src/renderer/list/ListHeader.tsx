@@ -9,7 +9,10 @@ import { SelectionBar } from "./SelectionBar";
 
 const REFILL_MS = 600;
 
-/** How many rows there are, with a plus for more. A page that rows have left is filled up at once: its number stays. */
+/**
+ * The number of rows, with a plus if there are more. The number doesn't dip when rows are removed, because
+ * the page is refilled right away.
+ */
 function useRowCount(): string {
   const count = useStore(({ messages }) => messages.length);
   const hasMore = useStore((state) => state.hasMore) && count > 0;
@@ -23,7 +26,7 @@ function useRowCount(): string {
   return `${settled.list === list ? Math.max(count, settled.count) : count}+`;
 }
 
-/** The line above the rows: the view's name, or the tools for what is selected. */
+/** The header above the rows: the view's name, or the tools for the selection. */
 export function ListHeader() {
   const t = useT();
   const view = useStore((state) => state.view);
@@ -35,7 +38,7 @@ export function ListHeader() {
   const { selectWhere, countScope } = useStore.getState();
   const state = triState(selectedIds, messages);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what is counted depends on the view, its tab and the rows
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the count depends on the view, its tab and the rows
   useEffect(() => {
     if (state === "all") countScope();
   }, [state, view, inboxTab, messages.length, countScope]);

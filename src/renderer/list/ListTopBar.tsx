@@ -54,7 +54,7 @@ function SearchBox() {
     runSearch();
   };
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
-    // Enter also ends the word that an input method is still making.
+    // Enter also confirms the word that an input method is composing.
     if (event.nativeEvent.isComposing) return;
     const { view, messages, activeId, setActive } = useStore.getState();
     const shown = view.kind === "search" ? view.query : "";
@@ -65,7 +65,7 @@ function SearchBox() {
       else if (activeId === null && messages[0]) setActive(messages[0].id);
     }
     if (event.key === "Escape") {
-      // Back to the results; from there Escape leaves them.
+      // Return to the results; another Escape leaves them.
       if (shown) setSearch(shown);
       else clear();
       focusMessageList();

@@ -15,10 +15,10 @@ const SHAPES = {
   off: "size-full",
 };
 
-/** The open message takes the list's place, also where a small window has no room for two columns. */
+/** The open message replaces the list. That also happens in windows too small for two columns. */
 const COVERED = { right: "max-lg:hidden", bottom: "", off: "hidden" };
 
-/** The rows of the current view with everything that works on them. */
+/** The rows of the current view and the controls that act on them. */
 export function MessageList() {
   const pane = useStore((state) => state.settings?.readingPane ?? "right");
   const byPriority = useStore((state) => state.view.kind === "priority");

@@ -15,7 +15,7 @@ import { classes } from "../ui/classes";
 import { FirstLine, SecondLine, ThirdLine } from "./RowLines";
 import { rowLook, tabStop } from "./rowLook";
 
-/** What a row does; the same object for every row, so that rows need not draw again. */
+/** A row's handlers. All rows share one object, so that they don't have to re-render. */
 export interface RowActions {
   open(message: MessageSummary): void;
   toggle(id: string): void;
@@ -28,7 +28,7 @@ export interface MessageRowProps {
   message: MessageSummary;
   active: boolean;
   selected: boolean;
-  /** Some row is selected: every row shows its box. */
+  /** Set when any row is selected: every row then shows its checkbox. */
   showCheck: boolean;
   showAccount: boolean;
   accountColor: string;
@@ -63,7 +63,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       data-id={message.id}
       aria-selected={active || selected}
       draggable
-      // Until the button is let go, the text is there.
+      // Prefetch the body, so that it is ready when the mouse button is released.
       onPointerDown={() => void readAhead(message)}
       onClick={onClick}
       onContextMenu={(event) => {

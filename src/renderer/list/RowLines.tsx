@@ -86,7 +86,10 @@ export function FirstLine({
   );
 }
 
-/** A search finds deleted mail, too. Looking like any other, it would seem not to be deleted, and be deleted for good. */
+/**
+ * Search results include deleted mail. Without this label it would look like any other mail, and the user
+ * might delete it for good by mistake.
+ */
 function binBeside(message: MessageSummary, { view, folders }: ViewState) {
   const role = messageRole(message, folders);
   return role && isBin(role) && viewRole(view, folders) !== role ? (`folder.${role}` as const) : null;
@@ -122,7 +125,7 @@ export function SecondLine({ message, active, tabTag, look }: MessageRowProps & 
   );
 }
 
-/** What is still to come of the message, which must be readable whole, and the beginning of its text. */
+/** The message's send or snooze time, which is never truncated, and the start of its text. */
 export function ThirdLine({ message, look }: MessageRowProps & { look: RowLook }) {
   const { snoozedUntil, outgoing, snippet } = message;
   return (

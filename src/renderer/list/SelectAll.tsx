@@ -6,7 +6,7 @@ import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
 import { MenuButton, MenuItem } from "../ui/Menu";
 
-/** The box above the rows, with a menu of what else to select. */
+/** The checkbox above the rows, with a menu of other selections. */
 export function SelectAll({
   state,
   onToggle,

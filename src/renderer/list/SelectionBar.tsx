@@ -24,7 +24,7 @@ const TOOLS = [
   ACTIONS.unsnooze,
 ];
 
-/** What can be done with the selected rows. The store's actions find the selection by themselves. */
+/** The tools for the selected rows. The store's actions look up the selection themselves. */
 export function SelectionBar() {
   const t = useT();
   useBackToList();
@@ -48,7 +48,8 @@ export function SelectionBar() {
   const n = formatNumber(scopeAll?.total ?? selectedIds.length);
   return (
     <div role="toolbar" className="@container flex min-w-0 flex-1 items-center">
-      {/* Beside the named tools of a bin, a narrow list has room for the number alone; cut off, it would be another. */}
+      {/* Beside the labelled tools of a bin, a narrow list only has room for the number. Truncated, it would
+          read as a different number. */}
       {inBin && <span className="mr-1 shrink-0 text-sm font-medium @md:hidden">{n}</span>}
       <span className={classes("mr-1 truncate text-sm font-medium", inBin && "@max-md:hidden")}>
         {t("list.selected", { n })}

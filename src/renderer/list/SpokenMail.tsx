@@ -6,10 +6,10 @@ import { peopleText } from "../people/rowPeople";
 import { useRowPeople } from "../people/usePeople";
 import { useStore } from "../store/store";
 
-/** Keys that lead through the list are pressed fast; only where they end is worth saying. */
+/** Users step through the list quickly; only the message they stop at is worth announcing. */
 const SETTLED_MS = 250;
 
-/** Tells a screen reader which message is open: the keys lead from one to the next without moving the focus. */
+/** Announces the open message to screen readers, since the keys change it without moving the focus. */
 export function SpokenMail() {
   const activeId = useStore((state) => state.activeId);
   const [message, setMessage] = useState<MessageSummary>();

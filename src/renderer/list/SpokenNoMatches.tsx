@@ -2,7 +2,7 @@ import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { isSearch } from "../store/views";
 
-/** Tells a screen reader that a search has found nothing: the keys are in the list by then, and there is no row to read. */
+/** Announces an empty search result to screen readers: the focus is in the list, which has no row to read. */
 export function SpokenNoMatches() {
   const t = useT();
   const foundNothing = useStore(

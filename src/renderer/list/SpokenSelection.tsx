@@ -2,7 +2,7 @@ import { formatNumber } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 
-/** Tells a screen reader how many messages the next action is for. */
+/** Announces to screen readers how many messages the next action applies to. */
 export function SpokenSelection() {
   const t = useT();
   const count = useStore(({ scopeAll, selectedIds }) => scopeAll?.total ?? selectedIds.length);

@@ -2,7 +2,7 @@ import type { Label } from "../../common/records/labels";
 import type { Translate } from "../i18n/useT";
 import type { MailView } from "../store/state";
 
-/** What stands above the rows of a view. */
+/** The title above a view's rows. */
 export function listTitle(view: MailView, labels: Label[], t: Translate): string {
   switch (view.kind) {
     case "search":

@@ -32,7 +32,7 @@ export function rowLook({
   };
 }
 
-/** Tab stops at the open message's row only: with every row it would never come to the end of the list. */
+/** Only the open message's row is a tab stop; otherwise Tab would never get past the list. */
 export const tabStop = (active: boolean) => (active ? 0 : -1);
 
 export type RowLook = ReturnType<typeof rowLook>;

@@ -4,12 +4,12 @@ import { useStore } from "../store/store";
 import { viewKey } from "../store/views";
 import { useFirstMail } from "./ListEnd";
 
-/** How near the end older mail is fetched. */
+/** The distance from the end at which older mail is fetched. */
 const NEAR_END = 200;
 
 /**
- * A folder without a single message here may have older ones on the server. An empty tab of the inbox says nothing of
- * that kind: looking for its mail could fetch the whole mailbox.
+ * A folder with no local messages may have older ones on the server. An empty inbox tab doesn't imply that,
+ * and looking for its mail could fetch the whole mailbox.
  */
 function isWithoutMail({ view, folders }: ViewState): boolean {
   const shown = Object.values(folders)
@@ -21,8 +21,9 @@ function isWithoutMail({ view, folders }: ViewState): boolean {
 }
 
 /**
- * Fetches older mail when the end comes near. Each time only once: a tab with little mail never fills the pane, and
- * looking for more could fetch the whole mailbox. Who wants more scrolls on, even where there is nothing to scroll.
+ * Fetches older mail when the user nears the end of the list, one request at a time: a tab with little mail
+ * never fills the pane, and repeating could fetch the whole mailbox. To get more, the user scrolls again,
+ * which works even if there is nothing to scroll.
  */
 export function usePaging(scroller: React.RefObject<HTMLElement | null>): void {
   const count = useStore((state) => state.messages.length);
@@ -39,7 +40,7 @@ export function usePaging(scroller: React.RefObject<HTMLElement | null>): void {
     const state = useStore.getState();
     if (!element || state.older === "error") return;
     if (element.scrollTop + element.clientHeight < element.scrollHeight - NEAR_END) return;
-    // What is scrolled while the list is read again counts afterwards.
+    // Scrolling during a reload of the list takes effect after the reload.
     if (!state.listLoading) fetchedFor.current = shown;
     else if (state.older !== "loading") fetchedFor.current = "";
     state.loadMore();

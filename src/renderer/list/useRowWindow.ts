@@ -1,8 +1,8 @@
 import { type RefObject, useLayoutEffect, useState } from "react";
 
-/** Rows drawn beyond each edge, so that quick scrolling meets finished ones. */
+/** Extra rows rendered beyond each edge, so that fast scrolling shows no gaps. */
 const SPARE = 10;
-/** The window moves in steps of this many rows: fewer drawings for the same scrolling. */
+/** The window moves in steps of this many rows, so that scrolling causes fewer renders. */
 const STEP = 5;
 
 interface RowWindow {
@@ -10,7 +10,7 @@ interface RowWindow {
   end: number;
 }
 
-/** Which rows of a long list are near enough to be seen. All rows have the same height. */
+/** The range of rows in a long list that are in or near the viewport. All rows have the same height. */
 export function useRowWindow(
   scroller: RefObject<HTMLElement | null>,
   rowHeight: number,

@@ -3,7 +3,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import { coversList } from "../store/coversList";
 import { useStore } from "../store/store";
 
-/** How the list was when another screen took its place. */
+/** The list's state when another screen replaced it. */
 let left: { shown: Shown; scrollTop: number } | null = null;
 
 type Shown = ReturnType<typeof useShown>;
@@ -21,8 +21,8 @@ function useShown() {
 }
 
 /**
- * Keeps in view what the user looks at: new mail does not push the rows away, the open message stays visible, and who
- * comes back from it or from another screen finds the list where it was.
+ * Keeps the user's place in the list: new mail doesn't push the rows away, the open message stays visible,
+ * and the position is restored on return from a message or another screen.
  */
 export function useScrollPosition(scroller: React.RefObject<HTMLElement | null>, rowHeight: number): void {
   const now = useShown();
@@ -55,7 +55,7 @@ export function useScrollPosition(scroller: React.RefObject<HTMLElement | null>,
   }, [scroller]);
 }
 
-/** The row at the top stays there, unless the user is at the start of the list, where new mail should show. */
+/** Keeps the top row in place, unless the user is at the start of the list, where new mail should show. */
 function keepTopRow(
   element: HTMLElement,
   rowHeight: number,
@@ -69,7 +69,7 @@ function keepTopRow(
   if (now >= 0) element.scrollTop += (now - top) * rowHeight;
 }
 
-/** Scrolls no further than it takes to show a row as a whole. */
+/** Scrolls just far enough to show the whole row. */
 function scrollTo(element: HTMLElement, start: number, height: number): void {
   const lowest = start + height - element.clientHeight;
   if (element.scrollTop > start) element.scrollTop = start;

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useState } from "react";
 
-/** Ever less of each tab, until the strip fits. */
+/** The levels, each showing less of a tab than the one before, to try until the strip fits. */
 const FITS = ["full", "label", "tight", "selected", "icon"] as const;
 export type Fit = (typeof FITS)[number];
 

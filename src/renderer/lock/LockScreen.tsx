@@ -4,7 +4,7 @@ import { useCover } from "../ui/openModals";
 import { returnPlace } from "../ui/returnFocus";
 import { UnlockForm } from "./UnlockForm";
 
-/** Covers the whole window while the app is locked, and lets nothing behind it be seen, clicked or typed into. */
+/** Covers the whole window while the app is locked, and blocks sight, clicks and typing behind it. */
 export function LockScreen() {
   const [state, setState] = useState<LockState | null>(null);
   const [changes, setChanges] = useState(0);
@@ -14,7 +14,7 @@ export function LockScreen() {
   useEffect(() => {
     void refresh();
     return mail.on("lock:changed", async ({ locked }) => {
-      // Now, since the page behind is about to lose it.
+      // Remember the focus now, since the page behind is about to lose it.
       if (locked) before.current = document.activeElement;
       const next = await mail.security.lockState();
       setState(next);
@@ -22,7 +22,7 @@ export function LockScreen() {
     });
   }, [refresh]);
 
-  // In the same moment, or whoever types on would press the keys that file mail.
+  // Restore the focus as the lock lifts, or further typing would trigger the shortcuts that file mail.
   const isLifted = state?.locked === false;
   useLayoutEffect(() => {
     if (!isLifted) return;
@@ -40,7 +40,7 @@ export function LockScreen() {
   );
 }
 
-/** No `Modal`, but the browser's own dialog: all else is dead under it, also what opens later or by another's fault. */
+/** Uses a native dialog, not `Modal`: it makes everything else inert, even elements that open later or by mistake. */
 function Cover({ children }: { children: ReactNode }) {
   useCover();
   const dialog = useRef<HTMLDialogElement>(null);

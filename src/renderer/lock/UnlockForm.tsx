@@ -18,7 +18,7 @@ export function UnlockForm({ state, refresh }: { state: LockState; refresh: () =
   const { helloAvailable, retryAfter } = state;
   const lockedOut = retryAfter > 0;
 
-  /** The core lifts the lock itself; here a refusal is all there is to show. */
+  /** The core lifts the lock itself, so only a refusal has to be shown here. */
   const attempt = async (unlock: () => Promise<boolean>, refusal: MessageKey) => {
     setBusy(true);
     try {
@@ -66,7 +66,7 @@ export function UnlockForm({ state, refresh }: { state: LockState; refresh: () =
       </h1>
       {helloAvailable && <p className="mt-1 text-sm text-pretty text-muted">{t("lock.subtitle")}</p>}
       <div className="mt-6 flex w-full flex-col gap-3">
-        {/* Room for a remark, so that the button stays where the hand expects it. */}
+        {/* Reserves space for a message, so that the button doesn't move. */}
         <div className="-mb-1.5 min-h-14.5">
           <TextField
             ref={field}

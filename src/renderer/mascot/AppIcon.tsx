@@ -1,6 +1,6 @@
 import icon from "./icon.svg";
 
-/** The program's icon: an envelope with a seal of mail waiting. */
+/** The program's icon: an envelope with a seal that suggests waiting mail. */
 export function AppIcon({ size = 40 }: { size?: number }) {
   return (
     <img

@@ -157,12 +157,12 @@ const FACE: Record<PeekPose, ReactNode> = {
 interface PeekProps {
   pose: PeekPose;
   size?: number;
-  /** Left unread by assistive technology. */
+  /** Hidden from assistive technology. */
   decorative?: boolean;
   className?: string;
 }
 
-/** The small character on calm screens. */
+/** The small mascot shown on quiet screens. */
 export function Peek({ pose, size = 112, decorative = true, className }: PeekProps) {
   return (
     <div

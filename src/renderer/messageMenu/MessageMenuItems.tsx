@@ -13,7 +13,7 @@ import { focusMessageList } from "../ui/focusMessageList";
 import { MenuHeading, MenuItem, MenuOption, MenuSeparator } from "../ui/Menu";
 import type { MenuTargets } from "./menuTargets";
 
-/** Closes the menu and goes on in the list. */
+/** Closes the menu and returns the focus to the list. */
 export function backToList(): void {
   useStore.getState().closeMenu();
   requestAnimationFrame(focusMessageList);

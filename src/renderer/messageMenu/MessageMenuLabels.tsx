@@ -86,7 +86,7 @@ function NewLabel({ ids }: { ids: string[] }) {
       onChange={(event) => setName(event.target.value)}
       onKeyDown={(event) => {
         if (event.key === "Enter") void create();
-        // The menu finds its items by the letters typed.
+        // Keep typed letters from the menu, which would use them to jump to an item.
         if (event.key !== "Escape") event.stopPropagation();
       }}
       className="my-1 h-8 w-full rounded-md border border-line-strong bg-surface px-2.5 text-sm focus:border-accent focus-visible:outline-none"

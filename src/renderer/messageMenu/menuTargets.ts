@@ -8,11 +8,11 @@ import type { Store } from "../store/store";
 import { messageRole } from "../store/views";
 
 export interface MenuTargets {
-  /** Where all of the messages can be moved; none when they lie in several accounts. */
+  /** The folders that all of the messages can move to; empty if they belong to several accounts. */
   folders: Folder[];
   offerUnread: boolean;
   inSpam: boolean;
-  /** Who can be blocked. */
+  /** The senders that can be blocked. */
   senders: BlockSender[];
   /** The tab that all of them are in. */
   tab: InboxCategory | null;
@@ -22,7 +22,7 @@ export interface MenuTargets {
 const NO_PLACE_FOR_MAIL = new Set<FolderRole>(["all", "starred", "important", "drafts", "sent"]);
 const MOST_SENDERS = 50;
 
-/** What a menu over some messages can offer, judged by those that are loaded. */
+/** The choices that a menu can offer for some messages, based on those that are loaded. */
 export function menuTargets(ids: readonly string[], state: Store): MenuTargets {
   const chosen = new Set(ids);
   const rows = state.messages.filter((message) => chosen.has(message.id));

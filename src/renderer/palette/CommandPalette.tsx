@@ -11,7 +11,7 @@ import { Modal } from "../ui/Modal";
 import { isModalOpen } from "../ui/openModals";
 import { pressedKey } from "../ui/pressedKey";
 
-/** Whoever adds commands can follow this, to bring them up to date when it opens. */
+/** Code that adds commands can subscribe to this, to update them when the palette opens. */
 export const useCommandPalette = create(() => ({ open: false }));
 
 type Entry = Omit<AddedAction, "places">;
@@ -33,7 +33,7 @@ const BUILT_IN: Entry[] = [
 function toggleOnKey(event: globalThis.KeyboardEvent): void {
   const isToggle =
     (event.ctrlKey || event.metaKey) && !event.altKey && pressedKey(event).toLowerCase() === "k";
-  // In a message that is being written the same keys edit a link.
+  // In the editor, the same shortcut edits a link.
   const inEditor = event.target instanceof HTMLElement && event.target.isContentEditable;
   const { open } = useCommandPalette.getState();
   if (!isToggle || inEditor || (!open && isModalOpen())) return;
@@ -41,7 +41,7 @@ function toggleOnKey(event: globalThis.KeyboardEvent): void {
   useCommandPalette.setState({ open: !open });
 }
 
-/** Every command by its name, opened with Ctrl+K from anywhere. */
+/** Finds any command by name. Ctrl+K opens it from anywhere. */
 export function CommandPalette() {
   const open = useCommandPalette((state) => state.open);
   useEffect(() => {
@@ -57,7 +57,7 @@ function Palette() {
   const [at, setAt] = useState(0);
   const wanted = query.trim().toLowerCase();
   const added: Entry[] = useAddedActions("palette");
-  // What Enter runs at first stays the same, whatever an open mail adds.
+  // Actions added by an open mail come last, so that they don't change the command that Enter runs first.
   const ofPlugins = added.filter(({ owner }) => owner);
   const others = added.filter(({ owner }) => !owner);
   const entries = [...ofPlugins, ...BUILT_IN, ...others].filter((entry) =>

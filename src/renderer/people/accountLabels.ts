@@ -3,7 +3,7 @@ import type { Account } from "../../common/records/accounts";
 
 type Named = Pick<Account, "id" | "email" | "displayName" | "shortName">;
 
-/** What an account may be called, the friendliest first; the empty text when it offers nothing. */
+/** Possible labels for an account, friendliest first. Each returns an empty string if it doesn't apply. */
 const CANDIDATES: ((account: Named) => string)[] = [
   ({ displayName }) => (displayName.includes("@") ? "" : displayName.trim()),
   ({ email }) => email.split("@")[0]!,

@@ -30,7 +30,7 @@ const address = (email: string, name = ""): EmailAddress => ({ email, name });
 const message = (part: Partial<MessageSummary>) =>
   ({ from: null, to: [], cc: [], bcc: [], flags: { draft: false }, ...part }) as MessageSummary;
 
-it("names the sender of received mail and the recipients of one's own", () => {
+it("names the sender of received mail and the recipients of sent mail", () => {
   const own = ownAddresses([{ email: "Me@x.example", identities: [] }]);
   const line = (part: Partial<MessageSummary>, folderRole?: "sent") =>
     peopleText(rowPeople(message(part), { own, folderRole }), t);

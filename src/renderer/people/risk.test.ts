@@ -10,7 +10,7 @@ const careful = risk({ code: "urgent-new", level: "caution" });
 const account = { trustedSenders: ["ann@x.example"] };
 const known = new Set(["bob@x.example"]);
 
-it("shows the risk that the reader has not waved away", () => {
+it("shows a risk unless the user has dismissed it", () => {
   const cases: [string, RiskAssessment | null, boolean, string, string | null][] = [
     ["ann@x.example", lookalike, true, "none", "known"],
     ["Ann@x.example", null, true, "none", "known"],
@@ -32,7 +32,7 @@ it("shows the risk that the reader has not waved away", () => {
   expect(trustRing({ from: null, risk: careful }, account, null, known)).toBe("caution");
 });
 
-it("fetches pictures for trusted senders, and not for those who only use their address", () => {
+it("fetches pictures for trusted senders, but not for mail that spoofs their address", () => {
   const loads = (email: string, assessed: RiskAssessment | null, images: "allow" | "block") =>
     loadsPictures({ from: { name: "", email }, risk: assessed }, account, { images, riskWarnings: true });
   expect(loads("ann@x.example", lookalike, "block")).toBe(true);
@@ -45,7 +45,7 @@ it("fetches pictures for trusted senders, and not for those who only use their a
   expect(loadsPictures(ann, account, settings, { decrypted: true })).toBe(false);
 });
 
-it("names both sites of a link that lies", () => {
+it("names both sites of a deceptive link", () => {
   const text = (detail: string) =>
     reasonText((key, values) => translate("en", key, values), {
       code: "link-mismatch",

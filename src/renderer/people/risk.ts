@@ -12,15 +12,15 @@ type Settings = Pick<AppSettings, "riskWarnings"> | null | undefined;
 
 const NONE: RiskAssessment = { level: "none", reasons: [] };
 
-/** Whether the user marked the sender safe. Trust is in the address, so a mail that fails the sender check has none. */
+/** Whether the user marked the sender safe. Trust is by address, so mail that fails the sender check gets none. */
 function isTrustedSender({ risk, from }: Assessed, account: Owner): boolean {
   if (!from || !account?.trustedSenders.includes(from.email.toLowerCase())) return false;
   return !risk?.reasons.some((reason) => reason.code === "auth-fail");
 }
 
 /**
- * Whether pictures are fetched from the network without asking, which tells the sender that the mail is read. Those of
- * encrypted mail never are: somebody who can't read it can still add a picture whose address tells them the text.
+ * Whether remote pictures load without asking, which tells the sender that the mail was read. They never do
+ * in encrypted mail: an attacker who can't decrypt it could still add a picture whose URL leaks the text.
  */
 export function loadsPictures(
   message: Assessed,
@@ -33,7 +33,7 @@ export function loadsPictures(
   return settings?.images === "allow" && effectiveRisk(message, account, settings).level !== "danger";
 }
 
-/** What is shown of a message's risk after the user's own choices. */
+/** The risk to show for a message, after applying the user's own choices. */
 export function effectiveRisk(message: Assessed, account: Owner, settings: Settings): RiskAssessment {
   if (settings?.riskWarnings === false || isTrustedSender(message, account)) return NONE;
   return message.risk ?? NONE;

@@ -5,13 +5,13 @@ import type { HeaderMap } from "../../common/records/categories";
 import type { EmailAddress, MessageSummary } from "../../common/records/messages";
 import type { Translate } from "../i18n/useT";
 
-/** The side of a message that a row names: its sender, or the recipients of what the user wrote. */
+/** The people that a row names: the sender, or the recipients if the user wrote the message. */
 export interface RowPeople {
   outgoing: boolean;
   names: string[];
   /** Recipients beyond `names`. */
   more: number;
-  /** Whose picture the row shows. */
+  /** The person whose avatar the row shows. */
   avatar: EmailAddress | null;
   sentFrom: string | null;
 }
@@ -42,7 +42,7 @@ function personName({ name, email }: EmailAddress): string {
   return name?.trim() || email.trim();
 }
 
-/** Everybody a message went to, each once. */
+/** All recipients of a message, without duplicates. */
 function recipientsOf({ to, cc, bcc }: Pick<Written, "to" | "cc" | "bcc">): EmailAddress[] {
   const byKey = new Map<string, EmailAddress>();
   for (const address of [...to, ...cc, ...(bcc ?? [])]) {

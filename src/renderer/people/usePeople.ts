@@ -32,7 +32,7 @@ interface AccountTag {
   label: string;
 }
 
-/** What tells the account apart; null for a user with a single one. */
+/** The tag that identifies the account; null if the user has only one. */
 export function useAccountTag(accountId: string): AccountTag | null {
   const accounts = useStore((state) => state.accounts);
   const account = accounts.find(({ id }) => id === accountId);

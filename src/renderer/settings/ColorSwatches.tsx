@@ -5,7 +5,7 @@ interface ColorSwatchesProps {
   colors: readonly string[];
   value: string;
   label: string;
-  /** The name read for the nth colour, counted from 1. */
+  /** The accessible name of the nth colour, counted from 1. */
   nameOf: (n: number) => string;
   /** As for `RadioGroup`. */
   final?: boolean;

@@ -9,11 +9,11 @@ import type { OrderedList } from "./useOrderedList";
 
 interface OrderedRowsProps<Item> {
   list: OrderedList<Item>;
-  /** A new one has no id yet, and stands last. */
+  /** A new item has no id yet, and is shown last. */
   editing: Item | null;
-  /** Stands in the place of what is edited. */
+  /** Shown in place of the item being edited. */
   form: ReactNode;
-  /** Said where there is nothing. */
+  /** The text for an empty list. */
   empty: string;
   children: (item: Item, index: number) => ReactNode;
 }
@@ -42,7 +42,7 @@ export function OrderedRows<Item extends { id: string }>({
 interface OrderedRowProps {
   list: OrderedList<{ id: string; name: string }>;
   index: number;
-  /** What deleting it asks. */
+  /** The confirmation question for deleting the item. */
   deleteQuestion: string;
   onEdit: () => void;
   children: ReactNode;
@@ -78,7 +78,7 @@ export function OrderedRow({ list, index, deleteQuestion, onEdit, children }: Or
   );
 }
 
-/** The account that something is for; null stands for all of them. */
+/** The account that an item applies to; null means all accounts. */
 export function AccountChip({ accountId }: { accountId: string | null }) {
   const t = useT();
   const account = useAccount(accountId);

@@ -6,7 +6,7 @@ interface SavedInputProps extends Omit<ComponentProps<"input">, "value" | "defau
   onSave: (text: string) => void;
 }
 
-/** A text that is saved when its field is left. What somebody is typing there stays, whatever arrives meanwhile. */
+/** A text field that saves on blur. Values that arrive meanwhile don't overwrite the user's typing. */
 export function SavedInput({ value, onSave, className, ...input }: SavedInputProps) {
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {

@@ -3,7 +3,7 @@ import { classes } from "../ui/classes";
 import { moveFocus } from "../ui/moveFocus";
 import type { Section } from "./section";
 
-/** The navigation: one stop for Tab, and the arrow keys turn the pages. */
+/** The navigation: a single tab stop, in which the arrow keys switch pages. */
 export function SectionList({
   sections,
   shown,

@@ -76,14 +76,14 @@ export function SettingSelect<Value extends string>({
 }
 
 interface BlockProps {
-  /** As for rows. */
+  /** Same as a row's `anchor`. */
   anchor?: string;
   title?: string;
   hint?: ReactNode;
   children: ReactNode;
 }
 
-/** One subject of a page: its title, a line about it, and what is to be set. */
+/** One topic on a page: its title, a short description and its settings. */
 export function SettingBlock({ anchor, title, hint, children }: BlockProps) {
   return (
     <section data-setting={anchor} className="pb-7">

@@ -28,7 +28,7 @@ export function Settings() {
   const screen = useRef<HTMLDivElement>(null);
   const area = useRef<HTMLDivElement>(null);
   const compact = useIsNarrow(screen);
-  /** Counts, so that a setting found a second time is pointed out a second time. */
+  /** A counter, so that finding the same setting again highlights it again. */
   const [found, setFound] = useState(0);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins at its top or at the wanted setting
@@ -37,7 +37,7 @@ export function Settings() {
     area.current!.scrollTo(0, 0);
   }, [section, focus, found]);
 
-  // Many fields are saved when they are left: the program's end leaves them, too.
+  // Many fields save on blur, so blur the focused one when the program quits.
   useEffect(() => {
     const leave = () => (document.activeElement as HTMLElement | null)?.blur();
     window.addEventListener("beforeunload", leave);

@@ -8,13 +8,13 @@ interface TabChoiceProps {
   label: string;
   tabs: readonly InboxCategory[];
   isChosen: (tab: InboxCategory) => boolean;
-  /** Always chosen, and not to be changed. */
+  /** A tab that is always chosen and can't be unticked. */
   fixed?: InboxCategory;
   disabled?: boolean;
   onChange: (tab: InboxCategory, chosen: boolean) => void;
 }
 
-/** Any number of the inbox tabs. */
+/** Lets the user choose any number of inbox tabs. */
 export function TabChoice({ label, tabs, isChosen, fixed, disabled, onChange }: TabChoiceProps) {
   const t = useT();
   return (
@@ -23,7 +23,7 @@ export function TabChoice({ label, tabs, isChosen, fixed, disabled, onChange }: 
       {tabs.map((tab) => {
         const chosen = tab === fixed || isChosen(tab);
         return (
-          // biome-ignore lint/a11y/useSemanticElements: the box is drawn with its name in one piece
+          // biome-ignore lint/a11y/useSemanticElements: the checkbox and its label are drawn as one element
           <button
             key={tab}
             type="button"

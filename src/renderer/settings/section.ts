@@ -9,9 +9,9 @@ export interface SearchableSetting {
   id: string;
   label: MessageKey;
   hint?: MessageKey;
-  /** Further texts that somebody may search for. */
+  /** Other texts that users may search for. */
   also?: readonly MessageKey[];
-  /** It is there only while this feature is on. */
+  /** The setting exists only while this feature is on. */
   feature?: keyof ViewState["features"];
 }
 
@@ -21,6 +21,6 @@ export interface Section {
   icon: LucideIcon;
   Page: ComponentType;
   settings: readonly SearchableSetting[];
-  /** The page is there only while this feature is on. */
+  /** The page exists only while this feature is on. */
   feature?: keyof ViewState["features"];
 }

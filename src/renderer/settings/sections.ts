@@ -40,7 +40,7 @@ export interface SettingEntry extends SearchableSetting {
   section: Section;
 }
 
-/** What the search looks through. */
+/** The settings that the search covers. */
 export const SETTING_ENTRIES: readonly SettingEntry[] = SECTIONS.flatMap((section) =>
   section.settings.map((setting) => ({ ...setting, section })),
 );

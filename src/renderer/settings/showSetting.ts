@@ -5,8 +5,8 @@ const LOOKS = 21;
 const FLASH_MS = 2200;
 
 /**
- * Brings a setting into view, lights it up and puts the focus into it. Pages that load their data first draw it late,
- * or what stands above it, so this looks again for a while; the function that it returns ends that.
+ * Scrolls a setting into view, highlights it and focuses it. Pages that load data first render the setting,
+ * or the content above it, late, so this keeps checking for a while. Returns a function that stops it.
  */
 export function showSetting(area: Element, id: string): () => void {
   let looks = 0;
@@ -26,7 +26,7 @@ export function showSetting(area: Element, id: string): () => void {
 
 function bringIntoView(setting: HTMLElement): void {
   const calm = matchMedia("(prefers-reduced-motion: reduce)").matches;
-  // The middle of a long list says nothing.
+  // Show a tall setting from its top: the middle of a long list gives no context.
   const block = setting.offsetHeight < innerHeight / 2 ? "center" : "start";
   setting.scrollIntoView({ block, behavior: calm ? "auto" : "smooth" });
 }
@@ -34,7 +34,7 @@ function bringIntoView(setting: HTMLElement): void {
 function pointOut(setting: HTMLElement): void {
   bringIntoView(setting);
   setting.classList.remove("setting-flash");
-  // Read between the two changes, so that the animation starts anew.
+  // Forces a reflow between the two changes, so that the animation restarts.
   void setting.offsetWidth;
   setting.classList.add("setting-flash");
   setTimeout(() => setting.classList.remove("setting-flash"), FLASH_MS);

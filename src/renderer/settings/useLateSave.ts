@@ -1,13 +1,13 @@
 import { useEffect, useRef, useState } from "react";
 
 interface LateSave<Value> {
-  /** Saves this value after the pause, unless another one comes. */
+  /** Saves this value after the pause, unless a newer one replaces it. */
   later(value: Value): void;
-  /** Saves at once what is waiting. */
+  /** Saves the pending value immediately. */
   now(): void;
 }
 
-/** Saves what is being typed or dragged once it rests, and at the latest when the component or the program goes. */
+/** Saves a typed or dragged value once it stops changing, or at the latest on unmount or when the program quits. */
 export function useLateSave<Value>(save: (value: Value) => void, pauseMs: number): LateSave<Value> {
   const latest = useRef(save);
   latest.current = save;

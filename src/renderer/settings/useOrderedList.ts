@@ -10,10 +10,10 @@ interface ListRequests<Item> {
 
 export interface OrderedList<Item> {
   items: Item[];
-  /** Whether the core has it now. */
+  /** Resolves to whether the core saved the item. */
   save(item: Item): Promise<boolean>;
   remove(id: string): void;
-  /** Changes places with the neighbour above (-1) or below (1). */
+  /** Swaps the item with the one above (-1) or below (1). */
   move(index: number, step: 1 | -1): void;
 }
 

@@ -1,5 +1,5 @@
 import { type AppSettings, DEFAULT_SETTINGS } from "../../common/records/settings";
 import { useStore } from "../store/store";
 
-/** The settings to draw; `store/edits.ts` changes them. */
+/** The current settings; `store/edits.ts` changes them. */
 export const useSettings = (): AppSettings => useStore((state) => state.settings) ?? DEFAULT_SETTINGS;

@@ -84,7 +84,7 @@ export function AccountForm({ setup }: { setup: Setup }) {
   );
 }
 
-/** Leads to the field that an error speaks of. */
+/** Focuses the field that an error refers to. */
 function useFaultyField({ error, servers }: SetupForm) {
   const email = useRef<HTMLInputElement>(null);
   const password = useRef<HTMLInputElement>(null);
@@ -104,7 +104,7 @@ function useFaultyField({ error, servers }: SetupForm) {
   return { email, password, imapHost, smtpHost };
 }
 
-/** Signing in at the provider's own page, with the way by password below it. */
+/** Sign-in on the provider's own page, with the password option below it. */
 function BrowserSignIn({ provider, onClick }: { provider: OAuthProvider; onClick: () => void }) {
   const t = useT();
   return (
@@ -151,7 +151,7 @@ function PasswordField({ setup, field }: { setup: Setup; field: RefObject<HTMLIn
   );
 }
 
-/** What goes on, what went wrong, and the ways on and back. */
+/** The progress, any error, and the buttons to continue or go back. */
 function FormFoot({ setup }: { setup: Setup }) {
   const t = useT();
   const { form } = setup;

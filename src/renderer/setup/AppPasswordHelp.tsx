@@ -6,11 +6,11 @@ import { presentationOf } from "./presets";
 interface AppPasswordHelpProps {
   preset: MailPreset;
   providerName: string;
-  /** The browser sign-in stands above, so nothing needs to promise it for later. */
+  /** Browser sign-in is offered above, so the help needn't say that it is coming later. */
   canSignIn: boolean;
 }
 
-/** How to get the app password that the provider wants in place of the normal one. */
+/** Explains how to get the app password that the provider requires instead of the normal one. */
 export function AppPasswordHelp({ preset, providerName, canSignIn }: AppPasswordHelpProps) {
   const t = useT();
   const provider = { provider: providerName };

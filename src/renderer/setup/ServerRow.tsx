@@ -16,7 +16,7 @@ interface ServerRowProps {
   onChange: (value: ServerSettings) => void;
 }
 
-/** One mail server. The choice of TLS brings its usual port along. */
+/** One mail server. Choosing a TLS mode also sets its usual port. */
 export function ServerRow({
   legend,
   value,

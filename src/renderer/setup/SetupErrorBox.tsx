@@ -5,7 +5,7 @@ import { useT } from "../i18n/useT";
 import { presentationOf } from "./presets";
 import { needsAppPassword, type SetupError, type SetupForm } from "./setupForm";
 
-/** What went wrong and what helps, with the server's own words on request. */
+/** Explains an error and how to fix it, with the server's own message on request. */
 export function SetupErrorBox({ error, form }: { error: SetupError; form: SetupForm }) {
   const t = useT();
   const [showDetail, setShowDetail] = useState(false);

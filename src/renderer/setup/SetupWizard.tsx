@@ -13,7 +13,7 @@ import { ProviderBadge } from "./ProviderBadge";
 import { presentationOf } from "./presets";
 import { type Setup, useSetup } from "./useSetup";
 
-/** Leads from nothing to a connected mail account. */
+/** Guides the user through connecting a mail account. */
 export function SetupWizard({ onClose }: { onClose: () => void }) {
   const t = useT();
   const setup = useSetup();

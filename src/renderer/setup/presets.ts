@@ -8,7 +8,7 @@ interface Presentation {
   name: MessageKey;
   sub: MessageKey;
   badge: { letter: string; look: string };
-  /** An address at the provider. */
+  /** An example address at the provider. */
   example: string;
   note?: MessageKey;
 }

@@ -3,15 +3,15 @@ import type { ServerSettings } from "../../common/records/accounts";
 import type { AccountInput } from "../../common/records/requests";
 import type { AccountErrorCode, AccountTestResult } from "../../common/records/sync";
 
-/** What the wizard holds between an address and an account. */
+/** The state of the setup wizard. */
 
 type SetupStep = "choose" | "details" | "done";
-/** The look-up of servers leaves the form free; the others block it. */
+/** The form stays editable during the server lookup; the other phases block it. */
 export type SetupPhase = "detecting" | "testing" | "adding" | "oauth";
 
 export interface SetupError {
   code: AccountErrorCode;
-  /** What the server or the system said. */
+  /** The message from the server or the system. */
   detail: string | null;
   stage: AccountTestResult["stage"];
 }
@@ -31,7 +31,7 @@ export interface SetupForm {
   serversOpen: boolean;
   serversEdited: boolean;
   serversGuessed: boolean;
-  /** The provider that the address belongs to, when the form went over to it by itself. */
+  /** The address's provider, if the form switched to it automatically. */
   switchedTo: string | null;
   phase: SetupPhase | null;
   error: SetupError | null;
@@ -57,7 +57,7 @@ export const EMPTY_FORM: SetupForm = {
   error: null,
 };
 
-/** Errors that end when the field they speak of is changed. */
+/** Errors that are cleared when their field is edited. */
 export const EMAIL_ERRORS = ["invalid-email", "duplicate"];
 export const PASSWORD_ERRORS = ["auth", "password-required"];
 /** Errors that lead to the server settings. */
@@ -65,7 +65,7 @@ export const SERVER_ERRORS = ["host", "refused", "tls", "host-required", "timeou
 
 export const needsAppPassword = (presetId: string) => presetById(presetId).appPasswordUrl !== null;
 
-/** The account as the core is to try and add it. */
+/** The account for the core to test and add. */
 export function accountInput({
   email,
   name,
@@ -79,7 +79,7 @@ export function accountInput({
     email: address,
     displayName: name.trim() || address,
     provider: "imap",
-    // App passwords are shown in groups with blanks between.
+    // App passwords are displayed in groups separated by spaces.
     password: needsAppPassword(presetId) ? password.replace(/\s+/g, "") : password,
     imap: trimmed(servers.imap),
     smtp: trimmed(servers.smtp),

@@ -22,7 +22,7 @@ export function useServerLookup({ latest, change, begin, isBlocking }: SetupForm
     });
   }
 
-  /** Goes over to the provider that the address belongs to. */
+  /** Switches to the provider that the address belongs to. */
   function followAddress(address: string): void {
     const { presetId, serversEdited } = latest.current;
     const preset = presetForEmail(address);
@@ -31,7 +31,7 @@ export function useServerLookup({ latest, change, begin, isBlocking }: SetupForm
     change({ switchedTo: preset.id });
   }
 
-  /** The address has been typed out: its provider, or its servers, can be found. */
+  /** Called once the address is complete, to look up its provider or its servers. */
   function settleEmail(): void {
     const address = latest.current.email.trim();
     if (isBlocking() || latest.current.serversEdited || !isValidEmail(address)) return;
@@ -39,11 +39,11 @@ export function useServerLookup({ latest, change, begin, isBlocking }: SetupForm
     if (latest.current.presetId === "other") void lookupServers(address);
   }
 
-  /** False when something newer has taken over meanwhile. */
+  /** Resolves to false if a newer step has started meanwhile. */
   async function lookupServers(address: string): Promise<boolean> {
     const domain = domainOfEmail(address);
     if (domain === discoveredFor.current) return true;
-    // What was found for another domain must never see this one's password.
+    // Servers found for another domain must never receive this domain's password.
     discoveredFor.current = "";
     change({ servers: NO_SERVERS, serversGuessed: false });
     const isCurrent = begin("detecting");

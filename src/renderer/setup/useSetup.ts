@@ -36,7 +36,7 @@ export function useSetup() {
     const address = email.trim();
     if (!isValidEmail(address)) return fail("invalid-email");
     if (!password) return fail("password-required");
-    // Enter in the field of the address doesn't leave that.
+    // Pressing Enter in the address field doesn't blur it, so the provider may not have been checked yet.
     followAddress(address);
     const { presetId, serversEdited } = latest.current;
     if (presetId === "other" && !serversEdited && !(await lookupServers(address))) return;
@@ -72,7 +72,7 @@ export function useSetup() {
 
   async function finish(isCurrent: () => boolean): Promise<void> {
     if (!isCurrent()) return;
-    // The account is there; the list of accounts follows with the next news of it.
+    // The account exists even if this fails; the account list then catches up on the next event.
     await useStore.getState().refreshAccounts().catch(tellFailure);
     if (isCurrent()) change({ phase: null, step: "done" });
   }
@@ -106,13 +106,13 @@ export function useSetup() {
       begin(null);
       change({ error: null, switchedTo: null, step: "choose" });
     },
-    /** Whatever still runs has nobody to tell. */
+    /** Ignores the results of any steps that are still running. */
     leave: () => void begin(null),
   };
 }
 export type Setup = ReturnType<typeof useSetup>;
 
-/** Which providers can be signed in to in the browser. */
+/** The providers that support browser sign-in. */
 function useOauthAvailable() {
   const [available, setAvailable] = useState({ gmail: false, microsoft: false });
   useEffect(() => {

@@ -3,12 +3,12 @@ import { classifyAccountError, errorDetail } from "../../common/accountErrors";
 import type { AccountErrorCode } from "../../common/records/sync";
 import { EMPTY_FORM, SERVER_ERRORS, type SetupError, type SetupForm, type SetupPhase } from "./setupForm";
 
-/** What the wizard shows, and which of its steps may still change it. */
+/** The wizard's form state, and which of its steps may still change it. */
 export function useSetupForm() {
   const [form, setForm] = useState(EMPTY_FORM);
-  /** The form as it is after changes that were not drawn yet. */
+  /** The form including changes that haven't been rendered yet. */
   const latest = useRef(form);
-  /** Only the newest step may change the form when it ends. */
+  /** Only the newest step may change the form when it finishes. */
   const ticket = useRef(0);
   useEffect(() => () => void ticket.current++, []);
 
@@ -16,7 +16,7 @@ export function useSetupForm() {
     latest.current = { ...latest.current, ...part };
     setForm(latest.current);
   };
-  /** The answer tells whether this step is still the newest. */
+  /** Returns a function that checks whether this step is still the newest. */
   const begin = (phase: SetupPhase | null) => {
     const own = ++ticket.current;
     change({ phase });

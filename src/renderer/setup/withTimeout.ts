@@ -1,6 +1,6 @@
 const CLIENT_TIMEOUT_MS = 45_000;
 
-/** Gives up waiting for an answer that does not come; the request itself runs on. */
+/** Stops waiting after a timeout; the request itself keeps running. */
 export async function withTimeout<T>(promise: Promise<T>): Promise<T> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const late = new Promise<never>((_, reject) => {

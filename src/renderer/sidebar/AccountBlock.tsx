@@ -70,7 +70,7 @@ export function AccountBlock({ account, name, single }: { account: Account; name
   );
 }
 
-/** Only an error with a code is a program's; the others are sentences. */
+/** Only errors with a code are technical and need explaining; the others are already sentences. */
 function troubleText(status: SyncStatus | undefined, t: Translate): string | null {
   if (status?.code === "auth") return t("sidebar.signInRefused");
   return status?.code ? explainServerError(status.error, status.code) : (status?.error ?? null);

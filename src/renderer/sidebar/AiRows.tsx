@@ -5,7 +5,7 @@ import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { NavRow } from "./NavRow";
 
-/** The ways to AI's own views, for those that are switched on. */
+/** Links to the AI views that are switched on. */
 export function AiRows() {
   const t = useT();
   const route = useStore((state) => state.route);
@@ -38,7 +38,7 @@ export function AiRows() {
   );
 }
 
-/** There as soon as there is something to ask. */
+/** Shown as soon as there is an index to query. */
 function AskRow({ active }: { active: boolean }) {
   const t = useT();
   if (!useIndexStatus()?.available) return null;

@@ -102,7 +102,7 @@ function UnifiedRow({ role }: { role: UnifiedRole }) {
           .reduce((sum, folder) => sum + (folder.role === "inbox" ? folder.unreadCount : 0), 0)
       : 0,
   );
-  // With several accounts nobody could tell which one's folder a drop means.
+  // With several accounts, it would be unclear which account's folder a drop is meant for.
   const dropFolderId = useStore(({ accounts, folders }) =>
     accounts.length === 1 ? folders[accounts[0]!.id]?.find((folder) => folder.role === role)?.id : undefined,
   );

@@ -7,7 +7,7 @@ const folder = (id: string, role: string, parentId: string | null, position = 0)
 const shape = (nodes: FolderNode[]): unknown =>
   nodes.map((node) => (node.children.length ? [node.folder.id, shape(node.children)] : node.folder.id));
 
-test("a single account's plain folders are left to the rows for all accounts", () => {
+test("a single account's standard folders are left to the unified rows", () => {
   const folders = [
     folder("b", "custom", null, 2),
     folder("a", "custom", null, 2),

@@ -28,7 +28,7 @@ function buildTree(folders: readonly Folder[]): FolderNode[] {
   return roots.sort(inOrder);
 }
 
-/** The tree of an account. A single account's plain folders are left out: the rows for all accounts stand for them. */
+/** An account's folder tree. With a single account, standard folders are left out: the unified rows show them. */
 export function folderTree(folders: readonly Folder[], single: boolean): FolderNode[] {
   return buildTree(folders).filter(
     ({ folder, children }) => !single || children.length > 0 || !isUnifiedRole(folder.role),

@@ -1,7 +1,7 @@
 import { type DragEvent, useState } from "react";
 import { useStore } from "../store/store";
 
-/** The type under which dragged messages name their ids. */
+/** The drag data type that carries the ids of dragged messages. */
 export const MAIL_DRAG = "text/nuvelo-ids";
 
 const carriesMail = (event: DragEvent) => event.dataTransfer.types.includes(MAIL_DRAG);
@@ -11,7 +11,7 @@ function droppedIds(event: DragEvent): string[] {
   return ids.length > 0 ? ids : useStore.getState().currentIds();
 }
 
-/** Makes an element a place to drop messages on; nothing else that is dragged is taken. */
+/** Makes an element a drop target for messages; it accepts nothing else. */
 export function useMailDrop(onDrop: ((ids: string[]) => void) | null) {
   const [over, setOver] = useState(false);
   const handlers = onDrop && {

@@ -19,11 +19,11 @@ export function openSnooze(ids: string[]): void {
 
 const closeSnooze = () => useSnoozeDialog.setState({ ids: null });
 
-/** Late in the evening nothing of today is left to offer. */
+/** Late in the evening there is no time left to offer for today. */
 const offers = (now: Date) =>
   snoozePresets(now).filter(({ id, until }) => id !== "laterToday" || sameDay(until, now));
 
-/** Asks until when the chosen messages are to be hidden. */
+/** Asks how long to snooze the chosen messages. */
 export function SnoozeDialog() {
   const t = useT();
   const ids = useSnoozeDialog((state) => state.ids);
@@ -41,7 +41,7 @@ export function SnoozeDialog() {
   if (!ids) return null;
 
   const pick = (until: Date) => {
-    // A time that is typed only in part is none.
+    // A partly typed time is invalid too.
     if (!(until.getTime() > Date.now())) {
       setError(t("snooze.futureOnly"));
       return;

@@ -22,7 +22,7 @@ export const tomorrowMorning = (now: Date) => inDays(now, 1);
 
 const nextWeekMorning = (now: Date) => inDays(now, (8 - now.getDay()) % 7 || 7);
 
-/** In three hours; what would be late at night is for the morning. */
+/** In three hours, or in the morning if that would be late at night. */
 function laterToday(now: Date): Date {
   const later = new Date(now);
   later.setHours(now.getHours() + 3, 0, 0, 0);
@@ -37,7 +37,7 @@ export function snoozePresets(now: Date): SnoozePreset[] {
   ];
 }
 
-/** The whole of a time to come, for where there is room. */
+/** A future date and time in full, for places that have room for it. */
 export function snoozeMoment(until: Date): string {
   return formatDate(until, {
     weekday: "short",
@@ -48,7 +48,7 @@ export function snoozeMoment(until: Date): string {
   });
 }
 
-/** When a snoozed message comes back, as short as a row needs it. */
+/** When a snoozed message comes back, in the short form for a row. */
 export function snoozeLabel(iso: string, t: Translate, now = new Date()): string {
   const until = new Date(iso);
   const time = formatDate(until, { hour: "numeric", minute: "2-digit" });

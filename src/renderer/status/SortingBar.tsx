@@ -3,7 +3,7 @@ import { useStore } from "../store/store";
 import { ProgressBar } from "../ui/ProgressBar";
 import { sortingPercent } from "./sortingPercent";
 
-/** The first sorting of an account's mail while it goes on in the background. */
+/** Shows the progress of an account's first sorting while it runs in the background. */
 export function SortingBar() {
   const t = useT();
   const sorting = useStore((state) => state.sorting);

@@ -11,10 +11,10 @@ import { ProgressBar } from "../ui/ProgressBar";
 import { Spinner } from "../ui/Spinner";
 import { isSortingFinished, sortingPercent } from "./sortingPercent";
 
-/** A sorting that is over sooner interrupts nobody. */
+/** A sorting that finishes within this time doesn't interrupt the user. */
 const QUICK_MS = 1500;
 
-/** The one-time sorting of an account's mail while the user watches it. */
+/** Shows the one-time sorting of an account's mail in the foreground. */
 export function SortingScreen() {
   const t = useT();
   const tag = intlTag(useLocale());

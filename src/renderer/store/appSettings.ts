@@ -6,7 +6,7 @@ import type { GetStore, SetStore } from "./store";
 
 export interface SettingsActions {
   openSettings(section?: SettingsSection, focus?: string | null): void;
-  /** Lets the page follow these settings. */
+  /** Applies these settings to the page. */
   showSettings(settings: AppSettings): Promise<void>;
 }
 

@@ -4,7 +4,7 @@ import { recover } from "./recovery";
 import type { GetStore, SetStore } from "./store";
 
 export interface BootActions {
-  /** Brings the page up against the core; further calls join the first. */
+  /** Loads the page's initial state from the core. Further calls share the first call's result. */
   boot(): Promise<void>;
 }
 
@@ -23,7 +23,9 @@ export function bootActions(set: SetStore, get: GetStore): BootActions {
     await get().loadMessages();
   }
 
-  /** While the app lock is engaged the core refuses the first screen: then it is read after the unlocking. */
+  /**
+   * The core refuses the first screen's requests while the app is locked, so they are made after unlocking.
+   */
   async function untilUnlocked(work: () => Promise<void>): Promise<void> {
     for (;;) {
       let stop = () => {};

@@ -19,7 +19,7 @@ export interface BulkActions {
   confirmForever(): Promise<void>;
 }
 
-/** Everything that a view stands for, also what is not loaded. */
+/** The scope of a whole view, including rows that aren't loaded. */
 function scopeOf(view: MailView, categories?: InboxCategory[]): BulkScope | null {
   const tabs = categories ? { categories } : {};
   switch (view.kind) {
@@ -65,7 +65,7 @@ const STAYS: readonly BulkOp["kind"][] = ["read", "unread", "star", "unstar", "l
 const FILES: readonly BulkOp["kind"][] = ["archive", "move", "inbox", "notSpam"];
 
 export function bulkActions(set: SetStore, get: GetStore): BulkActions {
-  /** What to say when a job ends, by job id. */
+  /** The text to show when a job finishes, by job id. */
   const doneTexts = new Map<string, string>();
   const finished = new Set<string>();
 
@@ -107,7 +107,7 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
   return {
     async countScope() {
       if (get().scopeAll) return;
-      // An earlier count also stands for mail that has left the view since.
+      // An earlier count may include mail that has since left the view.
       set({ scopeCount: null });
       const scope = scopeOf(get().view, shownCategories(get()));
       if (!scope) return;
@@ -138,7 +138,7 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
       void get().loadMessages();
       const problem = failed > 0 ? t("bulk.failed", { n: formatNumber(failed) }) : "";
       if (phase === "undone") {
-        // The core can try those again.
+        // The core can retry the messages that failed.
         if (problem) set({ undo: newestUndo(get, problem, LONG_UNDO_MS) });
         return;
       }

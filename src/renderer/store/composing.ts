@@ -14,26 +14,26 @@ type Answer = "reply" | "replyAll" | "forward";
 /** Tells a card that the user has asked for its draft, which is already open. */
 export const composeSignals = new Signals<{ openedAgain: (draftId: string) => void }>();
 
-/** The compose windows, from the first word to the sending. */
+/** Actions on compose windows, from opening to sending. */
 export interface ComposeActions {
-  /** Opens a new message; without an account the way to one. */
+  /** Opens a new message, or the account setup if there is no account. */
   composeNew(): Promise<void>;
   composeAnswer(messageId: string, answer: Answer): Promise<void>;
-  /** Goes on with the draft behind a message of a Drafts folder. */
+  /** Reopens the draft behind a message in a Drafts folder. */
   editDraft(messageId: string): Promise<void>;
   reopenDraft(draftId: string): Promise<void>;
   openCompose(draft: Draft): void;
   updateCompose(draft: Draft): void;
   closeCompose(draftId: string): void;
-  /** Throws away a draft; with the text of its card, which its last save may not have. */
+  /** Discards a draft. `last` is the card's current content, which may be newer than the last save. */
   discardDraft(draftId: string, last?: Draft): Promise<void>;
-  /** The same for the draft behind a message. */
+  /** Discards the draft behind a message. */
   discardMessage(message: MessageSummary): Promise<boolean>;
   /** Fails with the reason when the message can't be sent; the compose window then stays open. */
   sendDraft(draft: Draft): Promise<void>;
-  /** Makes a sent letter a draft again, as long as no server has it. */
+  /** Turns a sent letter back into a draft, as long as no server has received it. */
   takeBack(draftId: string): Promise<void>;
-  /** Tells of a letter that leaves when the time for second thoughts is over. */
+  /** Shows the Undo notice for a letter that will be sent when the undo period ends. */
   showLeaving(draftId: string, undoUntil: string): void;
 }
 
@@ -44,7 +44,7 @@ export function sendingAccountId({ view, accounts, settings }: Store): string | 
   return shown ?? known(settings?.defaultSendAccountId) ?? accounts[0]?.id;
 }
 
-/** Plug-ins have a word before a message leaves. */
+/** Lets plug-ins check a message before it is sent. */
 async function askPlugins(draft: Draft): Promise<void> {
   const verdict = await mail.plugins.beforeSend(draft);
   if (verdict.allow) return;
@@ -63,7 +63,7 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
     void mail.compose.nowOpen(composers.map(({ id }) => id));
   }
 
-  /** Waits for the core to discard a draft, and offers the way back. */
+  /** Waits for the core to discard a draft, and offers Undo. */
   async function discarded(request: Promise<boolean>, draftId?: string): Promise<boolean> {
     const label = t("compose.draftDiscarded");
     try {
@@ -84,7 +84,7 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
     return true;
   }
 
-  /** Opens what the core answers, or says why there is nothing to open. */
+  /** Opens the draft that the core returns, or explains why there is none. */
   async function openAnswer(request: Promise<Draft | null>): Promise<void> {
     holdTyping();
     try {
@@ -123,7 +123,7 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
     },
 
     async discardDraft(draftId, last) {
-      // First it is deleted: one whose card closes could otherwise leave, if its time has come.
+      // Delete first: closing the card could otherwise send a scheduled draft that is due.
       const request = mail.compose.deleteDraft(draftId, last);
       get().closeCompose(draftId);
       await discarded(request, draftId);
@@ -140,7 +140,7 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
       if (get().features.plugins) await askPlugins(draft);
       const { undoUntil } = await mail.compose.send(draft);
       get().closeCompose(draft.id);
-      // What leaves at once is told by the core, perhaps before its answer comes.
+      // The core reports mail that is sent immediately, possibly before this request returns.
       if (undoUntil) get().showLeaving(draft.id, undoUntil);
       else if (draft.sendAt) get().showToast(t("undo.scheduled", { when: fullDate(draft.sendAt) }));
     },

@@ -12,19 +12,20 @@ type SettingsPart = {
 let lastEdit: Promise<unknown> = Promise.resolve();
 
 /**
- * While the page is being left. What it asks then still reaches the core, but no answer comes back: an edit starts from
- * what the window knows, and at once.
+ * True while the page is unloading. Requests still reach the core then, but no response comes back, so an
+ * edit runs immediately and starts from the window's own state.
  */
 let isLeaving = false;
 
-/** To be called before anything else saves what is left. */
+/** Call this on unload, before anything else saves its pending changes. */
 export function hurryEdits(): void {
-  // Behind the lock the core would refuse them; they wait, since the window may stay after all.
+  // While locked, the core would refuse the edits. They keep waiting, since the window may stay open after
+  // all.
   isLeaving = !useStore.getState().locked;
   setTimeout(() => (isLeaving = false));
 }
 
-/** What the user did just before the app lock came is carried out when that is lifted. */
+/** Waits for the app lock to lift, so that edits made just before it engaged are still applied. */
 export function unlocked(): Promise<void> {
   return new Promise((resolve) => {
     if (!useStore.getState().locked) return resolve();
@@ -37,8 +38,8 @@ export function unlocked(): Promise<void> {
 }
 
 /**
- * One edit after the other. The core replaces the lists and records in a patch whole, so each edit starts from what the
- * core has when its turn comes, never from what a screen drew before.
+ * Runs edits one at a time. The core replaces whole lists and records from a patch, so each edit must start
+ * from the core's current state, never from what a screen rendered earlier.
  */
 function enqueue(edit: () => Promise<void>): Promise<boolean> {
   const turn = isLeaving ? Promise.resolve() : lastEdit.then(unlocked);
@@ -53,7 +54,7 @@ function enqueue(edit: () => Promise<void>): Promise<boolean> {
   return done;
 }
 
-/** Changes the settings and shows it; tells whether the core has the change. A failure is told. */
+/** Changes the settings and updates the page. Resolves to whether the core saved them; reports failures. */
 export function editSettings(change: (settings: AppSettings) => Partial<AppSettings>): Promise<boolean> {
   return enqueue(async () => {
     const { settings, showSettings, setInboxTab } = useStore.getState();
@@ -63,7 +64,7 @@ export function editSettings(change: (settings: AppSettings) => Partial<AppSetti
   });
 }
 
-/** As `editSettings`, for one record among the settings. */
+/** Like `editSettings`, for one record within the settings. */
 export function editSettingsPart<Part extends SettingsPart>(
   part: Part,
   change: (current: AppSettings[Part]) => Partial<AppSettings[Part]>,
@@ -71,7 +72,7 @@ export function editSettingsPart<Part extends SettingsPart>(
   return editSettings(({ [part]: current }) => ({ [part]: { ...current, ...change(current) } }));
 }
 
-/** Changes an account and shows it; tells whether the core has the change. A failure is told. */
+/** Changes an account and updates the page. Resolves to whether the core saved it; reports failures. */
 export function editAccount(id: string, change: (account: Account) => AccountPatch): Promise<boolean> {
   return enqueue(async () => {
     const accounts = isLeaving ? useStore.getState().accounts : await mail.accounts.list();
@@ -82,7 +83,7 @@ export function editAccount(id: string, change: (account: Account) => AccountPat
   });
 }
 
-/** As `editAccount`, for one of its sending addresses. */
+/** Like `editAccount`, for one of its sending addresses. */
 export function editIdentity(
   accountId: string,
   email: string,

@@ -13,7 +13,7 @@ import { isSearch, messageRole } from "./views";
 
 const RELOAD_MS = 300;
 
-/** Keeps the store up with everything that the core tells by itself, for as long as the page lives. */
+/** Keeps the store up to date with the core's events for the lifetime of the page. */
 export function listenToCore(set: SetStore, get: GetStore): void {
   const reloadSoon = debounced(() => void get().loadMessages());
   followMailbox(set, get, reloadSoon);
@@ -38,7 +38,7 @@ function debounced(run: () => void): () => void {
   };
 }
 
-/** What the lists and the sidebar show. */
+/** Handles the events that affect the lists and the sidebar. */
 function followMailbox(set: SetStore, get: GetStore, reloadSoon: () => void): void {
   const folderReloads = new Map<string, () => void>();
   const refreshFoldersSoon = (accountId: string) => {
@@ -51,7 +51,7 @@ function followMailbox(set: SetStore, get: GetStore, reloadSoon: () => void): vo
     reload();
   };
 
-  /** They count unread mail, too: of all accounts, so once for all. */
+  /** Labels have unread counts too. These span all accounts, so one refresh covers them all. */
   const refreshLabelsSoon = debounced(() => {
     if (get().labels.length > 0) void get().refreshLabels();
   });
@@ -61,7 +61,7 @@ function followMailbox(set: SetStore, get: GetStore, reloadSoon: () => void): vo
     refreshLabelsSoon();
     const { view, folders } = get();
     if (isSearch(view)) return;
-    // What was answered is no longer marked as waiting for that, wherever it lies.
+    // A new reply in Sent clears the original's "needs reply" mark, whichever folder that is in.
     const isSent = messageRole({ accountId, folderId }, folders) === "sent";
     if (view.kind !== "folder" || view.folderId === folderId || isSent) reloadSoon();
   });
@@ -93,7 +93,7 @@ function followSorting(state: SortingState, set: SetStore, get: GetStore): void 
   void mail.sorting.ack();
 }
 
-/** What happened without the user, told in a line. */
+/** Shows short notices for things that happened in the background. */
 function followNews(set: SetStore, get: GetStore): void {
   const say = (text: string) => get().showToast(text);
   const named = (subject: string) => subject || t("common.noSubject");
@@ -103,7 +103,8 @@ function followNews(set: SetStore, get: GetStore): void {
   let newMail: string | null = null;
   mail.on("newmail", ({ messages }) => {
     const [first] = messages;
-    // The list shows it anyway. What else is told now, such as a letter that didn't leave, is seen nowhere else.
+    // New mail shows in the list anyway, so don't replace another notice, such as a failed send, that appears
+    // nowhere else.
     if (!first || (get().toast !== null && get().toast !== newMail)) return;
     const who = first.from?.name || first.from?.email || t("toast.someone");
     const n = messages.length;
@@ -141,8 +142,8 @@ function followNews(set: SetStore, get: GetStore): void {
 }
 
 /**
- * What a click on a notification asks for. While the app is locked nothing can be read, so the newest wish waits; the
- * answer follows it after the unlocking.
+ * Handles clicks on notifications. Nothing can be read while the app is locked, so the newest request waits;
+ * call the returned function after unlocking to run it.
  */
 function followRequests(set: SetStore, get: GetStore): () => void {
   let waiting: (() => Promise<void>) | null = null;
@@ -165,7 +166,7 @@ function followRequests(set: SetStore, get: GetStore): () => void {
       await get().loadMessages();
     }
     get().setActive(messageId);
-    // A message of another tab or folder joins the list only as the open one.
+    // A message from another tab or folder is added to the list only because it is open.
     if (!listed()) await get().loadMessages();
     if (get().activeId === null) get().showToast(t("failed.messageGone"));
   };
@@ -181,7 +182,7 @@ function followRequests(set: SetStore, get: GetStore): () => void {
   };
 }
 
-/** Reads everything that events may have changed unseen. */
+/** Reloads everything that missed events may have changed. */
 export function catchUp(set: SetStore, get: GetStore): void {
   void get().refreshAccounts();
   for (const { id } of get().accounts) void get().refreshFolders(id);

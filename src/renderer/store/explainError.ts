@@ -5,10 +5,10 @@ import { failureText } from "../../common/i18n/failureText";
 import { ERROR_TEXT } from "../i18n/errorTexts";
 import { t } from "../i18n/t";
 
-/** What went wrong, in the user's language where the core told it by a code. */
+/** Describes an error, in the user's language if the core gave it a code. */
 export const explainError = (error: unknown): string => failureText(t, error) ?? errorText(error);
 
-/** The same for what a mail server is asked: a line that is down says nothing that people understand. */
+/** The same for mail server requests, whose raw connection errors mean nothing to users. */
 export function explainServerError(error: unknown, code = classifyAccountError(error)): string {
   const known = code === "unknown" ? undefined : ERROR_TEXT[code];
   return known ? t(known.title) : explainError(error);

@@ -11,7 +11,7 @@ import type { GetStore, SetStore } from "./store";
 import { categoriesForTab, commonSender, tabKey, tabScope } from "./tabs";
 import { findFolder } from "./views";
 
-/** Puts mail where it belongs. Without ids these work on the selection, else on the open message. */
+/** Actions that file mail. Without ids they work on the selection, or else on the open message. */
 export interface FilingActions {
   moveTo(folderId: string, ids?: string[]): Promise<void>;
   moveToTab(category: InboxCategory, ids?: string[]): Promise<void>;

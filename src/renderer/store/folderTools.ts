@@ -1,6 +1,6 @@
 import type { FolderRole } from "../../common/records/accounts";
 
-/** What the list's toolbar offers for a folder. */
+/** The tools that the list's toolbar offers for a folder. */
 export function folderTools(role: FolderRole | null | undefined) {
   if (role === "trash") return ["deleteForever", "moveToInbox"] as const;
   if (role === "spam") return ["deleteForever", "notSpam"] as const;

@@ -4,7 +4,7 @@ import type { OlderScope } from "../../common/records/requests";
 import { withChangesSince } from "./recentChanges";
 import type { MailView } from "./state";
 
-/** How the rows of a view are asked for. */
+/** The requests that fetch a view's rows. */
 
 export const PAGE = 100;
 const REQUEST_MAX = 500;
@@ -16,7 +16,7 @@ const SERVER_FILLS = 3;
 const PRIORITY_RANK: Record<string, number> = { needs_reply: 0, fyi: 1, receipt: 2, newsletter: 3 };
 const UNLABELLED = 9;
 
-/** The pages of a view; null for a view that comes in one piece. */
+/** The query for a paged view; null for a view that is loaded all at once. */
 export function listQuery(view: MailView, categories?: InboxCategory[]): MessageQuery | null {
   const tab = categories ? { categories } : {};
   if (view.kind === "label") return { labelId: view.labelId };
@@ -33,29 +33,29 @@ export function listAfter(
   return mail.messages.list({ ...query, ...place, limit });
 }
 
-/** The inbox by what wants an answer first; among equals the newest stay first. */
+/** The inbox with the mail that needs a reply first; newest first within each priority. */
 async function listByPriority(label: PriorityLabel | undefined): Promise<MessageSummary[]> {
   const rows = await mail.messages.list({ role: "inbox", limit: PRIORITY_MAX, ...(label && { label }) });
   const rank = ({ aiLabel }: MessageSummary) => PRIORITY_RANK[aiLabel ?? ""] ?? UNLABELLED;
   return rows.toSorted((a, b) => rank(a) - rank(b));
 }
 
-/** One message as it is now, with what was done to it while it was read. */
+/** Reads one message, and applies any changes made to it during the request. */
 export async function readRow(id: string): Promise<MessageSummary | undefined> {
   const startedAt = Date.now();
   const answer = await mail.messages.get(id);
   return withChangesSince(startedAt, answer ? [answer] : [])[0];
 }
 
-/** Whether a row that was listed may still stand below these. */
+/** Whether a previously listed row may still be further down than these rows. */
 function isBelow(row: MessageSummary, rows: readonly MessageSummary[]): boolean {
   const last = rows.at(-1);
   return last !== undefined && last.date >= row.date && !rows.some(({ id }) => id === row.id);
 }
 
 /**
- * The first rows of a view, up to a depth that may be more than one request gives, and on to a row that new mail may
- * have pushed further down.
+ * Loads the first rows of a view down to a given depth, which may take several requests, and continues to a
+ * row that new mail may have pushed further down.
  */
 export async function listDeep(
   view: MailView,
@@ -84,7 +84,7 @@ export function olderScope(view: MailView): OlderScope | null {
   return view.kind === "role" ? { role: view.role } : null;
 }
 
-/** The next page, for which the server is asked when too little of it is here. */
+/** Loads the next page, asking the server if too little of it is stored locally. */
 export async function listOlder(
   query: MessageQuery,
   scope: OlderScope | null,

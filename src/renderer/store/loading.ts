@@ -10,15 +10,18 @@ import { shownCategories, tabScope } from "./tabs";
 import { viewKey } from "./views";
 
 export interface LoadingActions {
-  /** Reads the list of the current view and tab again. */
+  /** Reloads the list for the current view and tab. */
   loadMessages(): Promise<void>;
-  /** Reads one row again. */
+  /** Reloads one row. */
   loadRow(id: string): Promise<void>;
   /** Appends the next older page, if need be from the server. */
   loadMore(): Promise<void>;
 }
 
-/** What has left the list can't stay selected: the next action would change it unseen. */
+/**
+ * Rows that have left the list are deselected, or the next action would change them without the user seeing
+ * it.
+ */
 function selectionIn(messages: MessageSummary[], { selectedIds }: ViewState): Partial<ViewState> {
   if (selectedIds.length === 0) return {};
   const listed = new Set(messages.map((row) => row.id));
@@ -27,7 +30,7 @@ function selectionIn(messages: MessageSummary[], { selectedIds }: ViewState): Pa
   return { selectedIds: left, ...(left.length === 0 && { scopeAll: null }) };
 }
 
-/** While the whole view is selected, the rows that come to the list are, too; no more of them than were counted. */
+/** While the whole view is selected, newly loaded rows are selected too, up to the counted total. */
 function selectedWith(added: MessageSummary[], { scopeAll, selectedIds }: ViewState): Partial<ViewState> {
   if (!scopeAll) return {};
   return { selectedIds: [...selectedIds, ...added.map((row) => row.id)].slice(0, scopeAll.total) };
@@ -52,7 +55,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     );
   }
 
-  /** As deep as the list was read so far. False when another message was opened meanwhile. */
+  /** Reads the list, on a refresh as deep as before. False if another message was opened meanwhile. */
   async function readList(isRefresh: boolean, isCurrent: () => boolean): Promise<boolean> {
     const { view, messages: shown, activeId, kept } = get();
     const startedAt = Date.now();
@@ -84,11 +87,11 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
       try {
         if (!(await readList(isRefresh, isCurrent))) await get().loadMessages();
       } catch (error) {
-        // Under another view's name the rows would be taken for its own.
+        // Clear the old rows, or they would appear to belong to the new view.
         if (!isRefresh && isCurrent()) set({ messages: [] });
         throw error;
       } finally {
-        // Before the new view is there, scrolling would go on from a row of the last one.
+        // Until the new view has loaded, scrolling would continue from a row of the previous one.
         if (isCurrent()) set({ listLoading: false });
       }
     },

@@ -24,13 +24,13 @@ type MailAction =
 /** Actions on mail. Without ids they work on the selection, else on the open message. */
 export interface MailActions {
   act(action: MailAction, ids?: string[]): Promise<void>;
-  /** Because a message was opened: not an action to be undone. */
+  /** Marks messages read on opening; this can't be undone. */
   markRead(ids: string[]): Promise<void>;
 }
 
 const REMOVES: readonly MailAction[] = ["archive", "trash", "spam", "deleteForever", "inbox", "notSpam"];
 
-/** Where mail goes by an action. */
+/** The folder that each action moves mail to. */
 const PLACES: Partial<Record<MailAction, FolderRole>> = {
   archive: "archive",
   spam: "spam",
@@ -63,7 +63,7 @@ const REQUESTS: Record<MailAction, (ids: string[]) => Promise<void>> = {
 export function mailActions(set: SetStore, get: GetStore): MailActions {
   const { removeAndOpenNext, setFlags: showFlags, settle } = rowChanges(set, get);
 
-  /** Everything in the view is selected, also what is not loaded: a job in the core acts on it. */
+  /** The whole view is selected, including rows that aren't loaded, so a job in the core does the work. */
   async function actOnWhole(action: MailAction, ids: string[]): Promise<void> {
     const { view, folders, scopeAll } = get();
     const forever = action === "deleteForever" || (action === "trash" && isBin(viewRole(view, folders)));
@@ -71,13 +71,13 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
     set({ foreverFor: { mode: "selectAll", count: scopeAll?.total ?? ids.length }, menu: null });
   }
 
-  /** What lies where an action would put it stays as it is. Without an archive, all mail is the archive. */
-  function liesThere(action: MailAction, role: FolderRole, accountId: string): boolean {
+  /** Whether mail is already where the action would move it. Without an archive, All Mail is the archive. */
+  function isAlreadyThere(action: MailAction, role: FolderRole, accountId: string): boolean {
     const hasArchive = get().folders[accountId]?.some((folder) => folder.role === "archive");
     return role === (action === "archive" && !hasArchive ? "all" : PLACES[action]);
   }
 
-  /** Those of the messages that lie in a folder of such a role. */
+  /** The messages that are in a folder with a matching role. */
   function idsIn(
     ids: string[],
     isSuch: (role: FolderRole, accountId: string) => boolean,
@@ -107,7 +107,7 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
     if (done) get().showToast(n > 1 ? t("forever.doneMany", { n: formatNumber(n) }) : t("forever.done"));
   }
 
-  /** Deleting what lies in Trash or Spam already deletes it for good. */
+  /** Deleting mail that is already in Trash or Spam deletes it permanently. */
   async function trash(ids: string[]): Promise<void> {
     const binned = idsIn(ids, isBin);
     const others = ids.filter((id) => !binned.has(id));
@@ -117,7 +117,7 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
   }
 
   async function change(action: MailAction, chosen: string[]): Promise<void> {
-    const there = idsIn(chosen, (role, accountId) => liesThere(action, role, accountId));
+    const there = idsIn(chosen, (role, accountId) => isAlreadyThere(action, role, accountId));
     const ids = chosen.filter((id) => !there.has(id));
     if (ids.length === 0) return;
     if (REMOVES.includes(action)) removeAndOpenNext(ids, { isFiled: !["trash", "spam"].includes(action) });
@@ -141,7 +141,7 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
     async markRead(ids) {
       if (ids.length === 0) return;
       showFlags(ids, { seen: true });
-      // Nobody asked for it, so nobody is told when it fails; the list just has to say how things are.
+      // The user didn't ask for this, so a failure isn't reported; the list is just reloaded.
       await mail.messages
         .setFlags(ids, { seen: true }, { undoable: false })
         .catch(() => get().loadMessages());

@@ -17,7 +17,7 @@ type MovedItem = AutoMove["items"][number];
 const tabName = (tab: InboxCategory) => t(tabKey(tab));
 const movedTab = (item: MovedItem): InboxCategory => ("toCategory" in item ? item.toCategory : "primary");
 
-/** Files all mail of a sender under a tab, from now on too. */
+/** Files all of a sender's mail, existing and future, under a tab. */
 export function alwaysFile(sender: string, tab: InboxCategory, label: string, get: GetStore): NoticeAction {
   return {
     label,
@@ -45,7 +45,7 @@ async function openInTab(tab: InboxCategory, id: string, get: GetStore): Promise
   }
 }
 
-/** Tells where the message went that was open while it left the list. */
+/** Shows a notice saying where the open message went when it left the list. */
 export function noteKeptMove(row: MessageSummary, move: KeptMove, set: SetStore, get: GetStore): void {
   if (move.kind === "other") return;
   const who = row.from?.name || row.from?.email || t("toast.someone");
@@ -82,7 +82,7 @@ export function noteKeptMove(row: MessageSummary, move: KeptMove, set: SetStore,
   get().flash(move.to);
 }
 
-/** Gathers mail that moved by itself, so that a burst makes one notice. */
+/** Batches mail that was moved automatically, so that a burst produces one notice. */
 export function autoMoveNotices(set: SetStore, get: GetStore): (move: AutoMove) => void {
   let batch: AutoMove[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;

@@ -4,19 +4,21 @@ import type { NoticeAction, UndoNotice } from "./state";
 import type { GetStore, SetStore } from "./store";
 
 const NOTICE_MS = 4000;
-/** For a notice with a button, of a problem, or with much to read. */
+/** For notices that have a button, report a problem or are long. */
 const LONG_NOTICE_MS = 8000;
 const LONG_TEXT = 100;
 export const SHORT_UNDO_MS = 8000;
 export const LONG_UNDO_MS = 10_000;
 
-/** What the user is told at the lower edge of the window, and the way back from the last change. */
+/** The notices at the bottom of the window, and Undo for the last change. */
 export interface NoticeActions {
   showToast(text: string, action?: NoticeAction | null, report?: ReportContext | null): void;
-  /** Says why something did not work. The lock screen speaks for itself. */
+  /**
+   * Reports why something failed. Errors from the app lock are skipped, since the lock screen explains them.
+   */
   tellFailure(error: unknown): void;
   undoLast(): Promise<void>;
-  /** To be called by whatever changes mail without a notice of its own: an older Undo would take back that change. */
+  /** Call after changing mail without showing a notice: an older Undo would otherwise revert that change. */
   dropNewestUndo(): void;
 }
 

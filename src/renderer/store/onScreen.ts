@@ -5,14 +5,14 @@ import { keepUnchanged } from "./rows";
 import type { GetStore, SetStore } from "./store";
 import { shownCategories } from "./tabs";
 
-/** Which of the rows the list draws now. */
+/** The range of rows that the list currently renders. */
 let onScreen = { first: 0, end: PAGE };
 
 export function noteOnScreen(rows: { first: number; end: number }): void {
   onScreen = rows;
 }
 
-/** In a long list the rows on screen are read again first, before all others. */
+/** In a long list, reloads the visible rows before all others. */
 export async function refreshOnScreen(set: SetStore, get: GetStore, isCurrent: () => boolean): Promise<void> {
   const startedAt = Date.now();
   const query = listQuery(get().view, shownCategories(get()));

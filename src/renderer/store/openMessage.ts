@@ -10,13 +10,13 @@ import { messageRole } from "./views";
 export interface OpenMessageActions {
   /** Opens a message in the reading pane. */
   setActive(id: string | null): void;
-  /** Lets go of the open message that no longer belongs to the list. */
+  /** Releases the open message that was kept although it no longer belongs in the list. */
   releaseKept(): void;
 }
 
 /** Why the open message is no longer listed; `before` is its row as it was. */
 function describeMove(fresh: MessageSummary, before: MessageSummary | undefined, state: ViewState): KeptMove {
-  // Opened from elsewhere, such as a notification, it was never listed here and has left nothing.
+  // A message opened from elsewhere, such as a notification, was never in this list, so it hasn't moved.
   if (!before) return { kind: "other" };
   if (before.folderId !== fresh.folderId) {
     return { kind: "folder", folderId: fresh.folderId, from: before.folderId };
@@ -29,8 +29,7 @@ function describeMove(fresh: MessageSummary, before: MessageSummary | undefined,
 }
 
 /**
- * The row that now stands for the same letter: a letter written here has another one while the server keeps a copy of
- * it.
+ * Finds the row that now represents the same letter: its row changes when the server's copy comes or goes.
  */
 function successorOf(gone: MessageSummary | undefined, rows: MessageSummary[]): MessageSummary | undefined {
   const draftId = draftIdFromMessageId(gone?.messageId);
@@ -38,8 +37,8 @@ function successorOf(gone: MessageSummary | undefined, rows: MessageSummary[]): 
 }
 
 /**
- * Puts the open message back among rows that no longer list it, so that it does not go while it is being read.
- * Null when another one was opened meanwhile.
+ * Puts the open message back into rows that no longer include it, so that it doesn't vanish while it is being
+ * read. Returns null if another message was opened meanwhile.
  */
 export async function holdOpenMessage(
   rows: MessageSummary[],
@@ -59,7 +58,7 @@ export async function holdOpenMessage(
   const { kept } = state;
   const isExplained = kept?.id === activeId && kept.move.kind !== "other";
   const move = isExplained ? kept.move : describeMove(fresh, previous[index], state);
-  // Older than all that was read, it has not left the list but stands further down.
+  // If it is older than all loaded rows, it hasn't left the list but is further down.
   const isBelow = move.kind === "other" && fresh.date < (rows.at(-1)?.date ?? "");
   const place = isBelow ? rows.length : Math.max(0, index);
   return { messages: rows.toSpliced(place, 0, fresh), kept: { id: activeId, move } };

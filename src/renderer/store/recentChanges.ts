@@ -9,7 +9,7 @@ interface Change {
   flags?: FlagPatch;
 }
 
-/** What actions did to rows: a load that began earlier must not undo it on screen. */
+/** Recent changes to rows, so that a load that began earlier doesn't revert them on screen. */
 const changes = new Map<string, Change>();
 
 function remember(ids: readonly string[], flags?: FlagPatch): void {
@@ -24,7 +24,7 @@ export const markRemoved = (ids: readonly string[]) => remember(ids);
 
 export const markFlags = (ids: readonly string[], flags: FlagPatch) => remember(ids, flags);
 
-/** The rows of a load that began at this time, as they are after all that was done since. */
+/** Applies all changes made since `time` to the rows of a load that began then. */
 export function withChangesSince(time: number, rows: readonly MessageSummary[]): MessageSummary[] {
   return rows.flatMap((row) => {
     const change = changes.get(row.id);
@@ -33,7 +33,7 @@ export function withChangesSince(time: number, rows: readonly MessageSummary[]):
   });
 }
 
-/** After a refused action its rows may come back at once. */
+/** Called after a refused action, so that its rows can come back immediately. */
 export function forgetChanges(): void {
   changes.clear();
 }

@@ -3,7 +3,7 @@ import { UNIFIED_INBOX } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { findFolder } from "./views";
 
-/** Actions that read a part of the state from the core again. */
+/** Actions that reload part of the state from the core. */
 export interface RefreshActions {
   refreshAccounts(): Promise<void>;
   refreshFolders(accountId: string): Promise<void>;
@@ -14,7 +14,7 @@ export interface RefreshActions {
 }
 
 export function refreshActions(set: SetStore, get: GetStore): RefreshActions {
-  /** Takes the mail of folders that are gone off the list, whichever screen is shown. */
+  /** Removes the mail of deleted folders from the list, whichever screen is shown. */
   function listWithoutLost(): void {
     const { view, route, folders } = get();
     if (view.kind === "folder" && !findFolder(folders, view.folderId)) {

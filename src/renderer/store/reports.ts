@@ -1,7 +1,7 @@
 import type { ReportContext } from "../../common/records/reports";
 import type { GetStore, SetStore } from "./store";
 
-/** What the user tells the makers: problems and wishes. */
+/** Problem reports and feature requests for the maker. */
 export interface ReportActions {
   /** Opens the sheet for reporting a problem, with a picture of the window as it was. */
   openReport(context?: ReportContext): Promise<void>;

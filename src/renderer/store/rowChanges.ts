@@ -5,9 +5,9 @@ import { forgetChanges, markFlags, markRemoved } from "./recentChanges";
 import type { GetStore, SetStore } from "./store";
 import { spansFolders } from "./views";
 
-/** Changes of the list that show before the core knows of them. */
+/** Optimistic changes to the list, shown before the core has made them. */
 
-/** The message in the pane once rows have left the list: another one only when the open one goes. */
+/** The message to show after rows leave the list. It changes only if the open message is among them. */
 function nextOpen({ messages, activeId }: ReturnType<GetStore>, leaving: ReadonlySet<string>): string | null {
   if (activeId === null) return null;
   const stays = (row: MessageSummary) => !leaving.has(row.id);
@@ -28,7 +28,7 @@ export function rowChanges(set: SetStore, get: GetStore) {
     set({ messages: get().messages.map((row) => (changed.has(row.id) ? change(row) : row)) });
   }
 
-  /** Takes rows out of the list; `activeId` is the message that is open from then on. */
+  /** Removes rows from the list; `activeId` is the message to have open afterwards. */
   function removeRows(ids: readonly string[], activeId: string | null, { isFiled = false }: Filing): void {
     const leaving = new Set(ids);
     const { messages, kept, view } = get();
@@ -45,7 +45,7 @@ export function rowChanges(set: SetStore, get: GetStore) {
 
   return {
     changeRows,
-    /** Leaves the pane empty when the open message goes. */
+    /** Leaves the pane empty if the open message is removed. */
     removeAndClose(ids: readonly string[], filing: Filing = {}): void {
       const { activeId } = get();
       removeRows(ids, activeId !== null && ids.includes(activeId) ? null : activeId, filing);
@@ -58,7 +58,7 @@ export function rowChanges(set: SetStore, get: GetStore) {
       markFlags(ids, patch);
     },
 
-    /** Waits for the request behind a change that shows already; when it fails the list tells the truth again. */
+    /** Waits for the request behind an optimistic change, and reloads the list if it fails. */
     async settle(request: Promise<unknown>, explain = (reason: string) => reason): Promise<boolean> {
       try {
         await request;

@@ -1,6 +1,6 @@
 /**
- * The fresh rows, each as the object shown before when nothing about it changed, and the same list when nothing in it
- * did: only what changed draws again.
+ * Returns the fresh rows, reusing the old object for each unchanged row and the old array if nothing changed,
+ * so that only changed rows re-render.
  */
 export function keepUnchanged<Row extends { id: string }>(shown: Row[], fresh: Row[]): Row[] {
   const before = new Map(shown.map((row) => [row.id, row]));

@@ -3,14 +3,14 @@ import type { GetStore, SetStore } from "./store";
 
 const FLASH_MS = 2600;
 
-/** What stands on the screen. */
+/** Actions that control what is on screen. */
 export interface ScreenActions {
   setRoute(route: AppRoute): void;
   setShowWizard(open: boolean): void;
   setSearch(query: string): void;
   openMenu(menu: NonNullable<ViewState["menu"]>): void;
   closeMenu(): void;
-  /** Lights up a tab for a moment. */
+  /** Highlights a tab briefly. */
   flash(tab: InboxTab, n?: number): void;
   sortingAck(): Promise<void>;
 }

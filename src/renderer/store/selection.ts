@@ -7,7 +7,7 @@ export type SelectFilter = (typeof SELECT_FILTERS)[number];
 export type TriState = "none" | "some" | "all";
 
 export interface SelectionActions {
-  /** What an action works on: the selection, else the open message. */
+  /** The messages that an action works on: the selection, or else the open message. */
   currentIds(): string[];
   toggleSelect(id: string): void;
   /** Selects everything between the anchor and a row. */

@@ -3,17 +3,17 @@ import { explainError } from "./explainError";
 import type { ViewState } from "./state";
 import type { GetStore } from "./store";
 
-/** Other troubles, such as a full mailbox, keep no mail from leaving. */
+/** Other problems, such as a full mailbox, don't prevent sending. */
 const isCutOff = ({ syncStatus }: Pick<ViewState, "syncStatus">, accountId: string) =>
   Boolean(syncStatus[accountId]?.code);
 
-/** Why a mail that was sent is still here: it can be undone or is being sent, or its server is out of reach. */
+/** Why sent mail is still here: it can be undone or is being sent, or its server is unreachable. */
 export const leavingText = (state: Pick<ViewState, "syncStatus">, accountId: string) =>
   isCutOff(state, accountId) ? "toast.waiting" : "undo.sending";
 
-/** Tells what becomes of mail after the compose window has closed. */
+/** Reports what happens to mail after its compose window has closed. */
 export function followSending(get: GetStore): void {
-  /** The account whose last mail may still find its server out of reach. */
+  /** The account whose last mail may yet turn out to have an unreachable server. */
   let leavingFrom: string | null = null;
   const sayWaiting = () => {
     leavingFrom = null;
@@ -27,7 +27,8 @@ export function followSending(get: GetStore): void {
   });
 
   mail.on("send:left", ({ draftId, accountId }) => {
-    // A scheduled mail can leave while somebody has opened it once more: no later change would go with it.
+    // A scheduled mail can be sent while the user has it open again. Close it, since later edits would be
+    // lost.
     get().closeCompose(draftId);
     leavingFrom = accountId;
     if (isCutOff(get(), accountId)) sayWaiting();

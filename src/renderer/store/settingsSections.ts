@@ -39,6 +39,6 @@ export function rememberSection(section: SettingsSection): void {
   try {
     localStorage.setItem(STORAGE_KEY, section);
   } catch {
-    // The section is then forgotten with the page.
+    // The section is then remembered only until the page reloads.
   }
 }

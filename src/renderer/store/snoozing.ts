@@ -8,11 +8,11 @@ import { findFolder, folderLabel } from "./views";
 
 export interface SnoozeActions {
   snooze(until: string, ids: string[]): Promise<void>;
-  /** Without ids, of the selection, else of the open message. */
+  /** Without ids, works on the selection, or else on the open message. */
   unsnooze(ids?: string[]): Promise<void>;
 }
 
-/** Says that mail sleeps no longer. It comes back to where it was, which need not be an inbox. */
+/** Reports that snoozed mail is back. It returns to its original folder, which need not be an inbox. */
 export function tellAwake(messages: readonly MessageSummary[], inInbox: string, get: GetStore): void {
   const { folders, showToast, setView } = get();
   const places = messages.map(({ folderId }) => findFolder(folders, folderId));

@@ -11,7 +11,7 @@ import type { SyncStatus } from "../../common/records/sync";
 import type { TrackedMessage } from "../../common/records/tracking";
 import { rememberedSection, type SettingsSection } from "./settingsSections";
 
-/** What the message list shows. */
+/** The mail that the message list shows. */
 export type MailView =
   | { kind: "role"; role: FolderRole }
   | { kind: "folder"; accountId: string; folderId: string }
@@ -33,10 +33,10 @@ export interface NoticeAction {
 
 export interface UndoNotice {
   label: string;
-  /** When the bar goes, in milliseconds since the epoch. */
+  /** When the bar disappears, in milliseconds since the epoch. */
   until: number;
   onUndo: () => Promise<void>;
-  /** Other ways to go on, beside Undo. */
+  /** Other actions to offer beside Undo. */
   actions?: NoticeAction[];
   /** Undo takes back the newest change that the core remembers, whichever that is by then. */
   takesNewest?: boolean;
@@ -53,7 +53,7 @@ interface KeptRow {
   move: KeptMove;
 }
 
-/** What the sheet for deleting forever asks to confirm; `scope` is what was on screen when it was asked. */
+/** The request that the "delete forever" sheet confirms; `scope` is the view at the time of asking. */
 export type ForeverRequest =
   { mode: "selectAll"; count: number } | { mode: "empty"; role: "trash" | "spam"; scope: BulkScope };
 
@@ -82,14 +82,16 @@ export interface ViewState {
   undo: UndoNotice | null;
   toast: string | null;
   toastAction: NoticeAction | null;
-  /** Set when the notice tells of a problem that can be reported. */
+  /** Set when the notice is about a problem that can be reported. */
   toastReport: ReportContext | null;
   /** The open problem report. */
   reportFor: { context: ReportContext; shot: WindowPicture | null } | null;
   reports: ReportQueueStatus | null;
   tracked: Record<string, TrackedMessage>;
   knownSenders: ReadonlySet<string>;
-  /** By the Message-ID of the sent mail. Strangers choose those of the mail that is looked up here. */
+  /**
+   * By the Message-ID of the sent mail. A Map, because the IDs looked up here come from untrusted senders.
+   */
   trackedByMessageId: ReadonlyMap<string, TrackedMessage>;
   searchQuery: string;
   showWizard: boolean;
@@ -98,21 +100,21 @@ export interface ViewState {
   /** Null where the inbox has no tabs. */
   tabCounts: CategoryCounts | null;
   labels: Label[];
-  /** The open message menu: what it acts on, where it stands, and the button that opened it. */
+  /** The open message menu: its messages, its position, and the button that opened it. */
   menu: { ids: string[]; x: number; y: number; opener?: Element } | null;
   /** The row that a range selection starts from. */
   anchorId: string | null;
-  /** How much the view holds, counted once all of its loaded rows are selected. */
+  /** The number of messages in the view, counted once all of its loaded rows are selected. */
   scopeCount: { token: string; total: number } | null;
-  /** Set while everything in the view is selected, also what is not loaded. */
+  /** Set while the whole view is selected, including rows that aren't loaded. */
   scopeAll: { token: string; total: number } | null;
   bulkJob: BulkProgress | null;
   foreverFor: ForeverRequest | null;
-  /** Who cleans up an account's Trash and Spam, by account id. */
+  /** How an account's Trash and Spam are cleaned up, by account id. */
   autoDelete: Record<string, "server" | "on" | "off">;
   /** The open message, held in the list after it moved away. */
   kept: KeptRow | null;
-  /** A tab lit up for a moment because mail moved into it. */
+  /** A tab that is highlighted briefly because mail moved into it. */
   flashTab: { tab: InboxTab; n: number } | null;
   older: "idle" | "loading" | "done" | "error";
   sorting: SortingState | null;

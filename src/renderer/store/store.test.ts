@@ -8,7 +8,7 @@ import { useStore } from "./store";
 
 type Answers = Record<string, (...args: never[]) => unknown>;
 
-/** A core that knows just these requests; what it was asked stands in the answer. */
+/** A fake core that handles only these requests. Returns the log of the requests it receives. */
 function core(answers: Answers): string[] {
   const asked: string[] = [];
   const request =
@@ -77,7 +77,7 @@ test("scrolling lists every row once, whatever the dates", async () => {
   expect(store().older).toBe("done");
 });
 
-test("an open letter stays open when its copy on the server comes or goes", async () => {
+test("an open letter stays open when its server copy appears or disappears", async () => {
   const messageId = "draft-1@nuvelomail";
   const [copy, here] = [row({ messageId }), row({ messageId, id: "local-draft:1" })];
   for (const [before, after] of [
@@ -141,7 +141,7 @@ test("a late page of another view is dropped", async () => {
   expect(ids()).toHaveLength(100);
 });
 
-test("a late answer for another view does not say that this one is there", async () => {
+test("a late response for another view does not mark this one as loaded", async () => {
   const answers = new Map<unknown, (rows: MessageSummary[]) => void>();
   core({
     "messages:list": ({ role }: MessageQuery) => new Promise((done) => answers.set(role, done)),
@@ -151,14 +151,14 @@ test("a late answer for another view does not say that this one is there", async
   store().setView({ kind: "role", role: "sent" });
   answers.get("inbox")!(rows(3));
   await inbox;
-  // Scrolling now would go on from a row of the inbox.
+  // Scrolling now would continue from a row of the inbox.
   expect(store().listLoading).toBe(true);
   answers.get("sent")!(rows(3));
   await expect.poll(() => store().listLoading).toBe(false);
   expect(ids()).toHaveLength(3);
 });
 
-test("the open message stays at its place when it moves away, and says so when it is left", async () => {
+test("the open message keeps its place when it moves away, and the move is reported when it is closed", async () => {
   const [first, open, last] = rows(3) as [MessageSummary, MessageSummary, MessageSummary];
   let listed = [first, open, last];
   core({
@@ -176,7 +176,7 @@ test("the open message stays at its place when it moves away, and says so when i
   expect(store().undo?.label).toBe("jane@example.com moved to Archive");
 });
 
-test("a row read again keeps what was done to it meanwhile", async () => {
+test("a reloaded row keeps the changes made to it meanwhile", async () => {
   const mine = row({ flags: { seen: false } as MessageSummary["flags"] });
   let answer = (_: MessageSummary) => {};
   core({
@@ -225,7 +225,7 @@ test("archiving opens the next message; a refusal brings the row back and says w
   expect(store().undo).toBeNull();
 });
 
-test("the open message stays open while others go", async () => {
+test("the open message stays open when others are removed", async () => {
   const [open, other, next] = rows(3) as [MessageSummary, MessageSummary, MessageSummary];
   core({ "messages:archive": () => {}, "messages:move": () => {} });
   useStore.setState({ messages: [open, other, next], activeId: open.id });
@@ -235,7 +235,7 @@ test("the open message stays open while others go", async () => {
   expect(store().activeId).toBe(open.id);
 });
 
-test("what is archived stays under its label, and what is deleted doesn't", async () => {
+test("archived mail stays under its label, and deleted mail doesn't", async () => {
   const [first, second, third] = rows(3) as [MessageSummary, MessageSummary, MessageSummary];
   core({ "messages:archive": () => {}, "messages:move": () => {}, "messages:trash": () => {} });
   useStore.setState({
@@ -250,7 +250,7 @@ test("what is archived stays under its label, and what is deleted doesn't", asyn
   expect([ids(), store().activeId]).toEqual([[first.id, third.id], third.id]);
 });
 
-test("deleting splits what already lies in Trash from the rest", async () => {
+test("deleting separates mail that is already in Trash from the rest", async () => {
   const [inbox, trashed] = [row(), row({ folderId: "trash" })];
   const sent: Record<string, string[]> = {};
   core({
@@ -262,7 +262,7 @@ test("deleting splits what already lies in Trash from the rest", async () => {
   expect(sent).toEqual({ trash: [inbox.id], forever: [trashed.id] });
 });
 
-test("a label ends the Undo of an earlier change, which would take back the label", async () => {
+test("labelling cancels the Undo of an earlier change, which would remove the label", async () => {
   const [one, two] = rows(2) as [MessageSummary, MessageSummary];
   core({ "messages:archive": () => {}, "labels:apply": () => {} });
   useStore.setState({ messages: [one, two] });
@@ -302,7 +302,7 @@ test("moving takes only mail of the folder's own account that isn't there yet", 
   expect(ids()).toEqual([foreign.id, there.id]);
 });
 
-test("mail that lies where an action would put it stays in the list", async () => {
+test("mail that is already where an action would move it stays in the list", async () => {
   const [there, other] = [row({ folderId: "archive" }), row()];
   let archived: string[] = [];
   core({ "messages:archive": (list: string[]) => void (archived = list) });
@@ -314,7 +314,7 @@ test("mail that lies where an action would put it stays in the list", async () =
   expect(ids()).toEqual([there.id]);
 });
 
-test("without an archive all mail is the archive, so archiving leaves it there", async () => {
+test("without an archive, All Mail is the archive, so archiving leaves mail there", async () => {
   const all = row({ accountId: "b", folderId: "all" });
   const asked = core({});
   const others = { b: [{ id: "all", accountId: "b", name: "All", role: "all" }] as Folder[] };
@@ -335,7 +335,7 @@ test("a message that was opened from elsewhere has not moved", async () => {
   expect(store().undo).toBeNull();
 });
 
-test("a job that ended before its answer came does not show as running", async () => {
+test("a job that finished before its request returned does not show as running", async () => {
   core({
     "bulk:run": (_: string, op: never) => {
       store().onBulkProgress({ jobId: "quick", op, phase: "done", done: 2, total: 2, failed: 1 });
@@ -350,7 +350,7 @@ test("a job that ended before its answer came does not show as running", async (
   expect(store().undo?.label).toBe("Archived 2 messages · 1 couldn't be changed");
 });
 
-test("an open message that lies deeper than the list was read stands below it", async () => {
+test("an open message that is older than the loaded rows is listed below them", async () => {
   const all = Array.from({ length: 150 }, (_, day) =>
     row({ date: new Date(Date.UTC(2026, 0, 1) - day * 86_400_000).toISOString() }),
   );
@@ -377,7 +377,7 @@ test("new mail never pushes the open message out of the list", async () => {
   expect(store().kept).toBeNull();
 });
 
-test("snoozing the loaded rows ends the selection of the whole view", async () => {
+test("snoozing the loaded rows clears the selection of the whole view", async () => {
   const [first, second] = rows(2) as [MessageSummary, MessageSummary];
   core({ "snooze:set": () => {} });
   useStore.setState({
@@ -389,7 +389,7 @@ test("snoozing the loaded rows ends the selection of the whole view", async () =
   expect(store().scopeAll).toBeNull();
 });
 
-test("mail that wakes elsewhere isn't said to be in the inbox, and can be gone to", async () => {
+test("mail that wakes in another folder isn't reported as in the inbox, and the notice links to it", async () => {
   const [inbox, archived] = [row(), row({ folderId: "archive" })];
   core({ "snooze:cancel": () => {}, "messages:list": () => [], ...counts });
   useStore.setState({ messages: [inbox, archived] });
@@ -401,7 +401,7 @@ test("mail that wakes elsewhere isn't said to be in the inbox, and can be gone t
   expect(store().view).toEqual({ kind: "folder", accountId: "a", folderId: "archive" });
 });
 
-test("what leaves the list leaves the selection, and acting on the rest opens nothing", async () => {
+test("rows that leave the list are deselected, and acting on the rest opens nothing", async () => {
   const all = rows(4);
   let listed = all;
   let archived: string[] = [];
@@ -419,7 +419,7 @@ test("what leaves the list leaves the selection, and acting on the rest opens no
   expect(store().activeId).toBeNull();
 });
 
-test("the priority view lists what wants an answer first, each kind newest first", async () => {
+test("the priority view lists mail that needs a reply first, each kind newest first", async () => {
   const labels = [null, "newsletter", "needs_reply", "fyi", "receipt", "needs_reply"] as const;
   const all = labels.map((aiLabel) => row({ aiLabel }));
   core({ "messages:list": () => all });
@@ -427,7 +427,7 @@ test("the priority view lists what wants an answer first, each kind newest first
   await expect.poll(() => ids()).toEqual([2, 5, 3, 4, 1, 0].map((index) => all[index]!.id));
 });
 
-test("a problem report takes one picture of the window and gives it back", async () => {
+test("a problem report takes one screenshot and releases it", async () => {
   const asked = core({ "reports:capture": () => ({ token: "t" }), "reports:discard": () => {} });
   store().showToast("Not sent", null, "send-failed");
   await store().openReport("send-failed");
@@ -438,7 +438,7 @@ test("a problem report takes one picture of the window and gives it back", async
   expect(asked).toEqual(["reports:capture", "reports:discard"]);
 });
 
-test("edits made at once, and what the core changed itself, all stay", async () => {
+test("concurrent edits and the core's own changes are all kept", async () => {
   let settings = structuredClone(DEFAULT_SETTINGS);
   let account = { id: "a", trustedSenders: ["ann@x.org", "bob@x.org"] } as Account;
   const slowly = () => new Promise((done) => setTimeout(done, 5));

@@ -38,8 +38,8 @@ export type SetStore = (part: Partial<Store> | ((state: Store) => Partial<Store>
 export type GetStore = () => Store;
 
 /**
- * Everything the screens show, and every action on it, a file a subject. Components read it with a selector, other
- * code with `useStore.getState()`. Fields are replaced, never changed in place.
+ * All the state that the screens show and all actions on it, with one file per subject. Components read it
+ * with a selector, other code with `useStore.getState()`. Fields are replaced, never changed in place.
  */
 export const useStore = create<Store>()((set, get) => ({
   ...startState(),

@@ -7,7 +7,7 @@ const settings = (inbox: Partial<InboxTabSettings> = {}) => ({
   inbox: { ...DEFAULT_SETTINGS.inbox, ...inbox },
 });
 
-test("Primary takes in what has no tab of its own", () => {
+test("Primary includes the categories that have no tab of their own", () => {
   expect(tabStrip(settings())).toEqual(["all", "primary", "promotions", "social", "updates"]);
   expect(categoriesForTab("primary", settings())).toEqual(["primary", "forums"]);
   expect(tabOf("forums", settings())).toBe("primary");
@@ -36,7 +36,7 @@ test("tabs belong to inboxes", () => {
   expect(tabScope({ kind: "folder", accountId: "a", folderId: "x" }, folders)).toBeNull();
 });
 
-test("one sender whatever the spelling; a row without a sender shares none", () => {
+test("a common sender is found whatever the spelling; a row without a sender has none in common", () => {
   const from = (email: string) => ({ from: { name: "", email } });
   expect(commonSender([from(" Jane@x.co"), from("jane@X.co ")])).toBe("jane@x.co");
   expect(commonSender([from("jane@x.co"), { from: null }])).toBeNull();

@@ -32,7 +32,7 @@ export function tabStrip(settings: Settings): InboxTab[] {
   return settings?.inbox.allTab ? ["all", ...tabs] : tabs;
 }
 
-/** The categories that a tab lists: Primary takes in those whose own tab is hidden. */
+/** The categories that a tab lists. Primary includes those whose own tab is hidden. */
 export function categoriesForTab(tab: InboxTab, settings: Settings): InboxCategory[] {
   if (tab === "all") return [...INBOX_CATEGORIES];
   if (tab !== "primary") return [tab];
@@ -45,7 +45,7 @@ export function tabOf(category: InboxCategory | null | undefined, settings: Sett
   return settings ? listedTab(category, settings.inbox) : "primary";
 }
 
-/** The inbox whose tabs the view shows: {} stands for every account's. Null where tabs don't apply. */
+/** The inbox whose tabs the view shows; {} means the inboxes of all accounts. Null where tabs don't apply. */
 export function tabScope(view: MailView, folders: Record<string, Folder[]>): CategoryScope | null {
   if (view.kind === "role") return view.role === "inbox" ? {} : null;
   if (view.kind !== "folder") return null;
@@ -54,7 +54,7 @@ export function tabScope(view: MailView, folders: Record<string, Folder[]>): Cat
   return folder?.role === "inbox" ? { accountId, folderId } : null;
 }
 
-/** What the list shows of an inbox with tabs; undefined where it leaves nothing out. */
+/** The categories that the list shows of a tabbed inbox; undefined if it shows them all. */
 export function shownCategories({
   settings,
   view,

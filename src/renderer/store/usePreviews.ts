@@ -2,9 +2,9 @@ import { useEffect } from "react";
 import type { MessageSummary } from "../../common/records/messages";
 import { useStore } from "./store";
 
-/** How long the list must rest on rows before their text is fetched. */
+/** How long rows must stay on screen before their text is fetched. */
 const REST_MS = 300;
-/** The text comes with the whole message: large ones wait until somebody opens them. */
+/** Fetching the text downloads the whole message, so large ones wait until the user opens them. */
 const MAX_BYTES = 500_000;
 
 const WAITING_MAX = 60;
@@ -13,7 +13,7 @@ const asked = new Set<string>();
 let wanted: string[] = [];
 let fetching = false;
 
-/** Sees to it that the rows on screen have a preview, and can be read without a connection later. */
+/** Ensures that the rows on screen have a preview, and can be read offline later. */
 export function usePreviews(rows: MessageSummary[]): void {
   const ids = rows
     .filter(({ id, bodyCached, size }) => !bodyCached && size < MAX_BYTES && !asked.has(id))
@@ -39,12 +39,12 @@ async function fetchWanted(): Promise<void> {
     try {
       await mail.messages.body(id);
       failed = [];
-      // Lists are read again only when a run of changes pauses, and search results never.
+      // Lists reload only when a burst of changes pauses, and search results never do.
       await useStore.getState().loadRow(id);
     } catch {
       failed.push(id);
       if (failed.length < 2) continue;
-      // Without a connection all others would fail as well; the next look at these rows tries again.
+      // When offline, all the others would fail too; they are retried the next time these rows are shown.
       for (const missing of failed) asked.delete(missing);
       wanted = [];
     }

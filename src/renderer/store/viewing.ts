@@ -2,7 +2,7 @@ import { type InboxTab, type MailView, UNIFIED_INBOX, type ViewState } from "./s
 import type { GetStore, SetStore } from "./store";
 import { isSearch } from "./views";
 
-/** What the message list is to show. */
+/** Actions that choose what the message list shows. */
 export interface ViewingActions {
   setView(view: MailView): void;
   setInboxTab(tab: InboxTab): void;
@@ -24,7 +24,7 @@ export function viewingActions(set: SetStore, get: GetStore): ViewingActions {
   return {
     setView(view) {
       get().releaseKept();
-      // Left in its field, the word would seem to narrow a folder too.
+      // If the query stayed in the search field, it would seem to filter the folder too.
       const searchQuery = isSearch(view) ? get().searchQuery : "";
       set({ ...FRESH_LIST, view, searchQuery, route: "mail", inboxTab: "primary" });
       get().loadMessages().catch(get().tellFailure);

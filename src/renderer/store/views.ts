@@ -6,7 +6,7 @@ import type { MailView } from "./state";
 
 type Folders = Record<string, Folder[]>;
 
-/** The same text for views that are equal field by field. */
+/** A key that is the same for views whose fields are equal. */
 export function viewKey(view: MailView): string {
   return JSON.stringify(view, (_, value) =>
     value && typeof value === "object" ? Object.fromEntries(Object.entries(value).sort()) : value,
@@ -33,11 +33,11 @@ export function viewRole(view: MailView, folders: Folders): FolderRole | null {
   return null;
 }
 
-/** Whether a view lists mail wherever it lies, but for the bins: what is filed in another folder stays in it. */
+/** Whether a view lists mail from all folders except the bins, so that filed mail stays in it. */
 export const spansFolders = (view: MailView) =>
   view.kind === "label" || (view.kind === "role" && view.role === "starred");
 
-/** The role of the folder that a message lies in. */
+/** The role of the folder that a message is in. */
 export function messageRole(
   { accountId, folderId }: Pick<MessageSummary, "accountId" | "folderId">,
   folders: Folders,
@@ -45,7 +45,7 @@ export function messageRole(
   return folders[accountId]?.find((folder) => folder.id === folderId)?.role;
 }
 
-/** Whether a message stands for a draft that can be gone on with. */
+/** Whether a message is a draft that can be reopened for editing. */
 export function isDraftRow(message: MessageSummary, folders: Folders): boolean {
   return isDraftCopy(message) && messageRole(message, folders) === "drafts";
 }

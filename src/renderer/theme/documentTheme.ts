@@ -7,7 +7,7 @@ type ThemeSettings = Pick<AppSettings, "theme" | "glass" | "glassTransparency" |
 const DARK_QUERY = "(prefers-color-scheme: dark)";
 const REDUCED_TRANSPARENCY_QUERY = "(prefers-reduced-transparency: reduce)";
 
-/** What the core last said of the window's material; null before its first answer. */
+/** The core's latest report on the window's material; null before the first one. */
 let host: AppearanceAnswer | null = null;
 let hostVersion = 0;
 const hostListeners = new Set<() => void>();
@@ -44,7 +44,7 @@ function resolveNow(settings: ThemeSettings): ResolvedTheme {
     glass: settings.glass,
     reduceTransparency: settings.reduceTransparency,
     osReducedTransparency: osReducesTransparency(),
-    // Where see-through windows exist, ours opens as one: painting it solid first would flash.
+    // Where translucent windows are supported, ours opens as one: painting it solid first would flash.
     nativeMaterialSupported: host?.supported ?? true,
     transparency: settings.glassTransparency,
   });
@@ -70,7 +70,7 @@ function watchEnvironment(): void {
   window.addEventListener("focus", again);
 }
 
-/** Paints the page by the settings and its surroundings, and tells the core which colours the window needs. */
+/** Themes the page from the settings and the system, and tells the core which colours the window needs. */
 export function applyDocumentTheme(settings: ThemeSettings | null): void {
   const first = last === null;
   const current = { ...DEFAULT_SETTINGS, ...settings };
@@ -97,7 +97,7 @@ export function applyDocumentTheme(settings: ThemeSettings | null): void {
   );
 }
 
-/** Shows the window as it would look with this transparency, which nobody has saved yet. */
+/** Previews the window with a transparency that hasn't been saved yet. */
 export function previewGlassTransparency(level: number): void {
   if (last) paint(resolveNow({ ...last, glassTransparency: level }));
 }

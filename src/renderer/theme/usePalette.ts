@@ -19,7 +19,7 @@ const named = (name: string): Palette => ({
   ash: name === "glassy-ash",
 });
 
-/** The colours that the page wears now, whatever has chosen them; components use `usePalette`. */
+/** The page's current colours, however they were chosen. Components use `usePalette`. */
 export const currentPalette = (): Palette => named(current());
 
 export const usePalette = (): Palette => named(useSyncExternalStore(onChange, current));

@@ -8,7 +8,7 @@ import { IconButton } from "../ui/IconButton";
 
 const TICK_MS = 250;
 
-/** The seconds until an undo notice goes; it takes the notice away at zero. */
+/** The seconds left on an undo notice. Removes the notice at zero. */
 function useSecondsLeft(undo: UndoNotice | null): number {
   const [, redraw] = useState(0);
   useEffect(() => {
@@ -27,7 +27,7 @@ function useSecondsLeft(undo: UndoNotice | null): number {
 const clearToast = () => useStore.setState({ toast: null, toastAction: null, toastReport: null });
 const clearUndo = () => useStore.setState({ undo: null });
 
-/** The short notice and, below it, the way back from the last change. */
+/** The short notice and, below it, the Undo bar for the last change. */
 export function Toast() {
   const t = useT();
   const toast = useStore((state) => state.toast);
@@ -43,7 +43,7 @@ export function Toast() {
     <div
       className={classes(
         "pointer-events-none fixed inset-x-4 z-50 flex flex-col gap-2",
-        // Beside the compose window, or at least above its buttons, and above those of the sidebar.
+        // Beside the compose window, or at least above its buttons and the sidebar's.
         composing ? "bottom-30 items-start" : "bottom-5 items-center",
       )}
     >
@@ -52,7 +52,7 @@ export function Toast() {
           <span className="min-w-0 py-1 wrap-anywhere">{toast}</span>
           {toastAction && <BarButton action={toastAction} after={clearToast} />}
           {report && (
-            // The picture for the report still shows the notice.
+            // The notice stays, so that it appears in the report's screenshot.
             <BarButton
               action={{
                 label: t("report.thisProblem"),
@@ -68,7 +68,7 @@ export function Toast() {
           <BarButton action={{ label: t("undo.undo"), run: () => void undoLast() }}>
             <Undo2 aria-hidden className="size-4" />
             {t("undo.undo")}
-            {/* Read aloud, the whole notice would come again every second. */}
+            {/* Hidden from screen readers, which would repeat the whole notice every second. */}
             <span aria-hidden className="font-normal tabular-nums opacity-80">
               {t("undo.seconds", { n: seconds })}
             </span>

@@ -1,4 +1,4 @@
 import { useStore } from "../store/store";
 
-/** Says why something did not work. */
+/** Reports why something failed. */
 export const tellFailure = (error: unknown): void => useStore.getState().tellFailure(error);

@@ -4,7 +4,7 @@ import { type Names, recipientName, recipientStats, recipientWords, TIME } from 
 import { Tick } from "./Tick";
 import { TrackingDetailsTrigger } from "./TrackingDetailsTrigger";
 
-/** What is known of one recipient; with the tracked message at hand it also opens the details. */
+/** One recipient's status. If the tracked message is available, it also opens the details. */
 export function RecipientTickLine({
   recipient,
   names,

@@ -4,7 +4,7 @@ import type { Names } from "./summaries";
 import { TrackingPopover } from "./TrackingPopover";
 import { useDetails } from "./useDetails";
 
-/** A button that shows a message's read-tracking details: for a look while the pointer rests on it, to stay after a click. */
+/** A button that shows a message's read-tracking details on hover, and pins them on click. */
 export function TrackingDetailsTrigger({
   tracked,
   names,
@@ -30,7 +30,7 @@ export function TrackingDetailsTrigger({
     if (refocus) button.current?.focus();
   };
 
-  // The button often stands in a row that opens, selects or drags a message by the same events.
+  // The button is often inside a row that uses the same events to open, select or drag a message.
   return (
     <>
       <button

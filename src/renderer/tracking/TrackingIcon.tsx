@@ -54,7 +54,7 @@ export function TrackingIcon({
   );
 }
 
-/** For tracked mail of which nothing has been heard yet. */
+/** For tracked mail with no events yet. */
 export function DeliveredTrackingIcon({ size = 13 }: { size?: number }) {
   const t = useT();
   const label = t("tick.delivered");

@@ -14,7 +14,7 @@ import { useTrackingReady } from "./useTrackingReady";
 
 const COUNTED = ["read", "opened", "possibly_auto", "delivered"] as const;
 
-/** The tracked mail of an account, or of all, read again whenever something is reported. */
+/** The tracked mail of one account or of all, reloaded on every tracking event. */
 function useTracked(filter: string): { items: TrackedMessage[]; refresh: () => void } {
   const [items, setItems] = useState<TrackedMessage[]>([]);
   const latest = useRef(0);
@@ -24,7 +24,7 @@ function useTracked(filter: string): { items: TrackedMessage[]; refresh: () => v
       (answer) => {
         if (request === latest.current) setItems(answer);
       },
-      // What is on screen stays until the next report.
+      // On failure, keep the current items until the next event.
       () => {},
     );
   }, [filter]);
@@ -39,7 +39,7 @@ function useTracked(filter: string): { items: TrackedMessage[]; refresh: () => v
   return { items, refresh };
 }
 
-/** Every tracked message with what is known of its recipients. */
+/** Lists every tracked message with the status of its recipients. */
 export function TrackingPanel() {
   const t = useT();
   const accounts = useStore((state) => state.accounts);

@@ -79,7 +79,7 @@ export function TrackingPopover({
   );
 }
 
-/** Escape, a press or scrolling elsewhere close the panel, and so does the focus when it leaves a pinned one. */
+/** Closes the panel on Escape, on a click or scroll elsewhere, and when the focus leaves a pinned panel. */
 function useDismissal(
   panel: RefObject<HTMLElement | null>,
   { anchor, pinned, close }: Pick<TrackingPopoverProps, "anchor" | "pinned" | "close">,

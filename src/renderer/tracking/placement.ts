@@ -14,7 +14,7 @@ interface Size {
   height: number;
 }
 
-/** Where a panel stands beside its anchor: below it unless there is clearly more room above. */
+/** Positions a panel beside its anchor: below it, unless there is clearly more room above. */
 export function placePanel(
   anchor: Pick<DOMRect, "left" | "top" | "bottom">,
   panel: Size,

@@ -58,7 +58,7 @@ it("sums up what is known of a message", () => {
   expect(recipientWords(cid, t, time)).toBe("Delivered");
 });
 
-it("tells who did what, the latest first", () => {
+it("lists each recipient's events, latest first", () => {
   const timelines = messageTimeline(tracked(cid, bob, ann));
   expect(timelines.map((timeline) => timeline.email)).toEqual([ann.email, cid.email, bob.email]);
   expect(hiddenCount(timelines)).toBe(2);

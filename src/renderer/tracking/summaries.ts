@@ -36,7 +36,7 @@ interface RecipientStats {
   opens: number;
   clicks: number;
   receipt: boolean;
-  /** Hits of mail scanners, counted nowhere else. */
+  /** Hits from mail scanners, which no other figure includes. */
   automated: number;
   firstAt?: string;
   lastAt?: string;
@@ -47,7 +47,7 @@ interface TickSummary {
   ticks: 1 | 2;
   opens: number;
   clicks: number;
-  /** The number beside the tick; only from two opens on. */
+  /** The number beside the tick; set only for two or more opens. */
   count?: number;
   lastAt?: string;
 }
@@ -107,7 +107,7 @@ export function tickLabel(summary: TickSummary, t: Translate, time: TimeWords): 
   return parts.join(SEPARATOR);
 }
 
-/** The label without the time when there are opens: the two things to know first. */
+/** The first two parts of the label, which matter most. If there are opens, this leaves out the time. */
 export function tickTitle(summary: TickSummary, t: Translate, time: TimeWords): string {
   return tickLabel(summary, t, time).split(SEPARATOR).slice(0, 2).join(SEPARATOR);
 }

@@ -73,7 +73,7 @@ function recipientTimeline(recipient: TrackedRecipient, names?: Names): Recipien
   };
 }
 
-/** A timeline for each recipient; who did something last comes first. */
+/** A timeline for each recipient, the most recently active first. */
 export function messageTimeline(tracked: TrackedMessage, names?: Names): RecipientTimeline[] {
   return tracked.recipients
     .map((recipient) => recipientTimeline(recipient, names))

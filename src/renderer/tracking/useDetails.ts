@@ -8,7 +8,7 @@ type Mode = "closed" | "peek" | "pinned";
 /** Closes the one popover that is open in the window. */
 let closeCurrent: (() => void) | null = null;
 
-/** How details stand open: for a look while the pointer rests on their button or on them, or to stay. */
+/** Whether the details are open: temporarily, while the pointer is over them or their button, or pinned. */
 export function useDetails(hover: boolean) {
   const [mode, setMode] = useState<Mode>("closed");
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);

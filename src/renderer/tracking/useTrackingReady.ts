@@ -4,7 +4,7 @@ import { useEffect, useState } from "react";
 export function useTrackingReady(): boolean {
   const [ready, setReady] = useState(true);
   useEffect(() => {
-    // Refused behind the app lock, where nothing shows it.
+    // Fails while the app is locked, when the result isn't shown anyway.
     mail.tracking.isReady().then(setReady, () => {});
     return mail.on("tracking:ready", ({ isReady }) => setReady(isReady));
   }, []);

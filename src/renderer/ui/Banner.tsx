@@ -20,7 +20,7 @@ interface BannerProps {
   className?: string;
 }
 
-/** A remark on what stands below it. */
+/** A notice about the content below it. */
 export function Banner({ tone = "plain", icon: Icon, title, actions, children, className }: BannerProps) {
   return (
     <div

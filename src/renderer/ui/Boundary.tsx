@@ -5,32 +5,34 @@ import { classes } from "./classes";
 import { IconButton } from "./IconButton";
 
 interface BoundaryProps {
-  /** What the children draw, e.g. a message or its id. When another value comes after a fault, they are tried again. */
+  /** The children's content, e.g. a message or its id. After an error, a new value retries them. */
   content?: unknown;
-  /** Gives the line a close button, for things that would otherwise stay in the way. */
+  /** Adds a close button to the error line, for things that would otherwise stay in the way. */
   onClose?: () => void;
-  /** Shows nothing after a fault: for things that come and go by themselves, such as notices. */
+  /** Shows nothing after an error: for things that come and go automatically, such as notices. */
   silent?: boolean;
-  /** Classes of the line that stands in for the children. */
+  /** Classes of the error line that replaces the children. */
   className?: string;
   children: ReactNode;
 }
 
 interface BoundaryState {
   failed: boolean;
-  /** The `content` of the last drawing. */
+  /** The `content` of the last render. */
   content: unknown;
 }
 
 /**
- * Belongs around whatever draws what strangers sent, and around each piece that another subject hangs into a screen:
+ * An error boundary. Wrap it around anything that renders untrusted content, and around each piece that
+ * another feature adds to a screen:
  *
  *     <Boundary content={message}>
  *       <MessageCard message={message} />
  *     </Boundary>
  *
- * If the children can't be drawn, one line stands in their place, the core is told, and everything else goes on.
- * It holds faults of drawing and effects. Those of event handlers and requests harm no screen.
+ * If the children fail to render, a one-line error replaces them, the core is notified, and the rest of the
+ * page keeps working. It catches errors in rendering and effects; errors in event handlers and requests don't
+ * break a screen.
  */
 export class Boundary extends Component<BoundaryProps, BoundaryState> {
   override state: BoundaryState = { failed: false, content: this.props.content };
@@ -44,7 +46,7 @@ export class Boundary extends Component<BoundaryProps, BoundaryState> {
   }
 
   override componentDidCatch(error: unknown): void {
-    // From here it goes the way of every error that nothing caught.
+    // From here it is handled like any uncaught error.
     reportError(error);
   }
 

@@ -18,7 +18,7 @@ interface ButtonProps extends ComponentProps<"button"> {
   look?: keyof typeof LOOKS;
   size?: keyof typeof SIZES;
   icon?: LucideIcon;
-  /** For a button that its own press switches off: `disabled` would take the focus from it. Its handler has to check. */
+  /** For a button that disables itself when pressed: `disabled` would take its focus away. The handler must check. */
   "aria-disabled"?: boolean;
 }
 

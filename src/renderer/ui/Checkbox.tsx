@@ -7,7 +7,7 @@ interface CheckboxProps extends Omit<ComponentProps<"button">, "onChange"> {
   label: string;
 }
 
-/** Just the box; `onClick` gets the event, so that a list can tell a shift-click. */
+/** Just the box. `onClick` gets the event, so that a list can detect a shift-click. */
 export function Checkbox({ checked, label, className, ...rest }: CheckboxProps) {
   const Mark = checked === "mixed" ? Minus : Check;
   return (

@@ -1,7 +1,10 @@
 import type { ReactNode } from "react";
 import { classes } from "./classes";
 
-/** A small tag. `color` tints it with a colour that a person has chosen; text in the page's ink keeps it legible. */
+/**
+ * A small tag. `color` tints it with a colour that the user chose; the text keeps the page's colour to stay
+ * legible.
+ */
 export function Chip({
   color,
   tone = "bg-sunken text-muted",
@@ -10,7 +13,7 @@ export function Chip({
   tip,
 }: {
   color?: string;
-  /** Classes for ground and text where no colour is given. */
+  /** Background and text classes, used when no colour is given. */
   tone?: string;
   className?: string;
   children: ReactNode;

@@ -5,11 +5,11 @@ import { Dialog } from "./Dialog";
 
 interface ConfirmDialogProps {
   title: ReactNode;
-  /** The word on the button that goes ahead. */
+  /** The label of the confirm button. */
   action: string;
   onConfirm: () => void;
   onClose: () => void;
-  /** Nothing is lost: the button need not warn. */
+  /** The action loses nothing, so the button isn't styled as a warning. */
   harmless?: boolean;
   children?: ReactNode;
 }

@@ -1,6 +1,6 @@
 import { useState } from "react";
 
-/** A text in which a number runs, for places that are read aloud when they change: that happens once, as it begins. */
+/** A text with a running number, for live regions: screen readers announce only its first value. */
 export function CountingText({ children }: { children: string }) {
   const [first] = useState(children);
   return (

@@ -7,9 +7,9 @@ import { Modal, type ModalProps, ModalText, ModalTitle } from "./Modal";
 
 interface DialogProps extends Pick<ModalProps, "onClose" | "level" | "alert" | "step" | "onKeyDown"> {
   title: ReactNode;
-  /** The buttons at the foot, the main one last. */
+  /** The buttons in the footer, the main one last. */
   footer?: ReactNode;
-  /** What stands in it is short and read out with the title, as in an alert. */
+  /** The content is short and is read out with the title, as in an alert. */
   readOut?: boolean;
   /** Tailwind width class. */
   width?: string;
@@ -17,11 +17,11 @@ interface DialogProps extends Pick<ModalProps, "onClose" | "level" | "alert" | "
 }
 
 /**
- * Asks or shows something that comes before everything else, open for as long as it is mounted:
+ * A modal dialog, open for as long as it is mounted:
  *
  *     <Dialog title="…" onClose={close} footer={<Button look="primary" data-autofocus onClick={go}>…</Button>}>
  *
- * `ConfirmDialog` is the one for a plain yes or no.
+ * Use `ConfirmDialog` for a plain yes or no.
  */
 export function Dialog({ title, footer, readOut, width = "max-w-md", children, ...modal }: DialogProps) {
   const t = useT();

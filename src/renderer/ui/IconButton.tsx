@@ -9,7 +9,7 @@ const SIZES = {
 
 interface IconButtonProps extends ComponentProps<"button"> {
   icon: LucideIcon;
-  /** Read aloud, and shown when the pointer rests on the button. */
+  /** The accessible name, also shown as a tooltip. */
   label: string;
   size?: keyof typeof SIZES;
   /** Switched on, or its panel is open. */

@@ -22,9 +22,9 @@ interface MenuProps extends Placement {
   anchor: Anchor;
   /** The button that opens and closes it, if that isn't the anchor. */
   opener?: Element;
-  /** Told whether a key asked for it, Escape or Tab. */
+  /** `byKey` says whether a key (Escape or Tab) closed the menu. */
   onClose: (byKey: boolean) => void;
-  /** Whenever it changes, the first item has the focus again. */
+  /** Whenever this changes, the first item gets the focus again. */
   step?: unknown;
   role?: "menu" | "listbox";
   label?: string;
@@ -45,8 +45,8 @@ const firstItem = (panel: Element | null) =>
   panel?.querySelector<HTMLElement>(CHOSEN) ?? panel?.querySelector<HTMLElement>(ENABLED) ?? null;
 
 /**
- * A floating list of choices, worked by mouse, arrow keys or the first letters. It is open for as long as it is
- * mounted: whoever shows it takes it away in `onClose`, and when something was chosen.
+ * A floating list of choices, operated by mouse, arrow keys or typing the first letters. It is open for as
+ * long as it is mounted: the parent unmounts it in `onClose`, and after a choice.
  */
 export function Menu({
   anchor,
@@ -102,14 +102,14 @@ export function Menu({
       <Base.Portal>
         <Base.Positioner
           {...KEEP_INSIDE}
-          // One that was opened from a popover belongs to it.
+          // A menu opened from a popover counts as part of it.
           data-floating=""
           anchor={place}
           side={side}
           align={align}
           sideOffset={gap}
           collisionPadding={EDGE}
-          // At a point of the page it makes room for itself; beside a button it never covers that.
+          // Anchored to a point, the menu shifts to fit; anchored to a button, it never covers the button.
           {...(!(anchor instanceof Element) && { collisionAvoidance: { side: "shift", align: "shift" } })}
           positionMethod="fixed"
           className={layer}
@@ -123,7 +123,7 @@ export function Menu({
             onFocus={onFocus}
             className={classes(
               "animate-appear max-h-[min(28rem,80vh,var(--available-height))] min-w-44 overflow-y-auto rounded-lg border bg-raised p-1 text-ink shadow-float focus-visible:outline-none",
-              // Values such as addresses are longer than what can be done.
+              // Values such as addresses are longer than the names of commands.
               role === "listbox" ? "max-w-120" : "max-w-80",
               className,
             )}
@@ -141,7 +141,7 @@ interface MenuItemProps {
   icon?: LucideIcon;
   /** A coloured dot in place of an icon. */
   dot?: string;
-  /** Given, the item is one that can be on or off. */
+  /** If set, the item is a toggle. */
   checked?: boolean;
   danger?: boolean;
   disabled?: boolean;
@@ -184,7 +184,7 @@ export function MenuOption({ chosen, icon: Icon, disabled, onSelect, children }:
   return (
     <Row kind={kind} disabled={disabled} onSelect={onSelect}>
       {Icon && <Icon aria-hidden className="size-4 shrink-0 text-muted" />}
-      {/* Whole: two addresses of one person differ only at their end. */}
+      {/* Never truncated: two addresses of one person may differ only at the end. */}
       <span className="min-w-0 flex-1 wrap-anywhere">{children}</span>
       <Check aria-hidden className={classes("size-4 shrink-0 text-accent", !chosen && "invisible")} />
     </Row>
@@ -200,7 +200,7 @@ interface RowProps {
 }
 
 function Row({ kind, danger, disabled, onSelect, children }: RowProps) {
-  // The library's arrow keys would stop at it.
+  // Not a library item, since the arrow keys would stop on it.
   if (disabled) {
     return (
       <div {...kind} aria-disabled className={classes(MENU_ROW, "opacity-45")}>
@@ -234,7 +234,7 @@ export function MenuHeading({ children }: { children: ReactNode }) {
 interface MenuButtonProps extends Placement {
   /** Draws the button; spread the given props on it. */
   button: OpenerProps["button"];
-  /** The items; `close` is to be called when one is chosen. */
+  /** The items; call `close` when one is chosen. */
   children: (close: () => void) => ReactNode;
   label?: string;
   className?: string;

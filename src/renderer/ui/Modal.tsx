@@ -16,11 +16,11 @@ import { passOnFocus } from "./passOnFocus";
 import { useReturnFocus } from "./returnFocus";
 
 export interface ModalProps {
-  /** Called for Escape and for a click beside the panel. Without it the modal has to be answered. */
+  /** Called on Escape and on a click outside the panel. Without it the modal has to be answered. */
   onClose?: () => void;
-  /** False: only Escape closes it, no click beside the panel. */
+  /** If false, only Escape closes it, not a click outside the panel. */
   closesBeside?: boolean;
-  /** Its name, where no `ModalTitle` inside gives it one. */
+  /** Its accessible name, if it contains no `ModalTitle`. */
   label?: string;
   /** A warning to be answered; a `ModalText` inside is read out with the title. */
   alert?: boolean;
@@ -31,23 +31,23 @@ export interface ModalProps {
   /** Keys pressed inside; none of them reaches the page behind. */
   onKeyDown?: KeyboardEventHandler;
   onClick?: MouseEventHandler;
-  /** Where the panel stands in the window. */
+  /** The panel's position in the window. */
   place?: string;
-  /** The look of what covers the page. */
+  /** The backdrop's classes. */
   backdrop?: string;
-  /** The look of the panel. */
+  /** The panel's classes. */
   className?: string;
   children: ReactNode;
 }
 
 /**
- * Everything that comes before the rest of the window. It is open for as long as it is mounted:
+ * The base of everything that blocks the rest of the window. It is open for as long as it is mounted:
  *
  *     {asking && <Modal label="…" onClose={() => setAsking(false)}>…</Modal>}
  *
- * The focus starts on the control with `data-autofocus` (else on the panel), stays inside, and goes back where it was.
- * Most want `Dialog`, which adds a title, a close button and a foot; for a question from outside every component see
- * `ask.tsx`.
+ * The focus starts on the control with `data-autofocus` (or else on the panel), stays inside, and is restored
+ * on close. Most callers want `Dialog`, which adds a title, a close button and a footer. To ask a question
+ * from outside a component, see `ask.tsx`.
  */
 export function Modal({
   onClose,
@@ -73,7 +73,7 @@ export function Modal({
       hold(element);
       letGo.current?.();
       letGo.current = passOnFocus(element);
-      // At once, and not a frame later: the next key may be on its way already.
+      // Immediately, not a frame later: the user may already be pressing the next key.
       focusFirst(element);
     },
     [hold],
@@ -90,7 +90,7 @@ export function Modal({
       modal="trap-focus"
       disablePointerDismissal={!closesBeside}
       onOpenChange={(_open, details) => {
-        // Whoever shows it decides whether it goes.
+        // The parent decides whether it closes.
         details.cancel();
         // The second of two clicks is still meant for the button that opened it.
         const isSecondClick = "detail" in details.event && details.event.detail > 1;
@@ -102,11 +102,11 @@ export function Modal({
         <Base.Viewport
           {...KEEP_INSIDE}
           data-cover
-          // The library looks for Tab on the document.
+          // The library listens for Tab on the document.
           onKeyDown={(event) => event.key !== "Tab" && event.stopPropagation()}
           onMouseDown={(event) => {
             event.stopPropagation();
-            // A press beside the panel takes no focus from it.
+            // A click outside the panel doesn't take the focus from it.
             if (isBeside(event)) event.preventDefault();
           }}
           onClick={(event) => event.stopPropagation()}
@@ -133,7 +133,7 @@ export function Modal({
 
 /** The heading that names the modal. */
 export const ModalTitle = Base.Title;
-/** What an alert reads out after its title. */
+/** The text that an alert reads out after its title. */
 export const ModalText = Base.Description;
 
 const isBeside = (event: SyntheticEvent) => event.target === event.currentTarget;

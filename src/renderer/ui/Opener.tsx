@@ -8,11 +8,11 @@ export interface OpenerProps {
     "aria-expanded": boolean;
   }) => ReactNode;
   opens: "menu" | "dialog";
-  /** What the button opens and closes. */
+  /** The panel that the button opens and closes. */
   children: (anchor: Element, close: () => void) => ReactNode;
 }
 
-/** A button with what it opens beside it. */
+/** A button with the panel that it opens. */
 export function Opener({ button, opens, children }: OpenerProps) {
   const holder = useRef<HTMLSpanElement>(null);
   const [open, setOpen] = useState(false);

@@ -17,11 +17,11 @@ export interface PopoverProps extends Placement {
 }
 
 /**
- * A panel that floats beside a control until Escape, a press elsewhere or scrolling elsewhere. One that a key on its
- * button opened has the focus, and gives it back.
+ * A panel that floats beside a control until Escape, or a click or scroll elsewhere. If it was opened by
+ * keyboard, it takes the focus and restores it on close.
  *
- * Menus and modals are the library's; this is not, because its popover wants the focus. These panels serve a text that
- * keeps it, and so they must see Escape before the text does.
+ * Menus and modals come from the library, but its popover insists on taking the focus. These panels serve a
+ * text field that keeps the focus, so they must see Escape before the field does.
  */
 export function Popover({
   anchor,
@@ -58,7 +58,7 @@ export function Popover({
     keepPlace(element, before);
     const isAnchor = (target: EventTarget | null) =>
       anchor instanceof Element && target instanceof Node && anchor.contains(target);
-    // A key on the button opened it; a text keeps the focus.
+    // Take the focus only if the button was pressed by keyboard; a text field keeps its focus.
     const isByKey = isAnchor(before) && before!.matches("button:focus-visible");
     const frame = requestAnimationFrame(() => {
       if (isByKey && before === document.activeElement) tabStops(element)[0]?.focus({ preventScroll: true });
@@ -72,7 +72,7 @@ export function Popover({
       if (!isInside(event.target)) close.current();
     };
     const key = (event: KeyboardEvent) => {
-      // Behind its end lies the end of the page, and not what follows the button.
+      // Tabbing out also closes it: the panel is at the end of the page, not right after its button.
       if (event.key !== "Escape" && !leadsOut(event, element)) return;
       if (openPanels().at(-1) !== element || !isTopmost()) return;
       event.preventDefault();

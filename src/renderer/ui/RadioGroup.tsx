@@ -11,11 +11,11 @@ function makeStop(radios: readonly HTMLElement[], stop: HTMLElement | undefined)
 
 interface RadioGroupProps extends ComponentProps<"div"> {
   label: string;
-  /** A choice closes the group: the arrow keys go through it without choosing. */
+  /** Choosing closes the group, so the arrow keys only move the focus. */
   final?: boolean;
 }
 
-/** Holds buttons with the role of a radio. Tab stops at the chosen one, and the arrow keys choose among them. */
+/** Holds buttons with the radio role. Tab stops at the chosen one, and the arrow keys choose among them. */
 export function RadioGroup({ label, final = false, ...rest }: RadioGroupProps) {
   const group = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {

@@ -9,7 +9,7 @@ export interface SelectProps<Value extends string> {
   onChange: (value: Value) => void;
   label?: string;
   id?: string;
-  /** The id of a text that says more. */
+  /** The id of an element that describes it. */
   describedBy?: string;
   disabled?: boolean;
   className?: string;

@@ -7,7 +7,7 @@ interface SwitchProps {
   /** Names the switch where no visible label points to it. */
   label?: string;
   id?: string;
-  /** The id of a text that says more. */
+  /** The id of an element that describes it. */
   describedBy?: string;
   disabled?: boolean;
 }
@@ -30,7 +30,7 @@ export function Switch({ checked, onChange, label, id, describedBy, disabled }: 
   );
 }
 
-/** A whole row that is the switch of what it says. */
+/** A whole row that acts as a switch. */
 export function SwitchRow({
   checked,
   onChange,

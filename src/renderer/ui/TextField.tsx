@@ -11,7 +11,7 @@ interface FieldText {
   error?: ReactNode;
 }
 
-/** A label above a field and a line of help, or what is wrong, below it. */
+/** A field with a label above it and a hint or error below it. */
 function Field({ id, label, hint, error, children }: FieldText & { id: string; children: ReactNode }) {
   return (
     <div className="flex min-w-0 flex-col gap-1">
@@ -36,7 +36,7 @@ function Field({ id, label, hint, error, children }: FieldText & { id: string; c
 
 interface TextFieldProps extends ComponentProps<"input">, FieldText {
   icon?: LucideIcon;
-  /** Stands at the right end inside the field. */
+  /** Shown inside the field, at its right end. */
   trailing?: ReactNode;
 }
 

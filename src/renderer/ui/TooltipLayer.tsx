@@ -3,7 +3,7 @@ import { createPortal } from "react-dom";
 import { place } from "./floating";
 
 const REST_MS = 450;
-/** Right after one tip the next comes at once. */
+/** For this long after one tooltip, the next appears without delay. */
 const WARM_MS = 600;
 
 interface Tip {
@@ -12,8 +12,8 @@ interface Tip {
 }
 
 /**
- * Shows the text of `data-tip` beside the element that the pointer rests on or the keyboard has reached. One layer for
- * the whole page: a component around each element would cost the long lists dearly.
+ * Shows the text of `data-tip` beside the hovered or keyboard-focused element. There is one layer for the
+ * whole page, because a component around each element would slow down long lists.
  */
 export function TooltipLayer() {
   const [tip, setTip] = useState<Tip | null>(null);
@@ -43,7 +43,7 @@ export function TooltipLayer() {
       current = anchor;
       timer = setTimeout(() => show(anchor), warm && hiddenAt > 0 ? 80 : REST_MS);
     };
-    /** Whoever has used an element needs no tip on it until the pointer comes back, even if the element changes. */
+    /** Once an element is used, its tooltip stays hidden until the pointer returns, even if the element changes. */
     const press = (event: Event) => {
       hide();
       current = event.target instanceof Element ? event.target.closest("[data-tip]") : null;

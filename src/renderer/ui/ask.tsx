@@ -6,7 +6,7 @@ import { ConfirmDialog } from "./ConfirmDialog";
 import { Dialog } from "./Dialog";
 import { TextField } from "./TextField";
 
-/** Shows a dialog from anywhere, also from outside every component, and waits for its answer. */
+/** Shows a dialog from anywhere, even outside components, and waits for its answer. */
 export function ask<Answer>(dialog: (answer: (value: Answer) => void) => ReactNode): Promise<Answer> {
   const holder = document.body.appendChild(document.createElement("div"));
   const root = createRoot(holder);

@@ -1,4 +1,4 @@
-/** Where a floating panel stands: beside an element, or at a point of the page. */
+/** The position of a floating panel: beside an element, or at a point on the page. */
 export type Anchor = Element | { x: number; y: number };
 
 export interface Placement {

@@ -1,4 +1,4 @@
-/** Gives the keyboard back to the list after a menu or dialog. */
+/** Returns the focus to the list after a menu or dialog. */
 export function focusMessageList(): void {
   document.querySelector<HTMLElement>("[data-message-list]")?.focus({ preventScroll: true });
 }

@@ -2,7 +2,7 @@ import type { SyntheticEvent } from "react";
 
 const stop = (event: SyntheticEvent) => event.stopPropagation();
 
-/** For a floating panel: its events also reach the component around it, but a click in it is none on the row behind. */
+/** For floating panels: their events bubble to the surrounding component, but must not count as clicks on its row. */
 export const KEEP_INSIDE = {
   onClick: stop,
   onDoubleClick: stop,

@@ -1,4 +1,4 @@
-/** Moves the focus to the next or previous item of a list, around its ends; false for any other key. */
+/** Moves the focus to the next or previous item of a list, wrapping around. Returns false for other keys. */
 export function moveFocus(list: Element, items: string, key: string): boolean {
   const choices = [...list.querySelectorAll<HTMLElement>(items)];
   if (choices.length === 0) return false;

@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from "react";
 
-/** For a form within a page: Escape closes that, or nothing, and not the page around it. */
+/** For a form within a page: Escape closes the form, or does nothing, but never closes the page. */
 export const onEscape =
   (close = () => {}) =>
   (event: KeyboardEvent): void => {

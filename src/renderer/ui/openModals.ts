@@ -1,17 +1,18 @@
 import { useCallback, useLayoutEffect, useState } from "react";
 import { create } from "zustand";
 
-/** What covers the window at present, the topmost last. */
+/** The modals that currently cover the window, topmost last. */
 const useOpenModals = create<{ open: readonly symbol[] }>(() => ({ open: [] }));
 
-/** While this holds, the keys of the page behind rest. */
+/** While this is true, the shortcuts of the page behind are disabled. */
 export const isModalOpen = () => useOpenModals.getState().open.length > 0;
 
 const topmost = () => useOpenModals.getState().open.at(-1);
 
 /**
- * Counts the calling component among what covers the window, for as long as it is mounted; `Modal` does this by itself.
- * Returns whether nothing lies above the component, be it one that covers or not: only then is Escape meant for it.
+ * Registers the calling component as covering the window while it is mounted; `Modal` does this itself.
+ * Returns a function that checks that nothing is above the component, whether or not the component itself
+ * covers the window. Only then is Escape meant for it.
  */
 export function useCover(covers = true): () => boolean {
   const [self] = useState(() => (covers ? Symbol("cover") : topmost()));

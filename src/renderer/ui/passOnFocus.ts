@@ -6,7 +6,7 @@ interface Gap {
   before: Node | null;
 }
 
-/** Where an element stood that is gone now; null while it is still there. */
+/** The position that a removed element had; null if it is still there. */
 function gapOf(element: Element, changes: readonly MutationRecord[]): Gap | null {
   let gone: Node = element;
   let gap: Gap | null = null;
@@ -18,7 +18,7 @@ function gapOf(element: Element, changes: readonly MutationRecord[]): Gap | null
   return gap;
 }
 
-/** The control that stands where the element was, or follows there, else the last one before it. */
+/** The control that replaced the element or follows its position, or else the last one before it. */
 function heirOf(element: Element, area: Element, changes: readonly MutationRecord[]): HTMLElement | null {
   const gap = gapOf(element, changes);
   if (!gap?.parent.isConnected) return null;
@@ -34,24 +34,24 @@ function heirOf(element: Element, area: Element, changes: readonly MutationRecor
 }
 
 /**
- * For a part of the window where rows and forms come and go under the user's hands:
+ * Keeps the focus inside an area where the user adds and removes rows and forms:
  *
  *     <section ref={passOnFocus}>
  *
- * When what has the focus goes, what stands in its place gets it. A button that is switched off while it works has the
- * focus again afterwards.
+ * When the focused element is removed, its replacement gets the focus. A button that is disabled while it is
+ * busy gets the focus back afterwards.
  */
 export function passOnFocus(area: Element | null): (() => void) | undefined {
   if (!area) return;
   let focused: HTMLElement | null = null;
   let wasOff = false;
   const note = ({ target }: Event) => {
-    // It stays the one to come back to while a dialog has the focus.
+    // Focus outside the area is ignored, so that the element is still remembered while a dialog is open.
     if (!(target instanceof HTMLElement) || !area.contains(target)) return;
     focused = target;
     wasOff = false;
   };
-  /** A press beside it takes the focus away on purpose. */
+  /** A click elsewhere takes the focus away on purpose. */
   const press = ({ target }: Event) => {
     if (!focused?.contains(target as Node)) focused = null;
   };
@@ -66,7 +66,8 @@ export function passOnFocus(area: Element | null): (() => void) | undefined {
       wasOff ||= focused.matches(":disabled");
       if (!wasOff || !canFocus(focused)) return;
     }
-    // What takes the place of a long form may stand above the part in sight. After work the user may be elsewhere.
+    // Scroll only to a replacement: that of a long form may be above the viewport. When a button is
+    // re-enabled, the user may have scrolled elsewhere.
     if (document.activeElement === document.body) focused?.focus({ preventScroll: !isGone });
   });
   document.addEventListener("focusin", note);

@@ -1,4 +1,4 @@
-/** Marks that shortcuts use, by their place on a US keyboard, without and with Shift. */
+/** The symbols that shortcuts use, by their position on a US keyboard, without and with Shift. */
 const MARKS: Record<string, [plain: string, shifted: string]> = {
   Digit1: ["1", "!"],
   Digit3: ["3", "#"],
@@ -8,12 +8,12 @@ const MARKS: Record<string, [plain: string, shifted: string]> = {
 
 const OTHER_SCRIPT = /^[^\p{ASCII}\p{Script=Latin}]$/u;
 
-/** Shift+1 writes "+" on Thai keyboards, where it stands for "!", and on Swiss ones, which have a "!" of their own. */
+/** Shift+1 types "+" on Thai keyboards, where it counts as "!", and on Swiss ones, which have their own "!". */
 let isSwiss = false;
 const { keyboard } = navigator as { keyboard?: { getLayoutMap(): Promise<Map<string, string>> } };
 void keyboard?.getLayoutMap().then((layout) => (isSwiss = layout.get("KeyY") === "z"));
 
-/** The key that a shortcut means: where a layout writes another script, such as Thai, its place on the keyboard counts. */
+/** The key to match shortcuts against. On layouts for other scripts, such as Thai, its position counts. */
 export function pressedKey({
   key,
   code,

@@ -1,14 +1,14 @@
 import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from "react";
 
-/** For each panel, what had the focus before it. */
+/** For each panel, the element that had the focus before it opened. */
 const places = new WeakMap<Element, Element | null>();
 
-/** For what has gone, what took its place. */
+/** For each removed element, its replacement. */
 const heirs = new WeakMap<Element, Element>();
 
 export const inheritPlace = (gone: Element, heir: Element): void => void heirs.set(gone, heir);
 
-/** The panel that came last. */
+/** The most recently opened panel. */
 let latest: Element | null = null;
 
 export function keepPlace(panel: Element, before: Element | null): void {
@@ -16,14 +16,16 @@ export function keepPlace(panel: Element, before: Element | null): void {
   latest = panel;
 }
 
-/** What has the focus; a button that is pressed and switched off loses it, and then its panel counts. */
+/**
+ * The focused element. A pressed button that is then disabled loses the focus, so its panel counts instead.
+ */
 function focusedPlace(): Element | null {
   const { activeElement, body } = document;
   return activeElement === body && latest?.isConnected ? latest : activeElement;
 }
 
-/** Where the focus was before; if that has gone meanwhile, what took its place, or where it was before its panel. */
-function standing(before: Element | null): Element | null {
+/** The previously focused element or, if it was removed, its replacement or the one focused before its panel. */
+function survivingPlace(before: Element | null): Element | null {
   let place = before;
   while (place && !place.isConnected) {
     let panel: Element | null = place;
@@ -33,19 +35,20 @@ function standing(before: Element | null): Element | null {
   return place;
 }
 
-/** Where the focus goes when a panel goes; nowhere if it has left the panel already. */
+/** The element to focus when a panel closes; false if the focus has already left the panel. */
 export function returnPlace(panel: Element | null, before: Element | null): HTMLElement | false {
   const focused = document.activeElement;
   const isLost = !focused || focused === document.body || panel?.contains(focused);
-  const place = standing(before);
+  const place = survivingPlace(before);
   return isLost && place instanceof HTMLElement && place !== document.body ? place : false;
 }
 
 /**
- * Gives the focus back when the calling panel goes. The library decides that before what takes the panel's place has the
- * focus, and would take it away again. Returns the panel, and the ref to put on it.
+ * Restores the focus when the calling panel closes. The library decides where to restore it before the
+ * panel's replacement has the focus, and would then take the focus from it. Returns the panel and the ref to
+ * put on it.
  *
- * `toKeyboard`: only to what the keyboard was on. After a click, the keys go on belonging to the page.
+ * `toKeyboard`: restore only keyboard focus. After a mouse click, keys keep going to the page.
  */
 export function useReturnFocus({
   toKeyboard = false,
@@ -66,7 +69,7 @@ export function useReturnFocus({
     () => () => {
       const gone = panel.current;
       queueMicrotask(() => {
-        // React's strict mode also ends effects and starts them again, and the panel stays.
+        // React's strict mode also cleans up and reruns effects while the panel stays mounted.
         if (gone?.isConnected) return;
         const place = returnPlace(gone, before);
         if (place) place.focus({ preventScroll: true });

@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from "react";
 
-/** For a row of tabs: arrow keys, Home and End go to another one and open it. */
+/** For a row of tabs: the arrow keys, Home and End move to another tab and open it. */
 export function tabKeys(event: KeyboardEvent<HTMLElement>): void {
   const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>("[role=tab]")];
   const at = tabs.indexOf(event.target as HTMLElement);

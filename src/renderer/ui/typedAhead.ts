@@ -4,13 +4,13 @@ import { isTextField } from "./isTextField";
 const LIMIT_MS = 5000;
 
 let keys: string[] = [];
-/** What comes now belongs behind it. */
+/** True while buffered keys are about to be replayed; new keys must queue behind them. */
 let isGiving = false;
 let limit: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * Keeps what is typed while a compose window is on its way. People type on right after "Compose": as keys of the mail
- * screen, the letters of "Erik" would archive and answer mail.
+ * Buffers typing while a compose window is opening. People start typing right after "Compose", and as
+ * shortcuts of the mail screen, the letters of "Erik" would archive and answer mail.
  */
 export function holdTyping(): void {
   dropTyped();
@@ -18,7 +18,7 @@ export function holdTyping(): void {
   limit = setTimeout(dropTyped, LIMIT_MS);
 }
 
-/** There will be no field for it. */
+/** Discards the buffered keys when no field will open for them. */
 export function dropTyped(): void {
   clearTimeout(limit);
   window.removeEventListener("keydown", hold, true);
@@ -26,7 +26,7 @@ export function dropTyped(): void {
   isGiving = false;
 }
 
-/** To be called when a field of the compose window has the focus. */
+/** Replays the buffered keys. Call this once a field of the compose window has the focus. */
 export function giveTyped(): void {
   isGiving = true;
   // The editor places its cursor after it has got the focus.
@@ -35,13 +35,13 @@ export function giveTyped(): void {
     dropTyped();
     for (const key of typed) {
       type(key);
-      // The field takes note of each before the next.
+      // Let the field process each key before the next.
       await null;
     }
   });
 }
 
-/** As the keyboard does it: the field can make something else of the key, such as a recipient of the words before it. */
+/** Simulates a key press, so that the field can handle it, e.g. by turning the text before it into a recipient. */
 function type(key: string): void {
   const field = document.activeElement;
   if (!field || !isTextField(field)) return;
@@ -54,7 +54,7 @@ function hold(event: KeyboardEvent): void {
   if (ctrlKey || metaKey || altKey || (isTextField(target) && !isGiving)) return;
   event.preventDefault();
   event.stopImmediatePropagation();
-  // The key that asked for the window may still be down.
+  // The key that opened the window may still be held down.
   if (repeat) return;
   if (key === "Backspace") keys.pop();
   else if (key.length === 1 || key === "Enter") keys.push(key);

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 import { focusMessageList } from "./focusMessageList";
 
-/** For what leaves the mail screen under the keyboard: the list has the focus then, and not nobody. */
+/** Moves the focus to the list if the calling component unmounts and leaves nothing focused. */
 export function useBackToList(): void {
   const isThere = useRef(false);
   useEffect(() => {
@@ -9,7 +9,7 @@ export function useBackToList(): void {
     return () => {
       isThere.current = false;
       requestAnimationFrame(() => {
-        // React's strict mode also ends effects and starts them again.
+        // React's strict mode also cleans up and reruns effects.
         if (!isThere.current && document.activeElement === document.body) focusMessageList();
       });
     };

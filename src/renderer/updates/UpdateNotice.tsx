@@ -11,7 +11,7 @@ import { requestRestart } from "./restart";
 import { readDismissed, updateNoticeFor, writeDismissed } from "./updateNoticeFor";
 import { downloadUpdate, useUpdates } from "./updateStatus";
 
-/** For what the prompt or the settings aren't telling already. */
+/** Shows the update status unless the prompt or the settings already do. */
 export function UpdateNotice() {
   const t = useT();
   const { status, offered, prompted } = useUpdates();

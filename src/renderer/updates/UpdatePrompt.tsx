@@ -13,7 +13,7 @@ import { requestRestart } from "./restart";
 import type { UpdatePromptState } from "./updatePromptFor";
 import { downloadUpdate, putOffUpdate, useUpdates } from "./updateStatus";
 
-/** Offers a new version, follows its download, and restarts into it. */
+/** Offers a new version, shows its download progress, and restarts into it. */
 export function UpdatePrompt({ prompt }: { prompt: UpdatePromptState }) {
   const t = useT();
   const note = importantNote(prompt.important ?? null, useLocale());

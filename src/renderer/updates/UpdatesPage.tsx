@@ -48,7 +48,7 @@ export function UpdatesPage() {
   );
 }
 
-/** What the updater is doing, and what the user can do about it. */
+/** The updater's status and the actions available for it. */
 function UpdatePanel() {
   const t = useT();
   const locale = useLocale();
@@ -68,7 +68,8 @@ function UpdatePanel() {
       {status.feedUrl && (
         <p className="selectable order-last w-full text-xs wrap-anywhere text-muted">{status.feedUrl}</p>
       )}
-      {/* Both stay while they can't be used, so that whoever pressed one has the focus again afterwards. */}
+      {/* Both buttons stay mounted while disabled, so that the pressed one gets the focus back afterwards.
+       */}
       <div className="flex gap-2">
         <Button
           size="sm"

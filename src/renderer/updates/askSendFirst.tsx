@@ -3,7 +3,7 @@ import { ask } from "../ui/ask";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 
-/** Whether to send the letters that are on their way before the restart. */
+/** Asks whether to send pending letters before the restart. */
 export const askSendFirst = (pending: number): Promise<boolean> =>
   ask((answer) => <SendFirst pending={pending} onAnswer={answer} />);
 

@@ -10,8 +10,8 @@ function hasContent({ to, cc, bcc, subject, text, attachments }: Draft): boolean
 }
 
 /**
- * Restarts into the downloaded update once open drafts are safe. Asks first when letters are on their way; on a no, or
- * when something fails, everything stays as it is and the update ready.
+ * Restarts into the downloaded update once open drafts are saved. Asks first if letters are waiting to be
+ * sent. If the user declines or something fails, nothing changes and the update stays ready.
  */
 export async function requestRestart(): Promise<"restarting" | "not-ready" | "cancelled" | undefined> {
   try {

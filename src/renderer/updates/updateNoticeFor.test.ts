@@ -7,9 +7,9 @@ const status = (state: UpdateStatus["state"], more: Partial<UpdateStatus> = {}) 
 
 test.each([
   ["a new version", status("available", { version: "2" }), {}, { kind: "available", version: "2" }],
-  ["one sent away", status("available", { version: "2" }), { available: "2" }, null],
+  ["a dismissed one", status("available", { version: "2" }), { available: "2" }, null],
   [
-    "one sent away and then downloaded",
+    "one dismissed and then downloaded",
     status("downloaded"),
     { available: "2" },
     { kind: "downloaded", version: "2" },
@@ -20,9 +20,9 @@ test.each([
     {},
     { kind: "downloading", version: "2", progress: 100 },
   ],
-  ["a download by itself", status("downloading", { auto: true }), {}, null],
+  ["an automatic download", status("downloading", { auto: true }), {}, null],
   ["a failed download", status("error"), {}, { kind: "failed", version: "2" }],
-  ["a failed download by itself", status("error", { auto: true }), {}, null],
+  ["a failed automatic download", status("error", { auto: true }), {}, null],
 ])("%s", (_, given, dismissed, notice) => {
   expect(updateNoticeFor(given, dismissed, "2")).toEqual(notice);
 });

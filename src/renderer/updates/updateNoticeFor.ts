@@ -1,7 +1,7 @@
 import type { UpdateStatus } from "../../common/records/updates";
 
 interface DismissedNotice {
-  /** The version whose notice was sent away. */
+  /** The version whose notice was dismissed. */
   available?: string;
 }
 
@@ -59,6 +59,6 @@ export function writeDismissed(record: DismissedNotice): void {
   try {
     localStorage.setItem(KEY, JSON.stringify(record));
   } catch {
-    // It then stays away only until the page loads again.
+    // The notice then stays hidden only until the page reloads.
   }
 }

@@ -8,7 +8,7 @@ export interface UpdatePromptState {
   progress?: number;
 }
 
-/** What the prompt has to say; `engaged` is the version that the user has asked for in this window. */
+/** The prompt's content; `engaged` is the version that the user has asked for in this window. */
 export function updatePromptFor(
   status: UpdateStatus | null,
   engaged: string | null,

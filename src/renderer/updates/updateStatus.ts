@@ -5,13 +5,13 @@ interface UpdateState {
   status: UpdateStatus | null;
   /** The newest version that was offered, whatever became of it. */
   offered: string | null;
-  /** The version whose download the user follows in the prompt. */
+  /** The version whose download progress the prompt shows. */
   engaged: string | null;
   /** Whether the prompt is on screen. */
   prompted: boolean;
 }
 
-/** How the program's updater fares, as everything that tells of it shows it. */
+/** The updater's status, shared by everything that displays it. */
 export const useUpdates = create<UpdateState>(() => ({
   status: null,
   offered: null,
@@ -25,7 +25,9 @@ const take = (status: UpdateStatus) =>
     offered: (status.state === "available" && status.version) || offered,
   }));
 
-/** Returns how to end it. What the app lock keeps back is read after the unlocking. */
+/**
+ * Follows the updater's status, re-reading it after the app is unlocked. Returns a function that stops this.
+ */
 export function followUpdates(): () => void {
   const read = () => void mail.security.updateStatus().then(take, () => {});
   read();
@@ -40,7 +42,7 @@ export function followUpdates(): () => void {
 
 export const checkForUpdate = () => mail.security.updateCheck().then(take, () => {});
 
-/** After a failed download it looks first whether there still is something. */
+/** After a failed download, first checks that an update is still available. */
 export async function downloadUpdate(): Promise<void> {
   if (useUpdates.getState().status?.state === "error") await checkForUpdate();
   if (useUpdates.getState().status?.state === "available") {
@@ -48,7 +50,7 @@ export async function downloadUpdate(): Promise<void> {
   }
 }
 
-/** The prompt goes at once, before the core has noted it. */
+/** Hides the prompt immediately, before the core has recorded the choice. */
 export function putOffUpdate(version: string): void {
   useUpdates.setState(({ status }) => ({
     engaged: null,

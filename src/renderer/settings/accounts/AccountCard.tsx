@@ -17,7 +17,7 @@ import { IdentityList } from "./IdentityList";
 
 const PROVIDERS = { imap: "IMAP", gmail: "Gmail", microsoft: "Microsoft" };
 
-/** How many letters of an account would be lost with it: they wait to be sent, or have no copy on its server. */
+/** Counts the letters that would be lost with an account: those waiting to be sent or without a server copy. */
 async function countUnsent(accountId: string): Promise<number> {
   const drafts = await mail.messages.list({ role: "drafts", accountId });
   return drafts.filter(({ outgoing, remoteId }) => outgoing || !remoteId).length;

@@ -50,7 +50,10 @@ function IdentityRow({ account, identity }: { account: Account; identity: Identi
   const t = useT();
   const { email, name, isDefault } = identity;
   const isPrimary = isSame(email, account.email);
-  /** The address once all queued edits are done. The click that leaves its field comes before it is stored. */
+  /**
+   * The address after all queued edits. A click that blurs the field arrives before the new address is
+   * stored.
+   */
   const latest = useRef(email);
   useEffect(() => {
     latest.current = email;
@@ -61,7 +64,7 @@ function IdentityRow({ account, identity }: { account: Account; identity: Identi
     }));
   const remove = async (email: string) => {
     if (!(await askConfirm(t("settings.confirmRemoveIdentity", { email }), t("common.remove")))) return;
-    // The core makes the account's own address the default if that one goes.
+    // If this was the default, the core makes the account's own address the default.
     await editAccount(account.id, ({ identities }) => ({
       identities: identities.filter((one) => one.email !== email),
     }));
@@ -137,7 +140,7 @@ function AliasForm({ account, onClose }: { account: Account; onClose: () => void
       signatureBody: "",
       isDefault: false,
     };
-    // A second press can come before the first one has its answer.
+    // A second click can arrive before the first request has finished.
     const added = await editAccount(account.id, ({ identities }) =>
       aliasProblem(address, identities) ? {} : { identities: [...identities, alias] },
     );

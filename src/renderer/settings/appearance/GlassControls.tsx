@@ -44,7 +44,7 @@ export function GlassControls() {
   );
 }
 
-/** The window follows the slider at once; what it rests on is saved. */
+/** The window follows the slider immediately; the value is saved when the slider stops. */
 function Transparency({ saved, disabled }: { saved: number; disabled: boolean }) {
   const t = useT();
   const [level, setLevel] = useState(saved);

@@ -56,7 +56,7 @@ export function ThemePicker({
   );
 }
 
-/** The window in small, in the colours of a theme that need not be the current one. */
+/** A miniature of the window in a given theme, which need not be the current one. */
 function Mini({ scheme, glass }: { scheme: "light" | "dark"; glass: boolean }) {
   return (
     <span className={classes("theme-sample flex flex-1 gap-1 bg-canvas p-1.5", scheme, glass && "glass")}>

@@ -22,7 +22,7 @@ export function TemplateForm({ template, onChange, onSave, onCancel }: TemplateF
         event.preventDefault();
         onSave();
       }}
-      // It may hold much that was typed: only its own button gives that up.
+      // The form may hold a lot of typing, so only its own button discards it.
       onKeyDown={onEscape()}
       className="flex flex-col gap-2.5 py-3.5"
     >
@@ -49,10 +49,10 @@ export function TemplateForm({ template, onChange, onSave, onCancel }: TemplateF
         placeholder={t("templates.bodyPlaceholder")}
         className="min-h-32"
         value={template.text}
-        // The formatting of a text that changed is gone; the core writes it anew from the text.
+        // Editing the text drops its formatting; the core regenerates the HTML from the text.
         onChange={(event) => change({ text: event.target.value, html: "" })}
       />
-      {/* biome-ignore lint/a11y/noLabelWithoutControl: the box stands inside */}
+      {/* biome-ignore lint/a11y/noLabelWithoutControl: the checkbox is inside the label */}
       <label className="flex items-center gap-2 self-start text-sm">
         <Checkbox
           checked={template.quick}

@@ -14,14 +14,14 @@ interface AccountContactsProps {
   onStatus: (status: ContactSyncStatus | undefined) => void;
 }
 
-/** One account's address book: whether it is kept in step, and how that went last. */
+/** One account's address book: whether it is synced, and the result of the last sync. */
 export function AccountContacts({ status, onStatus }: AccountContactsProps) {
   const t = useT();
   const id = useId();
   const { accountId, email, source, enabled, state, error, lastSyncAt, count } = status;
   const isBlocked = state === "needs-signin" && error !== "scope";
   const isSyncing = state === "syncing";
-  // The last try may have failed, which is said below.
+  // If the last attempt failed, the error is shown below instead.
   const lastSync = !lastSyncAt
     ? t("contacts.sync.never")
     : !error && t("contacts.sync.last", { when: relative(lastSyncAt) });

@@ -11,7 +11,7 @@ import { readTextFile } from "./readTextFile";
 
 const MAX_IMPORT_BYTES = 25 * 1024 * 1024;
 
-/** Contacts from and into files. */
+/** Imports and exports contact files. */
 export function ContactFiles({ counts }: { counts: ContactCounts }) {
   const t = useT();
   const id = useId();
@@ -67,7 +67,7 @@ function ImportButton() {
           setBusy(true);
           await load(file).then(useStore.getState().showToast, tellFailure);
           setBusy(false);
-          // The same file can be chosen again.
+          // Lets the user choose the same file again.
           target.value = "";
         }}
       />

@@ -6,7 +6,7 @@ import { ContactFiles } from "./ContactFiles";
 import { RemoveContacts } from "./RemoveContacts";
 import { useContacts } from "./useContacts";
 
-/** The people that the program suggests, and where it has them from. */
+/** The contacts that the program suggests, and their sources. */
 export function ContactsPage() {
   const t = useT();
   const { statuses, counts, replace } = useContacts();

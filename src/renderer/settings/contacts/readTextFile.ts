@@ -1,7 +1,7 @@
 import { currentLocale } from "../../i18n/t";
 
-/** Spreadsheet programs still write tables in the alphabet of their country. */
-const OLD_ALPHABETS = { en: "windows-1252", th: "windows-874" };
+/** Spreadsheet programs still save tables in their country's legacy encoding. */
+const LEGACY_ENCODINGS = { en: "windows-1252", th: "windows-874" };
 
 export async function readTextFile(file: Blob): Promise<string> {
   const bytes = new Uint8Array(await file.arrayBuffer());
@@ -9,6 +9,6 @@ export async function readTextFile(file: Blob): Promise<string> {
   try {
     return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
   } catch {
-    return new TextDecoder(OLD_ALPHABETS[currentLocale()]).decode(bytes);
+    return new TextDecoder(LEGACY_ENCODINGS[currentLocale()]).decode(bytes);
   }
 }

@@ -4,7 +4,7 @@ import { tellFailure } from "../../toasts/tellFailure";
 
 const NONE: ContactCounts = { imported: 0, synced: 0, mail: 0 };
 
-/** How the contacts of each account stand, and how many there are; kept up to date. */
+/** The sync status of each account's contacts and the contact counts, kept up to date. */
 export function useContacts() {
   const [statuses, setStatuses] = useState<ContactSyncStatus[]>([]);
   const [counts, setCounts] = useState(NONE);
@@ -25,7 +25,7 @@ export function useContacts() {
       mail.on("contacts:changed", reload),
       mail.on("accounts:changed", reload),
       mail.on("contacts:status", replace),
-      // What changed meanwhile was not told.
+      // Changes aren't reported while the app is locked.
       mail.on("lock:changed", ({ locked }) => !locked && reload()),
     ];
     return () => {

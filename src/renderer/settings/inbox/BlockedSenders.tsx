@@ -8,7 +8,7 @@ import { Button } from "../../ui/Button";
 import { TextField } from "../../ui/TextField";
 import { SettingBlock } from "../SettingRow";
 
-/** A shorter list is read at a glance. */
+/** Shorter lists need no search field. */
 const SEARCHED_FROM = 6;
 
 type Entry = BlockList["entries"][number];
@@ -93,7 +93,7 @@ function BlockedRow({ entry }: { entry: Entry }) {
   );
 }
 
-/** Why a block works on this computer only. */
+/** Explains why a block works on this computer only. */
 function ServerNotes({ accounts }: Pick<BlockList, "accounts">) {
   const t = useT();
   const known = useStore((state) => state.accounts);

@@ -39,7 +39,7 @@ export function LabelsEditor() {
   );
 }
 
-/** The colour of a label, and the others to choose from. */
+/** Shows a label's colour and offers the others. */
 function ColorButton({ value, onChange }: { value: string; onChange: (color: string) => void }) {
   const t = useT();
   return (

@@ -16,7 +16,7 @@ import { Select } from "../../ui/Select";
 import { TextField } from "../../ui/TextField";
 import { SettingGroup } from "../SettingRow";
 
-/** Whose mail always goes to the same tab. */
+/** The senders whose mail always goes to the same tab. */
 export function SenderRules() {
   const t = useT();
   const [rules, setRules] = useState<SenderOverride[]>([]);

@@ -4,12 +4,12 @@ import { useT } from "../../i18n/useT";
 import { tellFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 
-/** Says when the system itself keeps notifications from showing. */
+/** Warns when the operating system is blocking notifications. */
 export function SystemHint() {
   const t = useT();
   const [blocked, setBlocked] = useState({ appOff: false, allOff: false });
   useEffect(() => {
-    // Without an answer there is nothing to warn of.
+    // If the request fails, show no warning.
     mail.shell.windowsNotifications().then(setBlocked, () => {});
   }, []);
   return (

@@ -24,7 +24,7 @@ export function RuleForm({ rule, onChange, onSave, onCancel }: RuleFormProps) {
         event.preventDefault();
         onSave();
       }}
-      // It may hold much that was typed: only its own button gives that up.
+      // The form may hold a lot of typing, so only its own button discards it.
       onKeyDown={onEscape()}
       className="flex flex-col gap-2.5 py-3.5 text-sm"
     >
@@ -62,7 +62,7 @@ export function RuleForm({ rule, onChange, onSave, onCancel }: RuleFormProps) {
       </div>
       {conditions.map((condition, index) => (
         <ConditionRow
-          // biome-ignore lint/suspicious/noArrayIndexKey: rows have no identity but their place
+          // biome-ignore lint/suspicious/noArrayIndexKey: rows are identified only by their position
           key={index}
           condition={condition}
           onChange={(next) => change({ conditions: conditions.with(index, next) })}

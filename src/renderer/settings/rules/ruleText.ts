@@ -21,7 +21,7 @@ export const ACTION_ORDER: RuleActionKind[] = [
 export const fieldKey = (field: RuleField): MessageKey => `rules.field.${field}`;
 export const actionKey = (kind: RuleActionKind): MessageKey => `rules.action.${kind}`;
 
-/** What a rule does, in one sentence. */
+/** Describes a rule in one sentence. */
 export function describeRule(
   rule: Rule,
   { folders, labels }: { folders: Record<string, Folder[]>; labels: readonly Label[] },
@@ -49,7 +49,7 @@ export function describeRule(
   });
 }
 
-/** Without the rows that say nothing yet. */
+/** The rule without its incomplete rows. */
 export function completed(rule: Rule): Rule {
   const argument = ({ kind, folderId, labelId, category }: RuleAction) => {
     if (kind === "move") return folderId;

@@ -5,7 +5,7 @@ import { TextField } from "../../ui/TextField";
 import type { SettingEntry } from "../sections";
 import { type SettingHit, searchSettings } from "./searchSettings";
 
-/** The search box and what it finds; while nothing is typed, what stands below it otherwise. */
+/** The search box and its results. Shows the children instead while the box is empty. */
 export function SettingsSearch({
   entries,
   onOpen,
@@ -13,7 +13,7 @@ export function SettingsSearch({
   children,
 }: {
   entries: readonly SettingEntry[];
-  /** Shares the line of the box, with what was found below both. */
+  /** Shown on the same row as the box; the results appear below both. */
   before?: ReactNode;
   onOpen: (entry: SettingEntry) => void;
   children?: ReactNode;
@@ -43,7 +43,7 @@ export function SettingsSearch({
   };
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys lead from the box through what it found
+    // biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys move from the box through the results
     <div ref={all} onKeyDown={moveOn} className="flex min-w-0 flex-col gap-2">
       <div className="flex items-center gap-3">
         {before}

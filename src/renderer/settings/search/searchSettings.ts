@@ -8,17 +8,17 @@ export interface SettingHit {
 }
 
 const LIMIT = 12;
-/** Stands between the texts of a setting, so that no word is found across two of them. */
+/** Separates a setting's texts, so that no match spans two of them. */
 const BETWEEN = " \u0001 ";
 
-/** A text without its accents and capitals. */
+/** Removes accents and converts to lower case. */
 const fold = (text: string) =>
   text
     .normalize("NFKD")
     .replace(/[\u0300-\u036f]/g, "")
     .toLowerCase();
 
-/** The settings in whose texts every word occurs, the best first: a word in the name counts more than one elsewhere. */
+/** The settings whose texts contain every word, best match first. Matches in the name rank higher. */
 export function searchSettings(
   query: string,
   t: ReturnType<typeof useT>,

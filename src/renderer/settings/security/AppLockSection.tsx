@@ -10,7 +10,7 @@ import { PinForm } from "./PinForm";
 
 const IDLE_MINUTES = [0, 1, 5, 10, 30, 60];
 
-/** Where the app lock gets its PIN and learns when to engage. */
+/** Sets the app lock's PIN and when it engages. */
 export function AppLockSection() {
   const t = useT();
   const [lock, setLock] = useState<LockState | null>(null);
@@ -19,7 +19,7 @@ export function AppLockSection() {
   const { appLock } = useSettings();
   const change = (patch: Partial<typeof appLock>) => editSettingsPart("appLock", () => patch);
   if (!lock) return null;
-  // A PIN that is gone, as after it was forgotten, leaves nothing that could lock.
+  // Without a PIN, for example after a forgotten one was reset, the app can't lock.
   const isOn = appLock.enabled && lock.pinSet;
 
   const option = (key: "onStartup" | "onMinimize" | "clearClipboard") => ({

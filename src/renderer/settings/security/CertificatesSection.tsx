@@ -13,7 +13,7 @@ import { SettingBlock } from "../SettingRow";
 import { DefaultSwitches, IdentityKeyRow, SendingIdentities, type SendingIdentity } from "./identityKeys";
 import { SecretForm } from "./SecretForm";
 
-/** The person's own certificates, those of others, and whom to believe. */
+/** The user's own certificates, other people's, and which to trust. */
 export function CertificatesSection({ lists }: { lists: CertificateLists }) {
   const t = useT();
   const importAuthorities = async () => {
@@ -66,7 +66,7 @@ function OwnCertificate({ from, certificate }: { from: SendingIdentity; certific
   return (
     <IdentityKeyRow identity={from.identity} detail={detail}>
       {certificate && <DefaultSwitches from={from} method="smime" />}
-      {/* Also for the next one: removing the old one first would take the key to old mail along. */}
+      {/* Also offered for a renewal: removing the old certificate first would delete the key to old mail. */}
       <CertificateImport identityEmail={from.identity.email} />
       {certificate && (
         <IconButton

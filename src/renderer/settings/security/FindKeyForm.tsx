@@ -12,7 +12,7 @@ export function FindKeyForm() {
   const [email, setEmail] = useState("");
   const [busy, setBusy] = useState(false);
   const [found, setFound] = useState<PgpLookupCandidate[] | null>(null);
-  /** One thing at a time; a failure is told. */
+  /** Runs one task at a time and reports failures. */
   const run = async (work: () => Promise<void>) => {
     setBusy(true);
     await work().catch(tellFailure);

@@ -35,15 +35,15 @@ export function KeysSection({ keys }: { keys: PgpKey[] }) {
   );
 }
 
-const isOver = ({ expires }: PgpKey) => expires !== null && Date.parse(expires) < Date.now();
+const isExpired = ({ expires }: PgpKey) => expires !== null && Date.parse(expires) < Date.now();
 
 function OwnKey({ from, ownKey }: { from: SendingIdentity; ownKey?: PgpKey }) {
   const detail = ownKey && `${ownKey.algorithm} · ${ownKey.fingerprint.slice(-16).toUpperCase()}`;
   return (
     <IdentityKeyRow identity={from.identity} detail={detail}>
       {ownKey && <DefaultSwitches from={from} method="pgp" />}
-      {/* An expired one stays, to read old mail with. */}
-      {(!ownKey || isOver(ownKey)) && <KeyMaker from={from} />}
+      {/* An expired key is kept for reading old mail. */}
+      {(!ownKey || isExpired(ownKey)) && <KeyMaker from={from} />}
     </IdentityKeyRow>
   );
 }

@@ -5,7 +5,7 @@ import { useStore } from "../../store/store";
 import { SettingGroup, SettingSwitch } from "../SettingRow";
 import { useSettings } from "../useSettings";
 
-/** What the maker may learn of crashes and use; `configured` says whether this build could tell them anything. */
+/** Controls the crash and usage data sent to the maker. `configured` says whether this build can send any. */
 export function PrivacySection({ configured }: { configured: boolean }) {
   const t = useT();
   const { telemetry } = useSettings();

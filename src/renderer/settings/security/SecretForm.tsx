@@ -8,12 +8,12 @@ import { TextField } from "../../ui/TextField";
 interface SecretFormProps {
   label: string;
   submit: string;
-  /** In place of `submit` while it works. */
+  /** Replaces the `submit` text while the form is busy. */
   working?: string;
-  /** The form closes once this is done, and stays when it fails. */
+  /** The form closes when this succeeds, and stays open if it fails. */
   use: (secret: string) => Promise<unknown>;
   onClose: () => void;
-  /** What stands before the box. */
+  /** Shown before the input field. */
   children?: ReactNode;
 }
 

@@ -6,7 +6,7 @@ import { CertificatesSection } from "./CertificatesSection";
 import { KeysSection } from "./KeysSection";
 import { PrivacySection } from "./PrivacySection";
 
-/** Keys of the user and of others, and the lock. */
+/** The user's and other people's keys, and the app lock. */
 export function SecurityPage() {
   const [snapshot, setSnapshot] = useState<SecuritySnapshot | null>(null);
   const refresh = useCallback(() => mail.security.snapshot().then(setSnapshot, tellFailure), []);

@@ -12,8 +12,8 @@ interface Claim {
 }
 
 /**
- * Anybody can write anybody's address into a key. The user says which of those that the imported keys name are really
- * their owners'; the keys then count for these.
+ * Anyone can put any address into a key. Asks the user which addresses in the imported keys really belong to
+ * the keys' owners; the keys are then used for those addresses.
  */
 export async function askWhoseKeys(keys: ImportedPgpKey[]): Promise<void> {
   const open = keys.filter(({ undecided }) => undecided.length > 0);

@@ -26,7 +26,7 @@ export function SendingIdentities({ children }: { children: (from: SendingIdenti
   );
 }
 
-/** A sending address with its key or certificate in a word, and what can be done about it. */
+/** A sending address with a summary of its key or certificate, and the actions for it. */
 export function IdentityKeyRow({
   identity: { name, email },
   detail,
@@ -51,7 +51,7 @@ export function IdentityKeyRow({
   );
 }
 
-/** When mail from an address is signed and encrypted unasked. */
+/** The switches that sign and encrypt mail from an address by default. */
 export function DefaultSwitches({
   from: { account, identity },
   method,
@@ -67,7 +67,7 @@ export function DefaultSwitches({
       <input
         type="checkbox"
         checked={binding[key] === true}
-        // Read at once: the edit runs later, when the box shows the stored value again.
+        // Read `checked` now: the edit runs later, when the checkbox shows the stored value again.
         onChange={({ target: { checked } }) =>
           void editIdentity(account.id, identity.email, ({ [method]: now }) => ({
             [method]: now && { ...now, [key]: checked },

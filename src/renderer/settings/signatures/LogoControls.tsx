@@ -13,7 +13,7 @@ interface LogoControlsProps {
   onChange: (logo: SignatureLogo | null) => void;
 }
 
-/** The logo beside a signature of free text. */
+/** The logo beside a free-text signature. */
 export function LogoControls({ logo, onChange }: LogoControlsProps) {
   const t = useT();
   const pick = async () => {

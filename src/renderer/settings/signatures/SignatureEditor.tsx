@@ -21,12 +21,12 @@ import { LogoControls } from "./LogoControls";
 import { SignaturePaper } from "./SignaturePaper";
 
 interface SignatureEditorProps {
-  /** What it begins with; it doesn't follow later changes. */
+  /** The initial content; later changes are ignored. */
   start: { body: string; logo: SignatureLogo | null };
   onChange: (patch: Partial<Identity>) => void;
 }
 
-/** A signature of free text, with a logo if there is one. */
+/** Edits a free-text signature and its optional logo. */
 export function SignatureEditor({ start, onChange }: SignatureEditorProps) {
   const text = useT();
   const [{ body, logo }, setContent] = useState(start);
@@ -66,7 +66,7 @@ export function SignatureEditor({ start, onChange }: SignatureEditorProps) {
     <>
       <div className="rounded-lg border">
         <Tools editor={editor} />
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: a press beside the text leads into it */}
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: a click beside the text focuses it */}
         {/* biome-ignore lint/a11y/useKeyWithClickEvents: as above */}
         <div
           className="compose-body min-h-28 px-4 py-3"

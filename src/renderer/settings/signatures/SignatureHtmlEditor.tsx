@@ -11,7 +11,7 @@ import { askText } from "../../ui/ask";
 
 const FOREIGN = ["insertFromPaste", "insertFromDrop"];
 
-/** What somebody brings from elsewhere is cleaned before it stands in the page. */
+/** Sanitises content from outside before it is inserted into the page. */
 function cleanForeign(event: InputEvent): void {
   if (!FOREIGN.includes(event.inputType) || !event.dataTransfer) return;
   event.preventDefault();
@@ -25,7 +25,7 @@ interface SignatureHtmlEditorProps {
   onChange: (patch: Partial<Identity>) => void;
 }
 
-/** Free editing of a finished design: its words change, its layout stays. */
+/** Free editing of a finished design: the text can change, while the layout is kept. */
 export function SignatureHtmlEditor({ html, onChange }: SignatureHtmlEditorProps) {
   const t = useT();
   const roving = useRovingToolbar();

@@ -5,12 +5,12 @@ import { classes } from "../../ui/classes";
 
 interface SignaturePaperProps {
   html: string;
-  /** As programs show it that invert colours in the dark. */
+  /** Shows the signature as it looks in programs that invert colours in dark mode. */
   inverted?: boolean;
   className?: string;
 }
 
-/** A signature to look at. */
+/** A read-only preview of a signature. */
 export function SignaturePaper({ html, inverted, className }: SignaturePaperProps) {
   const clean = useMemo(() => ({ __html: sanitizeSignatureHtml(html) }), [html]);
   return (
@@ -18,7 +18,7 @@ export function SignaturePaper({ html, inverted, className }: SignaturePaperProp
       inert
       data-inverted={inverted || undefined}
       className={classes("signature-paper overflow-hidden", className)}
-      // biome-ignore lint/security/noDangerouslySetInnerHtml: a signature is HTML, and this one is clean
+      // biome-ignore lint/security/noDangerouslySetInnerHtml: a signature is HTML, and this one is sanitised
       dangerouslySetInnerHTML={clean}
     />
   );

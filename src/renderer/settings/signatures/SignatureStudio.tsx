@@ -23,13 +23,13 @@ interface SignatureStudioProps {
   onSave: (patch: Partial<Identity>) => void;
 }
 
-/** The signature of one address: designed by a form, then edited freely if somebody wants that, or written as text. */
+/** The signature of one address: designed with a form and optionally edited by hand, or written as text. */
 export function SignatureStudio({ accountId, identity, onSave }: SignatureStudioProps) {
   const t = useT();
   const [open, setOpen] = useState(() => openSignature(identity));
   const edits = useLateSave(onSave, PAUSE_MS);
 
-  /** The former editor saves first: going back finds its form as it was left. */
+  /** Saves the current editor first, so that going back finds its form unchanged. */
   const goOn = async (question: MessageKey, next: OpenSignature, patch: () => Partial<Identity>) => {
     if (!(await askConfirm(t(question), t("common.ok")))) return;
     edits.now();

@@ -31,7 +31,7 @@ export function SignaturesPage() {
   }
   const choose = (key: string) => {
     setChosen(key);
-    // The same address can be asked for again.
+    // Clears the requested address, so that the same one can be requested again.
     openSettings("signatures");
   };
   const shown =

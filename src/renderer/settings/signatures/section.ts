@@ -5,7 +5,7 @@ import type { Section } from "../section";
 export const signatures: Section = {
   id: "signatures",
   icon: Signature,
-  /** Comes when it is opened, since it brings the text editor with it. */
+  /** Loaded on demand, since it pulls in the text editor. */
   Page: lazy(async () => ({ default: (await import("./SignaturesPage")).SignaturesPage })),
   settings: [
     {

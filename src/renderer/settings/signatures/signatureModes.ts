@@ -1,6 +1,6 @@
 import type { Identity, SignatureLogo } from "../../../common/records/accounts";
 
-/** The editor that a signature is open in, and what it begins with. */
+/** The editor that a signature is open in, and its initial content. */
 export type OpenSignature =
   | { mode: "designer" }
   | { mode: "html"; html: string }
@@ -8,7 +8,7 @@ export type OpenSignature =
 
 export const BLANK: OpenSignature = { mode: "custom", body: "", logo: null };
 
-/** What the text editor would lose at the first letter. */
+/** Markup that the text editor would drop at the first keystroke. */
 const HAS_LAYOUT = /<(?:table|img|div|font|center)\b|\sstyle=/i;
 
 export function openSignature(identity: Identity): OpenSignature {

@@ -15,11 +15,11 @@ const keyOf = (account: Account, { email }: Identity) => `${account.id}:${email}
 interface ApplyDesignProps {
   accountId: string;
   identity: Identity;
-  /** Saves what is still being typed, so that the others get that too. */
+  /** Saves pending edits, so that the other addresses get them too. */
   onBefore: () => void;
 }
 
-/** Gives the design to other addresses; each keeps its own name and address. */
+/** Applies the design to other addresses; each keeps its own name and address. */
 export function ApplyDesign({ accountId, identity, onBefore }: ApplyDesignProps) {
   const t = useT();
   const accounts = useStore((state) => state.accounts);
@@ -84,7 +84,7 @@ export function ApplyDesign({ accountId, identity, onBefore }: ApplyDesignProps)
   );
 }
 
-/** As the core has it now: an edit begins when those before it are through. */
+/** The identity as the core has it now: an edit starts only after the earlier ones have finished. */
 function savedSource(accountId: string, identity: Identity): Identity {
   const account = useStore.getState().accounts.find(({ id }) => id === accountId);
   return account?.identities.find(({ email }) => email === identity.email) ?? identity;

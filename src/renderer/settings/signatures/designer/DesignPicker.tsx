@@ -6,7 +6,7 @@ import { RadioGroup } from "../../../ui/RadioGroup";
 import { SignaturePaper } from "../SignaturePaper";
 import { renderForm, type SignatureForm } from "./signatureForm";
 
-/** The six designs, each filled with what stands in the form. */
+/** The six designs, each filled in with the form's values. */
 export function DesignPicker({
   form,
   onChoose,
@@ -15,7 +15,7 @@ export function DesignPicker({
   onChoose: (design: SignatureDesign) => void;
 }) {
   const t = useT();
-  /** Typing goes first. */
+  /** Typing takes priority over updating the previews. */
   const drawn = useDeferredValue(form);
   return (
     <div>

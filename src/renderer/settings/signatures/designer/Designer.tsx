@@ -18,13 +18,13 @@ interface DesignerProps {
   onBlank: () => void;
 }
 
-/** Makes a signature of a filled-in form and one of six designs. */
+/** Builds a signature from a form and one of six designs. */
 export function Designer({ identity, onChange, onCustomize, onBlank }: DesignerProps) {
   const t = useT();
   const [form, setForm] = useState(() => formOf(identity));
   const { details, design } = form;
   const { html } = useMemo(() => renderForm(form, t), [form, t]);
-  /** A picture can be ready when the form has changed since; so this takes what there is by then. */
+  /** The form may have changed by the time a picture is ready, so this patches the latest state. */
   const change = (patch: Partial<SignatureDetails>) =>
     setForm((now) => ({ ...now, details: { ...now.details, ...patch } }));
 

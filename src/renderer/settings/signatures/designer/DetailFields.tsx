@@ -20,7 +20,7 @@ const FIELDS = [
   ["address", "text"],
 ] as const;
 
-/** Who the writer is and how to reach them. */
+/** The writer's personal and contact details. */
 export function DetailFields({ details, onChange }: DetailFieldsProps) {
   const t = useT();
   return (
@@ -48,7 +48,7 @@ const NETWORKS = [
 ] as const;
 const DISCLAIMER_MAX = 1000;
 
-/** What few signatures have; out of the way until it is wanted. */
+/** Rarely used fields, hidden until the user asks for them. */
 export function SocialFields({ details, onChange }: DetailFieldsProps) {
   const t = useT();
   return (

@@ -20,7 +20,7 @@ interface PictureFieldProps {
   children?: ReactNode;
 }
 
-/** A picture of the signature: choosing it, its size in the mail, and taking it away. */
+/** The controls to choose, resize and remove one of the signature's pictures. */
 export function PictureField(props: PictureFieldProps) {
   const { kind, label, hint, image, busy, onPick, onChange, children } = props;
   const t = useT();

@@ -28,10 +28,10 @@ function tellSize({ image, bytes }: MadePicture): void {
   toast(now("sigb.resized", { w: image.naturalWidth, h: image.naturalHeight, kb }));
 }
 
-/** Chooses and makes pictures. One that can't be used is told and changes nothing. */
+/** Picks and prepares pictures. An unusable picture is reported and changes nothing. */
 function usePictureMaker(kind: PictureKind, image: SignatureImage | null | undefined, alt: string) {
   const [busy, setBusy] = useState(false);
-  /** As it was picked: better to draw from than the small one that is kept. */
+  /** The original picture, which is a better source than the small stored one. */
   const source = useRef<string | null>(null);
   const whileBusy = async (work: () => Promise<void>) => {
     setBusy(true);
@@ -68,7 +68,7 @@ export function PhotoField({ details, isShown, onChange }: FieldProps) {
   );
 }
 
-/** Dark artwork would vanish on a dark ground, so it gets a white plate of its own. */
+/** Dark artwork would vanish on a dark background, so it gets a white plate. */
 export function LogoField({ details, isShown, onChange }: FieldProps) {
   const t = useT();
   const { logo, company } = details;

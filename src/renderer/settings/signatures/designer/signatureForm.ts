@@ -8,7 +8,7 @@ import { renderSignature } from "../../../compose/signature/designs";
 import { DEFAULT_SIGNATURE_ACCENT } from "../../../compose/signature/signatureParts";
 import type { Translate } from "../../../i18n/useT";
 
-/** What somebody fills in to get a signature. */
+/** The form that the user fills in to design a signature. */
 export interface SignatureForm {
   details: SignatureDetails;
   design: SignatureDesign;
@@ -29,7 +29,7 @@ const EMPTY: SignatureDetails = {
   accent: DEFAULT_SIGNATURE_ACCENT,
 };
 
-/** The form as it was left, or begun with what is known of the address. */
+/** The saved form, or a new one prefilled from the identity. */
 export function formOf({ name, email, signatureDetails, signatureDesign }: Identity): SignatureForm {
   const details = signatureDetails ?? { fullName: name, email };
   const isKnown = signatureDesign && SIGNATURE_DESIGNS.includes(signatureDesign);
@@ -48,7 +48,7 @@ export function renderForm({ details, design }: SignatureForm, t: Translate) {
   });
 }
 
-/** What an address keeps of a designed signature. */
+/** The fields that an identity stores for a designed signature. */
 export function designedSignature(form: SignatureForm, t: Translate): Partial<Identity> {
   const { html, text } = renderForm(form, t);
   return {

@@ -18,7 +18,7 @@ test.each([
   ["logo", size(80, 40), [80]],
   ["logo", size(100, 200), [100, 85]],
   ["photo", size(192, 192), [192, 163, 139, 118, 100, 85]],
-] as const)("a heavy %s shrinks from %j to a floor", (kind, first, widths) => {
+] as const)("a %s with too many bytes shrinks from %j to a minimum size", (kind, first, widths) => {
   const tried = [];
   for (let next = first as typeof first | null; next; next = smallerSize(next, kind) as typeof next) {
     tried.push(next.width);
@@ -34,7 +34,7 @@ test.each([
   ["logo", size(100, 200), 180, size(50, 100)],
   ["logo", size(164, 55), 180, size(82, 28)],
   ["photo", size(192, 192), 80, size(80, 80)],
-] as const)("a %s stored at %j and wanted %i wide is shown at %j", (kind, stored, wanted, shown) => {
+] as const)("a %s stored at %j and set to a width of %i is shown at %j", (kind, stored, wanted, shown) => {
   const { width: naturalWidth, height: naturalHeight } = stored;
   expect(shownSize({ naturalWidth, naturalHeight }, wanted, kind)).toEqual(shown);
 });

@@ -10,12 +10,12 @@ export interface Size {
 interface Limits {
   /** The largest box it is shown in. */
   shown: Size;
-  /** The widths offered at a press. */
+  /** The widths offered as buttons. */
   presets: { small: number; medium: number; large: number };
   smallest: number;
 }
 
-/** In pixels of the mail. */
+/** In pixels, as displayed in the mail. */
 export const LIMITS: Record<PictureKind, Limits> = {
   logo: {
     shown: { width: 300, height: 100 },
@@ -25,7 +25,7 @@ export const LIMITS: Record<PictureKind, Limits> = {
   photo: { shown: { width: 96, height: 96 }, presets: { small: 64, medium: 80, large: 96 }, smallest: 48 },
 };
 
-/** Stored pixels for each one shown, so that a picture is sharp on every screen. */
+/** Stored pixels per displayed pixel, so that a picture is sharp on every screen. */
 const SHARPNESS = 2;
 const SHRINK = 0.85;
 
@@ -44,14 +44,14 @@ export function storedSize(natural: Size, kind: PictureKind): Size {
   return { width: whole(natural.width * scale), height: whole(natural.height * scale) };
 }
 
-/** The next smaller size to try when a picture weighs too much; null when it would lose too much. */
+/** The next size to try when a picture has too many bytes; null if it would lose too much detail. */
 export function smallerSize({ width, height }: Size, kind: PictureKind): Size | null {
   const floor = Math.round(LIMITS[kind].presets.small * 1.25);
   const next = { width: whole(width * SHRINK), height: whole(height * SHRINK) };
   return Math.max(next.width, next.height) < floor ? null : next;
 }
 
-/** The size that a stored picture is shown at when somebody wants it so wide. */
+/** The size at which a stored picture is displayed for a requested width. */
 export function shownSize(
   stored: Pick<SignatureImage, "naturalWidth" | "naturalHeight">,
   wanted: number,

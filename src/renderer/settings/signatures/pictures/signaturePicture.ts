@@ -6,13 +6,13 @@ import { t } from "../../../i18n/t";
 import { useStore } from "../../../store/store";
 import { LIMITS, type PictureKind, type Size, shownSize, smallerSize, storedSize } from "./pictureSizes";
 
-/** It travels with every mail. */
+/** Kept small because the picture is sent with every mail. */
 const TARGET_BYTES = 50 * 1024;
 const MAX_INPUT_BYTES = 15 * 1024 * 1024;
 const JPEG_QUALITIES = [0.92, 0.85, 0.75];
 const PLATE_MARGIN = 0.08;
 
-/** Why a picture can't be used, as the texts name it. */
+/** A picture can't be used. The reason matches a catalogue key. */
 class PictureRefused extends Error {
   constructor(readonly why: "notImage" | "tooBig" | "unreadable") {
     super(why);
@@ -35,7 +35,7 @@ interface PictureWish {
   alt: string;
   /** Width in the mail; by default the medium one. */
   width?: number;
-  /** Logos only: white behind it, so that dark artwork shows on dark grounds. */
+  /** Logos only: adds a white background, so that dark artwork shows on dark backgrounds. */
   plate?: boolean;
 }
 
@@ -44,7 +44,7 @@ export interface MadePicture {
   bytes: number;
 }
 
-/** Makes a small picture for a signature of any picture: sharp, at most 50 KB where it can be, a photo as a circle. */
+/** Turns any picture into a small, sharp one for a signature: at most 50 KB if possible, and round if a photo. */
 export async function makeSignaturePicture(
   source: string,
   kind: PictureKind,
@@ -66,11 +66,11 @@ export async function makeSignaturePicture(
   }
 }
 
-/** The largest form that weighs little enough, or the lightest of all. */
+/** The largest version within the byte limit, or else the one with the fewest bytes. */
 async function lightest(picture: ImageBitmap, kind: PictureKind, plate: boolean) {
   let size: Size = storedSize(picture, kind);
   let drawn = drawPicture(picture, kind, size, plate);
-  const { hasAlpha, isDark } = lookAt(drawn);
+  const { hasAlpha, isDark } = inspectPixels(drawn);
   const qualities = kind === "logo" && (plate || !hasAlpha) ? JPEG_QUALITIES : [];
   let found: { best: Blob; size: Size; isDark: boolean } | null = null;
   while (true) {
@@ -114,13 +114,13 @@ function drawPicture(
   return canvas;
 }
 
-/** Whether a drawing has see-through parts, and whether what it shows on them is dark. */
-function lookAt(canvas: HTMLCanvasElement): { hasAlpha: boolean; isDark: boolean } {
+/** Checks whether a picture has transparent parts, and whether its artwork is dark. */
+function inspectPixels(canvas: HTMLCanvasElement): { hasAlpha: boolean; isDark: boolean } {
   const { data } = canvas.getContext("2d")!.getImageData(0, 0, canvas.width, canvas.height);
   let clear = 0;
   let solid = 0;
   let light = 0;
-  // Every fourth pixel tells enough.
+  // Sampling every fourth pixel is enough.
   for (let at = 0; at < data.length; at += 16) {
     const alpha = data[at + 3]!;
     if (alpha < 250) clear++;

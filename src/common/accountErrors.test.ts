@@ -27,7 +27,7 @@ it.each([
   expect(classifyAccountError(failure(message, fields))).toBe(code);
 });
 
-it("words an error in one line for the person", () => {
+it("describes an error to the user in one line", () => {
   expect(errorDetail(failure(`${overBridge}[nuvelo:duplicate] That account is already added.`))).toBe(
     "That account is already added.",
   );
@@ -37,7 +37,7 @@ it("words an error in one line for the person", () => {
   expect(errorDetail("x".repeat(400))).toHaveLength(300);
 });
 
-it("tells a dead line from a refusal", () => {
+it("distinguishes a lost connection from a refusal", () => {
   expect(isConnectionError(failure("Connection not available", { code: "NoConnection" }))).toBe(true);
   expect(isConnectionError(failure("read", { code: "ECONNRESET" }))).toBe(true);
   expect(isConnectionError(failure("The server kept 1 of 1 message(s) in Trash"))).toBe(false);

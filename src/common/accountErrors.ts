@@ -9,7 +9,7 @@ const TAG_RE = /\[(?:nuvelo|zm47):([a-z-]+)\]/;
 
 type Test = (error: ErrorFields, text: string, all: string) => boolean;
 
-/** In this order: the first that holds decides. */
+/** Order matters: the first test that matches decides. */
 const TESTS: readonly [code: AccountErrorCode, test: Test][] = [
   [
     "auth",

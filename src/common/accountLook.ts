@@ -1,4 +1,4 @@
-/** What an account looks like in lists: its colour and its short name. */
+/** The appearance of an account in lists: its colour and its short name. */
 
 export const ACCOUNT_COLORS = [
   "#7A5AE0",
@@ -11,7 +11,7 @@ export const ACCOUNT_COLORS = [
   "#7A7F8C",
 ] as const;
 
-/** The first colour that no account has yet; once all are taken they come round again. */
+/** The first colour that no account has yet; once all are taken they are reused. */
 export function nextAccountColor(used: readonly string[]): string {
   const taken = new Set(used.map((color) => color.toUpperCase()));
   const free = ACCOUNT_COLORS.find((color) => !taken.has(color));

@@ -12,14 +12,14 @@ test.each([
   [null, null],
 ])("%s", (raw, expected) => expect(normalizeEmail(raw)).toBe(expected));
 
-test("lists and names are tidied", () => {
+test("tidies address lists and names", () => {
   expect(uniqueEmails(["A@x.org", "nobody", "a@X.org", "b@x.org"])).toEqual(["a@x.org", "b@x.org"]);
   expect(cleanName(' "Ann  Other" ')).toBe("Ann Other");
   expect(cleanName("ANN@x.org", "ann@x.org")).toBe("");
   expect(cleanName("a".repeat(300))).toHaveLength(200);
 });
 
-test("nobody can have another address shown in the place of their own", () => {
+test("a sender can't display another address in place of their own", () => {
   const names = [
     "service@bank.example",
     "\u200b'service@bank.example'",

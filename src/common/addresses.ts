@@ -3,7 +3,9 @@ import { withoutInvisible } from "./html/withoutInvisible";
 const EMAIL_MAX = 254;
 const NAME_MAX = 200;
 
-/** The bare lower-case address in whatever a header, a card or a cell holds, or null. */
+/**
+ * Extracts the bare lower-case address from a header, a card or a spreadsheet cell; null if there is none.
+ */
 export function normalizeEmail(raw: string | null | undefined): string | null {
   let text = (raw ?? "").trim();
   text = /<([^<>]+)>/.exec(text)?.[1]?.trim() ?? text;
@@ -18,7 +20,7 @@ export function uniqueEmails(list: readonly string[]): string[] {
   return [...new Set(list.map(normalizeEmail))].filter((email) => email !== null);
 }
 
-/** A display name tidied; a name that only repeats the address is none. */
+/** Tidies a display name. A name that only repeats the address is dropped. */
 export function cleanName(name: string | null | undefined, email?: string): string {
   const text = (name ?? "").replace(/\s+/g, " ").trim().replace(/^["']/, "").replace(/["']$/, "").trim();
   return text.toLowerCase() === email?.toLowerCase() ? "" : text.slice(0, NAME_MAX);
@@ -27,15 +29,15 @@ export function cleanName(name: string | null | undefined, email?: string): stri
 const ADDRESS_ALONE = /^["'<([\s]*[^\s@"'<>]+@[^\s@"'<>]+\.[^\s@"'<>]+["'>)\]\s]*$/;
 
 /**
- * The name that a stranger gives an address. One that is an address itself is none: it would be shown in the place of the
- * real one. Nor is one that nobody can see.
+ * Cleans a display name chosen by a stranger. A name that is itself an address is dropped, since it would be
+ * shown in place of the real one. So is an invisible name.
  */
 export function givenName(name: string): string {
   const seen = withoutInvisible(name).trim();
   return seen === "" || (seen.length <= EMAIL_MAX && ADDRESS_ALONE.test(seen)) ? "" : name;
 }
 
-/** Like `normalizeEmail`, but also takes addresses within a local network, as "root@server". Empty when it is none. */
+/** Like `normalizeEmail`, but also accepts local network addresses such as "root@server". Empty for anything else. */
 export function cleanAddress(text: string | null | undefined): string {
   const address = (text ?? "")
     .trim()
@@ -48,7 +50,7 @@ export function cleanAddress(text: string | null | undefined): string {
   return at > 0 && at < address.length - 1 && !/\s/.test(address) ? address : "";
 }
 
-/** The address that stands for a person: without its plus tag. */
+/** The address without its plus tag, which identifies the person. */
 export function normalizeSender(text: string | null | undefined): string {
   const address = cleanAddress(text);
   const at = address.lastIndexOf("@");

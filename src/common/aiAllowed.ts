@@ -2,7 +2,7 @@ import { domainOfEmail, isWithin } from "./addresses";
 import type { Account } from "./records/accounts";
 import type { AppSettings } from "./records/settings";
 
-/** Where people have mailboxes of their own, not of a company or a school. */
+/** Domains of personal mailboxes, as opposed to those of a company or a school. */
 const CONSUMER_DOMAINS = [
   "gmail.com",
   "googlemail.com",
@@ -32,7 +32,7 @@ const CONSUMER_DOMAINS = [
 const isConsumerDomain = (email: string) =>
   CONSUMER_DOMAINS.some((domain) => isWithin(domainOfEmail(email), domain));
 
-/** What Google or Microsoft keeps for a company starts without AI, until the user decides otherwise. */
+/** AI is off for company accounts at Google or Microsoft until the user turns it on. */
 export function isAiAllowed(
   { ai }: Pick<AppSettings, "ai">,
   { id, provider, email }: Pick<Account, "id" | "provider" | "email">,

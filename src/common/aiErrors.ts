@@ -21,7 +21,7 @@ const CODE = new RegExp(`\\[(${AI_ERROR_CODES.join("|")})\\]\\s*`);
 
 export const codedMessage = (code: AiErrorCode, text: string) => `[${code}] ${text}`;
 
-/** The bridge may have put words before the code. Without a code the text is the whole message. */
+/** The bridge may have added a prefix before the code. Without a code, `text` is the whole message. */
 export function parseAiCode(message: string): { code: AiErrorCode | null; text: string } {
   const match = CODE.exec(message);
   if (!match) return { code: null, text: message };

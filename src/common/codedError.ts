@@ -1,6 +1,6 @@
 /**
- * An error with a code that the program can check. The message is the exact text that logs and callers know. The code,
- * and the detail it is about, reach the window as fields of the error.
+ * An error with a code that the program can check. Logs and callers rely on the exact message. The code and
+ * its detail reach the window as fields of the error.
  */
 export class CodedError extends Error {
   constructor(

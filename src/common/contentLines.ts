@@ -1,4 +1,4 @@
-/** The way in which calendars and address cards are written: lines of a name and a value. */
+/** The format of calendars and vCards: lines that each have a name and a value. */
 
 const LINE_OCTETS = 75;
 
@@ -12,7 +12,7 @@ export function unescapeText(text: string): string {
   );
 }
 
-/** Breaks a line into pieces of at most 75 octets that continue behind a space, never inside a character. */
+/** Folds a line into pieces of at most 75 octets, each continued after a space. Never splits a character. */
 export function foldLine(line: string): string {
   let folded = "";
   let octets = 0;

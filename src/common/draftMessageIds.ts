@@ -1,6 +1,6 @@
 import type { MessageSummary } from "./records/messages";
 
-/** What identifiers that the program makes for itself end in; the former product's are still recognised. */
+/** The domain of the Message-IDs that the program generates; the former product's is still recognised. */
 export const ID_DOMAIN = "nuvelomail";
 const LEGACY_ID_DOMAIN = "zm47mail";
 
@@ -11,7 +11,7 @@ export function draftMessageId(draftId: string): string {
   return `draft-${draftId}@${ID_DOMAIN}`;
 }
 
-/** The same with the form that earlier versions wrote. */
+/** The same, together with the form that earlier versions wrote. */
 export function draftMessageIds(draftId: string): [string, string] {
   return [draftMessageId(draftId), `draft-${draftId}@${LEGACY_ID_DOMAIN}`];
 }

@@ -5,7 +5,7 @@ const drawing = (content: string) =>
   `<?xml version="1.0"?><svg xmlns="http://www.w3.org/2000/svg">${content}</svg>`;
 const levels = (level: (n: number) => string) => Array.from({ length: 9 }, (_, n) => level(n)).join("");
 
-it("tells drawings from those that a few lines make endless", () => {
+it("tells ordinary drawings from tiny ones that would take forever to draw", () => {
   const icon = `<g clip-path="url(#a)">${"<path d='M0 0h9'/>".repeat(12)}</g>
     <defs><clipPath id="a"><rect/></clipPath><filter id="b"><feFlood/><feBlend/></filter></defs>`;
   const cases: [string, boolean][] = [

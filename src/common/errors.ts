@@ -35,13 +35,13 @@ export function fetchFailure(error: unknown): string {
   return errorText(cause instanceof Error && cause.message ? cause : error);
 }
 
-/** Whether `fetch` got no answer, or lost the connection before the end of it. */
+/** Whether `fetch` got no answer, or lost the connection before the answer was complete. */
 export function isUnreachable(error: unknown): boolean {
   const { name, cause } = error as Error;
   return name === "TimeoutError" || (name === "TypeError" && cause instanceof Error);
 }
 
-/** Everything that the error says, for a search by words. */
+/** All of an error's text, for matching keywords. */
 export function allErrorText(error: unknown): string {
   const { response, responseText } = errorFields(error);
   return `${errorText(error)} ${responseText} ${response}`;

@@ -1,9 +1,9 @@
-/** Text as HTML or XML that shows it, between tags. */
+/** Escapes text for use between HTML or XML tags. */
 export function escapeMarkup(text: string): string {
   return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
 }
 
-/** The same for text that may also stand between the quotes of an attribute. */
+/** The same, but also safe inside a quoted attribute. */
 export function escapeHtml(text: string): string {
   return escapeMarkup(text).replaceAll('"', "&quot;").replaceAll("'", "&#39;");
 }

@@ -1,16 +1,16 @@
-/** The maker's services, by what they do. */
+/** The maker's services, by role. */
 export const HOSTS = {
   mail: "https://nuvelomail.example",
   tracking: "https://track.nuvelomail.example",
   updates: "https://track.nuvelomail.example/updates/",
   ai: "https://ai.nuvelomail.example",
 } as const;
-/** Who makes all of them. */
+/** The maker's website. */
 export const MAKER_SITE = "https://kestrovandu.example";
 
 type HostRole = keyof typeof HOSTS;
 
-/** Where the former product's services lived: settings and old mail may still name them. */
+/** The hosts of the former product's services: settings and old mail may still refer to them. */
 export const LEGACY_HOSTS: Readonly<Record<HostRole, readonly string[]>> = {
   mail: ["https://zm47mail.example"],
   tracking: ["https://track.zm47mail.example"],
@@ -26,7 +26,7 @@ export function isFormerHost(role: HostRole, address: string): boolean {
   return wanted !== "" && LEGACY_HOSTS[role].some((former) => form(former) === wanted);
 }
 
-/** Every address under which marks of our own read tracking may stand in a mail. */
+/** Every base URL that our own read-tracking marks may use in a mail. */
 export function trackingBases(configured: string): string[] {
   const bases = [configured, HOSTS.tracking, ...LEGACY_HOSTS.tracking].map(withoutTrailingSlashes);
   return [...new Set(bases)].filter((base) => base !== "");

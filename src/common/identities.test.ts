@@ -20,7 +20,7 @@ test.each([
   expect(addressedIdentity(account, message, headers as Record<string, string>)?.email).toBe(expected);
 });
 
-test("an account without identities answers its own address", () => {
+test("an account without identities returns its own address", () => {
   expect(addressedIdentity({ email: "me@x.org", identities: [] }, { to: to("ME@x.org"), cc: [] })).toEqual({
     email: "me@x.org",
     name: "",

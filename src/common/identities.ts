@@ -14,7 +14,7 @@ export function identityOf(
   return identities.find((identity) => identity.email.toLowerCase() === email?.toLowerCase());
 }
 
-/** The identity of that address, else the one that new mail leaves from. */
+/** The identity with that address, or else the default one for new mail. */
 export function sendingIdentity(account: Pick<Account, "identities">, email?: string): Identity | undefined {
   const { identities } = account;
   return identityOf(account, email) ?? identities.find(({ isDefault }) => isDefault) ?? identities[0];

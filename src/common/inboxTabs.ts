@@ -1,7 +1,7 @@
 import { type InboxCategory, isInboxCategory } from "./records/categories";
 import type { InboxTabSettings } from "./records/settings";
 
-/** The tab in which the inbox shows mail of a category: Primary also shows those whose own tab is hidden. */
+/** The inbox tab that shows a category's mail. Primary also shows categories whose own tab is hidden. */
 export function listedTab(
   category: string | null | undefined,
   { tabs, categories }: InboxTabSettings,

@@ -5,7 +5,7 @@ import type { MailPreset } from "./records/sync";
 
 export const server = (host: string, port: number, secure = true): ServerSettings => ({ host, port, secure });
 
-/** The providers known by name. The last row stands for all others. */
+/** The providers known by name. The last row covers all others. */
 export const MAIL_PRESETS = [
   {
     id: "gmail",

@@ -16,7 +16,7 @@ test("a pasted picture counts as a part, not as text", () => {
   );
 });
 
-test("sizes are worded shortly", () => {
+test("sizes are formatted briefly", () => {
   const sizes = [0, 1023, 1536, 1_572_864, 2 * 1_048_576, 150 * 1_048_576];
   expect(sizes.map(formatSize)).toEqual(["0 B", "1023 B", "2 KB", "1.5 MB", "2 MB", "150 MB"]);
 });

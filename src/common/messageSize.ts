@@ -10,7 +10,7 @@ const QP_FACTOR = 1.06;
 const DATA_URL_START = /data:image\/[a-z0-9.+-]+;base64,/gi;
 const NOT_BASE64 = /[^a-z0-9+/=\s]/gi;
 
-/** Bytes that `bytes` take in base64 with its line breaks. */
+/** The size of `bytes` in base64, including line breaks. */
 export function base64Size(bytes: number): number {
   if (!Number.isFinite(bytes) || bytes <= 0) return 0;
   const chars = 4 * Math.ceil(bytes / 3);
@@ -44,7 +44,7 @@ export function attachmentSize(raw: number): number {
 interface MessageParts {
   html: string;
   text: string;
-  /** Raw sizes; an unknown size counts nothing. */
+  /** Raw sizes; an unknown size counts as zero. */
   attachments: readonly (number | null | undefined)[];
 }
 

@@ -1,9 +1,9 @@
 import type { Draft } from "./records/drafts";
 
-/** An embedded picture that a draft names by its address in the window's page. */
+/** An embedded picture that a draft refers to by its address in the window's page. */
 const NAMED = /(<img\b[^>]*?\ssrc=")(blob:[^"]+)/gi;
 
-/** By name: the pictures themselves, as data URLs. */
+/** The pictures as data URLs, keyed by the address that the draft uses. */
 export type DraftPictures = ReadonlyMap<string, string>;
 
 export function namedPictures(html: string): string[] {
@@ -15,7 +15,7 @@ export function embedPictures(html: string, dataUrlOf: (address: string) => stri
   return html.replace(NAMED, (_, start: string, address: string) => start + dataUrlOf(address));
 }
 
-/** The draft as it is sent: its text holds what it only named. */
+/** The draft ready for sending, with its pictures embedded in the HTML. */
 export function withPictures(draft: Draft, pictures: DraftPictures): Draft {
   if (pictures.size === 0) return draft;
   return { ...draft, html: embedPictures(draft.html, (name) => pictures.get(name) ?? name) };

@@ -16,8 +16,8 @@ test.each([
   expect(isGiantPicture(bytes(head))).toBe(true);
 });
 
-test("photos, scans and what is no picture are none", () => {
-  // 12,000 by 9,000 points in 10 MB, 9,933 by 7,016 in 400 KB, and an icon.
+test("photos, scans and files that aren't pictures don't count as giant", () => {
+  // 12,000 by 9,000 pixels in 10 MB, 9,933 by 7,016 in 400 KB, and an icon.
   const png = (sides: string, size?: number) => bytes(`89504e470d0a1a0a 0000000d49484452 ${sides}`, size);
   const files = [
     png("00002ee0 00002328", 10_000_000),

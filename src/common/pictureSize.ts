@@ -1,22 +1,22 @@
-/** Few cameras take more. The window draws nothing else while it reads a picture, a second for some 100 million. */
+/** Few cameras produce more pixels. Decoding blocks the window, for about a second per 100 million. */
 const MOST_POINTS = 110_000_000;
-/** So many are read in a moment, whatever the file's size. */
+/** This many pixels decode almost instantly, whatever the file's size. */
 const FEW_POINTS = 20_000_000;
-/** Plans and scans come near this; a file made to hold the window up has thousands. */
+/** Plans and scans come close to this; a file crafted to block the window has thousands. */
 const POINTS_A_BYTE = 200;
 
-/** Whether a picture is far larger than its file lets expect: a few kilobytes can stand for gigabytes. */
+/** Whether a picture is far larger than its file size suggests: a few kilobytes can expand to gigabytes. */
 export function isGiantPicture(file: Uint8Array): boolean {
   try {
     const points = pointsOf(new DataView(file.buffer, file.byteOffset, file.byteLength));
     return points > Math.min(MOST_POINTS, FEW_POINTS + POINTS_A_BYTE * file.length);
   } catch {
-    // It ends before it says how large it is.
+    // The file ends before it gives its dimensions.
     return false;
   }
 }
 
-/** As the beginning of the file says; 0 for a kind that isn't known here. */
+/** The number of pixels according to the file's header; 0 for an unknown format. */
 function pointsOf(file: DataView): number {
   switch (file.getUint32(0)) {
     case 0x89504e47: // PNG
@@ -41,7 +41,7 @@ function pointsOfWebp(file: DataView): number {
   return width * height;
 }
 
-/** Its size stands in the first segment that begins a picture, behind what the camera has noted. */
+/** The dimensions are in the first start-of-frame segment, after the camera's metadata. */
 function pointsOfJpeg(file: DataView): number {
   for (let at = 2; file.getUint8(at) === 0xff; at += 2 + file.getUint16(at + 2)) {
     const kind = file.getUint8(at + 1);

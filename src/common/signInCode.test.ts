@@ -31,7 +31,7 @@ test.each([
   expect(findSignInCode({ subject })?.code).toBe(code);
 });
 
-test("a subject lends its words to the beginning of the text", () => {
+test("keywords in the subject count for the start of the text", () => {
   const text = "482913 expires in 10 minutes";
   expect(findSignInCode({ subject: "Your code", text })).toEqual({ code: "482913", in: "text" });
   expect(findSignInCode({ subject: "Sign in", text: "Use 482913 to continue" })).toBeNull();

@@ -32,7 +32,7 @@ const CODE_PHRASE = new RegExp(
   "gi",
 );
 
-/** What a number near these words is instead. */
+/** Words that show that a nearby number is not a code. */
 const NOT_A_CODE = new RegExp(
   "\\b(?:order|tracking|track|parcel|shipment|invoice|receipt|ref|reference|booking|reservation|ticket|case|" +
     "account no|account number|acct|customer(?: id| no)?|member(?:ship)?|policy|serial|model|sku|item|product|" +
@@ -100,7 +100,7 @@ export function looksLikeCodeMail(subject: string): boolean {
   return subject !== "" && (subject.search(CODE_PHRASE) >= 0 || CODE_SUBJECT.test(subject));
 }
 
-/** The code that a sign-in mail brings, or null. */
+/** The code in a sign-in mail, or null. */
 export function findSignInCode({
   subject,
   text,

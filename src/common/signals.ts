@@ -8,7 +8,7 @@ export class Signals<T extends { [K in keyof T]: (...args: any[]) => void }> {
    */
   constructor(private readonly onFault?: (error: unknown, signal: keyof T) => void) {}
 
-  /** Returns how to stop listening. */
+  /** Returns a function that removes the listener. */
   on<K extends keyof T>(signal: K, listener: T[K]): () => void {
     const group = this.listeners.get(signal) ?? new Set();
     this.listeners.set(signal, group.add(listener));

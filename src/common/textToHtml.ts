@@ -19,7 +19,7 @@ interface Piece {
   isAddress: boolean;
 }
 
-/** The text in pieces, each web address one of its own; none is empty. */
+/** Splits a text so that each web address is a separate piece; no piece is empty. */
 export function splitAtAddresses(text: string): Piece[] {
   const pieces: Piece[] = [];
   let at = 0;
@@ -32,7 +32,10 @@ export function splitAtAddresses(text: string): Piece[] {
   return pieces.filter(({ text }) => text);
 }
 
-/** An address without what belongs to the sentence around it: closing marks, and brackets opened before it. */
+/**
+ * Strips the sentence's punctuation from the end of an address, including brackets that were opened before
+ * it.
+ */
 function withoutSentence(address: string): string {
   const count = (mark: string) => address.split(mark).length;
   /** How many closing brackets of a kind have no opening one in the address. */

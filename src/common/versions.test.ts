@@ -10,7 +10,7 @@ test.each([
   ["1.2.3-beta", "1.2.3-beta.1", -1],
   ["1.2", "1.2.0", null],
   ["1.2.3", "latest", null],
-])("%s beside %s", (a, b, expected) => {
+])("%s compared with %s", (a, b, expected) => {
   const sign = (result: number | null) => (result === null ? null : Math.sign(result));
   expect(sign(compareVersions(a, b))).toBe(expected);
   expect(sign(compareVersions(b, a))).toBe(expected === null ? null : 0 - expected);

@@ -13,10 +13,10 @@ export function compareVersions(a: string, b: string): number | null {
 
 export const isNewer = (version: string, than: string) => (compareVersions(version, than) ?? 0) > 0;
 
-/** Whether it comes before the finished version. */
+/** Whether the version is a pre-release. */
 export const isEarly = (version: string): boolean => VERSION.exec(version.trim())?.[4] !== undefined;
 
-/** A version without one is the finished one, and newer. */
+/** A version without a pre-release tag is the final release, and therefore newer. */
 function comparePreReleases(a: string | undefined, b: string | undefined): number {
   if (a === b) return 0;
   if (a === undefined) return 1;

@@ -21,7 +21,7 @@ function read(pieces: string[]) {
   return { arrived, failed };
 }
 
-test("values arrive as they were, in order and in small texts", () => {
+test("values arrive unchanged, in order and in small pieces", () => {
   const bytes = new Uint8Array(2_000_000).map((_, i) => i % 251);
   const values = [
     {
@@ -38,7 +38,7 @@ test("values arrive as they were, in order and in small texts", () => {
   expect(Math.max(...pieces.map(({ length }) => length))).toBeLessThan(300_000);
 });
 
-test("a forged place for bytes touches nothing", () => {
+test("a forged path for bytes changes nothing", () => {
   expect(read(['.[{},[[["__proto__","polluted"],null]]]'])).toEqual({ arrived: [], failed: [{}] });
   expect({}).not.toHaveProperty("polluted");
 });

@@ -4,7 +4,7 @@
  * value's JSON.
  */
 
-/** Characters of one text; reading one takes the page a few milliseconds. */
+/** Characters per piece; the page takes a few milliseconds to read one. */
 export const PIECE = 256 * 1024;
 const PIECE_BYTES = (PIECE / 4) * 3;
 
@@ -53,7 +53,7 @@ function splitsPair(text: string, at: number): boolean {
   return at < text.length && code >= 0xd800 && code <= 0xdbff;
 }
 
-/** `path` leads to the value, and is as it was afterwards. */
+/** `path` leads to the value, and is restored before this returns. */
 function withoutGaps(value: unknown, path: Path, gaps: Gap[], apart: (Uint8Array | string)[]): unknown {
   if (value === undefined) {
     gaps.push([[...path], null]);
@@ -125,7 +125,7 @@ export class PieceReader {
 
   private read(mark: string | undefined, text: string): void {
     if (mark !== CONTENT) this.json += text;
-    // Content without a value is the rest of one that has failed.
+    // Content without a value is left over from one that failed.
     else if (this.root) this.fill(this.root, text);
     if (mark === LAST_JSON) this.open();
   }
@@ -185,7 +185,7 @@ export class PieceSender {
   private readonly waiting: { first: string; rest: Generator<string> }[] = [];
   private running = false;
 
-  /** `post` hands texts over; the next ones wait until it is done. */
+  /** `post` delivers texts; the next ones wait until it is done. */
   constructor(
     private readonly base64: Base64,
     private readonly post: (pieces: string[]) => Promise<void>,

@@ -10,20 +10,20 @@ export function isIp(host: string): boolean {
   return /^[0-9]{1,3}(?:\.[0-9]{1,3}){3}$/.test(text) || (text.includes(":") && /^[0-9a-f:.]+$/i.test(text));
 }
 
-/** The address with its domain in ASCII, the form that every server takes. */
+/** The address with its domain in ASCII, the form that every server accepts. */
 export function withPlainDomain(address: string): string {
   const at = address.lastIndexOf("@") + 1;
   const domain = address.slice(at);
   return address.slice(0, at) + (domainToASCII(domain) || domain);
 }
 
-/** A program on this computer, such as a bridge to a provider without IMAP. */
+/** Whether the host is this computer, as with a bridge to a provider without IMAP. */
 export function isLoopbackHost(host: string): boolean {
   const name = withoutBrackets(host.trim().toLowerCase());
   return name === "localhost" || name === "::1" || /^127(\.\d+){3}$/.test(name);
 }
 
-/** Nobody on the way can read what goes to such an address: it is encrypted, or never leaves this computer. */
+/** Whether traffic to this URL is safe from eavesdropping: it is encrypted, or never leaves this computer. */
 export const isSecureUrl = ({ protocol, hostname }: Pick<URL, "protocol" | "hostname">): boolean =>
   protocol === "https:" || (protocol === "http:" && isLoopbackHost(hostname));
 

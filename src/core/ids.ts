@@ -1,13 +1,13 @@
 import { randomBytes, randomUUID } from "node:crypto";
 
-/** Stands in for the domain of an address that has none. */
+/** The domain to use for an address that has none. */
 const PLACEHOLDER_DOMAIN = "nuvelo.local";
 
 export const newId = (): string => randomUUID();
 
 /**
- * Makes ids for records that are stored together. They begin alike, so they lie together in the indexes and the store
- * writes a few pages instead of one for each.
+ * Makes ids for records that are stored together. They share a prefix, so they are adjacent in the indexes
+ * and the store writes a few pages instead of one per record.
  */
 export function neighbouringIds(): () => string {
   const start = newId().slice(0, 4);
@@ -19,5 +19,5 @@ export const newTrackingToken = (): string => randomBytes(16).toString("base64ur
 /** A Message-ID with its angle brackets. */
 export const newMessageId = (domain?: string): string => `<${randomUUID()}@${domain || PLACEHOLDER_DOMAIN}>`;
 
-/** The one form of every stored time: texts of it compare like the times themselves. */
+/** The format of every stored time: these strings sort in chronological order. */
 export const nowIso = (): string => new Date().toISOString();

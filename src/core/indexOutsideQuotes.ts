@@ -1,4 +1,4 @@
-/** Where a character first stands outside quotation marks, or -1. One pass, however the text is made. */
+/** The index of a character's first occurrence outside quotation marks, or -1. One pass for any input. */
 export function indexOutsideQuotes(text: string, wanted: string, from: number, quotes: string): number {
   let open = "";
   for (let at = from; at < text.length; at++) {

@@ -55,7 +55,7 @@ describe("accounts and folders", () => {
     ]);
   });
 
-  test("nothing of a deleted account is left, in the full-text index neither", () => {
+  test("nothing is left of a deleted account, not even in the full-text index", () => {
     const { db, folders } = aMailStore();
     const message = anEnvelope(folders.inbox, 1);
     db.upsertMessages([message]);
@@ -69,7 +69,7 @@ describe("accounts and folders", () => {
   });
 });
 
-test("much mail is cleared in steps that leave room for other work", async () => {
+test("a large mailbox is cleared in steps that leave room for other work", async () => {
   const { db, folders } = aMailStore();
   db.upsertMessages(Array.from({ length: 150 }, (_, n) => anEnvelope(folders.inbox, n + 1)));
   db.upsertMessages([anEnvelope(folders.trash, 1)]);
@@ -128,7 +128,7 @@ describe("messages", () => {
     });
   });
 
-  test("somebody the user has written to is suggested, and their earlier mail comes back to primary", () => {
+  test("a person the user has written to is suggested, and their earlier mail returns to primary", () => {
     const { db, folders } = aMailStore();
     const offer = anEnvelope(folders.inbox, 1);
     db.upsertMessages([offer]);
@@ -203,7 +203,7 @@ describe("listings", () => {
     expect(await db.listMessageIds({ folderId: folders.sent.id })).toHaveLength(2);
   });
 
-  test("all mail of a large folder is listed in order, also where many have the same time", async () => {
+  test("all mail of a large folder is listed in order, even where many have the same time", async () => {
     const { db, folders } = aMailStore();
     const mail = Array.from({ length: 4500 }, (_, n) =>
       anEnvelope(folders.inbox, n + 1, { id: `m${n}`, date: `202${(n * 7) % 3}-01-01T00:00:00.000Z` }),
@@ -213,7 +213,7 @@ describe("listings", () => {
     expect(await db.listMessageIds({ role: "inbox" })).toEqual(newestFirst);
   });
 
-  test("mail needs no reply any more once the user has written in its conversation", () => {
+  test("mail no longer needs a reply once the user has written in its conversation", () => {
     const { db, folders } = aMailStore(["inbox", "sent"]);
     const [asked, ...others] = [1, 2, 3, 4].map((uid) => anEnvelope(folders.inbox, uid));
     const { threadId } = asked!;
@@ -303,7 +303,7 @@ describe("bodies and attachments", () => {
     expect(db.search("bonjour")).toEqual([]);
   });
 
-  test("a body downloaded twice keeps the ids and files of its parts, also of parts with one reference", () => {
+  test("a body downloaded twice keeps the ids and files of its parts, even when they share a reference", () => {
     const { db, folders } = aMailStore();
     const message = anEnvelope(folders.inbox, 1);
     db.upsertMessages([message]);
@@ -397,14 +397,14 @@ describe("search", () => {
     expect(found(100)).toEqual(all);
   });
 
-  test("a structured search looks into spam and trash only when asked to", () => {
+  test("a structured search includes spam and trash only when asked to", () => {
     expect(subjects(db.searchStructured({ terms: "invoice" }))).toEqual(["Invoice from ACME"]);
     expect(subjects(db.searchStructured({ terms: "invoice", folderRole: "trash" }))).toEqual(["Old invoice"]);
     expect(db.searchStructured({ from: "ANN OTHER", before: "2024-01-01" })).toHaveLength(2);
     expect(db.searchStructured({ before: "2024-01-01T00:02:00.000Z" })).toHaveLength(1);
   });
 
-  test("a pasted line without end finds nothing", () => {
+  test("a very long pasted line finds nothing", () => {
     for (const letter of ["a", "ก"]) expect(db.search(letter.repeat(40_000))).toEqual([]);
   });
 
@@ -518,7 +518,7 @@ test("a recipient's status only rises, whatever comes later", () => {
   expect(db.tracking.hasEvent("1")).toBe(false);
 });
 
-test("the public half of a key stored again does not forget that the private one is held", () => {
+test("storing a key's public half again doesn't forget that the private key exists", () => {
   const { db } = aMailStore([]);
   const certificate = {
     fingerprint: "AB",

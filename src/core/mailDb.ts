@@ -29,8 +29,8 @@ import { TEMPLATES } from "./templates/templateTable";
 import { TrackingStore } from "./tracking/trackingStore";
 
 /**
- * The store as the rest of the program sees it: mail itself, and a line for each subject that keeps something. All
- * calls are synchronous and share one thread with the window, so each must be quick.
+ * The store as the rest of the program sees it: mail itself, and one line for each subject that stores data.
+ * All calls are synchronous and share one thread with the window, so each must be quick.
  */
 export class MailDb extends MailStore {
   readonly rules = new OrderedRows(this, RULES);

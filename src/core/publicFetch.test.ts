@@ -23,10 +23,10 @@ afterAll(() => server.close());
 
 const get = (fetch: PublicFetch, url: string, signal = AbortSignal.timeout(20_000)) =>
   fetch(url, { headers: {}, signal });
-/** Here 127.0.0.1 stands for the internet. */
+/** Here 127.0.0.1 plays the part of the internet. */
 const fromOneHost = fetchOnly((address) => address === "127.0.0.1");
 
-test("local addresses are told from public ones", () => {
+test("local addresses are distinguished from public ones", () => {
   const local =
     `0.0.0.0 10.1.2.3 100.100.1.1 127.9.9.9 169.254.169.254 172.31.0.1 192.168.1.1 :: ::1 fd12::1 fe80::1
     ::ffff:c0a8:101 ::ffff:127.0.0.1 64:ff9b::a00:1`.split(/\s+/);
@@ -50,7 +50,7 @@ test("redirects are followed, and each is checked", async () => {
   await expect(get(fromOneHost, `http://127.0.0.1:${port}/?to=file:///etc/passwd`)).rejects.toThrow();
 });
 
-test("the signal also ends an answer that has begun", async () => {
+test("the signal also aborts a response that has begun", async () => {
   const limit = new AbortController();
   const answer = await get(fromOneHost, `http://127.0.0.1:${port}/endless`, limit.signal);
   limit.abort();

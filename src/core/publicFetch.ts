@@ -39,12 +39,12 @@ const LOCAL_IPV6 = [
 const LOCAL = new BlockList();
 for (const [network, bits] of LOCAL_IPV4) {
   LOCAL.addSubnet(network, bits, "ipv4");
-  // The same addresses behind a NAT64 gateway. The list knows the IPv4-mapped form by itself.
+  // The same addresses behind a NAT64 gateway. The list handles the IPv4-mapped form automatically.
   LOCAL.addSubnet(`64:ff9b::${network}`, 96 + bits, "ipv6");
 }
 for (const [network, bits] of LOCAL_IPV6) LOCAL.addSubnet(network, bits, "ipv6");
 
-/** Whether an IP address lies outside this computer and its local network. */
+/** Whether an IP address is outside this computer and its local network. */
 export const isPublicAddress = (address: string): boolean =>
   !LOCAL.check(address, isIP(address) === 6 ? "ipv6" : "ipv4");
 
@@ -59,12 +59,12 @@ export type PublicFetch = (url: string, options: RequestOptions) => Promise<Resp
 
 /** Like `fetch`, but connects only to the IP addresses that `allows` accepts, also after a redirect. */
 export function fetchOnly(allows: (address: string) => boolean): PublicFetch {
-  // Agents of its own, so that no connection is reused that was opened without the check.
+  // Separate agents, so that a connection opened without the check is never reused.
   const settings = { lookup: lookupOnly(allows), keepAlive: true, timeout: IDLE_MS };
   const [plain, secure] = [new HttpAgent(settings), new HttpsAgent(settings)];
 
   function send(url: URL, { headers, signal, body }: RequestOptions): Promise<IncomingMessage> {
-    // An IP address is connected to without a look-up.
+    // Connecting to an IP address involves no look-up.
     const host = url.hostname.replace(/^\[|\]$/g, "");
     if (isIP(host) && !allows(host)) throw new Refusal("local-address");
     const agent = url.protocol === "https:" ? secure : plain;
@@ -112,7 +112,7 @@ function lookupOnly(allows: (address: string) => boolean): LookupFunction {
   };
 }
 
-/** Of the headers only the content type is kept. */
+/** Only the content type header is kept. */
 function toResponse(answer: IncomingMessage): Response {
   const { statusCode: status = 0, headers } = answer;
   const init = { status, headers: { "content-type": headers["content-type"] ?? "" } };

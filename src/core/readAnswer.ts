@@ -1,9 +1,9 @@
 import { MB } from "../common/messageSize";
 
-/** More than any honest answer holds, apart from files. */
+/** Larger than any legitimate answer, apart from files. */
 const ANSWER_BYTES = 16 * MB;
 
-/** The server sent more than anybody wants to hold. */
+/** The server sent more than the limit allows. */
 export class AnswerTooLarge extends Error {
   constructor() {
     super("The service sent too much");
@@ -11,13 +11,13 @@ export class AnswerTooLarge extends Error {
 }
 
 /**
- * What a server answers, and an error for too much of it. Nothing on the network is read without such a limit: a server
- * may send without end, and a few packed bytes can stand for gigabytes.
+ * Reads a server's answer, and throws if it is too large. Every read from the network has such a limit: a
+ * server may send endlessly, and a few compressed bytes can expand to gigabytes.
  */
 export async function readBytes(response: Response, limit = ANSWER_BYTES): Promise<Buffer> {
   const pieces: Uint8Array[] = [];
   let size = 0;
-  // Leaving the loop ends the connection.
+  // Leaving the loop closes the connection.
   for await (const piece of response.body ?? []) {
     size += piece.length;
     if (size > limit) throw new AnswerTooLarge();

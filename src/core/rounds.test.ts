@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { Rounds } from "./rounds";
 
-it("never overlooks who asks, not even at the moment when a round ends", async () => {
+it("never misses a call, not even at the moment a round ends", async () => {
   for (let ticks = 0; ticks < 6; ticks++) {
     let begun = 0;
     const rounds = new Rounds(async () => {
@@ -16,7 +16,7 @@ it("never overlooks who asks, not even at the moment when a round ends", async (
   }
 });
 
-it("runs once at a time, and once more for all who ask meanwhile", async () => {
+it("runs one round at a time, and one more for all calls made meanwhile", async () => {
   let running = 0;
   let begun = 0;
   const rounds = new Rounds(async () => {
@@ -29,7 +29,7 @@ it("runs once at a time, and once more for all who ask meanwhile", async () => {
   expect(begun).toBe(2);
 });
 
-it("goes on after a failure", async () => {
+it("continues after a failure", async () => {
   const outcomes = [Promise.reject(new Error("no line")), Promise.resolve()];
   const rounds = new Rounds(() => outcomes.shift()!);
   await expect(rounds.ask()).rejects.toThrow("no line");

@@ -15,7 +15,7 @@ export class Rounds {
     return this.running;
   }
 
-  /** Resolves when nothing runs any more, however it ended. */
+  /** Resolves when no run is in progress, however the last one ended. */
   async settled(): Promise<void> {
     await this.running?.catch(() => {});
   }

@@ -5,14 +5,14 @@ import { canonicalJson, keyIdOfPublicKey, verifyDocument } from "./signedDocumen
 const { publicKey, privateKey } = generateKeyPairSync("ed25519");
 const pem = publicKey.export({ type: "spki", format: "pem" }).toString();
 
-/** Signed over a text written by hand, so that the canonical form itself is tried. */
+/** Signed over a text written by hand, so that the canonical form itself is tested. */
 const BODY = { b: [1, { z: "é", a: null }], "10": "ten", "2": 0.1, a: true };
 const CANONICAL = '{"10":"ten","2":0.1,"a":true,"b":[1,{"a":null,"z":"é"}]}';
 const signature = sign(null, Buffer.from(CANONICAL), privateKey).toString("base64url");
 const sig = { alg: "Ed25519", signature };
 
 describe("signed documents", () => {
-  it("hold whatever the order of their members", () => {
+  it("verify whatever the order of their members", () => {
     const reordered = JSON.parse('{ "a":true, "2":1e-1, "10":"ten", "b":[1.0,{"a":null,"z":"\\u00e9"}] }');
     expect(verifyDocument({ sig, body: reordered, other: 1 }, pem)).toEqual({ ok: true, body: reordered });
   });
@@ -25,7 +25,7 @@ describe("signed documents", () => {
     ["another algorithm", { body: BODY, sig: { ...sig, alg: "ed25519" } }, pem, "malformed"],
     ["no body", { sig }, pem, "malformed"],
     ["a body too deep to read", { body: deep, sig }, pem, "malformed"],
-    ["a key that is none", { body: BODY, sig }, "key", "bad-key"],
+    ["an invalid key", { body: BODY, sig }, "key", "bad-key"],
     [
       "a key of another kind",
       { body: BODY, sig },
@@ -40,7 +40,7 @@ describe("signed documents", () => {
     expect(canonicalJson('\u2028"\\\u0001\n\ud800')).toBe('"\u2028\\"\\\\\\u0001\\n\\ud800"');
   });
 
-  it("know a key by the start of its fingerprint", () => {
+  it("identify a key by the start of its fingerprint", () => {
     expect(keyIdOfPublicKey(pem)).toMatch(/^[0-9a-f]{16}$/);
     expect(() => keyIdOfPublicKey("nothing")).toThrow();
   });

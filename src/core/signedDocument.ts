@@ -14,12 +14,12 @@ export function verifyDocument(document: unknown, publicKeyPem: string): Documen
     const reason = signatureFault(canonicalJson(body), signature, publicKeyPem);
     return reason ? { ok: false, reason } : { ok: true, body };
   } catch {
-    // Nested deeper than can be followed.
+    // The body is nested too deeply to process.
     return { ok: false, reason: "malformed" };
   }
 }
 
-/** Null for a signature (in base64url) that holds. */
+/** Null for a signature (in base64url) that is valid. */
 export function signatureFault(
   text: string,
   signature: string,
@@ -36,8 +36,8 @@ export function signatureFault(
 }
 
 /**
- * The one text of a JSON value (RFC 8785). Members are written in the order of their names by hand: an object
- * would move names that look like numbers to its front.
+ * The canonical text of a JSON value (RFC 8785). Members are sorted and written by hand, because an object
+ * would move names that look like numbers to the front.
  */
 export function canonicalJson(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(canonicalJson).join(",")}]`;
@@ -48,7 +48,7 @@ export function canonicalJson(value: unknown): string {
   return `{${written.join(",")}}`;
 }
 
-/** A short name for a key: the start of its fingerprint. Throws for what is no public key. */
+/** A short name for a key: the start of its fingerprint. Throws if it isn't a public key. */
 export function keyIdOfPublicKey(publicKeyPem: string): string {
   const der = createPublicKey(publicKeyPem).export({ type: "spki", format: "der" });
   return sha256Hex(der).slice(0, 16);

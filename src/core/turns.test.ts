@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { inTurns, nextTurn } from "./turns";
 
-it("lets only one go on between two looks at the window, however many work long", async () => {
+it("resumes only one job per tick of the event loop, however many are running", async () => {
   let looks = 0;
   const look = () => {
     looks++;
@@ -20,7 +20,7 @@ it("lets only one go on between two looks at the window, however many work long"
   expect(new Set(wentOnAt).size).toBe(15);
 });
 
-it("takes more at a time as long as it goes quickly", async () => {
+it("takes larger batches as long as they finish quickly", async () => {
   const items = Array.from({ length: 1000 }, (_, n) => n);
   const batches: number[][] = [];
   await inTurns(items, 10, (batch) => batches.push(batch));

@@ -73,7 +73,7 @@ export async function* inSlices(data: Uint8Array): AsyncGenerator<Buffer> {
   }
 }
 
-/** Puts pieces together in memory that other threads can read, so that nothing is copied for them. */
+/** Joins pieces in shared memory, so that other threads can read them without a copy. */
 export async function joinInTurns(pieces: readonly Uint8Array[]): Promise<Buffer> {
   const size = pieces.reduce((sum, { length }) => sum + length, 0);
   const whole = Buffer.from(new SharedArrayBuffer(size));

@@ -6,7 +6,7 @@ import { visibleThread } from "./visibleThread";
 const copy = (folderId: FolderRole, messageId: string | null, draft = false) =>
   ({ id: `${messageId} in ${folderId}`, folderId, messageId, flags: { draft } }) as MessageSummary;
 
-test("each message of a conversation shows once, from the place that fits the one opened", () => {
+test("each message of a conversation shows once, from the folder that fits the opened one", () => {
   const thread = [
     copy("archive", "a"),
     copy("inbox", "a"),

@@ -30,7 +30,7 @@ describe("reading invitations", () => {
     });
   });
 
-  it("takes any line ends and a byte-order mark", () => {
+  it("accepts any line endings and a byte-order mark", () => {
     const text = invitation("UID:1", "SUMMARY:x");
     const expected = parseICalendar(text);
     expect(expected).toMatchObject({ method: "REQUEST", events: [{ uid: "1" }] });
@@ -38,7 +38,7 @@ describe("reading invitations", () => {
       expect(parseICalendar(`\uFEFF${text.replaceAll("\r\n", end)}`)).toEqual(expected);
   });
 
-  it("is quick, whatever an invitation holds", () => {
+  it("is fast whatever an invitation contains", () => {
     const zone = [..."america/argentina/buenos_aires"];
     const written = (n: number) => zone.map((c, at) => ((n >> at) & 1 ? c.toUpperCase() : c)).join("");
     const lines = Array.from({ length: 200_000 }, (_, n) => `DTSTART;TZID=${written(n)}:20260101T000000`);
@@ -48,11 +48,11 @@ describe("reading invitations", () => {
     expect(cpuTime(() => texts.map((text) => parseICalendar(text)))).toBeLessThan(2000);
   });
 
-  it("has nobody's address shown backwards", () => {
+  it("never shows an address backwards", () => {
     expect(read("ORGANIZER;CN=\u202eAnn:mailto:moc@knab.example").organizer?.name).toBe("Ann");
   });
 
-  it("leaves out what would hold the window that draws it", () => {
+  it("leaves out content that would block the window", () => {
     const { description, attendees } = read(
       `DESCRIPTION:${"word ".repeat(200_000)}`,
       "ATTENDEE:a@example.com",
@@ -79,7 +79,7 @@ describe("reading invitations", () => {
     ["20271107T000000", "2027-11-07T04:00:00.000Z"],
     ["20271107T090000", "2027-11-07T14:00:00.000Z"],
     ["20270107T090000", "2027-01-07T14:00:00.000Z"],
-  ])("%s in a zone that only the invitation knows is %s", (time, iso) => {
+  ])("%s in a zone that only the invitation defines is %s", (time, iso) => {
     const clocks = (name: string, from: string, to: string, rule: string) =>
       `BEGIN:${name}\r\nDTSTART:16010101T020000\r\nTZOFFSETFROM:${from}\r\nTZOFFSETTO:${to}\r\nRRULE:FREQ=YEARLY;${rule}\r\nEND:${name}`;
     const zone = [
@@ -105,7 +105,7 @@ describe("reading invitations", () => {
     expect(read(start, duration).end?.raw).toBe(end);
   });
 
-  it("knows no Windows zone that the time-zone database lacks", () => {
+  it("maps Windows zones only to zones in the time-zone database", () => {
     for (const timeZone of Object.values(WINDOWS_ZONES)) {
       expect(() => new Intl.DateTimeFormat("en", { timeZone })).not.toThrow();
     }
@@ -147,7 +147,7 @@ describe("answering", () => {
     expect(replySubject("DECLINED", event.summary)).toBe("Declined: Plan Bcc: x@example.com");
   });
 
-  it("writes requests that it can read, folded between characters", () => {
+  it("writes requests that it can read back, folded between characters", () => {
     const summary = `${"x".repeat(64)}ประชุม; วันจันทร์`;
     const text = buildRequest({
       uid: "1",

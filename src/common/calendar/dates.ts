@@ -51,9 +51,10 @@ function wallToInstant(wall: number, zone: string): number | null {
 
 const clocks = new Map<string, Intl.DateTimeFormat | null>();
 
-/** What clocks in a zone show. Null when no time-zone database knows it. */
+/** A formatter for the local time in a zone. Null when the time-zone database doesn't know the zone. */
 function clockOf(name: string): Intl.DateTimeFormat | null {
-  // One clock however a zone is written: each takes memory, and a mail can write one in a million ways.
+  // Share one formatter among all spellings of a zone: each takes memory, and a mail can use a million
+  // spellings.
   const zone = (Object.hasOwn(WINDOWS_ZONES, name) ? WINDOWS_ZONES[name]! : name).toLowerCase();
   let clock = clocks.get(zone);
   if (clock === undefined) {
@@ -64,7 +65,7 @@ function clockOf(name: string): Intl.DateTimeFormat | null {
 }
 
 function makeClock(zone: string): Intl.DateTimeFormat | null {
-  // Some engines take "+05:30" for a zone and others don't; the same invitation must read the same in both.
+  // Some engines accept "+05:30" as a zone and others don't; an invitation must read the same in both.
   if (/^[+-]/.test(zone)) return null;
   try {
     return new Intl.DateTimeFormat("en-US", {
@@ -103,7 +104,7 @@ export function readDuration(value: string): number | null {
 
 const LAST_YEAR = 9999;
 
-/** The end of an event that names only its start and its length; null when that lies beyond any calendar. */
+/** The end of an event that gives only a start and a duration; null when that date is out of range. */
 export function endAfter(start: CalendarDate, duration: number): CalendarDate | null {
   const end = new Date(Date.parse(start.iso) + duration);
   const year = end.getUTCFullYear();

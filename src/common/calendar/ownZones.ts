@@ -1,17 +1,17 @@
 import { DAY_MS } from "../time";
 
-/** Time zones that an invitation describes itself, as companies' calendars do with names that no database knows. */
+/** Time zones that an invitation defines itself, as company calendars do under names that no database knows. */
 
 interface Lines {
   name: string;
   lines: readonly { name: string; value: string }[];
 }
 
-/** What a zone's clocks are set to for a part of the year. Times are written as if they were UTC. */
+/** A zone's clock setting for part of the year. Times are written as if they were UTC. */
 interface Clock {
   offsetMinutes: number;
   from: number;
-  /** The day on which they are set again every year, as the last Sunday in October. */
+  /** The day on which this setting starts every year, such as the last Sunday in October. */
   yearly: { month: number; week: number; weekday: number } | null;
   until: number;
 }
@@ -79,11 +79,11 @@ export function ownZoneToInstant(zones: OwnZones, zone: string, wall: number): n
   return current ? wall - current.offsetMinutes * 60_000 : null;
 }
 
-/** When clocks were last set so, up to a time. */
+/** The last time that this setting took effect, at or before `wall`. */
 function lastSet({ from, yearly, until }: Clock, wall: number): number {
   if (wall < from) return Number.NEGATIVE_INFINITY;
   if (!yearly) return from;
-  // The end is told in Greenwich time.
+  // `until` is in UTC, not in local time.
   const latest = Math.min(wall, until + DAY_MS);
   const year = new Date(latest).getUTCFullYear();
   const hour = new Date(from).setUTCFullYear(1970, 0, 1);

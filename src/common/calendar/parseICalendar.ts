@@ -18,7 +18,7 @@ interface ContentLine {
   raw: string;
 }
 
-/** What stands between a BEGIN and its END. */
+/** The content between a BEGIN and its END. */
 interface Component {
   name: string;
   /** Its own lines, without those of the components inside it. */
@@ -26,13 +26,13 @@ interface Component {
   isComplete: boolean;
 }
 
-/** No honest invitation has more, and the window waits for all that are read and shown. */
+/** No legitimate invitation has more lines, and reading and showing them blocks the window. */
 const LINES_READ = 10_000;
 const CHARACTERS_OF_A_LINE = 10_000;
-/** Before they are joined. A file within an invitation takes very many. */
+/** The limit before lines are unfolded. A file embedded in an invitation takes a great many. */
 const FOLDED_LINES_READ = 400_000;
 
-/** Reads an invitation. What can't be read is skipped; nothing makes it fail. */
+/** Reads an invitation. Never throws: unreadable parts are skipped. */
 export function parseICalendar(text: string): CalendarInvite {
   const invite: CalendarInvite = { method: "UNKNOWN", prodId: null, events: [] };
   const components = readComponents(text);
@@ -44,18 +44,18 @@ export function parseICalendar(text: string): CalendarInvite {
   return invite;
 }
 
-/** The meeting itself rather than one of its dates that was moved: a series can come with both, in any order. */
+/** The meeting itself rather than a moved occurrence of it: a series can come with both, in any order. */
 export const mainEvent = (events: readonly CalendarEvent[]): CalendarEvent | undefined =>
   events.find(({ recurrenceIdRaw }) => !recurrenceIdRaw) ?? events[0];
 
-/** Whom an answer can go to. Some calendars name their organizer by a number or not at all. */
+/** The address to send an answer to. Some calendars identify the organizer by a number, or not at all. */
 export const organizerAddress = ({ organizer }: CalendarEvent): string | null =>
   organizer?.email.includes("@") ? organizer.email : null;
 
 export const isCancelled = ({ method }: CalendarInvite, { status }: CalendarEvent): boolean =>
   method === "CANCEL" || status === "CANCELLED";
 
-/** What the user's answer is remembered under: one to a single date of a series is none to the series. */
+/** The key that the user's answer is stored under. Answering one occurrence doesn't answer the series. */
 export const answerKey = ({ uid, recurrenceIdRaw }: CalendarEvent): string =>
   recurrenceIdRaw ? `${uid} ${recurrenceIdRaw}` : uid;
 
@@ -92,7 +92,7 @@ function readCalendar(invite: CalendarInvite, lines: readonly ContentLine[]): vo
 
 function readEvent(lines: readonly ContentLine[], zones: OwnZones): CalendarEvent {
   const event = emptyEvent();
-  // The last line of a name counts, and only guests have several: endless others take no time.
+  // The last line with a given name wins, and only attendees can repeat, so endless duplicates cost no time.
   const last = new Map(lines.map((line) => [line.name, line]));
   for (const line of lines) {
     if (line.name === "ATTENDEE" || last.get(line.name) === line) readProperty(event, line, zones);
@@ -130,7 +130,9 @@ function parseContentLine(raw: string): ContentLine | null {
   return { name, params, value: raw.slice(head.length), raw };
 }
 
-/** The name and parameters up to the colon before the value; inside double quotes both marks are plain text. */
+/**
+ * The name and parameters up to the colon before the value; inside double quotes ";" and ":" are plain text.
+ */
 function splitHead(raw: string): { pieces: string[]; length: number } | null {
   const pieces: string[] = [];
   let quoted = false;

@@ -1,4 +1,4 @@
-/** The names that Windows programs give to time zones, and the places whose clocks they mean. */
+/** Maps Windows time-zone names to those of the time-zone database. */
 export const WINDOWS_ZONES: Readonly<Record<string, string>> = {
   "Dateline Standard Time": "Etc/GMT+12",
   "UTC-11": "Etc/GMT+11",

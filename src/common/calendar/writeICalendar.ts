@@ -83,7 +83,7 @@ export function buildRequest(input: RequestInput): string {
   ]);
 }
 
-/** An invitation of our own as it leaves: since it was written, its letter may have got other guests or another sender. */
+/** Updates our own invitation just before sending: the letter's guests or sender may have changed since it was written. */
 export function inviteAnew(invitation: string, organizer: EmailAddress, attendees: readonly EmailAddress[]) {
   const event = parseICalendar(invitation).events[0]!;
   const [start, end] = [event.start!, event.end!].map(({ iso }) => new Date(iso)) as [Date, Date];

@@ -1,7 +1,7 @@
 const SOURCE = /(?<=[\s"'/])(src|srcset|background)(?=\s*=\s*(?!["']?(?:data|cid):))/gi;
 
 /**
- * Renames the sources of all pictures that did not travel with the mail. It goes by the text alone: where a tag begins
- * and ends is a matter on which a hostile mail can make two readers disagree.
+ * Renames the source attributes of all pictures that aren't embedded in the mail. It works on the raw text,
+ * because a hostile mail can make two parsers disagree about where a tag begins and ends.
  */
 export const disarmPictures = (html: string): string => html.replace(SOURCE, "data-remote-$1");

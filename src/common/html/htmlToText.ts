@@ -23,8 +23,8 @@ export function bodyText(body: Pick<MessageBody, "text" | "html"> | null): strin
 }
 
 /**
- * Replaces every stretch from an opening to the next closing mark. One pattern for both would start
- * over at each opening that is never closed, which takes minutes on hostile markup.
+ * Replaces every span from an opening mark to the next closing mark. A single pattern for both would rescan
+ * from each unclosed opening, which takes minutes on hostile markup.
  */
 function replaceSpans(text: string, open: RegExp, close: RegExp, by: string): string {
   const kept: string[] = [];

@@ -1,6 +1,6 @@
 /**
  * Reads mail HTML as a reader sees it, without building a tree: a flat list of elements and a stream of
- * tokens, all with their offsets in the source, so that the source can be cut where the text says so.
+ * tokens, all with their offsets in the source, so that the source can be cut at positions found in the text.
  */
 
 import { hasReadableText, isSpace } from "./readableText";

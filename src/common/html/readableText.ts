@@ -25,7 +25,7 @@ const UNSEEN_REFERENCES = new Set(["nbsp", "#160", "#xa0", "zwnj", "zwj", "#8203
 
 const AMPERSAND = "&".charCodeAt(0);
 
-/** White space of markup. */
+/** Whether a character is white space in markup. */
 export function isSpace(code: number): boolean {
   return code === 32 || (code >= 9 && code <= 13 && code !== 11);
 }

@@ -6,7 +6,7 @@ const PICTURE_SOURCE =
 const MOST_PICTURES = 10_000;
 const PICTURE_NAME = /\.(?:png|jpe?g|gif|webp|bmp|avif|svg)$/i;
 
-/** A part's content id as references to it are compared: mail programs write it in several ways. */
+/** Normalises a part's content id for comparison: mail programs write it in several ways. */
 export function contentKey(id: string): string {
   const bare = (text: string) => text.replace(/[<>]/g, "").trim().toLowerCase();
   try {

@@ -1,7 +1,7 @@
 import { type HtmlDoc, T } from "./parseHtml";
 import { decodeQuoteEntities } from "./readableText";
 
-/** What a reader sees of a parsed mail, by offsets in its source. */
+/** The visible text of a parsed mail, with offsets into its source. */
 
 export interface HtmlLine {
   text: string;

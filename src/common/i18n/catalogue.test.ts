@@ -5,7 +5,7 @@ import { translate } from "./translate";
 
 const placeholders = (text: string) => [...new Set(text.match(/\{\w+\}/g))].sort();
 
-test("Thai has every text but three", () => {
+test("Thai has all but three of the texts", () => {
   const missing = Object.keys(ENGLISH).filter((key) => !(key in THAI));
   expect(missing.sort()).toEqual(["editor.font.sans", "editor.font.serif", "editor.size.px"]);
   expect(Object.keys(THAI).filter((key) => !(key in ENGLISH))).toEqual([]);
@@ -20,8 +20,8 @@ test("a translation has the placeholders of its original", () => {
 
 test.each([
   ["a value of nought counts", translate("en", "tabs.unread", { n: 0 }), "0 unread"],
-  ["no value leaves the place", translate("en", "tabs.unread", { n: null }), "{n} unread"],
+  ["a missing value leaves the placeholder", translate("en", "tabs.unread", { n: null }), "{n} unread"],
   ["inserted text is not filled", translate("en", "block.done", { name: "{n}", n: 1 }), "Blocked {n}"],
-  ["what Thai lacks is English", translate("th", "editor.size.px", { n: 14 }), "14 px"],
+  ["Thai falls back to English", translate("th", "editor.size.px", { n: 14 }), "14 px"],
   ["an unknown key shows itself", translate("th", "no.such.key" as MessageKey), "no.such.key"],
 ])("%s", (_, text, expected) => expect(text).toBe(expected));

@@ -46,7 +46,7 @@ const TEXTS: Record<string, MessageKey> = {
   "pin-current-wrong": "security.err.pin-current-wrong",
 };
 
-/** What the database and the system say in their own words, whatever they were asked. */
+/** Raw error messages of the database and the system, which any operation can produce. */
 const WORDS: [RegExp, code: string][] = [
   [/database or disk is full|\bENOSPC\b/, "disk-full"],
   [/database disk image is malformed/, "mail-damaged"],
@@ -55,7 +55,9 @@ const WORDS: [RegExp, code: string][] = [
   [/^updates-unreachable\b/, "updates-unreachable"],
 ];
 
-/** Null for an error without a known code. A detail that the text has no place for is added in brackets. */
+/**
+ * Null for an error without a known code. A detail that the text has no placeholder for is added in brackets.
+ */
 export function failureText(
   textOf: (key: MessageKey, values?: TextValues) => string,
   failure: unknown,
@@ -69,7 +71,7 @@ export function failureText(
   return named && !text.includes(named) ? `${text} (${named})` : text;
 }
 
-/** A folder's role by the name that the sidebar gives it; every other detail stays as it is. */
+/** Turns a folder role into its name in the sidebar; any other detail is returned unchanged. */
 function folderName(textOf: (key: MessageKey) => string, detail: string): string {
   const key = `folder.${detail}` as MessageKey;
   const name = textOf(key);

@@ -2,5 +2,5 @@ import { ENGLISH } from "./english";
 import { THAI } from "./thai";
 import { translator } from "./translator";
 
-/** The texts as they stand in the catalogues. */
+/** Looks up texts exactly as the catalogues have them. */
 export const translate = translator(ENGLISH, THAI);

@@ -3,7 +3,7 @@ import type { MessageKey } from "./english";
 
 const PLACEHOLDER = /\{([A-Za-z0-9_]+)\}/g;
 
-/** A lookup over the two languages: a text that Thai lacks is English, an unknown key shows itself. */
+/** Looks up texts in both languages. Thai falls back to English, and an unknown key is shown as it is. */
 export function translator(english: Catalogue, thai: Catalogue) {
   return (locale: Locale, key: MessageKey, values?: TextValues): string => {
     const text = (locale === "th" ? thai[key] : undefined) ?? english[key] ?? key;
@@ -11,7 +11,7 @@ export function translator(english: Catalogue, thai: Catalogue) {
   };
 }
 
-/** The language tag that numbers and dates are written by. */
+/** The language tag for formatting numbers and dates. */
 export function intlTag(locale: string): "th-TH" | "en-US" {
   return locale === "th" ? "th-TH" : "en-US";
 }

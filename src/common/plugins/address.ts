@@ -1,6 +1,6 @@
 /**
- * Where a plug-in's pages lie in the window: an https origin of its own, which only the core serves. The top-level
- * name is reserved, so that no server in the world can have it.
+ * Each plug-in's pages have their own https origin, which only the core serves. The top-level domain is
+ * reserved, so no real server can have it.
  */
 export const PLUGIN_HOSTS = ".plugin.invalid";
 

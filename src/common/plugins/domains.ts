@@ -1,4 +1,4 @@
-/** Where a plug-in may go on the network: only to the hosts that its manifest names, and only encrypted. */
+/** A plug-in may only reach the hosts that its manifest names, and only over encrypted connections. */
 
 /** As the URL parser writes them. */
 const LOOPBACK = ["localhost", "127.0.0.1", "[::1]"];

@@ -33,7 +33,7 @@ type Outcome = { result: unknown; error?: undefined } | { error: RpcError; resul
 
 /** The frame's first message. */
 export type RpcHello = Envelope & { type: "hello"; apiVersion: string; sdkVersion?: string };
-/** The answer to it: what a plug-in learns of its host. */
+/** The answer to it: information about the host. */
 export type HostInfo = Envelope & {
   type: "welcome";
   pluginId: string;
@@ -78,7 +78,9 @@ export function isRpcMessage(value: unknown): value is RpcMessage {
 /** Where in the window a plug-in's frame is shown. */
 export type PluginSurface = "background" | "sidebar" | "dialog" | "settings";
 
-/** Why the window takes a frame away: it posts more than the window can read, or takes the keyboard. */
+/**
+ * Why the window removes a frame: it posts more than the window can read, or it steals the keyboard focus.
+ */
 export type FrameOffence = "flood" | "focus";
 
 /** The window's state at the time of a frame's request. */
@@ -96,10 +98,12 @@ export interface OperationAttachment {
   base64: string;
 }
 
-/** Without a `draftId`, the composer that was opened last is meant. */
+/** Without a `draftId`, the most recently opened composer is used. */
 type OnDraft = { draftId: string | null };
 
-/** What the core has checked and only the window can do; the frame's answer waits for it. */
+/**
+ * An operation that the core has checked and only the window can perform; the frame's answer waits for it.
+ */
 export type RendererOp =
   | { kind: "ui.showSidebar"; pluginId: string }
   | { kind: "ui.showToast"; text: string }
@@ -140,7 +144,7 @@ export type RendererOp =
       result?: unknown;
     };
 
-/** The answer to a frame's request; an operation is done first, and its value takes the place of the result. */
+/** The answer to a frame's request; any operation runs first, and its value replaces the result. */
 export interface RpcAnswer {
   response: RpcResponse;
   rendererOp?: RendererOp;

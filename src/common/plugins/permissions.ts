@@ -1,4 +1,4 @@
-/** What a plug-in may ask for, in the order in which lists show it; `label` is the English text of last resort. */
+/** The permissions that a plug-in may ask for, in display order; `label` is the English fallback text. */
 export const PERMISSION_INFO = {
   "message.current": { risk: "normal", label: "Read the currently open message only" },
   "mail.metadata": {
@@ -33,8 +33,8 @@ export const sortPermissionsForDisplay = (permissions: readonly PluginPermission
   [...permissions].sort((a, b) => PLUGIN_PERMISSIONS.indexOf(a) - PLUGIN_PERMISSIONS.indexOf(b));
 
 /**
- * The catalogue's text for a permission; `t` returns the key itself when no language has one. The registry may list
- * permissions that only a newer program knows: those have nothing but their name.
+ * The catalogue's text for a permission; `t` returns the key itself when no language has one. The registry
+ * may list permissions that only a newer version knows: those are shown by their name.
  */
 export function permissionLabel(t: (key: string) => string, permission: PluginPermission): string {
   const key = `plugins.perm.${permission}`;

@@ -1,4 +1,4 @@
-/** So many of something within so much time, for each plug-in. */
+/** Limits how often each plug-in may do something within a period. */
 export class RateLimit {
   private readonly times = new Map<string, number[]>();
 
@@ -14,7 +14,7 @@ export class RateLimit {
     return isAllowed;
   }
 
-  /** The plug-in has all of it again. */
+  /** Resets the plug-in's allowance. */
   renew(pluginId: string): void {
     this.times.delete(pluginId);
   }

@@ -8,7 +8,10 @@ export function parseSemver(version: string): [number, number, number] | null {
   return match && [Number(match[1]), Number(match[2]), Number(match[3])];
 }
 
-/** Only the sign counts. Pre-releases count as their release; what is no version is compared as text. */
+/**
+ * Only the sign of the result matters. Pre-releases count as their release; invalid versions are compared as
+ * text.
+ */
 export function compareSemver(a: string, b: string): number {
   const left = parseSemver(a);
   const right = parseSemver(b);

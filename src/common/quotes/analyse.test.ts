@@ -11,7 +11,7 @@ const attribution = "On Tue, 3 Mar 2026 at 10:12, Ann Other <ann@example.org> wr
 const headers = "From: Ann\nSent: Tuesday\nTo: Bob\nSubject: Plan";
 const longText = "More of my own words. ".repeat(32);
 
-/** The cut text, with what the analysis makes of it. */
+/** The text that is cut off, together with the analysis's verdict. */
 function judged(body: string, analyse: typeof analyseText, subject?: string) {
   const found = analyse(body, subject);
   return found && [found.kind, found.reason, body.slice(found.cutStart, found.cutEnd)];
@@ -174,11 +174,11 @@ test.each([
   ["(https://a.b/Tea_(drink))", "https://a.b/Tea_(drink)"],
   ["[see https://a.b/?q=1&r=2]!", "https://a.b/?q=1&amp;r=2"],
   ["“https://a.b/?”, she said", "https://a.b/"],
-])("the sentence around an address is no part of it: %s", (text, address) => {
+])("punctuation around a URL is not part of it: %s", (text, address) => {
   expect(textToHtml(text)).toContain(`<a href="${address}">${address}</a>`);
 });
 
-test("hostile bodies cost no more than their length", () => {
+test("hostile bodies take only linear time", () => {
   const long = (piece: string) => piece.repeat(200_000 / piece.length);
   const bodies = [
     ...[

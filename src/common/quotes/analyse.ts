@@ -33,7 +33,7 @@ function analyseDoc(doc: HtmlDoc, subject?: string): QuoteAnalysis | undefined {
   return finish(history, above, below, subject);
 }
 
-/** Settles kind and reason from the text above and below the history. */
+/** Decides the kind and the reason from the text above and below the history. */
 function finish(history: History, visible: string, trailing: string, subject?: string): QuoteAnalysis {
   const settled = (kind: QuoteKind, reason: QuoteReason) => ({
     cutStart: history.cutStart,
@@ -87,7 +87,7 @@ export function quoteFreeText(body: Body): string {
 
 const SNIPPET_CHARS = 180;
 
-/** The line that the message list shows of a body. */
+/** The preview line that the message list shows for a body. */
 export function bodySnippet(body: Body): string {
   return collapsedStart(quoteFreeText(body), SNIPPET_CHARS);
 }

@@ -46,7 +46,7 @@ class HtmlHistory {
     return history;
   }
 
-  /** The cut that a heading in the text before the marker gives. */
+  /** The cut given by a heading in the text before the marker. */
   private cutFromText(marker: Marker | undefined): Cut | undefined {
     const end = marker ? (this.els[marker.el]?.start ?? 0) : this.doc.src.length;
     const htmlLinesBefore = htmlLines(this.doc, 0, end, LEADING_CHARS);
@@ -130,7 +130,7 @@ class HtmlHistory {
     }
   }
 
-  /** The end of the nearest element around that holds more visible content after `pos`. */
+  /** The end of the nearest enclosing element that holds more visible content after `pos`. */
   private sectionEnd(from: number, pos: number): number {
     let after = pos;
     for (let element = this.els[from]; element; element = this.els[element.parent]) {
@@ -140,7 +140,7 @@ class HtmlHistory {
     return this.doc.src.length;
   }
 
-  /** Moves the end of the history over quote blocks that follow it directly. */
+  /** Extends the history over quote blocks that follow it directly. */
   private absorb(from: number): number {
     let end = from;
     for (let pass = 0; pass < ABSORB_PASSES; pass++) {
@@ -192,7 +192,7 @@ class HtmlHistory {
     return cutStart;
   }
 
-  /** Whether new text stands between quotes, after the history or inside its container. */
+  /** Whether there is new text between quotes, after the history or inside its container. */
   private isInterleaved(cut: Cut): boolean {
     for (let el = elAt(this.doc, cut.end); el < this.els.length; el++) {
       if (!this.els[el]?.hidden && isQuoteLike(this.doc, el)) return true;

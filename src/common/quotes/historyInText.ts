@@ -1,7 +1,7 @@
 import type { QuoteAnalysis, QuoteReason } from "../records/quotes";
 import { type Heading, headingAt, SEPARATOR_LINE } from "./lines";
 
-/** The quoted history as found, before the text around it has been weighed. */
+/** The quoted history as found, before the text around it has been considered. */
 export interface History extends Omit<QuoteAnalysis, "reason"> {
   reason?: QuoteReason;
 }

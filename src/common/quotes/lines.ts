@@ -1,6 +1,6 @@
 /**
  * The lines that mail programs write above earlier mail: "On ... wrote:", a block of From, Date, To and
- * Subject, a divider. Everything here looks at a bounded number of characters per line.
+ * Subject, a divider. Everything here examines a bounded number of characters per line.
  */
 
 const ATTRIBUTION_MIN = 8;
@@ -54,7 +54,7 @@ const FOOTER_HINT =
 
 const isColon = (char: string | undefined) => char === ":" || char === "：";
 
-/** Text without the characters of `chars` at its two ends. */
+/** Strips the characters in `atStart` from the start of a text, and those in `atEnd` from its end. */
 function stripped(text: string, atStart: string, atEnd: string): string {
   let start = 0;
   let end = text.length;
@@ -174,7 +174,7 @@ export interface Heading {
   lastLine: number;
 }
 
-/** The heading of earlier mail that starts at a line, whatever stands above it. */
+/** The heading of earlier mail that starts at a line, regardless of the lines above it. */
 export function headingAt(lines: readonly string[], i: number): Heading | undefined {
   const line = lines[i] ?? "";
   if (isForwardLine(line)) return { kind: "forward", line: i, lastLine: i };

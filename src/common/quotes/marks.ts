@@ -21,7 +21,7 @@ const BORDERED_EXAMINED = 50;
 const BORDERED_CHARS = 800;
 
 export interface Marker {
-  /** What holds the earlier mail, or only the lines above it. */
+  /** Whether the element contains the earlier mail, or only the header lines above it. */
   kind: "container" | "header";
   el: number;
 }
@@ -70,7 +70,7 @@ function isContainer(attributes: Map<string, string>): boolean {
   );
 }
 
-/** Returns a function that says whether an element contains a Gmail quote. It looks at each element only once. */
+/** Returns a function that says whether an element contains a Gmail quote. It visits each element only once. */
 function gmailQuoteFinder(doc: HtmlDoc): (el: number) => boolean {
   const { els } = doc;
   const isQuote = (el: number) => classList(attrs(doc, el)).includes("gmail_quote");

@@ -26,14 +26,14 @@ export type AiTask = (typeof AI_TASKS)[number];
 export interface ProviderCatalogEntry {
   id: AiKeySettings["provider"];
   name: string;
-  /** What a key of this service looks like; empty when there is no one form. */
+  /** The format of this service's keys; empty when there is no single format. */
   keyHint: string;
-  /** The page where the service gives out keys; empty when there is none. */
+  /** The page where the service issues keys; empty when there is none. */
   keyUrl: string;
   defaultModel: string;
   /** Empty: the chosen model does the small jobs, too. */
   cheapModel: string;
-  /** Null: the service makes no vectors unless the user names a model for it. */
+  /** Null when the service creates no vectors unless the user names a model for that. */
   embedModel: string | null;
   models: string[];
   needsBaseUrl: boolean;
@@ -43,7 +43,7 @@ export interface ProviderCatalogEntry {
 export interface AiStatusView {
   enabled: boolean;
   mode: AiPreferences["mode"];
-  /** What would be used now. */
+  /** The provider that would be used now. */
   provider: AiProviderId | null;
   model: string | null;
   /** Null when a question can be answered, else "byok-unhealthy", "no-provider" or a message. */
@@ -53,7 +53,7 @@ export interface AiStatusView {
   /** Which services a key is stored for. */
   keys: Record<AiKeySettings["provider"], boolean>;
   index: IndexStatus;
-  /** For every account whether AI may read its mail. */
+  /** Whether AI may read the mail of each account. */
   accounts: Record<string, boolean>;
 }
 
@@ -93,7 +93,7 @@ export interface AiSummary {
 
 export interface SummaryOptions {
   regenerate?: boolean;
-  /** Nobody has asked for it. */
+  /** The user didn't ask for it. */
   unasked?: boolean;
   /** The open message. Of the encrypted ones in the conversation, only this one may leave the computer. */
   messageId?: string | undefined;
@@ -112,7 +112,7 @@ export interface RewriteRequest {
   accountId: string;
   text: string;
   mode: RewriteMode;
-  /** What to do, in the mode "custom". */
+  /** The instruction for the mode "custom". */
   instruction?: string;
 }
 
@@ -139,7 +139,7 @@ export interface AiTranslation extends AiTextResult {
 export const ATTACHMENT_TYPES = ["pdf", "image", "doc", "xls", "zip"] as const;
 export const SEARCH_FOLDERS = ["inbox", "sent", "drafts", "archive", "spam", "trash"] as const;
 
-/** A search in plain words, turned into conditions; what is absent is no condition. */
+/** A plain-language search, turned into conditions; absent fields don't restrict it. */
 export interface SearchSpec {
   terms?: string;
   from?: string;
@@ -168,9 +168,9 @@ export interface IndexStatus {
   enabled: boolean;
   bytes: number;
   embedder: EmbedSourceKind | null;
-  /** There is something to ask. */
+  /** Questions can be asked. */
   available: boolean;
-  /** A model can write answers now; without one a question gets the mail found. */
+  /** A model can write answers now; without one, a question only returns the matching mail. */
   canAnswer: boolean;
 }
 
@@ -222,7 +222,7 @@ export interface FollowUp {
   accountId: string;
   subject: string;
   sentAt: string;
-  /** The copy in the Sent folder, if it is here. */
+  /** The copy in the Sent folder, if it is stored locally. */
   messageId: string | null;
   threadId: string | null;
   /** The recipients' addresses, joined by ", ". */

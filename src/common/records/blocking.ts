@@ -14,7 +14,7 @@ export interface BlockSender {
   name: string;
 }
 
-/** What blocking some senders would do; `existing` counts the mail that would move to Trash. */
+/** A preview of blocking some senders; `existing` counts the mail that would move to Trash. */
 export interface BlockPreview {
   senders: BlockSender[];
   existing: number;
@@ -23,7 +23,7 @@ export interface BlockPreview {
 
 export interface BlockRequest {
   senders: BlockSender[];
-  /** Block the whole domain; heeded only for a single sender. */
+  /** Block the whole domain; applies only for a single sender. */
   domain: boolean;
   deleteExisting: boolean;
 }
@@ -31,7 +31,7 @@ export interface BlockRequest {
 export interface BlockResult {
   /** Patterns that this request added. */
   blocked: string[];
-  /** A label for every sender accepted, those blocked before included. */
+  /** A label for every accepted sender, including those that were already blocked. */
   names: string[];
 }
 

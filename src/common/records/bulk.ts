@@ -1,7 +1,7 @@
 import type { FolderRole } from "./accounts";
 import type { InboxCategory } from "./categories";
 
-/** What a view selects as a whole, also the mail that is only on the server. */
+/** Everything in a view, including mail that is only on the server. */
 export type BulkScope =
   | { kind: "folder"; folderId: string; categories?: InboxCategory[] }
   | { kind: "role"; role: FolderRole; categories?: InboxCategory[] }
@@ -12,7 +12,7 @@ export type BulkScope =
 export type MailMove =
   { kind: "move"; folderId: string } | { kind: "archive" | "trash" | "spam" | "inbox" | "notSpam" };
 
-/** What can be done to mail, be it a few chosen messages or everything in a view. */
+/** An action on mail, either on a few selected messages or on everything in a view. */
 export type BulkOp =
   | MailMove
   | { kind: "read" | "unread" | "star" | "unstar" }

@@ -1,4 +1,4 @@
-/** The inbox tabs, in the order in which they stand. */
+/** The inbox tabs, in display order. */
 export const INBOX_CATEGORIES = ["primary", "promotions", "social", "updates", "forums"] as const;
 
 export type InboxCategory = (typeof INBOX_CATEGORIES)[number];
@@ -7,13 +7,13 @@ export function isInboxCategory(value: unknown): value is InboxCategory {
   return (INBOX_CATEGORIES as readonly unknown[]).includes(value);
 }
 
-/** Why a message has its tab. The empty text means that nothing has decided yet. */
+/** Why a message has its tab. Empty means that it hasn't been sorted yet. */
 export type CategorySource = "" | "auto" | "guess" | "gmail" | "sender" | "user" | "rule";
 
 /** Header fields by lower-case name. */
 export type HeaderMap = Record<string, string>;
 
-/** What the server sends about a new message besides its envelope. Only used when the row is made. */
+/** Data that the server sends with a new message besides its envelope. Only used when the row is created. */
 export interface CategoryHints {
   headers?: HeaderMap | null;
   attachmentNames?: string[];

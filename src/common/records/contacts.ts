@@ -49,7 +49,7 @@ export type ContactSyncErrorCode =
 
 export interface CardDavSyncState {
   home?: string;
-  /** The server that the last search found, but did not give the password to. */
+  /** A server that the last search found but didn't send the password to. */
   offeredUrl?: string;
   books?: Record<string, { syncToken: string | null; ctag: string | null }>;
 }
@@ -75,7 +75,7 @@ export interface ContactSyncRecord {
   lastState: ContactSyncState;
 }
 
-/** What the settings page shows of one account's contact sync. */
+/** The status of one account's contact sync, as the settings page shows it. */
 export interface ContactSyncStatus {
   accountId: string;
   email: string;

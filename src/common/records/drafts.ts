@@ -29,7 +29,7 @@ export interface CalendarPart {
   filename?: string;
 }
 
-/** Why the last send of a draft came back. */
+/** Why the last attempt to send a draft failed. */
 export interface SendErrorNote {
   kind: "rejected" | "too-big";
   /** The refused addresses; only for "rejected". */

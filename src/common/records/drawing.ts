@@ -9,7 +9,10 @@ export interface Drawn {
   isQuote?: boolean;
 }
 
-/** What the page is drawing. The core always has the latest note, since a page that hangs can't be asked. */
+/**
+ * The content that the page is drawing. The core always has the latest note, since a hung page can't be
+ * asked.
+ */
 export interface DrawingNote {
   /** The page's script is working on this right now. */
   working: Drawn[];
@@ -20,7 +23,7 @@ export interface DrawingNote {
   shown: Drawn[];
 }
 
-/** What a page needs to know about the one that it replaces. */
+/** The state that a new page needs from the page it replaces. */
 export interface Recovery {
   /** The letters that were open. */
   draftIds: string[];

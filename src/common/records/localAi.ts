@@ -12,7 +12,7 @@ export interface HardwareInfo {
   gpuName: string | null;
   gpuUsable: boolean;
   verdict: "weak" | "small" | "good";
-  /** What a usual summary takes, by chat model. */
+  /** How long a typical summary takes, by chat model. */
   expectedSummarySeconds: Record<string, number>;
 }
 
@@ -50,7 +50,7 @@ export interface ModelDownloadState {
 
 export type EngineState = "stopped" | "loading" | "running" | "error";
 
-/** What the engine's process holds in memory. */
+/** A model that the engine's process has loaded. */
 export interface LoadedModelView {
   id: string | null;
   name: string;
@@ -91,16 +91,16 @@ export interface TaskRoute {
   override: boolean;
 }
 
-/** How the maker's gateway is. */
+/** The status of the maker's gateway. */
 export interface CloudStatus {
   reachable: boolean;
-  /** It has a model to ask. */
+  /** The gateway has a model available. */
   configured: boolean;
   provider: string | null;
   model: string | null;
   cheapModel: string | null;
   dailyCap: number | null;
-  /** The names of models that it limits. */
+  /** The names of the models that the gateway limits. */
   limited: string[];
 }
 

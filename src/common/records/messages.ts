@@ -4,7 +4,7 @@ import type { RiskAssessment } from "./risk";
 import type { SecurityOutcome } from "./security";
 
 export interface EmailAddress {
-  /** Empty when the header names nobody. */
+  /** Empty when the header gives no name. */
   name: string;
   email: string;
 }
@@ -21,7 +21,7 @@ export interface MessageFlags {
 export const PRIORITY_LABELS = ["needs_reply", "fyi", "newsletter", "receipt"] as const;
 export type PriorityLabel = (typeof PRIORITY_LABELS)[number];
 
-/** One of the user's letters that is still waiting: for its time, or until a server accepts it. */
+/** One of the user's letters that is still waiting: for its scheduled time, or for a server to accept it. */
 export interface Outgoing {
   at: string | null;
 }
@@ -58,7 +58,7 @@ export interface MessageSummary {
   outgoing?: Outgoing;
 }
 
-/** What only this program knows about a message, before it has sorted and assessed it. */
+/** The initial values of a message's local-only fields, before it is sorted and assessed. */
 export const unsorted = () =>
   ({
     trackingId: null,
@@ -116,7 +116,7 @@ export interface MessageQuery {
   labelId?: string;
   /** Only rows that sort before this time. */
   before?: string;
-  /** Id of the last row shown: the page continues exactly behind it, whatever `before` says. */
+  /** Id of the last row shown: the page continues right after it, whatever `before` says. */
   beforeId?: string;
   limit?: number;
 }

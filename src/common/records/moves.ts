@@ -19,7 +19,7 @@ export interface MovedToTab extends MovedMail {
   toCategory: InboxCategory;
 }
 
-/** Mail that moved by itself; the token takes the move back. */
+/** Mail that was moved automatically; the token undoes the move. */
 export interface AutoMove {
   token: string;
   reason: "auto" | "rule";

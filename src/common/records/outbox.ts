@@ -7,18 +7,18 @@ export interface SendEnvelope {
   messageId: string;
 }
 
-/** Stamped on a row when it is queued, so that it finds its mail again when the server has renumbered a folder. */
+/** Added to a row when it is queued, so that its mail can be found again after the server renumbers a folder. */
 export interface MailMarks {
-  /** What the row's UIDs were counted under; absent in rows of earlier versions. */
+  /** The UIDVALIDITY of the row's UIDs; absent in rows from earlier versions. */
   uidValidity?: number | null;
-  /** Message-IDs, running in parallel with the UIDs. */
+  /** Message-IDs, in the same order as the UIDs. */
   messageIds?: (string | null)[];
 }
 
 export interface SetFlagsPayload extends MailMarks {
   kind: "setFlags";
   folderId: string;
-  /** `ids` and `remoteIds` run in parallel. */
+  /** `ids` and `remoteIds` are parallel arrays. */
   ids: string[];
   remoteIds: string[];
   patch: Partial<MessageFlags>;
@@ -30,9 +30,12 @@ export interface MovePayload extends MailMarks {
   fromFolderId: string;
   toFolderId: string;
   remoteIds: string[];
-  /** The destination's next UID before the first try, where moving means copying: our copies have no lower one. */
+  /**
+   * For moves done by copying: the destination's next UID before the first try. None of our copies has a
+   * lower one.
+   */
   copiesFrom?: number;
-  /** What that UID was counted under. */
+  /** The UIDVALIDITY of that UID. */
   copiesUnder?: number | null;
 }
 
@@ -49,7 +52,7 @@ export interface SendPayload {
   /** Set on the last part of a message only. */
   draftId: string | null;
   sendId: string;
-  /** Its text has gone out to a server, which has not refused it: perhaps it is there. */
+  /** The message was transmitted and the server didn't refuse it, so it may have arrived. */
   begun?: boolean;
 }
 
@@ -71,7 +74,7 @@ export interface SaveDraftPayload extends MailMarks {
 export interface DeleteDraftPayload extends MailMarks {
   kind: "deleteDraft";
   remoteDraftId: string;
-  /** Removes every copy of this draft that its record doesn't name, when nobody knows their UIDs. */
+  /** Removes every copy of this draft that its record doesn't name, when their UIDs are unknown. */
   draftId?: string;
 }
 
@@ -85,7 +88,9 @@ export type OutboxPayload =
   | DeleteDraftPayload;
 export type OutboxKind = OutboxPayload["kind"];
 
-/** A queued server operation. The message that some carry is read apart: it can be many megabytes. */
+/**
+ * A queued server operation. Any message that it carries is read separately, since it can be many megabytes.
+ */
 export interface OutboxItem {
   id: string;
   accountId: string;

@@ -1,4 +1,4 @@
-/** What a plug-in may ask of AI, checked by the plug-in host. */
+/** A plug-in's request to AI, checked by the plug-in host. */
 export interface PluginSummaryRequest {
   pluginId: string;
   text: string;
@@ -17,7 +17,7 @@ export interface PluginAiTool {
   invoke(args: unknown): Promise<unknown>;
 }
 
-/** The plug-ins' only way to AI. */
+/** The only way for plug-ins to use AI. */
 export interface AiBridge {
   /** Never throws. */
   requestSummary(request: PluginSummaryRequest): Promise<PluginSummaryAnswer>;

@@ -13,14 +13,14 @@ export const PLUGIN_CATEGORIES = [
 ] as const;
 export type PluginCategory = (typeof PLUGIN_CATEGORIES)[number];
 
-/** What a plug-in says of itself in its `plugin.json`; paths name files of its package. */
+/** The content of a plug-in's `plugin.json`; paths refer to files in its package. */
 export interface PluginManifest {
   id: string;
   name: string;
   version: string;
   publisher: { name: string; url?: string; email?: string };
   description: string;
-  /** The lowest host interface that it needs. */
+  /** The lowest host API version that it needs. */
   apiVersion: string;
   permissions: PluginPermission[];
   extensionPoints: ExtensionPoints;
@@ -93,7 +93,7 @@ export const isActivePlugin = (
   plugin: Pick<PluginRecord, "enabled" | "killedReason"> | null | undefined,
 ): boolean => Boolean(plugin?.enabled && plugin.killedReason === null);
 
-/** What the user agrees to; `token` then installs exactly this. */
+/** The installation that the user is asked to approve; `token` then installs exactly this. */
 export interface InstallPreview {
   token: string;
   manifest: PluginManifest;
@@ -101,7 +101,7 @@ export interface InstallPreview {
   signedBy: string | null;
   /** Set for an update. */
   previousVersion: string | null;
-  /** What an update asks for beyond what is granted now. */
+  /** The permissions that an update asks for beyond those already granted. */
   addedPermissions: PluginPermission[];
   warnings: string[];
 }
@@ -130,7 +130,7 @@ export interface BeforeSendVerdict {
 
 export interface PluginNotice {
   pluginId: string;
-  /** After "updated", the plug-in's frames must load anew, also when the version is the same. */
+  /** After "updated", the plug-in's frames must reload, even when the version is the same. */
   kind: "installed" | "updated" | "autodisabled" | "error" | "killed" | "sendBlocked";
   text: string;
 }
@@ -188,7 +188,7 @@ export interface RestoreOffer {
   enabled: boolean;
 }
 
-/** What the user agreed to, as the offer said it. */
+/** The terms that the user agreed to, as the offer stated them. */
 export type RestoreConsent = Pick<RestoreOffer, "id" | "version" | "permissions">;
 
 export interface RestoreResult {

@@ -3,7 +3,7 @@ export type QuoteKind = "reply" | "forward" | "inline";
 
 export type QuoteReason = "folded" | "forward" | "inline" | "bottom-post" | "empty-visible";
 
-/** Where the quoted history of a body lies. Only a `reply` that is `folded` may be hidden. */
+/** The position of a body's quoted history. Only a `reply` that is `folded` may be hidden. */
 export interface QuoteAnalysis {
   cutStart: number;
   cutEnd: number;

@@ -2,7 +2,7 @@ import type { Account, FolderRole, ProviderKind, ServerSettings } from "./accoun
 import type { Attachment, MessageBody, MessageSummary, ThreadInfo } from "./messages";
 import type { RiskAssessment } from "./risk";
 
-/** What the add-account screens send to test and to add an account. */
+/** The data that the add-account screens send to test and add an account. */
 export interface AccountInput {
   email: string;
   displayName?: string;
@@ -21,7 +21,7 @@ export type AccountPatch = Partial<
 export interface MessageContent {
   body: MessageBody | null;
   attachments: Attachment[];
-  /** The verdict on all of it, which the list may not know yet; absent when the message is gone. */
+  /** The verdict on the whole message, which the list may not have yet; absent when the message is gone. */
   risk?: RiskAssessment | null;
 }
 

@@ -16,7 +16,7 @@ export type RiskReasonCode =
 export interface RiskReason {
   code: RiskReasonCode;
   level: "caution" | "danger";
-  /** What was found: a domain, a name, a file. For `link-mismatch` "shown → real". */
+  /** The finding: a domain, a name or a file. For `link-mismatch`, "shown → real". */
   detail?: string;
 }
 

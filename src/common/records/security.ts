@@ -24,7 +24,7 @@ export interface SecurityOutcome {
   decrypted: boolean;
   /** Why a layer could not be read or trusted. */
   reason: string | null;
-  /** An OpenPGP block stood inside a plain text body. */
+  /** The OpenPGP block was inside a plain-text body. */
   inline?: true;
   /** For inline OpenPGP: the text around a decrypted block, or null when there is none. Older verdicts lack it. */
   surroundings?: Surroundings | null;

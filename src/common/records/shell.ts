@@ -23,12 +23,12 @@ export type EditingAction = (typeof EDITING_ACTIONS)[number];
 
 export interface AppearanceRequest {
   mode: "system" | "light" | "dark";
-  /** What the mode comes to now. */
+  /** The scheme that the mode currently resolves to. */
   scheme: "light" | "dark";
 }
 
 export interface AppearanceAnswer {
-  /** The window can be made of the system's translucent material. */
+  /** The window can use the system's translucent material. */
   supported: boolean;
   osReducedTransparency: boolean;
   applied: "acrylic" | "none";

@@ -1,10 +1,10 @@
 export interface Snooze {
   messageId: string;
   accountId: string;
-  /** Where the message lay when it was snoozed. */
+  /** The folder that the message was in when it was snoozed. */
   folderId: string;
   until: string;
   createdAt: string;
-  /** Null while the message sleeps. */
+  /** Null while the message is still snoozed. */
   wokeAt: string | null;
 }

@@ -3,14 +3,14 @@ import type { MessageFlags } from "./messages";
 
 /** The state of an account's synchronisation. */
 export interface SyncStatus {
-  /** A full pass over the account runs. */
+  /** A full pass over the account is running. */
   syncing: boolean;
   error: string | null;
   /** The kind of error, where its text is too technical to show. */
   code?: AccountErrorCode;
-  /** Changes that still wait to reach the server. */
+  /** Changes that are still waiting to reach the server. */
   pending: number;
-  /** Among them is mail to be sent. */
+  /** Those changes include mail to be sent. */
   unsent?: boolean;
   lastSyncAt: string | null;
 }
@@ -50,7 +50,7 @@ export interface MailPreset {
   domains: readonly string[];
   label: string | null;
   sizeLimitBytes: number | null;
-  /** The server announces another limit than the one it enforces. */
+  /** The server announces a different limit from the one it enforces. */
   ignoreServerSize?: boolean;
   smtpHosts: readonly string[];
 }
@@ -135,7 +135,7 @@ export interface ChangeFailure {
   change?: "move" | "setFlags";
   folderId: string;
   count: number;
-  /** True once it is no longer tried: the messages show again. */
+  /** True once it is no longer retried: the messages reappear. */
   gaveUp: boolean;
   detail: string;
 }

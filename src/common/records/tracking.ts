@@ -42,7 +42,7 @@ export interface TrackedMessage {
   mdn: boolean;
 }
 
-/** What all events of one recipient add up to. */
+/** The combined result of all events for one recipient. */
 export interface ReadRanking {
   status: ReadStatus;
   confidence: ReadConfidence;

@@ -15,7 +15,7 @@ export interface UpdateStatus {
   feedUrl: string | null;
   checkedAt: string | null;
   currentVersion: string;
-  /** The download started by itself: neither prompt nor failure dialog is shown for it. */
+  /** The download started automatically, so no prompt or failure dialog is shown for it. */
   auto: boolean;
   prompt: { enabled: boolean; dismissed: string | null; requested: string | null };
   channel: "stable" | "beta";

@@ -36,12 +36,12 @@ describe("marks in outgoing HTML", () => {
 });
 
 describe("taking marks out", () => {
-  it("gives back the page that was marked", () => {
+  it("restores the original HTML", () => {
     const html = `<body><a href="https://a.example/?q=&quot;it&#39;s&quot;&amp;n=1">a</a><img src="https://a.example/p/b.gif"></body>`;
     expect(stripTracking(injectTracking(html, marks), service)).toBe(html);
   });
 
-  it("knows marks of other services of ours", () => {
+  it("recognises marks from our other services", () => {
     const marked = injectTracking("<p>x</p>", { ...marks, serviceBase: HOSTS.tracking });
     expect(stripTracking(marked.replace(' data-zm47-pixel="1"', ""), service)).toBe("<p>x</p>");
   });
@@ -49,7 +49,7 @@ describe("taking marks out", () => {
   it.each([
     ['https://x.example/" onmouseover="alert(1)', "https://x.example/&quot; onmouseover=&quot;alert(1)"],
     ["javascript:alert(1)", encodeURIComponent("javascript:alert(1)")],
-  ])("lets no target out of its attribute: %s", (target, expected) => {
+  ])("never lets a target break out of its attribute: %s", (target, expected) => {
     expect(stripTracking(`<a href="${linkTo(target)}">`, service)).toBe(`<a href="${expected}">`);
   });
 

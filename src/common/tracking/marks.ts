@@ -11,7 +11,7 @@ interface TrackingMarks {
   links: boolean;
 }
 
-/** What a start tag holds up to some attribute; a ">" inside quotes does not end the tag. */
+/** Matches the attributes of a start tag up to a given one; a ">" inside quotes does not end the tag. */
 const ATTRIBUTES = `(?:[^>"']|"[^"]*"|'[^']*')*`;
 const LINK = new RegExp(
   `^(<a${ATTRIBUTES}?\\bhref\\s*=\\s*)(?:"(https?://[^"']*)"|'(https?://[^"']*)')`,
@@ -52,7 +52,7 @@ function addPixel(html: string, { serviceBase, token }: TrackingMarks): string {
   return BODY_END.test(html) ? html.replace(BODY_END, () => `${pixel}</body>`) : html + pixel;
 }
 
-/** Takes out every mark of ours, whichever service it was made for: quoted mail must not report to its first sender. */
+/** Removes all our marks, whichever service it was made for: quoted mail must not report to its first sender. */
 export function stripTracking(html: string, serviceBase: string): string {
   const bases = trackingBases(serviceBase);
   const isPixel = (image: string) => {

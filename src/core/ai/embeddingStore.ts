@@ -10,7 +10,7 @@ const INDEXABLE_FOLDERS = `(SELECT id FROM folders
   WHERE account_id = ? AND role NOT IN ('spam', 'trash', 'drafts'))`;
 
 const ROWS_AT_ONCE = 1000;
-/** The best matches are always among this many of the closest signs, whatever the model. */
+/** Whatever the model, the best matches are always among this many candidates with the closest signs. */
 const LOOKED_AT_CLOSELY = 500;
 
 export interface Embedding {
@@ -26,8 +26,8 @@ export interface VectorMatch {
 }
 
 /**
- * A vector for each message, to find mail by its meaning. Reading them all takes longer than anybody should wait, so
- * the signs of their numbers lie apart, a thirtieth in size, and a question looks through those first.
+ * Stores a vector for each message, to find mail by meaning. Reading them all is too slow, so the signs of
+ * their numbers are stored separately, at a thirtieth of the size, and a search scans those first.
  */
 export class EmbeddingStore {
   private hasAllSigns = false;
@@ -63,7 +63,7 @@ export class EmbeddingStore {
       .run(messageId, accountId, model, signsOf(vector));
   }
 
-  /** Vectors stored by an earlier version have none. */
+  /** Vectors stored by an earlier version have no signs. */
   private async addMissingSigns(): Promise<void> {
     const unsigned = this.store.stmt(
       `SELECT message_id, account_id, model, vector FROM embeddings e
@@ -82,7 +82,7 @@ export class EmbeddingStore {
     }
   }
 
-  /** The best matches among vectors of the same model, best first; of equal ones the one stored first. */
+  /** The best matches among vectors of the same model, best first; ties go to the one stored first. */
   async nearest(
     query: readonly number[],
     model: string,
@@ -158,13 +158,13 @@ export class EmbeddingStore {
     );
   }
 
-  /** What the vectors of an account take, all being as long as one of them: to measure each would take too long. */
+  /** The size of an account's vectors, assuming that all have the same length: measuring each would be too slow. */
   bytes(accountId: string): number {
     const one = this.store.stmt("SELECT dims FROM embeddings WHERE account_id = ? LIMIT 1").get(accountId);
     return this.count(accountId) * num(one?.dims) * 4;
   }
 
-  /** In steps: 50,000 vectors are 200 MB of the file. */
+  /** Deletes in steps: 50,000 vectors take up 200 MB of the file. */
   async clear(): Promise<void> {
     const remove = this.store.stmt(
       "DELETE FROM embeddings WHERE rowid IN (SELECT rowid FROM embeddings LIMIT 200)",

@@ -1,24 +1,24 @@
-/** Vectors that stand for the meaning of texts, as bytes and as the signs of their numbers. */
+/** Vectors that represent the meaning of texts, as bytes and as the signs of their numbers. */
 
-/** As 32-bit numbers, little-endian as all computers of today keep them. */
+/** Packs a vector as 32-bit floats, little-endian as on all current computers. */
 export const packVector = (vector: readonly number[]): Uint8Array =>
   new Uint8Array(Float32Array.from(vector).buffer);
 
-/** A copy, since the bytes needn't begin where numbers can. */
+/** Makes a copy, since the bytes may not be aligned for 32-bit floats. */
 export const unpackVector = (bytes: Uint8Array): Float32Array =>
   new Float32Array(bytes.buffer.slice(bytes.byteOffset, bytes.byteOffset + (bytes.byteLength & ~3)));
 
-/** One bit a number: whether it is above zero. */
+/** One bit per number: whether it is above zero. */
 export function signsOf(vector: ArrayLike<number>): Uint8Array {
   const signs = new Uint8Array(Math.ceil(vector.length / 8));
   for (let i = 0; i < vector.length; i++) if (vector[i]! > 0) signs[i >> 3]! |= 1 << (i & 7);
   return signs;
 }
 
-/** A rough likeness, to choose which of very many vectors to compare exactly. */
+/** A rough similarity score, used to choose which of a great many vectors to compare exactly. */
 export function signScorer(vector: ArrayLike<number>): (signs: Uint8Array) => number {
   const length = Math.ceil(vector.length / 8);
-  // What each byte of signs adds, for each of its values.
+  // Precomputes the score of each byte of signs for each of its possible values.
   const sums = new Float32Array(length * 256);
   for (let at = 0; at < length; at++) {
     for (let byte = 0; byte < 256; byte++) {

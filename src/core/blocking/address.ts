@@ -13,7 +13,7 @@ const MORE_FREE_MAIL = new Set(
     .split(/\s+/),
 );
 
-/** A large webmail service under a country's own name. */
+/** Matches a large webmail service under a country-specific domain. */
 const NATIONAL_FREE_MAIL =
   /^(?:gmail|googlemail|yahoo|ymail|hotmail|outlook|live|msn|aol|icloud|gmx|protonmail|proton|yandex|zoho)\.[a-z]{2,3}(?:\.[a-z]{2})?$/;
 
@@ -31,7 +31,7 @@ function canBlockDomain(email: string): boolean {
   return domain.includes(".") && !isFreeMailDomain(domain);
 }
 
-/** What to store for a block, or null when such a block is not possible. */
+/** The pattern to store for a block, or null when such a block is not possible. */
 export function blockPattern(email: string, kind: BlockKind): string | null {
   if (kind === "address") return normalizeSender(email) || null;
   return canBlockDomain(email) ? senderDomain(email) : null;

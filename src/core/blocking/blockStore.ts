@@ -68,7 +68,7 @@ export class BlockStore {
     return this.matcher().matchEmail(email ?? "") !== null;
   }
 
-  /** Mail already held that the given blocks would move to Trash. */
+  /** Stored mail that the given blocks would move to Trash. */
   async messagesFrom(entries: readonly BlockEntry[], accountId?: string): Promise<MessageRef[]> {
     const matcher = new BlockMatcher(entries);
     const domains = new Set(

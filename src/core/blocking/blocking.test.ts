@@ -4,7 +4,7 @@ import { anEnvelope } from "../../../test/fixtures/records";
 import { cleanAddress, normalizeSender } from "../../common/addresses";
 import { blockPattern, isFreeMailDomain } from "./address";
 
-test("addresses lose their dress and their plus tag", () => {
+test("addresses lose their decoration and their plus tag", () => {
   const texts = [" <A+b+c@X.org.> ", "+a@x.org", "a b@x.org", "@x.org", "a@", null];
   expect(texts.map(normalizeSender)).toEqual(["a@x.org", "+a@x.org", "", "", "", ""]);
   expect(cleanAddress("A+b@x.org")).toBe("a+b@x.org");
@@ -26,7 +26,7 @@ describe("the block list", () => {
     return { db, folders, blocks: db.blocks };
   };
 
-  test("tells who is blocked", () => {
+  test("reports which senders are blocked", () => {
     const { blocks } = aListOf("a@x.org", "shop.example");
     const senders = ["A+tag@X.org", "a@sub.x.org", "b@shop.example", "b@eu.shop.example", "b@myshop.example"];
     expect(senders.map((email) => blocks.isBlocked(email))).toEqual([true, false, true, true, false]);
@@ -44,7 +44,7 @@ describe("the block list", () => {
     expect(blocks.list().map((block) => block.pattern)).toEqual(["b@x.org", "a@x.org"]);
   });
 
-  test("finds held mail outside Trash, Sent and Drafts", async () => {
+  test("finds stored mail outside Trash, Sent and Drafts", async () => {
     const { db, folders, blocks } = aListOf("a@x.org", "shop.example");
     const from = (folder: typeof folders.inbox, uid: number, email: string) =>
       anEnvelope(folder, uid, { from: { name: "", email } });

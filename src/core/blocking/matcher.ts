@@ -3,7 +3,7 @@ import type { BlockEntry } from "../../common/records/blocking";
 import type { EmailAddress } from "../../common/records/messages";
 import { senderDomain } from "./address";
 
-/** Finds the block that covers a sender, fast. */
+/** Quickly finds the block that covers a sender. */
 export class BlockMatcher {
   private readonly addresses: Map<string, BlockEntry>;
   private readonly domains: BlockEntry[];

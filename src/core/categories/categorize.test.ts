@@ -47,7 +47,7 @@ describe("content", () => {
   });
 });
 
-test("what the user did comes before what the mail looks like", () => {
+test("the user's actions take precedence over the mail's content", () => {
   const from = (rest: Partial<CategoryInput>, context: CategoryContext = {}) =>
     decide("a@shop.example", "30% off", unsubscribe, rest, context);
   const all = { flagged: true, answered: true, gmailCategory: "social" } as const;

@@ -36,7 +36,7 @@ export interface CategoryInput {
   answered: boolean;
 }
 
-/** What is known around a message; whatever is absent never decides. */
+/** The context of a message; absent fields never affect the decision. */
 export interface CategoryContext {
   override?: (email: string) => InboxCategory | null | undefined;
   threadEngaged?: boolean;
@@ -44,7 +44,10 @@ export interface CategoryContext {
   isCorrespondent?: (email: string) => boolean;
 }
 
-/** The inbox tab of a message: what the user did decides first, then what Gmail says, then the signs of machine mail. */
+/**
+ * Chooses a message's inbox tab: first by the user's actions, then by Gmail's category, then by signs of
+ * automated mail.
+ */
 export function categorize(input: CategoryInput, context: CategoryContext): CategoryDecision {
   const email = normalizeEmail(input.from?.email) ?? "";
   const header = (name: string) => (input.headers?.[name] ?? "").toLowerCase();

@@ -23,7 +23,7 @@ test("sender keys are addresses or whole domains", () => {
   expect(typed.map(senderKey)).toEqual(["a@x.org", "@x.org", null, null, null]);
 });
 
-test("an override covers its address or domain, the address first, and its removal decides anew", async () => {
+test("an override covers its address or domain, the address first, and removing it sorts the mail again", async () => {
   const { db, folders, tab } = aStoreWithNews("a@x.org", "b@X.org", "c@sub.x.org", "d@yx.org");
   expect(await db.cats.setOverride("@x.org", "social")).toBe(2);
   expect(await db.cats.setOverride("a@x.org", "updates")).toBe(1);
@@ -51,7 +51,7 @@ test("writing to someone brings their mail back to primary, except what the user
   expect(db.cats.isCorrespondent("a@x.org")).toBe(true);
 });
 
-test("whom the user writes to is read from sent mail, all at once or in steps", async () => {
+test("correspondents are read from sent mail, all at once or in steps", async () => {
   const { db, folders } = aMailStore();
   const to = (uid: number) => [{ name: "", email: `P${uid}@x.org` }];
   db.upsertMessages(Array.from({ length: 1001 }, (_, uid) => anEnvelope(folders.sent, uid, { cc: to(uid) })));
@@ -78,7 +78,7 @@ test("a move can be undone exactly, and headers refine only a guess", () => {
   expect(tab(0)).toBe("promotions auto");
 });
 
-test("hidden tabs and undecided mail count as primary, sleeping mail does not count", () => {
+test("hidden tabs and undecided mail count as primary, snoozed mail does not count", () => {
   const { db, folders, ids } = aStoreWithNews("a@x.org", "b@x.org", "c@x.org", "d@x.org");
   const [promotion, social = "", undecided, asleep] = ids;
   db.cats.move([social], "social");

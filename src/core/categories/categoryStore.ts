@@ -23,7 +23,7 @@ import { categorize } from "./categorize";
 import { Correspondents } from "./correspondents";
 import { fromSender, senderKey, senderParams } from "./senderKey";
 
-/** What deciding tabs needs beside the messages; built once for a batch of them. */
+/** The context needed to choose tabs; built once for a batch of messages. */
 export interface CategoryBatchContext {
   own: Set<string>;
   overrides: Map<string, InboxCategory>;
@@ -65,7 +65,7 @@ export function toDecidable(row: Row): Decidable {
 
 export const noCounts = () => Object.fromEntries(INBOX_CATEGORIES.map((tab) => [tab, 0])) as CategoryCounts;
 
-/** The stored side of the inbox tabs. */
+/** The stored data behind the inbox tabs. */
 export class CategoryStore {
   private readonly stmt: Prepare;
   private readonly correspondents: Correspondents;
@@ -97,7 +97,7 @@ export class CategoryStore {
     return this.correspondents.has(email);
   }
 
-  /** To be awaited before much mail is decided. */
+  /** Await this before sorting a lot of mail. */
   warmUp(): Promise<void> {
     return this.correspondents.warmUp();
   }
@@ -156,7 +156,7 @@ export class CategoryStore {
     );
   }
 
-  /** Decides a guessed tab again once all headers are there. */
+  /** Reconsiders a guessed tab once all headers are available. */
   refineWithHeaders(messageId: string, headers: HeaderMap): void {
     const row = this.stmt(
       `SELECT ${DECIDABLE} FROM messages WHERE id = ? AND category_src IN ('', 'guess')`,
@@ -207,7 +207,7 @@ export class CategoryStore {
       );
   }
 
-  /** Puts all mail of a sender in a tab, also what is already here. Returns how many messages moved. */
+  /** Puts all mail from a sender in a tab, including existing mail. Returns how many messages moved. */
   async setOverride(sender: string, category: InboxCategory): Promise<number> {
     const key = senderKey(sender);
     if (!key) throw new Error("invalid sender");
@@ -222,7 +222,7 @@ export class CategoryStore {
     return ids.length;
   }
 
-  /** Removes an override and sorts its mail again. Returns how many messages that were. */
+  /** Removes an override and sorts its mail again. Returns the number of messages. */
   async removeOverride(sender: string): Promise<number> {
     const key = senderKey(sender);
     if (!key) return 0;
@@ -255,7 +255,7 @@ export class CategoryStore {
     return rows.map((row) => str(row.id));
   }
 
-  /** Unread messages per tab, of one folder or of the inboxes; sleeping ones are taken off again. */
+  /** Unread messages per tab, in one folder or in the inboxes; snoozed ones are subtracted. */
   counts(options: CountOptions = {}): CategoryCounts {
     const { folderId, accountId, shown } = options;
     const unread = `m.seen = 0 AND m.deleted = 0 AND m.folder_id IN (

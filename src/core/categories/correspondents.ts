@@ -4,7 +4,7 @@ import { num, parse, str } from "../store/rows";
 import type { Prepare } from "../store/statements";
 import { nextTurn } from "../turns";
 
-/** Few: sent mail lies among much other mail that must be passed over. */
+/** Kept small: sent mail is scattered among a lot of other mail that must be skipped. */
 const WARM_UP_ROWS = 100;
 
 /** The people the user writes to: loaded once from sent mail, then kept up to date by the store. */
@@ -21,7 +21,7 @@ export class Correspondents {
     return this.all().has(email);
   }
 
-  /** Returns the new ones. */
+  /** Returns the addresses that are new. */
   add(addresses: readonly EmailAddress[]): string[] {
     const known = this.all();
     const added: string[] = [];

@@ -24,7 +24,7 @@ interface SortOptions {
 
 const CHUNK = 500;
 const SORTED_AT_LEAST = 5;
-/** Only tabs that were guessed, or never decided, are decided anew. */
+/** Only tabs that were guessed, or never decided, are decided again. */
 const OPEN = "category_src IN ('', 'guess')";
 
 const sortedKey = (accountId: string) => `inboxSorted:${accountId}`;
@@ -34,8 +34,8 @@ export const sortedMarker = (store: MailDb, accountId: string) =>
 export const forgetSorted = (store: MailDb, accountId: string) => store.dropKv(sortedKey(accountId));
 
 /**
- * Sorts the mail that an account already has, with full headers where they can be had. Mail that arrives meanwhile is
- * sorted on arrival. Returns null when cancelled.
+ * Sorts the mail that an account already has, with full headers where available. Mail that arrives meanwhile
+ * is sorted on arrival. Returns null when cancelled.
  */
 export async function sortAccount(
   store: MailDb,
@@ -113,7 +113,7 @@ function storedHeaders(rows: readonly Row[]): Map<string, HeaderMap> {
   return found;
 }
 
-/** By message id. Mail whose headers can't be had is sorted by its envelope. */
+/** By message id. Mail whose headers are unavailable is sorted by its envelope. */
 async function headersFromServer(
   rows: readonly Row[],
   fetchHeaders: NonNullable<SortOptions["fetchHeaders"]>,

@@ -1,6 +1,6 @@
 import type { HeaderMap, InboxCategory } from "../../common/records/categories";
 
-/** Fetched with every envelope, so that a tab can be decided before the body is there. */
+/** Fetched with every envelope, so that a tab can be decided before the body is downloaded. */
 export const CATEGORY_HEADER_FIELDS = [
   "list-unsubscribe",
   "list-unsubscribe-post",

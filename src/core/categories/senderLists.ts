@@ -1,6 +1,6 @@
 import { isWithin } from "../../common/addresses";
 
-/** Domains and service names that show what kind of machine mail a sender sends. Subdomains count too. */
+/** Domains and service names that show what kind of automated mail a sender sends. Subdomains count too. */
 
 const list = (text: string) => text.trim().split(/\s+/);
 

@@ -1,4 +1,7 @@
-/** The words in addresses and subjects that tell notices from promotions. A hyphen in an address word is optional. */
+/**
+ * The words in addresses and subjects that distinguish notifications from promotions. A hyphen in an address
+ * word is optional.
+ */
 
 /** Matches a whole local part that is one of the words; "(s)" marks an optional plural. */
 function wholeLocalPart(words: string): RegExp {

@@ -18,8 +18,8 @@ const aBook = () => aMailStore().db.book;
 const found = (book: ReturnType<typeof aBook>, prefix: string, exclude: string[] = []) =>
   book.suggest(prefix, { exclude }).map((suggestion) => suggestion.email);
 
-describe("who is suggested", () => {
-  test("people the user writes to or answers, no machines unless they are in the address book", () => {
+describe("suggestions", () => {
+  test("suggests people the user writes to or answers, and automated senders only from the address book", () => {
     const book = aBook();
     book.noteReceived(person("ann@x.org", "Ann"));
     book.noteSent(person("noreply@x.org"), 3);
@@ -40,7 +40,7 @@ describe("who is suggested", () => {
     expect(book.suggest("a")).toMatchObject([{ weight: 1, lastUsedAt: "2024-01-02" }]);
   });
 
-  test("all words typed must begin a word; letters fold; the best match comes first", () => {
+  test("each typed word must match the start of a word; case and accents are ignored; the best match is first", () => {
     const book = aBook();
     book.noteSent(person("z@x.org", "Jørgen Strauß"));
     book.noteSent(person("jo@x.org", "Someone"));
@@ -54,7 +54,7 @@ describe("who is suggested", () => {
 });
 
 describe("the address book", () => {
-  test("the same import again updates its own rows", async () => {
+  test("repeating an import updates its own rows", async () => {
     const book = aBook();
     const first = contact("k", {
       emails: ["A@x.org", "b@x.org", "?"],
@@ -110,10 +110,10 @@ describe("the address book", () => {
     expect(text.replaceAll("\r\n ", "")).toContain(`FN:${"ก".repeat(40)}\r\n`);
   });
 
-  test("photos too large or of another kind are left out", () => {
+  test("photos that are too large or of an unsupported type are left out", () => {
     const book = aBook();
     const photo = "data:image/png;base64,AAAA";
-    // 48 KB can stand for a picture that the window reads for minutes.
+    // 48 KB can expand to a picture that takes the window minutes to decode.
     const giant = `data:image/gif;base64,${Buffer.from("474946383961ffffffff", "hex").toString("base64")}`;
     book.upsertContacts(null, "import", [
       contact("1", { emails: ["a@x.org"], photo }),
@@ -124,7 +124,7 @@ describe("the address book", () => {
     expect(book.suggest("x.org").map((suggestion) => suggestion.photo)).toEqual([photo, null, null, null]);
   });
 
-  test("sync bookkeeping keeps what a change does not name", () => {
+  test("sync bookkeeping keeps the fields that a change leaves out", () => {
     const book = aBook();
     expect(book.getSync("me", "carddav")).toMatchObject({ enabled: true, state: {}, lastState: "never" });
     book.setSync("me", "carddav", { state: { home: "h" }, lastState: "ok" });

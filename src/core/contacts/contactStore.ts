@@ -128,7 +128,10 @@ export class ContactStore extends PeopleIndex {
     });
   }
 
-  /** Removes what the filter selects, an empty one everything. Much takes long: see `clearContacts`. */
+  /**
+   * Removes the contacts that the filter selects, or all for an empty one. Slow for many: see
+   * `clearContacts`.
+   */
   removeContacts(filter: ContactFilter = {}, limit = -1): number {
     const conditions: [string, unknown][] = [];
     if (filter.accountId !== undefined) conditions.push(["owner = ?", ownerOf(filter.accountId)]);
@@ -148,7 +151,7 @@ export class ContactStore extends PeopleIndex {
     });
   }
 
-  /** The same in small steps, between which the program goes on. */
+  /** The same in small steps, so that the program isn't blocked. */
   async clearContacts(filter: ContactFilter): Promise<number> {
     let removed = 0;
     for (let step = CLEARED_A_STEP; step === CLEARED_A_STEP; removed += step) {

@@ -20,7 +20,7 @@ const LETTERS: Record<string, string> = {
 const FOLDED = new RegExp(`[${Object.keys(LETTERS).join("")}]`, "g");
 const MARKS = /[\u0300-\u036f\u1ab0-\u1aff\u1dc0-\u1dff\u20d0-\u20ff\ufe20-\ufe2f]/g;
 
-/** Text as it is searched: without case and without the marks of European letters. */
+/** Folds text for searching: removes case and the accents of European letters. */
 export function foldText(text: string): string {
   return text
     .replace(FOLDED, (letter) => LETTERS[letter] ?? letter)

@@ -1,7 +1,7 @@
 import { normalizeEmail } from "../../common/addresses";
 import type { HeaderMap } from "../../common/records/categories";
 
-/** Mailbox names of machines; a hyphen stands for any separator or none. */
+/** Mailbox names of automated senders; a hyphen matches any separator or none. */
 const MACHINE_NAMES = new RegExp(
   `^(?:${[
     "no-reply do-not-reply dont-reply info-no-reply",
@@ -31,7 +31,7 @@ const BULK_SUBDOMAIN = new RegExp(
     .replaceAll(" ", "|")})$`,
 );
 
-/** Whether an address belongs to a machine; one that is no address does too. */
+/** Whether an address belongs to an automated sender; an invalid address counts as one. */
 export function isBulkAddress(email: string): boolean {
   const address = normalizeEmail(email);
   if (!address) return true;

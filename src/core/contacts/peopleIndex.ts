@@ -54,7 +54,7 @@ function toSuggestion(row: Row): ContactSuggestion {
   };
 }
 
-/** Everyone the user has had mail with, one row per address, and whether they may be suggested. */
+/** Everyone the user has exchanged mail with, one row per address, and whether they may be suggested. */
 export class PeopleIndex {
   protected readonly stmt: Prepare;
 
@@ -118,7 +118,7 @@ export class PeopleIndex {
     return this.stmt(sql).get(email)?.names;
   }
 
-  /** Decides anew whether an address may be suggested. */
+  /** Re-evaluates whether an address may be suggested. */
   reindex(email: string): void {
     const row = this.stmt(
       `SELECT id, email, name, book_name, book_sources, sent_weight, replied, bulk, indexed
@@ -138,7 +138,7 @@ export class PeopleIndex {
     this.stmt("UPDATE people SET indexed = ? WHERE id = ?").run(eligible ? 1 : 2, row.id);
   }
 
-  /** Takes over what the address book now says about some addresses. */
+  /** Updates some people from their current address book entries. */
   refreshPeople(emails: Iterable<string>): void {
     for (const email of emails) {
       const entries = this.stmt(
@@ -164,7 +164,7 @@ export class PeopleIndex {
     }
   }
 
-  /** Decides this for all new people and returns how many there were. */
+  /** Decides which new people may be suggested, and returns how many were evaluated. */
   evaluatePending(): number {
     const pending = this.stmt("SELECT email FROM people WHERE indexed = 0").all();
     if (pending.length === 0) return 0;
@@ -174,7 +174,7 @@ export class PeopleIndex {
     return pending.length;
   }
 
-  /** The people that fit what the user has typed, best first. */
+  /** The people that match what the user has typed, best first. */
   suggest(
     prefix: string,
     { limit = 8, exclude = [], now = Date.now() }: SuggestOptions = {},

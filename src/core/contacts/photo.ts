@@ -1,6 +1,6 @@
 import { isGiantPicture } from "../../common/pictureSize";
 
-/** The largest picture that the address book keeps of a person. */
+/** The largest contact photo that the address book stores. */
 export const MAX_PHOTO_BYTES = 48 * 1024;
 const PHOTO_CHARS_MAX = Math.ceil(MAX_PHOTO_BYTES / 3) * 4 + 64;
 

@@ -71,7 +71,7 @@ describe("vCards of other programs", () => {
     });
   });
 
-  test("unfinished cards are dropped, large and strange pictures too", () => {
+  test("unfinished cards are dropped, and so are large or unsupported pictures", () => {
     const huge = `PHOTO:data:image/png;base64,${"A".repeat(80_000)}`;
     const sly = "PHOTO;ENCODING=QUOTED-PRINTABLE:data:image/png;base64,AAAA=0D=0AEMAIL:evil@x.org";
     const texts = [card("FN:One", huge), card("FN:Two", sly), "BEGIN:VCARD\nFN:Lost\n"];
@@ -81,7 +81,7 @@ describe("vCards of other programs", () => {
     ]);
   });
 
-  test("what is written reads the same, and no cell of a spreadsheet can add a line to a card", () => {
+  test("a written card reads back the same, and a spreadsheet cell can't add a line to it", () => {
     const written = {
       uid: "u,1",
       name: "กานดา ; วงศ์ใหญ่ ".repeat(6).trim(),
@@ -104,7 +104,7 @@ test("a card without a UID has the same key at every import", () => {
 describe("spreadsheets", () => {
   const people = (text: string) => [...csvToContacts(text)].filter((contact) => contact !== null);
 
-  test("of Google: two addresses in a cell, a line break in quotes, semicolons", () => {
+  test("from Google: two addresses in a cell, a line break in quotes, semicolons", () => {
     const text =
       "\uFEFFFirst Name;Phonetic First Name;Last Name;Organization Name;E-mail 1 - Label;E-mail 1 - Value;Phone 1 - Value\r\n" +
       'Ann;Enn;"Oth""er";"Acme\r\nLtd";* Work;a@x.org ::: B@x.org;+1 ::: +2\r\n;;;;;;\r\n';
@@ -113,7 +113,7 @@ describe("spreadsheets", () => {
     ]);
   });
 
-  test("of Outlook: addresses in columns; the same row again keeps a key of its own", () => {
+  test("from Outlook: addresses in columns; a repeated row keeps its own key", () => {
     const row = "Ann,SMTP,a@x.org,Ann (a@x.org),b@x.org\n";
     const head = "Name,E-mail Type,E-mail Address,E-mail Display Name,E-mail 2 Address\n";
     expect(
@@ -121,7 +121,7 @@ describe("spreadsheets", () => {
     ).toEqual(["", "#2", "#3"].map((end) => [`a@x.org|Ann|${end}`, ["a@x.org", "b@x.org"]]));
   });
 
-  test("of Yahoo: the whole name, not the initial in its middle", () => {
+  test("from Yahoo: the whole name, not the middle initial", () => {
     expect(people("First,Middle,Last,Email\nAnn,M,Lee,a@x.org\n")).toMatchObject([{ name: "Ann M Lee" }]);
   });
 });

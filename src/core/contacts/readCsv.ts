@@ -7,7 +7,7 @@ const FIELDS_MAX = 1000;
 const FIELDS_A_STEP = 5000;
 const DELIMITERS = [",", ";", "\t"];
 
-/** What spreadsheet exports call their columns; the first that is there counts. */
+/** The column names that spreadsheet exports use; the first one present wins. */
 const COLUMNS = {
   name: ["name", "display name", "full name", "file as"],
   first: ["first name", "given name", "first"],
@@ -17,8 +17,8 @@ const COLUMNS = {
 };
 
 /**
- * The rows that aren't empty, one at a time, since a file can be long. Yields null during a very long row, so that the
- * caller can pause there too. What is longer than any contact is cut off.
+ * The rows that aren't empty, one at a time, since a file can be long. Yields null during a very long row, so
+ * that the caller can pause there too. Content too long for any real contact is cut off.
  */
 export function* parseCsv(text: string): Generator<string[] | null, void> {
   const source = text.replace(/^\uFEFF/, "");
@@ -42,7 +42,7 @@ export function* parseCsv(text: string): Generator<string[] | null, void> {
   }
 }
 
-/** Up to the closing quotation mark; two of them stand for one in the text. */
+/** Reads up to the closing quotation mark; a doubled one is a literal quotation mark. */
 function* readQuoted(source: string, from: number): Generator<null, { field: string; end: number }> {
   const pieces: string[] = [];
   for (let at = from; ; ) {

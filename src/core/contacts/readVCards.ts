@@ -5,7 +5,7 @@ import { indexOutsideQuotes } from "../indexOutsideQuotes";
 import { okPhoto } from "./photo";
 import type { VCard } from "./vcard";
 
-/** A card as it was found; not every one names itself. */
+/** A card as parsed; not every card has a UID. */
 export interface ParsedVCard extends Omit<VCard, "uid"> {
   uid: string | null;
 }
@@ -29,8 +29,8 @@ const PHOTO_TYPES: Record<string, string> = {
 };
 
 /**
- * The complete cards of a text in vCard 2.1, 3.0 or 4.0. What can't be read is passed over. One card at a time, since
- * a file can be long. Yields null during a very long card, so that the caller can pause there too.
+ * The complete cards of a text in vCard 2.1, 3.0 or 4.0. Unreadable parts are skipped. One card at a time,
+ * since a file can be long. Yields null during a very long card, so that the caller can pause there too.
  */
 export function* parseVCards(text: string): Generator<ParsedVCard | null, void> {
   let card: Property[] | null = null;
@@ -52,7 +52,7 @@ export function* parseVCards(text: string): Generator<ParsedVCard | null, void> 
   }
 }
 
-/** A card as the address book takes it; without a name of its own, what it says stands for it. */
+/** Converts a card for the address book. A card without an id gets a key derived from its content. */
 export function vcardToInput(
   card: ParsedVCard,
   collection: string,
@@ -63,11 +63,11 @@ export function vcardToInput(
   return { ...fields, collection, sourceId: sourceId || uid || keyOf(card), etag };
 }
 
-/** Stands for a contact that has no key of its own, the same at every import. */
+/** A key for a contact that has none of its own; it is the same at every import. */
 export const keyOf = ({ emails, name, phones }: Pick<VCard, "emails" | "name" | "phones">): string =>
   [emails[0] ?? "", name, phones[0] ?? ""].join("|");
 
-/** Joins what was folded for transport. No more is kept of a line than the largest picture needs. */
+/** Joins lines that were folded for transport. Each is cut to the length that the largest picture needs. */
 function* logicalLines(text: string): Generator<string | null, void> {
   let pieces: string[] = [];
   let length = 0;
@@ -178,7 +178,7 @@ function nameOf(property: Property | undefined): string {
   return cleanName([prefix, given, middle, family, suffix].filter((part) => part).join(" "));
 }
 
-/** Only pictures that the card brings with it: nothing is fetched. */
+/** Only pictures embedded in the card: nothing is fetched. */
 function photoOf(property: Property | undefined): string | null {
   if (!property) return null;
   const text = textOf(property).trim();

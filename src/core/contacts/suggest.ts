@@ -1,6 +1,6 @@
 import { DAY_MS } from "../../common/time";
 
-/** How well a person fits what was typed into an address field. */
+/** Scores how well a person matches the text typed into an address field. */
 
 const NOT_WORD = /[^\p{L}\p{N}\p{M}]+/u;
 const WORD_LIMIT = 6;

@@ -33,7 +33,7 @@ export function flushFile(path: string): void {
   }
 }
 
-/** Makes a rename in the folder last; some systems cannot flush a folder, and then nothing happens. */
+/** Makes a rename in the folder durable. Does nothing on systems that can't flush a folder. */
 export function flushFolderOf(path: string): void {
   try {
     const folder = openSync(dirname(path), "r");

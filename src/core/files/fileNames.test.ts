@@ -17,6 +17,6 @@ test("a long name fits on a disk and keeps its extension, whatever its script", 
   }
 });
 
-test("what is saved can be seen", () => {
+test("a saved file is never hidden", () => {
   expect(["a/.xprofile", ".pdf", "a.b"].map(savedFileName)).toEqual(["_.xprofile", "_.pdf", "a.b"]);
 });

@@ -32,7 +32,7 @@ const write = (file: string, text: string) => {
 const read = (...parts: string[]) => readFileSync(join(current, ...parts), "utf8");
 
 describe("moving the data folder", () => {
-  test("carries everything but locks, and removes the old folder only when told that the database opened", () => {
+  test("moves everything but locks, and removes the old folder only when told that the database opened", () => {
     write(join(former, "data/mail.sqlite"), "mail");
     write(join(former, "logs/a.log"), "old log");
     write(join(former, "lockfile"), "");
@@ -51,7 +51,7 @@ describe("moving the data folder", () => {
     expect(finishMigration(current)).toBe("nothing");
   });
 
-  test("goes on after an interruption, past entries that the failed start made itself", () => {
+  test("resumes after an interruption, despite entries that the failed start created", () => {
     write(join(former, "secrets/key"), "former");
     write(join(former, "logs/a.log"), "former");
     write(join(current, "data/mail.sqlite"), "moved before");
@@ -100,7 +100,7 @@ describe("stored paths", () => {
     expect(mapLegacyPrefix(path, moves)).toBe(expected);
   });
 
-  test("a file is read from its old place while it lies there", () => {
+  test("a file is read from its old place while it is still there", () => {
     const here = [{ from: former, to: current }];
     write(join(former, "a"), "");
     write(join(current, "a"), "");

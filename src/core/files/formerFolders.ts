@@ -38,7 +38,7 @@ type MigrationResult = "fresh" | "already" | "both" | "busy" | "migrated";
 
 /**
  * Moves the former product's data folder into ours. It can be interrupted at any point: the marker tells the
- * next start to go on, and the former folder stays until the moved database has opened.
+ * next start to resume, and the former folder stays until the moved database has opened.
  */
 export function migrateUserData(former: string, current: string): MigrationResult {
   const hasDb = (folder: string) => existsSync(join(folder, MAIL_DB));
@@ -72,19 +72,19 @@ function moveEntry(former: string, current: string, name: string): void {
   const target = join(current, name);
   const partial = target + PARTIAL;
   removeTreeNoFollow(partial);
-  // The start that failed may have made an entry of the same name; what comes from the former folder wins.
+  // The failed start may have created an entry with the same name; the one from the former folder wins.
   if (present(target)) setAside(current, name);
   try {
     renameSync(source, target);
   } catch {
-    // Another volume: copy under a name that is thrown away when the copy is cut short.
+    // Another volume: copy to a temporary name, which is discarded if the copy is interrupted.
     cpSync(source, partial, { recursive: true, force: true, verbatimSymlinks: true });
     flushTree(partial);
     renameSync(partial, target);
   }
 }
 
-/** The originals are deleted soon, so the copies must outlast a power cut. */
+/** The originals are deleted soon, so the copies must survive a power cut. */
 function flushTree(path: string): void {
   const status = lstatSync(path);
   if (status.isDirectory()) {
@@ -93,7 +93,7 @@ function flushTree(path: string): void {
     try {
       flushFile(path);
     } catch {
-      // A write-protected file; the system writes it by itself, only later.
+      // A write-protected file; the system will flush it later anyway.
     }
   }
 }
@@ -178,7 +178,7 @@ function isLinkToNowhereElse(former: string, current: string): boolean {
   }
 }
 
-/** A running instance holds its lock file so that nobody can delete it. */
+/** A running instance holds its lock file so that it can't be deleted. */
 function inUse(folder: string): boolean {
   try {
     rmSync(join(folder, LOCK_FILE), { force: true });

@@ -4,7 +4,7 @@ import type { RewrittenPaths } from "../mail/storedPaths";
 export const LEGACY_APP_FOLDER = "RU47 Dure";
 export const APP_FOLDER = "Nuvelo Mail";
 
-/** A folder of the former product, and where its content lies now. */
+/** A folder of the former product, and where its content is now. */
 interface FolderMove {
   from: string;
   to: string;
@@ -27,7 +27,7 @@ export function legacyRootMoves(folders: {
   return moves.filter((move) => norm(move.from) !== norm(move.to));
 }
 
-/** Where a stored path leads now; null when it lies in no former folder. */
+/** Maps a stored path to its new location; null when it isn't in a former folder. */
 export function mapLegacyPrefix(path: string, moves: readonly FolderMove[]): string | null {
   if (path === "") return null;
   for (const { from, to } of moves) {
@@ -39,7 +39,7 @@ export function mapLegacyPrefix(path: string, moves: readonly FolderMove[]): str
   return null;
 }
 
-/** Joins in the target's own style, which need not be that of this machine. */
+/** Joins in the target path's style, which may differ from this machine's. */
 function joined(folder: string, rest: string): string {
   const separator = folder.includes("\\") || !folder.includes("/") ? "\\" : "/";
   const tail = rest.replace(/^\/+/, "").replaceAll("/", separator);
@@ -60,7 +60,7 @@ interface PathStore {
   rewriteStoredPaths(mapping: (path: string) => string | null, options: { like: string[] }): RewrittenPaths;
 }
 
-/** Points stored paths into the current folders; a file that still lies in its old place keeps its path. */
+/** Points stored paths into the current folders; a file that is still in its old place keeps its path. */
 export function repairLegacyPaths(store: PathStore, moves: readonly FolderMove[]): RewrittenPaths {
   if (moves.length === 0) return { attachments: 0, drafts: 0, plugins: 0 };
   return store.rewriteStoredPaths(
@@ -74,7 +74,7 @@ export function repairLegacyPaths(store: PathStore, moves: readonly FolderMove[]
 
 /**
  * Whether any draft still has a file in a folder of compose files. `paths` holds the attachment paths of all
- * drafts; anything but a text stands for a draft that cannot be read, which keeps every folder.
+ * drafts; a value that isn't a string marks an unreadable draft, in which case every folder is kept.
  */
 export function composeDirInUse(
   folder: string,

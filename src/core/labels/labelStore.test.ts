@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { aMailStore } from "../../../test/fixtures/mailStore";
 import { anEnvelope } from "../../../test/fixtures/records";
 
-test("names are cleaned and unique but for the case of plain letters", () => {
+test("names are cleaned and unique, ignoring the case of ASCII letters", () => {
   const { labels } = aMailStore().db;
   expect(labels.create(" a\tb ").name).toBe("ab");
   expect(labels.create("x".repeat(70)).name).toHaveLength(60);
@@ -13,7 +13,7 @@ test("names are cleaned and unique but for the case of plain letters", () => {
   expect(() => labels.update("gone", {})).toThrow("label-not-found");
 });
 
-test("colours and places follow one another", () => {
+test("colours and positions are assigned in sequence", () => {
   const { labels } = aMailStore().db;
   const [first, second, third] = ["one", "two", "three"].map((name) => labels.create(name));
   expect([first?.color, second?.color]).toEqual(["#6C4BD8", "#3F86C4"]);

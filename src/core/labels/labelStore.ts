@@ -58,7 +58,7 @@ export class LabelStore {
     return this.find("id = ?", id);
   }
 
-  /** Finds a label as typed in a search, where a hyphen may stand for a space. */
+  /** Finds a label as typed in a search, where a hyphen may replace a space. */
   findByName(text: string): Label | null {
     const name = text.trim();
     if (!name) return null;
@@ -117,7 +117,7 @@ export class LabelStore {
     reorder(this.store, "labels", ids);
   }
 
-  /** Adds and removes labels on messages; ids that name nothing are passed over. */
+  /** Adds and removes labels on messages; unknown ids are skipped. */
   apply(messageIds: readonly string[], add: readonly string[] = [], remove: readonly string[] = []): void {
     this.store.transaction(() => {
       for (const messageId of messageIds) {
@@ -147,7 +147,7 @@ export class LabelStore {
     });
   }
 
-  /** The labels of a message, the one linked first in front. */
+  /** The labels of a message, in the order in which they were applied. */
   forMessage(messageId: string): string[] {
     return this.stmt("SELECT label_id FROM message_labels WHERE message_id = ? ORDER BY rowid")
       .all(messageId)

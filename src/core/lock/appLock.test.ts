@@ -38,7 +38,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-it("takes five wrong PINs, sent at once or not, and then a pause", async () => {
+it("allows five wrong PINs, sent at once or not, and then enforces a pause", async () => {
   lock.lock();
   const guesses = ["0000", "0001", "0002", "0003", "0004", "1234"].map((pin) => lock.unlockPin(pin));
   expect(await Promise.all(guesses)).toEqual(Array(6).fill(false));
@@ -49,14 +49,14 @@ it("takes five wrong PINs, sent at once or not, and then a pause", async () => {
   expect(events).toEqual([true, false]);
 });
 
-it("opens by Windows Hello, also during the pause", async () => {
+it("unlocks with Windows Hello, even during the pause", async () => {
   lock.lock();
   for (let guess = 0; guess < 5; guess++) await lock.unlockPin("0000");
   expect(await lock.unlockHello()).toBe(true);
   expect(await lock.state()).toMatchObject({ locked: false, retryAfter: 0 });
 });
 
-it("locks at the start, when the window or the person goes, and clears the clipboard", async () => {
+it("locks at start-up and when the window goes away or the user leaves, and clears the clipboard", async () => {
   const listeners = new Map<string, () => void>();
   const on = (signal: string, listener: () => void) => listeners.set(signal, listener);
   let idle = 0;

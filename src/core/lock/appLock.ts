@@ -14,7 +14,7 @@ interface LockWindow {
 }
 
 interface LockMachine {
-  /** Its screen was locked, or it is about to sleep. */
+  /** The machine's screen was locked, or it is about to sleep. */
   on(signal: "lock" | "suspend", listener: () => void): unknown;
   idleSeconds(): number;
   clipboard: { clear(): void };
@@ -26,7 +26,7 @@ interface UserCheck {
   verify(): Promise<boolean>;
 }
 
-/** Keeps the mail out of view until the PIN or Windows Hello opens it. Work in the background goes on. */
+/** Hides the mail until the PIN or Windows Hello unlocks it. Background work continues. */
 export class AppLock {
   private locked = false;
   private failures = 0;

@@ -17,7 +17,7 @@ const DEFAULT_TRACKING: AccountTracking = {
   disclosure: false,
 };
 
-/** Not about to be removed. */
+/** Matches accounts that aren't being removed. */
 export const IS_THERE = "(provider <> 'removed')";
 
 function rowToAccount(row: Row): Account {
@@ -94,8 +94,8 @@ export function upsertAccount(store: MailStore, account: Account): void {
 }
 
 /**
- * From now on the account is gone for everybody. Its mail goes in steps, since much of it takes many seconds, and the
- * row stays until then: an end of the program in between would leave half a mailbox otherwise.
+ * Hides the account from the rest of the program. Its mail is deleted in steps, since a large mailbox takes
+ * many seconds. The row stays until then; otherwise a quit in between would leave half a mailbox behind.
  */
 export function beginRemoval(store: MailStore, id: string): void {
   store.transaction(() => {
@@ -113,7 +113,7 @@ export function listRemovals(store: MailStore): Pick<Account, "id" | "secretRef"
     .map((row) => ({ id: str(row.id), secretRef: str(row.secret_ref) }));
 }
 
-/** Everything the account owns goes with it, except its files on disk and its secrets. */
+/** Also deletes everything the account owns, except its files on disk and its secrets. */
 export function deleteAccount(store: MailStore, id: string): void {
   store.transaction(() => {
     store.book.removeContacts({ accountId: id });

@@ -1,7 +1,7 @@
 import { json, str } from "../store/rows";
 import type { MailStore } from "./mailStore";
 
-/** New inbox mail of which nobody has been told yet. It is noted with its rows, so that no end of the program forgets it. */
+/** Records new inbox mail that hasn't been announced yet. It is stored with its rows, so it survives a quit or crash. */
 export function noteArrivals(store: MailStore, ids: readonly string[]): void {
   store.stmt("INSERT OR IGNORE INTO arrivals SELECT value FROM json_each(?)").run(json(ids));
 }

@@ -33,8 +33,8 @@ export function listAttachments(store: MailStore, messageId: string): Attachment
 }
 
 /**
- * Replaces the attachment lists of the messages named. A body can be downloaded twice: parts already
- * held keep their ids and their files on disk.
+ * Replaces the attachment lists of the messages named. A body can be downloaded twice: parts already stored
+ * keep their ids and their files on disk.
  */
 export function upsertAttachments(store: MailStore, attachments: Attachment[]): Attachment[] {
   const messageIds = new Set(attachments.map((part) => part.messageId));
@@ -42,7 +42,7 @@ export function upsertAttachments(store: MailStore, attachments: Attachment[]): 
   const stored = store.transaction(() => {
     const kept = attachments.map((part) => {
       const parts = held.get(part.messageId) ?? [];
-      // Parts can share a reference, so the first match is taken out and the next one gets the next.
+      // Parts can share a reference, so remove each match to keep it from being used twice.
       const match = parts.findIndex((candidate) => candidate.partRef === part.partRef);
       const [old] = match < 0 ? [] : parts.splice(match, 1);
       return old ? { ...part, id: old.id, localPath: part.localPath ?? old.localPath } : part;
@@ -96,7 +96,9 @@ export function setAttachmentLocalPath(store: MailStore, id: string, path: strin
   store.stmt("UPDATE attachments SET local_path = ? WHERE id = ?").run(path, id);
 }
 
-/** Once per database: rows that a body downloaded twice left behind; the earliest keeps its file. */
+/**
+ * Once per database: drops the duplicate rows left by bodies downloaded twice; the earliest keeps its file.
+ */
 export function dropDuplicateAttachments(store: MailStore): void {
   if (getKv(store, DEDUPED, false)) return;
   const gone = store.transaction(() => {

@@ -32,7 +32,7 @@ export function getVerdict(store: MailStore, messageId: string): SecurityOutcome
 export const isEncrypted = (store: MailStore, messageId: string): boolean =>
   getVerdict(store, messageId)?.encrypted ?? false;
 
-/** Stores a downloaded body, and with it the preview line, the full text and a better-founded tab. */
+/** Stores a downloaded body, and with it the preview line, the full text and a more accurate tab. */
 export function setBody(store: MailStore, body: MessageBody, texts = bodyTexts(body)): void {
   store.transaction(() => {
     store

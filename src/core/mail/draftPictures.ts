@@ -4,12 +4,12 @@ import { nextTurn } from "../turns";
 import type { MailStore } from "./mailStore";
 
 /**
- * Embedded pictures that the text of a draft names instead of holding them: it is saved every few seconds, they are
- * written once. Photos are large, so they come and go in pieces, each in a turn of its own.
+ * A draft's text refers to its embedded pictures instead of containing them: the text is saved every few
+ * seconds, the pictures only once. Photos are large, so they are written and read in pieces, one per turn.
  */
 const PIECE_CHARS = 256 * 1024;
 
-/** Stores pictures; the text that names them is saved afterwards. */
+/** Stores pictures; the text that refers to them is saved afterwards. */
 export async function keepDraftPictures(
   store: MailStore,
   draftId: string,
@@ -35,7 +35,7 @@ export async function readDraftPictures(store: MailStore, draftId: string): Prom
   return pictures;
 }
 
-/** The same at once, for callers that can't wait. */
+/** The synchronous version, for callers that can't wait. */
 export function draftPictures(store: MailStore, draftId: string): DraftPictures {
   const pictures = new Map<string, string>();
   for (const { id, name } of piecesOf(store, draftId)) {
@@ -54,7 +54,7 @@ function piecesOf(store: MailStore, draftId: string): { id: number; name: string
 const textOf = (store: MailStore, id: number): string =>
   str(store.stmt("SELECT text FROM draft_picture_pieces WHERE rowid = ?").get(id)?.text);
 
-/** Drops what the stored text doesn't name, and everything once the draft is gone. */
+/** Drops the pictures that the stored text doesn't refer to, or all of them once the draft is gone. */
 export async function dropUnnamedPictures(store: MailStore, draftId: string): Promise<void> {
   await nextTurn();
   if (!store.db.open) return;
@@ -64,12 +64,12 @@ export async function dropUnnamedPictures(store: MailStore, draftId: string): Pr
     if (named.has(name)) continue;
     store.stmt("DELETE FROM draft_picture_pieces WHERE rowid = ?").run(id);
     await store.turnToWrite();
-    // If the program ends before this, the next start does it.
+    // If the program quits before this, the next start does it.
     if (!store.db.open) return;
   }
 }
 
-/** Call at the start, when no draft is open. */
+/** Call at start-up, when no draft is open. */
 export function dropAllUnnamedPictures(store: MailStore): void {
   for (const row of store.stmt("SELECT DISTINCT draft_id FROM draft_picture_pieces").all()) {
     void dropUnnamedPictures(store, str(row.draft_id));

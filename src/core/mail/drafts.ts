@@ -6,7 +6,7 @@ import type { MailStore } from "./mailStore";
 
 const COLUMNS = "data_json, remote_draft_id";
 
-/** As it is stored: its text names its pictures. */
+/** The draft as stored: its text only refers to its pictures. */
 function rowToDraft(row: Row | undefined): Draft | null {
   const draft = parse<Draft | null>(row?.data_json, null);
   return draft && { ...draft, remoteDraftId: nullableStr(row?.remote_draft_id) };
@@ -33,12 +33,12 @@ export function saveDraft(store: MailStore, draft: Draft): void {
     );
 }
 
-/** Notes where the server's copy of a draft lies. */
+/** Records the UID of the server's copy of a draft. */
 export function setRemoteDraftId(store: MailStore, id: string, remoteDraftId: string | null): void {
   store.stmt("UPDATE drafts SET remote_draft_id = ? WHERE id = ?").run(remoteDraftId, id);
 }
 
-/** The draft as it was saved, without the pictures that its text names. */
+/** The draft as it was saved, without the pictures that its text refers to. */
 export function getDraftText(store: MailStore, id: string): Draft | null {
   return rowToDraft(store.stmt(`SELECT ${COLUMNS} FROM drafts WHERE id = ?`).get(id));
 }
@@ -48,7 +48,7 @@ export function getDraft(store: MailStore, id: string): Draft | null {
   return draft && withPictures(draft, draftPictures(store, id));
 }
 
-/** Without the pictures that their texts name. */
+/** Without the pictures that their texts refer to. */
 export function listDrafts(store: MailStore, accountId?: string): Draft[] {
   return readable(
     accountId === undefined
@@ -69,7 +69,7 @@ export function deleteDraft(store: MailStore, id: string): void {
   void dropUnnamedPictures(store, id);
 }
 
-/** Without the pictures that their texts name. */
+/** Without the pictures that their texts refer to. */
 export function dueScheduledDrafts(store: MailStore, now: string): Draft[] {
   return readable(store.stmt(`SELECT ${COLUMNS} FROM drafts WHERE send_at <= ?`).all(now));
 }

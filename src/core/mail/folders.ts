@@ -41,7 +41,7 @@ export function findFolderByRole(store: MailStore, accountId: string, role: Fold
   return row ? rowToFolder(row) : null;
 }
 
-/** Takes a server listing; id, counters and sync state of a folder already held stay as they are. */
+/** Stores a server listing. Existing folders keep their id, counters and sync state. */
 export function upsertFolders(store: MailStore, folders: Folder[]): void {
   const upsert = store.stmt(
     `INSERT INTO folders (id, account_id, remote_id, name, path, role, parent_id, unread_count,
@@ -92,9 +92,9 @@ export function setFolderCursor(
   }
 }
 
-/** Mail that sleeps in a snooze is not unread; mail marked deleted does not count at all. */
+/** Snoozed mail doesn't count as unread; mail marked deleted doesn't count at all. */
 export function recountFolder(store: MailStore, id: string): void {
-  // CROSS JOIN starts at the few snoozes.
+  // CROSS JOIN makes SQLite start from the small snoozes table.
   store
     .stmt(
       `UPDATE folders SET total_count = c.total, unread_count = c.unread - (

@@ -3,7 +3,7 @@ import { json, str } from "../store/rows";
 import { spaceWords } from "../store/unspacedText";
 import type { MailStore } from "./mailStore";
 
-/** The words of messages, by which the search finds them. */
+/** The full-text index that search uses. */
 
 /** Full-text rows are found through their messages, so this comes before those are deleted. */
 export function removeFromIndex(store: MailStore, ids: string[]): void {
@@ -15,7 +15,7 @@ export function removeFromIndex(store: MailStore, ids: string[]): void {
     .run(json(ids));
 }
 
-/** Without a body text the one already indexed stays. */
+/** Without a body text, the previously indexed one is kept. */
 export function indexMessage(store: MailStore, message: MessageSummary, bodyText: string | null): void {
   const rowid = store.stmt("SELECT rowid FROM messages WHERE id = ?").get(message.id)?.rowid;
   if (rowid === undefined) return;

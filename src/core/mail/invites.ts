@@ -34,8 +34,8 @@ export function setInviteResponse(store: MailStore, response: InviteResponse): v
 }
 
 /**
- * The newest calendar files that an address has sent since a time, by their ids. Mail that is in Spam or failed the
- * sender check is left out, since it may only pretend to come from there.
+ * The ids of the newest calendar files that an address has sent since a given time. Mail that is in Spam or
+ * failed the sender check is left out, since its sender may be forged.
  */
 export function calendarsFrom(store: MailStore, accountId: string, sender: string, since: string): string[] {
   return store

@@ -25,7 +25,7 @@ interface Filter {
 const ASLEEP = "IN (SELECT message_id FROM snoozes WHERE woke_at IS NULL)";
 
 /**
- * Some servers file every submission in Sent: the copy stored first stands for all of them. The plus signs keep
+ * Some servers file every submission in Sent: only the copy stored first is listed. The plus signs keep
  * SQLite from walking the folder.
  */
 const FIRST_SENT_COPY = `(m.message_id IS NULL
@@ -40,8 +40,8 @@ const SOONEST_FIRST = {
 } as const;
 
 /**
- * One page of a view. Sorting a whole inbox takes SQLite half a second, so each folder (or tab of a
- * folder) hands out its first rows from its index, and only those are merged.
+ * One page of a view. Sorting a whole inbox takes SQLite half a second, so each folder (or tab of a folder)
+ * supplies its first rows from its index, and only those are merged.
  */
 export function listMessages(store: MailStore, query: MessageQuery = {}): MessageSummary[] {
   const limit = Math.min(LARGEST_PAGE, Math.max(1, query.limit ?? PAGE));
@@ -60,8 +60,8 @@ export function listMessages(store: MailStore, query: MessageQuery = {}): Messag
 }
 
 /**
- * Every match, for actions on a whole view: neither paged nor without the further copies in Sent. Each folder's newest
- * mail comes first.
+ * Every match, for actions on a whole view: not paged, and including duplicate copies in Sent. Each folder's
+ * newest mail comes first.
  */
 export async function listMessageIds(store: MailStore, query: MessageQuery): Promise<string[]> {
   const filter = filterOf(query);
@@ -86,7 +86,7 @@ function chosenRowids(store: MailStore, query: MessageQuery, part: Filter, filte
 export const newestIds = async (store: Store, part: Filter, filter: Filter): Promise<string[]> =>
   idsAt(store, await rowidsOf(store, part), filter);
 
-/** A part can be as long as a folder: its index alone is read, and in turns. */
+/** A part can be as large as a folder, so only its index is read, in turns. */
 async function rowidsOf(store: Store, part: Filter): Promise<number[]> {
   const page = store.stmt(
     `SELECT m.rowid, m.sort_date FROM messages m
@@ -118,7 +118,7 @@ export async function idsAt(store: Store, rowids: readonly number[], filter?: Fi
   return ids;
 }
 
-/** What a folder holds, by UID, without what has none yet. Folders can be large: the program goes on while this one is read. */
+/** A folder's messages by UID, leaving out those that have none yet. Folders can be large, so this reads in turns. */
 export async function listRemoteIds(store: MailStore, folderId: string): Promise<Map<string, RemoteIdEntry>> {
   const page = store.stmt(
     `SELECT remote_id, id, seen, flagged FROM messages WHERE folder_id = ? AND remote_id > ?
@@ -205,7 +205,7 @@ function filterOf(query: MessageQuery): Filter {
   return { where, values };
 }
 
-/** A page goes on behind the last row shown, which keeps its place among rows of the same time. */
+/** A page continues after the last row shown, which keeps its position among rows with the same time. */
 function pageStart(store: MailStore, query: MessageQuery): { sortDate: string; rowid: number } | null {
   const last =
     query.beforeId === undefined
@@ -250,7 +250,8 @@ const isChoice = ({ snoozedOnly, label, labelId }: MessageQuery) => Boolean(snoo
 
 function scopesOf(store: MailStore, query: MessageQuery): Filter[] {
   const { accountId, folderId, role } = query;
-  // A view of chosen messages is read from that choice; the plus sign keeps SQLite from walking the folder.
+  // A view of specific messages is read from that selection; the plus sign keeps SQLite from walking the
+  // folder.
   const walk = isChoice(query) ? "+m." : "m.";
   if (folderId !== undefined) {
     return accountId === undefined
@@ -269,7 +270,8 @@ function scopesOf(store: MailStore, query: MessageQuery): Filter[] {
     accountId === undefined
       ? store.stmt(`SELECT id FROM accounts WHERE ${IS_THERE}`).all()
       : [{ id: accountId }];
-  // Deleted mail keeps its labels, but would be deleted again there: for good.
+  // Deleted mail keeps its labels but is left out of a label's view, where deleting it again would be
+  // permanent.
   const unbinned = query.labelId ? [`m.folder_id NOT IN ${BINS}`] : [];
   return accounts.map((account) => ({
     where: [`${walk}account_id = ?`, ...unbinned],

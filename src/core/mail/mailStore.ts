@@ -6,7 +6,10 @@ import { RiskStore } from "../risk/riskStore";
 import { Store } from "../store/store";
 import { OutboxIndex } from "./outboxIndex";
 
-/** What the queries of mail work with: a message gets its tab, its verdict and its people as it is written. */
+/**
+ * The store that mail queries use: it assigns a message its tab, verdict and people as the message is
+ * written.
+ */
 export class MailStore extends Store {
   readonly outboxIndex = new OutboxIndex(this.db);
   readonly cats = new CategoryStore(this);

@@ -8,7 +8,7 @@ import { bool, nullableStr, num, parse, type Row, str } from "../store/rows";
 export const LABEL_IDS = `(SELECT GROUP_CONCAT(label_id, ',') FROM message_labels
   WHERE message_id = m.id) AS label_ids`;
 
-/** Messages of a conversation among which an answer is looked for. */
+/** How many messages of a conversation are searched for an answer. */
 const LOOKED_AT = 30;
 
 /** Whether the user has written in the conversation since the message row `m` came; the plus sign is for SQLite's planner. */
@@ -16,7 +16,7 @@ export const IS_ANSWERED = `(m.answered = 1 OR EXISTS (SELECT 1 FROM messages a
   WHERE ${hasIdentifier("thread_id", "m.thread_id", "a", LOOKED_AT)} AND a.date > m.date
     AND +a.folder_id IN (SELECT id FROM folders WHERE role = 'sent')))`;
 
-/** The label that AI has given the message row `m`. What was answered needs no reply any more. */
+/** The label that AI has given the message row `m`. Answered mail no longer needs a reply. */
 export const AI_LABEL = `(SELECT label FROM ai_labels
   WHERE message_id = m.id AND NOT (label = 'needs_reply' AND ${IS_ANSWERED})) AS ai_label`;
 

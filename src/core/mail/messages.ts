@@ -35,7 +35,9 @@ const INSERT = `
     tracking_id, category, category_src, risk_level, risk_json)
   VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`;
 
-/** New mail does without the second half: with its triggers, SQLite would store it a third slower. */
+/**
+ * New mail is inserted without the ON CONFLICT clause, whose triggers would make storing it a third slower.
+ */
 const UPSERT = `${INSERT}
   ON CONFLICT (folder_id, remote_id) DO UPDATE SET
     category = CASE WHEN ${SORTED_BY_PROGRAM} AND (excluded.flagged = 1 OR excluded.answered = 1)
@@ -157,8 +159,8 @@ export function setFlags(store: MailStore, ids: string[], patch: Partial<Message
 }
 
 /**
- * Moves mail here before the server has moved it. The UID in the new folder is not known yet, so
- * the row gets a placeholder that no server operation takes for a UID.
+ * Moves mail locally before the server has moved it. The UID in the new folder is not known yet, so the row
+ * gets a placeholder that no server operation takes for a UID.
  */
 export function moveMessages(store: MailStore, ids: string[], folderId: string): void {
   if (ids.length === 0) return;
@@ -182,7 +184,7 @@ export function getMessage(store: MailStore, id: string): MessageSummary | null 
   return row ? rowToMessage(row) : null;
 }
 
-/** Those that exist, in the order of their ids. */
+/** The messages that exist, in the order of `ids`. */
 export function getMessages(store: MailStore, ids: readonly string[]): MessageSummary[] {
   return store
     .stmt(
@@ -192,7 +194,7 @@ export function getMessages(store: MailStore, ids: readonly string[]): MessageSu
     .map(rowToMessage);
 }
 
-/** The ids with those of one folder together; what is no message comes first. */
+/** Groups the ids by folder; unknown ids come first. */
 export function sortByFolder(store: MailStore, ids: readonly string[]): string[] {
   return store
     .stmt(
@@ -203,7 +205,7 @@ export function sortByFolder(store: MailStore, ids: readonly string[]): string[]
     .map((row) => str(row.id));
 }
 
-/** Where those messages are that lie outside a folder. */
+/** The locations of those messages that aren't in the given folder. */
 export function placesOutside(
   store: MailStore,
   folderId: string,
@@ -283,7 +285,9 @@ export function deleteMessages(store: MailStore, ids: string[]): void {
   });
 }
 
-/** Removes all mail of an account or folder in small steps: at once, much mail takes many seconds. */
+/**
+ * Removes all mail of an account or folder in small steps: a large mailbox would take many seconds at once.
+ */
 export async function clearMail(
   store: MailStore,
   owner: { accountId: string } | { folderId: string },

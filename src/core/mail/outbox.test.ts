@@ -25,7 +25,7 @@ test("a queued message stays until its operation is over", async () => {
   await expect(db.readMessage(id)).rejects.toThrow("no longer stored");
 });
 
-test("messages queued by earlier versions still leave", async () => {
+test("messages queued by earlier versions are still sent", async () => {
   const { db } = aMailStore();
   const { id } = db.enqueue("me", "saveDraft", push);
   const old = JSON.stringify({ ...push, rawBase64: LARGE.toString("base64") });
@@ -36,7 +36,7 @@ test("messages queued by earlier versions still leave", async () => {
   expect(LARGE.equals(await db.readMessage(id))).toBe(true);
 });
 
-test("a clock that was ahead puts nothing off and reverses nothing", () => {
+test("a clock that was ahead neither delays nor reorders operations", () => {
   const { db } = aMailStore();
   const queue = (draftId: string) => db.enqueue("me", "saveDraft", { ...push, draftId }).id;
   vi.useFakeTimers({ toFake: ["Date"] });

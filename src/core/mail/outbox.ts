@@ -9,7 +9,10 @@ const FIRST_WAIT_MS = 5000;
 const LONGEST_WAIT_MS = 10 * 60_000;
 const ERROR_LENGTH = 500;
 
-/** Queues a server operation, due at once. One that carries a message takes the id under which that is kept. */
+/**
+ * Queues a server operation, due at once. One that carries a message uses the id that the message is stored
+ * under.
+ */
 export function enqueue(
   store: MailStore,
   accountId: string,
@@ -38,7 +41,7 @@ export function enqueue(
   return item;
 }
 
-/** The queue in its order. */
+/** The queued operations, in order. */
 export function listOutbox(store: MailStore, accountId?: string): OutboxItem[] {
   return store.outboxIndex.list(accountId);
 }
@@ -59,7 +62,7 @@ export function updateOutboxPayload(store: MailStore, id: string, payload: Outbo
 }
 
 /**
- * A row that was never tried always is due, and so is one put off for longer than any ever waits: the clock was ahead
+ * A row that was never tried is always due. So is one postponed beyond the longest wait: the clock was ahead
  * then.
  */
 export function isDue({ attempts, notBefore }: OutboxItem): boolean {
@@ -70,13 +73,13 @@ export function isDue({ attempts, notBefore }: OutboxItem): boolean {
 export const waitOf = ({ notBefore }: Pick<OutboxItem, "notBefore">): number =>
   new Date(notBefore).getTime() - Date.now();
 
-/** Puts a failed operation off: 5 seconds, doubling up to 10 minutes. */
+/** Postpones a failed operation: 5 seconds, doubling up to 10 minutes. */
 export function failOutbox(store: MailStore, id: string, error: string): void {
   const attempts = (store.outboxIndex.get(id)?.attempts ?? 0) + 1;
   const wait = Math.min(FIRST_WAIT_MS * 2 ** (attempts - 1), LONGEST_WAIT_MS);
   const notBefore = new Date(Date.now() + wait).toISOString();
   const lastError = error.slice(0, ERROR_LENGTH);
-  // First in memory: the failure may be that the disk is full.
+  // Update memory first: the failure may be a full disk.
   store.outboxIndex.patch(id, { attempts, notBefore, lastError });
   store
     .stmt("UPDATE outbox SET attempts = ?, not_before = ?, last_error = ? WHERE id = ?")
@@ -96,7 +99,7 @@ export function countOutbox(store: MailStore, accountId?: string): number {
   return store.outboxIndex.list(accountId).length;
 }
 
-/** Whether a message still has to leave. */
+/** Whether a message is still waiting to be sent. */
 export function hasUnsentMail(store: MailStore, accountId: string): boolean {
   return listOutbox(store, accountId).some(({ payload }) => payload?.kind === "send");
 }

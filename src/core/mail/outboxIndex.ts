@@ -31,7 +31,7 @@ export class OutboxIndex {
     this.load().delete(id);
   }
 
-  /** Reads the table anew on the next use: after a rollback, and when rows went with their account. */
+  /** Rereads the table on the next use: after a rollback, and when rows were deleted with their account. */
   forget(): void {
     this.items = null;
   }

@@ -3,7 +3,7 @@ import { json, nullableStr, str } from "../store/rows";
 import { findFolderByRole, getFolder } from "./folders";
 import type { MailStore } from "./mailStore";
 
-/** Adds what finds the row's mail again after the server has renumbered its folder. */
+/** Adds the marks needed to find the row's mail again after the server renumbers its folder. */
 export function withMarks(store: MailStore, accountId: string, payload: OutboxPayload): OutboxPayload {
   switch (payload.kind) {
     case "setFlags":

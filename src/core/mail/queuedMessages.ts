@@ -44,7 +44,10 @@ export function messageSize(store: MailStore, id: string): number {
 
 const UNUSED = "outbox_id NOT IN (SELECT id FROM outbox)";
 
-/** Drops a message whose operation is over. The transaction that ends it may still fail, so this starts later. */
+/**
+ * Drops a message whose operation is over. This starts later, since the transaction that ends it may still
+ * fail.
+ */
 export async function dropMessage(store: MailStore, id: string): Promise<void> {
   const first = `SELECT rowid FROM outbox_messages WHERE outbox_id = ? AND ${UNUSED} LIMIT 1`;
   let dropped = 1;
@@ -61,7 +64,7 @@ export async function dropMessage(store: MailStore, id: string): Promise<void> {
   }
 }
 
-/** Drops messages whose queueing was interrupted by the end of the program: their drafts still exist. */
+/** Drops messages whose queueing was interrupted when the program quit: their drafts still exist. */
 export function dropUnusedMessages(store: MailStore): void {
   const unused = store.stmt(`SELECT DISTINCT outbox_id FROM outbox_messages WHERE ${UNUSED}`).all();
   for (const row of unused) void dropMessage(store, str(row.outbox_id));

@@ -8,8 +8,8 @@ const SAMPLE = 20;
 const ROWS_PER_MATCH = 10;
 
 /**
- * Finds mail by common words, or the first letters of any, without the index, which would collect nearly all mail
- * to give the newest hundred. Takes row numbers from the newest mail on. Null when the index has to be used.
+ * Finds mail by common words or short prefixes without the index, which would collect nearly all mail just to
+ * return the newest hundred. `newest` gives row numbers, newest first. Null when the index has to be used.
  */
 export function recentMatches(
   store: MailStore,
@@ -18,7 +18,7 @@ export function recentMatches(
   limit: number,
 ): number[] | null {
   if (!words.every((word) => PLAIN_WORD.test(word))) return null;
-  // A word begins where the index begins one: after anything but letters, digits and accents.
+  // Words begin where they do in the index: after anything but letters, digits and accents.
   const beginnings = words.map((word) => new RegExp(`(?<![\\p{L}\\p{N}\\p{M}\\p{Co}])${word}`, "iu"));
   const read = store.stmt("SELECT subject, sender, recipients, body FROM messages_fts WHERE rowid = ?");
   const found: number[] = [];

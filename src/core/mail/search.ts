@@ -74,8 +74,8 @@ function newestMatches(
        WHERE ${filter.where} ORDER BY m.date DESC LIMIT ?`,
     ).all(json(matches), ...filter.values, limit);
   }
-  // The first letters of a common word match most mail. The newest matches are then soon met on a walk
-  // from the newest mail back, while sorting them all takes many times longer.
+  // The first letters of a common word match most mail. Walking back from the newest mail then finds the
+  // newest matches quickly, while sorting them all takes many times longer.
   const matching = new Uint8Array((matches.at(-1) ?? 0) + 1);
   for (const rowid of matches) matching[rowid] = 1;
   const found: number[] = [];
@@ -111,7 +111,7 @@ export function searchAny(
     .map(rowToMessage);
 }
 
-/** A search in fields, as a question in plain words is turned into; newest first. */
+/** A search by fields, which a plain-language question is turned into; newest first. */
 export function searchStructured(store: MailStore, query: StructuredQuery): MessageSummary[] {
   const where = ["m.deleted = 0"];
   const values: unknown[] = [];
@@ -159,8 +159,8 @@ export function searchStructured(store: MailStore, query: StructuredQuery): Mess
 }
 
 /**
- * A word without any letter or digit matches nothing in the index, so it would empty a search for all words. The index
- * takes brackets and quotes for blanks.
+ * A word without any letter or digit matches nothing in the index, so it would empty a search for all words.
+ * The index treats brackets and quotes as spaces.
  */
 const cleanWords = (words: string[]): string[] =>
   words

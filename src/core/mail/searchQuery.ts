@@ -1,7 +1,7 @@
 import { type InboxCategory, isInboxCategory } from "../../common/records/categories";
 
 interface ParsedSearchQuery {
-  /** What is left for the full-text search. */
+  /** The remaining text, for the full-text search. */
   text: string;
   labels: string[];
   categories: InboxCategory[];

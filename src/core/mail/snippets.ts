@@ -12,8 +12,8 @@ const CHUNK_MS = 25;
 const SNIPPET_PROGRESS = "snippets.quoteFree";
 
 /**
- * Gives cached messages without a preview line one, as far as a start has time for it; the refresh below reaches the
- * others. After that only mail without any text is left, and it isn't tried again.
+ * Adds missing preview lines to cached messages, as many as start-up has time for; the refresh below handles
+ * the rest. After that only mail without any text is left, and it isn't tried again.
  */
 export function backfillSnippets(store: MailStore): void {
   if (snippetProgress(store).done) return;

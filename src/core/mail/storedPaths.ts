@@ -10,7 +10,9 @@ export interface RewrittenPaths {
   plugins: number;
 }
 
-/** Points stored paths to where their files lie now. The LIKE patterns spare reading paths that never match. */
+/**
+ * Updates stored paths to their files' new locations. The LIKE patterns avoid reading paths that can't match.
+ */
 export function rewriteStoredPaths(
   store: MailStore,
   mapping: PathMapping,

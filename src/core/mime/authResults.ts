@@ -8,16 +8,16 @@ const UNNAMED_AUTHOR = "outlook.com";
 const SPF = ["pass", "fail", "softfail", "neutral", "none"] as const;
 const DKIM_DMARC = ["pass", "fail", "none"] as const;
 
-/** A field of a message's header, its name in small letters. */
+/** A header field, with its name in lower case. */
 interface Field {
   name: string;
   value: string;
 }
 
 /**
- * Reads the Authentication-Results among the fields of a header, which stand in their order; the first that names a
- * method decides it. Anyone can write such a field, so a "pass" counts only from the servers that took the mail in. A
- * failure always counts.
+ * Reads the Authentication-Results from a header's fields, given in their original order; the first that
+ * names a method decides it. Anyone can write such a field, so a "pass" counts only from the servers that
+ * received the mail. A failure always counts.
  */
 export function parseAuthResults(fields: readonly Field[]): AuthResults {
   const isOwn = readReceiver(fields);
@@ -35,7 +35,7 @@ export function parseAuthResults(fields: readonly Field[]): AuthResults {
   return { spf: read("spf", SPF), dkim: read("dkim", DKIM_DMARC), dmarc: read("dmarc", DKIM_DMARC) };
 }
 
-/** The results that a header map holds, which doesn't tell in what order its fields stood; null when it has none. */
+/** Reads the results from a header map, which doesn't preserve the order of fields; null when it has none. */
 export function parseAuthHeader(headers: HeaderMap | null | undefined): AuthResults | null {
   const fieldsOf = (name: string) =>
     headers?.[name] ? headers[name].split("\n").map((value) => ({ name, value })) : [];
@@ -44,8 +44,9 @@ export function parseAuthHeader(headers: HeaderMap | null | undefined): AuthResu
 }
 
 /**
- * Tells whether a field was written by the servers that took the mail in. Each server puts its fields on top: what
- * stands above the first hop from outside is theirs. Some write theirs below it, but then under their own name.
+ * Checks whether a field was written by the servers that received the mail. Each server adds its fields at
+ * the top, so everything above the first hop from outside is theirs. Some add theirs below it, but then under
+ * their own name.
  */
 function readReceiver(fields: readonly Field[]): (field: Field) => boolean {
   const hops = fields.filter(({ name }) => name === "received");
@@ -61,7 +62,7 @@ const IPV4 = /(?<![\d.])\d{1,3}(?:\.\d{1,3}){3}(?![\d.])/g;
 const IPV6 = /(?<![\da-f:.])(?:[\da-f]{1,4}:+){2,7}[\da-f]{1,4}/gi;
 const PRIVATE = /^(?:0|10|127|169\.254|192\.168|172\.(?:1[6-9]|2\d|3[01]))\.|^(?:::1$|f[cd]|fe80)/i;
 
-/** Whether a hop may have come from the open network. Within a provider's own, servers name private addresses or none. */
+/** Whether a hop may have come from the internet. Inside a provider's network, servers give private addresses or none. */
 function cameFromOutside(received: string): boolean {
   const [, sender, receiver = ""] = /^\s*from\s(.*?)(?:\sby\s+(\S+)|$)/is.exec(received) ?? [];
   if (sender === undefined) return false;

@@ -2,10 +2,10 @@ import { bodyText } from "../../common/html/htmlToText";
 import { bodySnippet } from "../../common/quotes/analyse";
 import type { MessageBody } from "../../common/records/messages";
 
-/** Some 250 pages. The index takes a second for the few texts that are ten times as long. */
+/** About 250 pages. Indexing one of the rare texts that are ten times as long would take a second. */
 const SEARCHED_MAX = 500_000;
 
-/** What the list and the search need of a body. */
+/** The texts that the list and the search need from a body. */
 export interface BodyTexts {
   snippet: string;
   searched: string;

@@ -8,7 +8,7 @@ import { withPlainDomain } from "../domains";
 import { inSlices, joinInTurns } from "../turns";
 import { embedDataImages } from "./embedImages";
 
-/** Marks what this program has written. */
+/** Marks messages that this program wrote. */
 export const MAILER = "Nuvelo Mail";
 
 /** Marks all copies of one send as the program's own. */
@@ -24,9 +24,9 @@ export interface BuildRawOptions {
   sendId?: string;
   /** Sent in place of the draft's own HTML. */
   htmlOverride?: string;
-  /** The pictures that the HTML names instead of holding them. */
+  /** The pictures that the HTML refers to instead of containing them. */
   pictures?: DraftPictures;
-  /** Reads an attached file that lies encrypted on the disk; null for one that isn't encrypted. */
+  /** Reads an attached file that is stored encrypted; null for one that isn't encrypted. */
   readKept?: ((path: string) => Promise<Buffer | null>) | undefined;
   /** Only for the copy that is filed in Sent. */
   keepBcc?: boolean;
@@ -34,7 +34,7 @@ export interface BuildRawOptions {
 
 /** Builds the message that is sent, filed or kept as the server's copy of a draft. */
 export async function buildRaw(draft: Draft, options: BuildRawOptions): Promise<Buffer> {
-  // Read on first use: the window would wait for it at the program's start.
+  // Imported on first use, so that it doesn't delay the window at start-up.
   const { default: MailComposer } = await import("nodemailer/lib/mail-composer");
   const { html, images } = embedDataImages(options.htmlOverride ?? draft.html, options.pictures);
   const from = toComposerAddress({ name: options.fromName, email: draft.identityEmail });
@@ -61,7 +61,7 @@ export async function buildRaw(draft: Draft, options: BuildRawOptions): Promise<
     date: new Date(),
     icalEvent: draft.icalEvent && { filename: "invite.ics", ...draft.icalEvent },
     disableUrlAccess: true,
-    // Some servers store no mail whose lines end otherwise.
+    // Some servers refuse to store mail with other line endings.
     newline: "windows",
   }).compile();
   message.keepBcc = options.keepBcc ?? false;
@@ -70,14 +70,16 @@ export async function buildRaw(draft: Draft, options: BuildRawOptions): Promise<
   return joinInTurns(pieces);
 }
 
-/** Received names and titles go into new mail, and could hold line ends that no header field may have. */
+/**
+ * Received names and titles go into new mail, and could contain line breaks, which a header must not have.
+ */
 const inOneLine = (text: string) => text.replace(/\p{Cc}+/gu, " ");
 
 function toComposerAddress({ name, email }: EmailAddress) {
   return { name: inOneLine(name).replaceAll('"', ""), address: email };
 }
 
-/** For a field that the composer takes as it stands. */
+/** Formats an address for a header field that the composer copies verbatim. */
 async function writtenAddress({ name, address }: { name: string; address: string }) {
   const { encodeWord } = await import("nodemailer/lib/mime-funcs");
   const phrase = /^[\w '-]*$/.test(name) ? name : encodeWord(name, "Q", 52);
@@ -91,7 +93,7 @@ async function toComposerAttachment(
 ) {
   const { filename, mimeType, contentId, isInline, base64, path } = attachment;
   const isText = /^text\//i.test(mimeType);
-  // Why a file can't be read is reported where the message is put together.
+  // A read failure is reported later, when the message is assembled.
   const readText = (file: string) => (isText ? readFile(file).catch(() => null) : null);
   const bytes =
     base64 === undefined && path
@@ -99,7 +101,7 @@ async function toComposerAttachment(
       : Buffer.from(base64 ?? "", "base64");
   return {
     filename: inOneLine(filename),
-    // Mail programs show an attached text in an alphabet of their own choice, unless they are told.
+    // Mail programs guess the charset of an attached text unless it is declared.
     contentType: isText && bytes && isUtf8(bytes) ? `${mimeType}; charset=utf-8` : mimeType,
     ...(contentId && {
       cid: contentId,

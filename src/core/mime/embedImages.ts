@@ -53,7 +53,10 @@ async function* decoded(base64: string): AsyncGenerator<Buffer> {
   yield* inSlices(Buffer.from(base64, "base64"));
 }
 
-/** Turns the pictures of HTML into parts of the message: those inside it as data URLs, and those that it names. */
+/**
+ * Turns the pictures of HTML into parts of the message: those inside it as data URLs, and those that it
+ * refers to.
+ */
 export function embedDataImages(
   html: string,
   pictures: DraftPictures = new Map(),

@@ -1,11 +1,11 @@
 const HEAD_BYTES = 65_536;
 
-/** Records hold identifiers without the angle brackets in which messages write them. */
+/** Records store identifiers without the angle brackets that they have in messages. */
 export function withoutBrackets(id: string | null | undefined): string | null {
   return id?.trim().replace(/^</, "").replace(/>$/, "") || null;
 }
 
-/** The identifiers in a header field. Some programs write them without space between them, or words beside them. */
+/** The identifiers in a header field. Some programs omit the spaces between them, or add other words. */
 export function identifiersIn(field = ""): string[] {
   const bracketed = field.match(/<[^<>\s]+>/g)?.map((id) => id.slice(1, -1));
   return bracketed ?? field.split(/\s+/).filter((id) => id);

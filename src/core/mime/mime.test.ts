@@ -50,7 +50,7 @@ describe("reading", () => {
     expect(Date.now() - Date.parse(mail.date)).toBeLessThan(60_000);
   });
 
-  test("nobody can have a name shown backwards", async () => {
+  test("a name is never shown backwards", async () => {
     const backwards = `=?utf-8?B?${Buffer.from("bill\u202efdp\0.exe").toString("base64")}?=`;
     const mail = await parse(
       `Subject: ${backwards}`,
@@ -64,7 +64,7 @@ describe("reading", () => {
     expect(names).toEqual(["billfdp.exe", "billfdp.exe", "billfdp.exe"]);
   });
 
-  test("the type of a file can't hold anything else", async () => {
+  test("a file's type can't contain anything but a type", async () => {
     const type = 'Content-Type: "image/x\\"><img src=\\"http://x/seen.gif\\">"';
     expect((await parse(type, "", "1")).attachments[0]?.mimeType).toBe("application/octet-stream");
   });
@@ -111,7 +111,7 @@ describe("reading", () => {
 
   test.each([
     ["windows-874", "=CA=C7=D1=CA=B4=D5"],
-    // Some programs name an alphabet that they don't use.
+    // Some programs declare a charset that they don't use.
     ["us-ascii", "=E0=B8=AA=E0=B8=A7=E0=B8=B1=E0=B8=AA=E0=B8=94=E0=B8=B5"],
   ])("an invitation in %s becomes UTF-8", async (charset, text) => {
     const type = `Content-Type: text/calendar; charset=${charset}`;
@@ -119,7 +119,7 @@ describe("reading", () => {
     expect(attachments[0]?.content.toString()).toBe("สวัสดี");
   });
 
-  test("text and HTML that stand one below the other are both in either body", async () => {
+  test("consecutive text and HTML parts both appear in each body", async () => {
     const part = (type: string, text: string) => ["--b", `Content-Type: text/${type}`, "", text];
     const below = await parse(
       "Content-Type: multipart/mixed; boundary=b",
@@ -136,12 +136,12 @@ describe("reading", () => {
     expect([mail.text, mail.html]).toEqual(["Hello", "<p>Hello</p>"]);
   });
 
-  test("a receipt is known by its type even when the report is missing", async () => {
+  test("a receipt is recognised by its type even when the report is missing", async () => {
     const type = "Content-Type: multipart/report; report-type=disposition-notification; boundary=b";
     expect((await parse(type, "", "--b", "", "read", "--b--")).isMdn).toBe(true);
   });
 
-  test("what is no message reads as an empty one", async () => {
+  test("input that isn't a message reads as an empty one", async () => {
     for (const raw of ["", "no header at all"]) {
       expect(await parse(raw)).toMatchObject({
         headers: {},
@@ -153,7 +153,7 @@ describe("reading", () => {
     }
   });
 
-  test("a large message leaves turns to the rest of the program", async () => {
+  test("a large message doesn't block the rest of the program", async () => {
     const raw = Buffer.concat([lines("Content-Type: image/png", "", ""), Buffer.alloc(20_000_000, "a\n")]);
     let turns = 0;
     const count = () => {
@@ -185,7 +185,7 @@ describe("authentication results of a forwarded mail", () => {
 
   test.each([
     [
-      "stand above the first hop from outside",
+      "are above the first hop from outside",
       [
         "Received: from mta-3 by mta-3 with LMTP",
         results("dmarc.icloud.com"),
@@ -194,7 +194,7 @@ describe("authentication results of a forwarded mail", () => {
       "fail pass pass",
     ],
     [
-      "stand between the provider's own hops",
+      "are between the provider's own hops",
       [
         "Received: from compute1.internal (compute1.nyi.internal [10.202.2.41])\r\n by sloti1 with LMTPA",
         "Received: from mx6 ([10.202.2.205])\r\n by compute1.internal (LMTPProxy)",
@@ -204,7 +204,7 @@ describe("authentication results of a forwarded mail", () => {
       "fail pass pass",
     ],
     [
-      "stand below that hop, under the receiver's name",
+      "are below that hop, under the receiver's name",
       [
         "Received: by 2002:a05:6a10:1:: with SMTP id x",
         `Received: ${sender} by mx.google.com`,
@@ -213,7 +213,7 @@ describe("authentication results of a forwarded mail", () => {
       "fail pass pass",
     ],
     [
-      "are no one's word when the sender wrote them",
+      "don't count when the sender wrote them",
       [
         `Received: ${sender} by mta-3 with ESMTPS`,
         forged,
@@ -234,7 +234,7 @@ test.each([
   ["<style>p{}</style>a<SCRIPT>b</SCRIPT><td>c</td>d<e", "a c d<e"],
 ])("%s as text", (html, text) => expect(htmlToText(html)).toBe(text));
 
-test("hostile HTML becomes text at a cost that follows its length", () => {
+test("hostile HTML is converted to text in linear time", () => {
   for (const piece of ["<", "<b ", "<style", "<br ", "</p "]) {
     const html = piece.repeat(200_000);
     expect(
@@ -306,7 +306,7 @@ describe("building", () => {
     expect((await parseRfc822(raw, "")).text).toBe(text);
   });
 
-  test("an attached text says which alphabet it is in, if that is known", async () => {
+  test("an attached text declares its charset, if that is known", async () => {
     const text = (filename: string, bytes: number[] | string) => ({
       filename,
       mimeType: "text/plain",

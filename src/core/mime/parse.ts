@@ -17,7 +17,7 @@ interface ParsedAttachment extends Attachment {
   content: Uint8Array;
 }
 
-/** What a raw message holds. Identifiers stand without angle brackets. */
+/** The content of a raw message. Identifiers have no angle brackets. */
 export interface ParsedMessage extends BodyTexts {
   messageId: string | null;
   inReplyTo: string | null;
@@ -34,7 +34,7 @@ export interface ParsedMessage extends BodyTexts {
   /** Repeated fields are joined by line feeds. */
   headers: HeaderMap;
   auth: AuthResults;
-  /** In the order of their parts, which names a part more surely than its `partRef`. */
+  /** In the order of their parts; the position identifies a part more reliably than its `partRef`. */
   attachments: ParsedAttachment[];
   /** A read receipt. */
   isMdn: boolean;
@@ -45,9 +45,9 @@ const MOST_PARTS = 100_000;
 /** Each becomes a file on the disk and a button in the window, and a small mail can have very many. */
 const ATTACHMENTS_KEPT = 2000;
 
-/** `messageLocalId` is the store's id of the message, or a stand-in while it has none. */
+/** `messageLocalId` is the store's id of the message, or a placeholder while it has none. */
 export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Promise<ParsedMessage> {
-  // Read on first use: the window would wait for it at the program's start.
+  // Imported on first use, so that it doesn't delay the window at start-up.
   const { simpleParser } = await import("mailparser");
   const mail = await simpleParser(Readable.from(inSlices(raw), { objectMode: false }), {
     keepCidLinks: true,
@@ -94,14 +94,17 @@ export function toMessageBody(parsed: ParsedMessage, messageLocalId: string): Me
 const STRUCTURE_BYTES = 256 * 1024;
 
 /**
- * Whether the text and the HTML say the same. Otherwise they stand one below the other, as with the footer that a
- * mailing list adds, and only the HTML holds them all.
+ * Whether the text and the HTML are versions of the same content. Otherwise they are consecutive parts, as
+ * with the footer that a mailing list adds, and only the HTML contains them all.
  */
 function hasVersions(raw: Uint8Array): boolean {
   return /multipart\/alternative/i.test(Buffer.from(raw.subarray(0, STRUCTURE_BYTES)).toString("latin1"));
 }
 
-/** The parser makes HTML of plain parts and writes every letter beyond ASCII as a number, which no search would find. */
+/**
+ * The parser turns plain parts into HTML and writes non-ASCII letters as numeric references, which no search
+ * would find.
+ */
 function withPlainLetters(html: string): string {
   return html.replace(/&#x([0-9a-f]{2,6});/gi, (whole, code: string) => {
     const point = Number.parseInt(code, 16);
@@ -151,7 +154,7 @@ function inferFilename(mimeType: string | undefined): string {
   return `attachment.${/\/([^/;]+)/.exec(mimeType ?? "")?.[1] ?? "bin"}`;
 }
 
-/** Once it has left its mail nobody can tell an invitation's alphabet, and all take it for UTF-8. */
+/** Outside its mail an invitation's charset is unknown, and every reader assumes UTF-8. */
 function inUtf8(content: Buffer, charset: string | undefined): Buffer {
   if (!charset || isUtf8(content)) return content;
   try {
@@ -161,7 +164,9 @@ function inUtf8(content: Buffer, charset: string | undefined): Buffer {
   }
 }
 
-/** A type that holds quotation marks or brackets could write into the HTML where its picture is put. */
+/**
+ * A type that contains quotation marks or brackets could inject markup into the HTML that shows its picture.
+ */
 const MIME_TYPE = /^[\w.+-]+\/[\w.+-]+$/;
 
 function toAttachment(

@@ -14,7 +14,7 @@ beforeAll(async () => {
 
 afterAll(() => thread.remove());
 
-it("reads a large message with very many parts without holding this thread", async () => {
+it("reads a large message with very many parts without blocking this thread", async () => {
   const photo = randomBytes(10_000_000);
   const html = "<p>Words of a <b>long</b> newsletter</p>".repeat(50_000);
   const notes = Array.from({ length: 1500 }, (_, n) => ({ filename: `${n}.txt`, content: `note ${n}` }));

@@ -4,7 +4,7 @@ import { nowIso } from "../ids";
 import { bool, flag, json, nullableStr, num, parse, type Row, str } from "../store/rows";
 import type { Store } from "../store/store";
 
-/** Stands for a manifest that can't be read any more: a plug-in that offers nothing, and can be removed. */
+/** The fallback for an unreadable manifest: a plug-in that offers nothing and can be removed. */
 const unreadableManifest = (row: Row): PluginManifest => ({
   id: str(row.id),
   name: str(row.id),
@@ -115,7 +115,7 @@ export class PluginStore {
       .map((row) => str(row.key));
   }
 
-  /** What counts against a plug-in's quota: keys and values in UTF-8. */
+  /** The bytes that count against a plug-in's quota: keys and values in UTF-8. */
   valueBytes(pluginId: string): number {
     const row = this.store
       .stmt(

@@ -17,7 +17,7 @@ test.each([
   expect(failureNote(failure).split("\n")[0]).toBe(wanted);
 });
 
-test("a note says where in the program it happened, and names no path", () => {
+test("a note says where in the program the failure happened, and names no path", () => {
   let note = "";
   try {
     readFileSync("/nowhere/Divorce\n    at Secret (Secret.ts:1:1)");

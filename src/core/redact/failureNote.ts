@@ -10,8 +10,8 @@ const FRAMES_SHOWN = 6;
 const FRAME_MAX = 400;
 
 /**
- * How a failure reads in the log and in reports. Messages name folders, files and people, so none is copied: a failure
- * with a code is told by that code, any other by the technical words of its message.
+ * Describes a failure for the log and for reports. Error messages name folders, files and people, so they are
+ * never copied: a failure is described by its code, or else by the technical words in its message.
  */
 export function failureNote(failure: unknown): string {
   const { code, responseText, responseCode } = errorFields(failure);

@@ -1,4 +1,4 @@
-/** Field names whose values never leave the computer, whatever stands in them. */
+/** Field names whose values never leave the computer, whatever they contain. */
 const SECRET_KEYS = `password passwd pwd pass passphrase pin secret client_secret clientSecret token access_token accessToken
   refresh_token refreshToken id_token idToken api_key apiKey apikey api-key auth authorization bearer code_verifier
   codeVerifier session sessionId session_id sid csrf xsrf otp cookie key privateKey private_key signature sig credentials

@@ -26,7 +26,7 @@ export function hideHosts(text: string): string {
   return text.replace(HOST, (host) => (isOwnHost(host.replace(/\.$/, "")) ? host : "<host>"));
 }
 
-/** A private value in it has given way to its placeholder already; the rest of the address goes all the same. */
+/** A private value in the URL may already be a placeholder; the rest of the URL must still be hidden. */
 const part = (end: string) => String.raw`(?:<(?:removed|email|path)>|[^\s"'<>${end}])*`;
 const URL_PATTERN = new RegExp(
   String.raw`([a-z][a-z0-9+.-]{1,15}):\/\/(${part("/?#")})(${part("?#")})(\?${part("#")})?(#${part("")})?`,

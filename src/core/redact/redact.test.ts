@@ -56,7 +56,7 @@ describe("redact", () => {
     expect(redact(`tried ${password} twice`, { secrets: [password] })).toBe("tried <removed> twice");
   });
 
-  test("one machine-made id always reads the same", () => {
+  test("a generated id always reads the same", () => {
     const wanted = `<mid:${shortHash("a1b2c3@x.test")}>`;
     expect(redact("sent <A1b2c3@x.test>")).toBe(`sent ${wanted}`);
     expect(redact("message-id=a1b2c3@x.test")).toBe(`message-id=${wanted}`);
@@ -88,7 +88,7 @@ test.each([
   ["'a B ", "quotation marks"],
   ["&", "signs"],
   ["เ", "a script without spaces"],
-])("no line holds up the program: %s, %s", (text) => {
+])("no line blocks the program: %s, %s", (text) => {
   expect(cpuTime(() => redact(text.repeat(2000)))).toBeLessThan(1000);
 });
 

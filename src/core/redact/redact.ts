@@ -72,7 +72,7 @@ const ADDRESS = new RegExp(
   String.raw`(?<![\p{L}\p{M}\p{N}._%+'!#$&*/=?^\x60{|}~-])[\p{L}\p{M}\p{N}._%+'!#$&*/=?^\x60{|}~-]{1,256}?${AT}[\p{L}\p{M}\p{N}-]+(?:(?:\.|\s\[dot\]\s|\(dot\))[\p{L}\p{M}\p{N}-]+)+`,
   "giu",
 );
-/** A word begins only where none can go on: otherwise "A-B-C…" could be cut up in more ways than can ever be tried. */
+/** Only match at a true word boundary: otherwise "A-B-C…" could be split in exponentially many ways. */
 const NAME_BEFORE_ADDRESS =
   /(?:(?:"[^"\r\n]*"|(?<![\p{L}\p{M}.'’-])(?:'[^'\r\n]*'|[\p{Lu}\p{Lo}][\p{L}\p{M}.'’-]*))[ \t]*)+(?=<email>)/gu;
 
@@ -95,7 +95,7 @@ const OPAQUE = /(?<![A-Za-z0-9+_=-])[A-Za-z0-9+_-]{32,}={0,2}(?![A-Za-z0-9+_=-])
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/;
 const PADDED_BASE64 = /(?<![A-Za-z0-9+/])[A-Za-z0-9+/]{20,}={1,2}(?![A-Za-z0-9+/=])/g;
 
-/** What a line looks like once everything that is private by its form is gone. */
+/** Hides everything in a line that can be recognised as private by its form. */
 function hidePatterns(line: string): string {
   let text = line.replace(PRIVATE_PATH, "<path>");
   text = text.replace(HEADER_FIELD, (_, head: string, rest: string) =>

@@ -1,4 +1,4 @@
-/** Ten hex digits that stand for a text, the same on every computer. */
+/** A hash of ten hex digits that is the same on every computer. */
 export function shortHash(text: string): string {
   let a = 0x811c9dc5;
   let b = 0x5ad1e806;

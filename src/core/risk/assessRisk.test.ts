@@ -89,7 +89,7 @@ describe("a stranger", () => {
   ])("%s", (_, changes, expected) => expect(reasons(changes)).toEqual(expected));
 });
 
-test("people the user knows are spared the doubts, not the dangers", () => {
+test("known senders are exempt from cautions, but not from dangers", () => {
   const suspicious: Changes = {
     ...link("https://bit.ly/x", "bank.com"),
     ...auth("fail", "fail", "fail"),
@@ -148,13 +148,13 @@ test.each([
   ["Security Team", undefined],
 ])("%s claims to be %s", (name, brand) => expect(claimedBrand(name)?.key).toBe(brand));
 
-test("urgent words must stand on one line", () => {
+test("urgent words must be on one line", () => {
   expect(soundsUrgent("Urgently needed: a PAYMENT")).toBe(true);
   expect(soundsUrgent("urgent\npayment")).toBe(false);
   expect(soundsUrgent("โอนเงินด่วน")).toBe(true);
 });
 
-test("links are found in any markup, at a cost that follows its length", () => {
+test("links are found in any markup, in linear time", () => {
   const html = `<a name=x>no</a><A title="> href=//bank.com"\nHREF = 'http://a.b/?c&amp;d&#101;'><b>A</b>&nbsp; B</A><a href=//c.d>x`;
   expect(extractLinks(html, "")).toEqual([
     { href: "http://a.b/?c&de", text: "A B" },

@@ -9,10 +9,10 @@ import { checkAttachments, checkLinks, checkSpamMarks, checkUrgency } from "./co
 import type { KnownDomains } from "./knownDomains";
 import { checkAuthentication, checkDisplayName, checkReplyTo, checkSenderDomain } from "./senderChecks";
 
-/** Fetched with every envelope, so that a first verdict can be made before the body is there. */
+/** Fetched with every envelope, so that a first verdict can be made before the body is downloaded. */
 export const RISK_HEADER_FIELDS = ["authentication-results", "x-spam-flag", "x-spam-status"] as const;
 
-/** What one assessment reads; every field may be empty. */
+/** The input of one assessment; every field may be empty. */
 export interface RiskInput {
   from?: EmailAddress | null;
   replyTo: readonly EmailAddress[];
@@ -45,7 +45,7 @@ export interface Sender {
   stranger: boolean;
 }
 
-/** A mail can bring thousands of files and links; the first ones warn as well. */
+/** A mail can contain thousands of files and links; the first few are warning enough. */
 const ALIKE_MAX = 20;
 
 /** The reasons found so far; the same finding counts once. */
@@ -82,7 +82,7 @@ function readSender(from: EmailAddress | null | undefined, context: RiskContext)
   };
 }
 
-/** Judges how likely a message is a fraud, from nothing but itself and the people the user knows. */
+/** Judges how likely a message is to be a fraud, using only the message and the people the user knows. */
 export function assessRisk(input: RiskInput, context: RiskContext): RiskAssessment {
   const findings = new Findings();
   const sender = readSender(input.from, context);

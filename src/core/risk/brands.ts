@@ -6,7 +6,7 @@ export interface BrandEntry {
   key: string;
   /** Words by which a display name claims the brand. */
   names: string[];
-  /** First labels of the brand's own domains, the main one in front. */
+  /** First labels of the brand's own domains, the main one first. */
   labels: string[];
   domains: string[];
 }
@@ -53,7 +53,7 @@ export const BRANDS: readonly BrandEntry[] = [
   brand("thaipost", "thailand post, ไปรษณีย์ไทย", "thailandpost"),
 ];
 
-/** Words that may stand around a brand's name without making it someone else's. */
+/** Words that may surround a brand's name without making it someone else's. */
 const GENERIC_NAME_WORDS = new Set(
   `support team account accounts security billing service services customer customers care help helpdesk desk
    alert alerts notification notifications notice center centre official verification verify payment payments

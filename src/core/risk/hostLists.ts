@@ -7,7 +7,10 @@ export const SHORTENERS = set(`
   shorturl.at soo.gd t.co t.ly tiny.cc tinyurl.com v.gd
 `);
 
-/** Click counters of newsletters, and mail gateways that rewrite links: they rightly point elsewhere than they show. */
+/**
+ * Click counters of newsletters, and mail gateways that rewrite links: their target legitimately differs from
+ * the text.
+ */
 export const REDIRECTORS = [
   ...set(`
     activehosted.com aweber.com awstrack.me beehiiv.com cmail19.com cmail20.com constantcontact.com

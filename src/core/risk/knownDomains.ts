@@ -15,9 +15,9 @@ function groupsOf(domain: string): string[] {
   return [readingLike(domain), ofLength(label.length, suffix)];
 }
 
-/** The domains of the people the user knows, arranged to find the one that another imitates. */
+/** The domains of the people the user knows, indexed to find the one that another domain imitates. */
 export class KnownDomains {
-  /** How many people have an address there, and since when it is known. */
+  /** For each domain, how many people have an address there and the order in which it was added. */
   private readonly held = new Map<string, { people: number; place: number }>();
   private readonly groups = new Map<string, Set<string>>();
   private lastPlace = 0;
@@ -44,7 +44,7 @@ export class KnownDomains {
     }
   }
 
-  /** Takes back one `add`. */
+  /** Undoes one `add`. */
   remove(domain: string): void {
     const held = this.held.get(domain);
     if (!held || --held.people > 0) return;

@@ -6,7 +6,10 @@ import { KnownDomains } from "./knownDomains";
 
 const NAME_MIN = 5;
 
-/** The people the user knows, as the checks look for them. They come and go one by one, since they can be many. */
+/**
+ * The people the user knows, indexed for the checks. They are added and removed one by one, since there can
+ * be many.
+ */
 export class KnownPeople implements RiskContext {
   readonly knownEmails = new Set<string>();
   readonly knownDomains = new KnownDomains();
@@ -14,7 +17,7 @@ export class KnownPeople implements RiskContext {
   own: ReadonlySet<string> = new Set();
   private readonly namesOf = new Map<string, string[]>();
 
-  /** Adds someone, or takes over other names. */
+  /** Adds a person, or replaces their names. */
   add(address: string, names: readonly string[]): void {
     const email = address.toLowerCase();
     if (!email.includes("@")) return;

@@ -3,7 +3,7 @@ import { attrs, findTagEnd, parseHtml } from "../../common/html/parseHtml";
 import { withoutInvisible } from "../../common/html/withoutInvisible";
 import { REDIRECTORS } from "./hostLists";
 
-/** Reads links without ever looking twice at the same stretch, so that hostile markup costs no more than any other. */
+/** Reads links without scanning any text twice, so that hostile markup costs no more than any other. */
 
 const LINKS_MAX = 500;
 const SHOWN_TEXT_MAX = 200;
@@ -14,7 +14,9 @@ interface Link {
 }
 
 const ANCHOR = /<a\b/gi;
-/** Its own end tag, or the next link: browsers end the one before it there, and so does whoever hides one. */
+/**
+ * A link ends at its end tag or at the next link. Browsers do the same, which attackers can use to hide one.
+ */
 const ANCHOR_END = /<\/?a\b/gi;
 const PLAIN_URL = /https?:\/\/[^\s<>"')\]]+/gi;
 
@@ -86,7 +88,7 @@ function decodeLinkEntities(text: string): string {
     .replace(/&[a-z]+;/g, " ");
 }
 
-/** A backslash ends the host as a slash does: browsers read it so. */
+/** A backslash ends the host like a slash, because browsers read it that way. */
 const LINK_HOST = /^\s*(?:https?:)?\/\/(?:[^/\\?#\s:@]*(?::[^/\\?#\s@]*)?@)?(\[[^\]]*\]|[^/\\?#\s:]+)/i;
 
 /** The lower-case host of an absolute web address. */
@@ -103,7 +105,7 @@ export function hostInText(text: string): string | null {
   return named ? linkHost(`http://${shown}`) : null;
 }
 
-/** Whether links through a host may rightly show another domain. */
+/** Whether links through a host may legitimately show another domain. */
 export function isRedirector(host: string): boolean {
   const lower = host.toLowerCase();
   return REDIRECTING_LABEL.test(lower) || REDIRECTORS.some((domain) => isWithin(lower, domain));

@@ -30,10 +30,10 @@ const CONFUSABLE = new Map(
   }).flatMap(([letter, lookalikes]) => [...lookalikes].map((lookalike) => [lookalike, letter] as const)),
 );
 
-/** A longer label is in no domain, and would take long to decode. */
+/** No real domain has a longer label, and decoding one would be slow. */
 const LABEL_MAX = 63;
 
-/** Shows the letters that "xn--" stands for; a label that cannot be decoded stays as it is. */
+/** Decodes "xn--" labels to Unicode; a label that cannot be decoded stays as it is. */
 export function toUnicodeHost(host: string): string {
   const decode = (label: string) =>
     label.startsWith("xn--") && label.length <= LABEL_MAX ? domainToUnicode(label) || label : label;
@@ -55,7 +55,7 @@ export function hasNonAscii(host: string): boolean {
   return /[^\u0000-\u007f]/.test(toUnicodeHost(host));
 }
 
-/** How many letters differ; counting stops as soon as they are more than `cap`. */
+/** How many letters differ; counting stops as soon as the number exceeds `cap`. */
 export function editDistance(a: string, b: string, cap = 2): number {
   if (Math.abs(a.length - b.length) > cap) return cap + 1;
   const [left, right] = differingParts(a, b);
@@ -76,7 +76,7 @@ export function editDistance(a: string, b: string, cap = 2): number {
   return row[right.length] ?? 0;
 }
 
-/** Two texts without what they share at both ends. */
+/** Strips the common prefix and suffix from two texts. */
 function differingParts(a: string, b: string): [string, string] {
   const shorter = Math.min(a.length, b.length);
   let start = 0;

@@ -25,7 +25,7 @@ test("a verdict is made from the envelope, and again from the body", () => {
   expect(db.risk.assess("gone")).toBeNull();
 });
 
-test("whoever enters the address book is known a few seconds later; old verdicts stay", () => {
+test("a person added to the address book is known a few seconds later; old verdicts stay", () => {
   vi.useFakeTimers();
   const { db, folders } = aMailStore();
   const level = (uid: number) => {
@@ -44,7 +44,7 @@ test("whoever enters the address book is known a few seconds later; old verdicts
   vi.useRealTimers();
 });
 
-test("people who are known no more, or by another name, are looked up as they are now", async () => {
+test("look-ups reflect people who were removed or renamed", async () => {
   const { db } = aMailStore();
   for (let n = 0; n < 1200; n++) db.book.noteSent({ name: `Ann Number${n}`, email: `ann${n}@known.example` });
   const card = { collection: "", etag: null, phones: [], company: "", photo: null, sourceId: "1" };
@@ -65,7 +65,7 @@ test("people who are known no more, or by another name, are looked up as they ar
   expect(knownDomains.imitatedBy("bobshause.example")).toBeUndefined();
 });
 
-test("the back-fill takes what was never assessed, newest first, until nothing is left", () => {
+test("the back-fill assesses the remaining mail, newest first, until none is left", () => {
   const { db, folders } = aMailStore();
   const mails = [1, 2, 3].map((uid) =>
     anEnvelope(folders.inbox, uid, { ...stranger, flags: { deleted: uid === 3 } }),

@@ -35,7 +35,7 @@ function nonEmpty(headers: HeaderMap | null | undefined): HeaderMap | null {
   return headers && Object.keys(headers).length > 0 ? headers : null;
 }
 
-/** Assesses messages as more of them becomes known, and keeps the verdicts. */
+/** Assesses messages as more of their content arrives, and stores the verdicts. */
 export class RiskStore {
   private readonly stmt: Prepare;
   private readonly people = new KnownPeople();

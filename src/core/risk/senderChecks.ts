@@ -18,8 +18,9 @@ export function failedCheck({ dmarc, spf, dkim }: AuthResults): keyof AuthResult
 }
 
 /**
- * Of the user's own address only DMARC says that somebody else wrote from it: "I have your mailbox, this comes from it" is
- * a common fraud. The other two also fail for what the user's own machines and services send.
+ * For the user's own address, only DMARC shows that someone else sent the mail: "I have your mailbox, this
+ * comes from it" is a common fraud. The other two checks also fail for mail from the user's own machines and
+ * services.
  */
 export function checkAuthentication(
   auth: AuthResults,

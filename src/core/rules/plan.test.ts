@@ -53,7 +53,7 @@ test("every matching rule adds to the plan; the first move and the first tab win
   });
 });
 
-test("a blank condition fails a rule that wants all, not one that wants any", () => {
+test("a blank condition fails a match-all rule, but not a match-any rule", () => {
   const conditions: RuleCondition[] = [
     { field: "subject", value: "invoice" },
     { field: "from", value: " " },

@@ -8,7 +8,7 @@ interface RuleInput {
   bodyText: string | null;
 }
 
-/** What all rules together do to one message. */
+/** The combined effect of all rules on one message. */
 interface MessagePlan {
   flags: { seen?: true; flagged?: true };
   labels: Set<string>;
@@ -41,7 +41,7 @@ function matches({ match, conditions }: Rule, input: RuleInput): boolean {
   return match === "any" ? conditions.some(holds) : conditions.every(holds);
 }
 
-/** The rules that can do anything, out of those of an account. */
+/** Those of an account's rules that can have any effect. */
 export const workingRules = (rules: readonly Rule[]): Rule[] =>
   rules.filter(({ enabled, conditions, actions }) => enabled && conditions.length > 0 && actions.length > 0);
 

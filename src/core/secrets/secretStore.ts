@@ -31,12 +31,12 @@ export interface SecretStore {
   setJson(ref: string, value: unknown): void;
 }
 
-/** Secrets written before protection was a must. */
+/** Marks secrets written before protection was mandatory. */
 const PLAIN_PREFIX = Buffer.from("plain:");
 
 const secretFileBase = (ref: string) => ref.replace(/[^A-Za-z0-9._-]/g, "_");
 
-/** One protected file a secret. */
+/** Stores each secret in its own protected file. */
 export class FileSecretStore implements SecretStore {
   constructor(
     private readonly folder: string,

@@ -13,7 +13,7 @@ const UNDERSTOOD = [
   ...[14, 15, 17, 18, 30, 31, 32, 33, 35, 36, 37, 46, 54].map((id) => `2.5.29.${id}`),
   "2.16.840.1.113730.1.1",
 ];
-/** More than any honest signature carries; a limit on the work a hostile one can ask for. */
+/** More certificates than any legitimate signature carries; limits the work that a hostile one can cause. */
 const MAX_CARRIED = 24;
 
 let systemRoots: X509Certificate[] | undefined;
@@ -51,7 +51,7 @@ function isUnderstood(certificate: X509Certificate): boolean {
   return extensions.every(({ critical, extnID }) => !critical || UNDERSTOOD.includes(extnID));
 }
 
-/** How many authorities may stand between this one and the end certificate. */
+/** How many authorities are allowed between this one and the end certificate. */
 function longestPath(authority: X509Certificate): number {
   const extension = toPkijs(authority).extensions?.find(({ extnID }) => extnID === BASIC_CONSTRAINTS);
   const limit = (extension?.parsedValue as pkijs.BasicConstraints | undefined)?.pathLenConstraint;
@@ -85,7 +85,7 @@ function isIssuedBy(certificate: X509Certificate, issuer: X509Certificate, below
     issuer.ca &&
     certificate.checkIssued(issuer) &&
     certificate.verify(issuer.publicKey) &&
-    // An authority keeps to the limits that its own issuer set for it.
+    // An authority is bound by the limits that its own issuer set for it.
     isForMail(issuer) &&
     isUnderstood(issuer) &&
     below <= longestPath(issuer) &&
@@ -102,7 +102,7 @@ function namesAreAllowed(signer: X509Certificate, path: X509Certificate[]): bool
   });
 }
 
-/** Dates, constraints on other kinds of names, and policies along the path are the toolkit's to judge. */
+/** The toolkit checks dates, constraints on other kinds of names, and policies along the path. */
 async function validatePath(signer: X509Certificate, path: X509Certificate[]): Promise<string | null> {
   const [anchor, ...between] = path.map(toPkijs).reverse();
   const engine = new pkijs.CertificateChainValidationEngine({

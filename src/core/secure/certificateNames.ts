@@ -6,5 +6,5 @@ export function certificateNames({ emails }: Pick<CertificateInfo, "emails">, ad
   return emails.some((email) => comparable(email) === comparable(address));
 }
 
-/** The domain is written in either of two ways when it has letters beyond ASCII. */
+/** A domain with non-ASCII letters can be written in two ways. */
 const comparable = (address: string) => withPlainDomain(address.toLowerCase());

@@ -3,7 +3,7 @@ import * as asn1js from "asn1js";
 import * as pkijs from "pkijs";
 
 export interface CertificateInfo {
-  /** SHA-256 of the DER form, lower-case hex; names the certificate everywhere. */
+  /** SHA-256 of the DER form, lower-case hex; identifies the certificate everywhere. */
   fingerprint: string;
   subject: string;
   issuer: string;
@@ -114,7 +114,7 @@ function certEmails(der: Uint8Array): string[] {
   return [...new Set([...alternative, ...subject].map((email) => email.trim().toLowerCase()))];
 }
 
-/** The block holds what kind of name it is and, one level deeper, the name itself. */
+/** The block contains the type of the name and, one level deeper, the name itself. */
 function internationalMailbox(otherName: asn1js.Constructed): string[] {
   const [kind, holder] = otherName.valueBlock.value;
   const [name] = holder instanceof asn1js.Constructed ? holder.valueBlock.value : [];

@@ -57,7 +57,9 @@ export async function encryptEnveloped(content: Uint8Array, recipientCertPems: s
   return Buffer.from(info.toSchema().toBER());
 }
 
-/** Tries every own key, all of them RSA keys. Fails with "no-matching-key" when none opens the message. */
+/**
+ * Tries each of the user's keys, which are all RSA. Fails with "no-matching-key" when none opens the message.
+ */
 export async function decryptEnveloped(der: Uint8Array, keyPems: string[]): Promise<Buffer> {
   const info = pkijs.ContentInfo.fromBER(der);
   if (info.contentType !== ID_ENVELOPED_DATA) throw new Refusal("not-enveloped-data");
@@ -90,7 +92,7 @@ function unwrapContentKey(recipient: pkijs.KeyTransRecipientInfo, key: KeyObject
     );
   }
   if (algorithmId === RSA_ENCRYPTION) {
-    // Node no longer takes off the padding that most mail programs still use.
+    // Node no longer removes the padding that most mail programs still use.
     return stripPkcs1Padding(privateDecrypt({ key, padding: constants.RSA_NO_PADDING }, wrapped));
   }
   return null;

@@ -21,8 +21,8 @@ const EC_PUBLIC_KEY = "1.2.840.10045.2.1";
 const WRAP_START = Buffer.alloc(8, 0xa6);
 
 /**
- * The content key, locked for the owner of a certificate. The machine's own cryptography does it, since the CMS toolkit
- * knows few curves.
+ * Encrypts the content key for the owner of a certificate. This uses Node's own cryptography, since the CMS
+ * toolkit supports few curves.
  */
 export function recipientInfo(certPem: string, contentKey: Buffer): pkijs.RecipientInfo {
   const { issuer, serialNumber } = readCertificate(certPem);
@@ -46,7 +46,7 @@ function transportedKey(rid: pkijs.IssuerAndSerialNumber, key: KeyObject, conten
   });
 }
 
-/** A key pair for this one message and the recipient's key agree on what locks the content key. */
+/** Derives the key that wraps the content key from a one-time key pair and the recipient's key. */
 function agreedKey(rid: pkijs.IssuerAndSerialNumber, publicKey: KeyObject, contentKey: Buffer) {
   const namedCurve = publicKey.asymmetricKeyDetails?.namedCurve ?? "";
   const own = generateKeyPairSync("ec", { namedCurve });

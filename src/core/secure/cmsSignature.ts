@@ -7,7 +7,7 @@ import { certificateNames } from "./certificateNames";
 import { type CertificateInfo, certInfo, readCertificate } from "./certificates";
 import { isSignedBy } from "./cmsSignatureCheck";
 
-/** An own certificate with its key, and the authorities sent along with its signatures. */
+/** One of the user's certificates with its key, and the authorities sent along with its signatures. */
 export interface SmimeSigner {
   certPem: string;
   keyPem: string;
@@ -24,7 +24,10 @@ export interface SmimeVerification {
 export interface SmimeTrust {
   trustedPems: string[];
   fromEmail: string | null;
-  /** What the user signs with at that address: it is theirs, even when it names no address. */
+  /**
+   * The certificates that the user signs with at that address. They count as the user's even if they name no
+   * address.
+   */
   ownPems?: string[];
 }
 
@@ -66,7 +69,7 @@ export async function signDetached(content: Uint8Array, signer: SmimeSigner): Pr
   return Buffer.from(info.toSchema().toBER());
 }
 
-/** Content null: the content lies inside the signature. */
+/** `content` is null when it is embedded in the signature. */
 export async function verifySignature(
   der: Uint8Array,
   content: Uint8Array | null,

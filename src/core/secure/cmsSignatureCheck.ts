@@ -15,7 +15,10 @@ const HASHES: Record<string, string> = {
   "2.16.840.1.101.3.4.2.3": "sha512",
 };
 
-/** Null stands for the hash that the signer names beside the signature; none at all is part of the algorithm. */
+/**
+ * Null means the hash that the signer names next to the signature; undefined means that the algorithm
+ * includes its own.
+ */
 const SIGNATURES: Record<string, string | null | undefined> = {
   "1.2.840.113549.1.1.1": null,
   "1.2.840.113549.1.1.5": "sha1",
@@ -34,8 +37,8 @@ const SIGNATURES: Record<string, string | null | undefined> = {
 };
 
 /**
- * Whether the signature covers the content; null when it is of a kind that can't be checked here. The CMS toolkit only
- * reads the structure: it knows fewer curves and keys than the machine's own cryptography.
+ * Whether the signature covers the content; null when it is of a kind that can't be checked here. The CMS
+ * toolkit only reads the structure: it supports fewer curves and key types than Node's own cryptography.
  */
 export function isSignedBy(
   { pem }: CertificateInfo,

@@ -1,6 +1,6 @@
 import { asBuffer, bytesToText, decodeEntityBody, headerValue, topContentType } from "./entity";
 
-/** Whether a message is signed or encrypted, found out without loading the large crypto libraries. */
+/** Detects whether a message is signed or encrypted, without loading the large crypto libraries. */
 
 type SmimeKind = "multipart-signed" | "opaque-signed" | "enveloped";
 
@@ -31,7 +31,10 @@ export function detectPgp(raw: Uint8Array): PgpKind | null {
   return findArmour(text, "-----BEGIN PGP SIGNED MESSAGE-----") >= 0 ? "inline-signed" : null;
 }
 
-/** Where a line of armour stands alone, or -1: mail that quotes or mentions one is no armour itself. */
+/**
+ * The offset of an armour line that is alone on its line, or -1. Mail that quotes or mentions one isn't
+ * armoured.
+ */
 export function findArmour(text: string, line: string, from = 0): number {
   for (let at = text.indexOf(line, from); at >= 0; at = text.indexOf(line, at + 1)) {
     const rest = text.slice(at + line.length, at + line.length + 80);

@@ -10,14 +10,14 @@ import {
 } from "./entity";
 import { buildMultipartSigned } from "./protectedEntity";
 
-// Every byte value; CR and LF stand together, as in all mail.
+// Every byte value; CR and LF only occur together, as in all mail.
 const everyByte = String.fromCharCode(...Array.from({ length: 256 }, (_, code) => code)).replace(
   /[\r\n]/g,
   "",
 );
 const signature = { body: "sig\r\n", contentType: "application/x", filename: "s", base64: false };
 
-it("gives a signed part back byte for byte", () => {
+it("returns a signed part byte for byte", () => {
   const entity = `Content-Type: text/plain\r\n\r\n${everyByte}\r\n\r\n`;
   const message = buildMultipartSigned(
     "From: a@example.org\r\n",
@@ -32,7 +32,7 @@ it("gives a signed part back byte for byte", () => {
   expect(parts).toHaveLength(2);
 });
 
-it("parts the headers that stay outside from those that are protected", () => {
+it("separates the outer headers from the protected ones", () => {
   const raw =
     "Subject: a\r\n long one\r\nMIME-Version:\r\n 1.0\r\ncontent-type: text/html;\r\n charset=x\r\nTo: b\r\n\r\nbody";
   const { outerHeaders, entity } = splitMessage(raw);
@@ -44,7 +44,7 @@ it("parts the headers that stay outside from those that are protected", () => {
   expect(splitMessage("To: b\n\nbody").entity).toBe("Content-Type: text/plain; charset=utf-8\r\n\r\nbody");
 });
 
-it("keeps no header outside that another program could take for one of the signed text", () => {
+it("keeps no outer header that another program could mistake for a signed one", () => {
   const smuggled = [
     "\x0bContent-Type",
     "\xa0Content-Type",
@@ -71,7 +71,7 @@ it.each([
   { what: "of an empty part", body: "--b\r\n--b\r\n\r\n--b--", parts: ["", ""] },
   { what: "without an end", body: "--b \r\none\r\n", parts: ["one\r\n"] },
   { what: "without any part", body: "text", parts: [] },
-])("cuts a body $what", ({ body, parts }) => {
+])("splits a body $what", ({ body, parts }) => {
   expect(splitMultipart(body, "b")).toEqual(parts);
 });
 

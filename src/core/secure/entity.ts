@@ -1,10 +1,10 @@
-// Signatures cover exact bytes. A raw message is handled here as text with one character
-// per byte (latin1), and nothing is folded, re-encoded or reordered that need not be.
+// Signatures cover exact bytes. A raw message is handled here as text with one character per byte (latin1),
+// and nothing is folded, re-encoded or reordered unless it has to be.
 
 export interface SplitMessage {
   /** The headers that stay outside any protection, each ending in CRLF. */
   outerHeaders: string;
-  /** What is signed or encrypted: Content-* headers, an empty line, the body. */
+  /** The part that is signed or encrypted: Content-* headers, an empty line, the body. */
   entity: string;
 }
 
@@ -54,7 +54,7 @@ export function splitMessage(raw: Uint8Array | string): SplitMessage {
   const outer: string[] = [];
   const entity: string[] = [];
   for (const line of headerLines) {
-    // A program that trims more than it should would take such a line for a header that it isn't here.
+    // Drop malformed lines: a program that trims too much could mistake one for a different header.
     if (!isWellNamed(line) || isHeader(line, "MIME-Version")) continue;
     (isEntityHeader(line) ? entity : outer).push(line);
   }
@@ -88,7 +88,7 @@ export function headerValue(message: Uint8Array | string, name: string): string 
     .trim();
 }
 
-/** Goes no further than the first empty line, since most messages are only looked at. */
+/** Stops at the first empty line, since for most messages only the headers are needed. */
 function headerBlock(message: Uint8Array | string): string {
   const whole = typeof message === "string" ? message : asBuffer(message);
   const end = whole.indexOf("\r\n\r\n");
@@ -115,7 +115,7 @@ export function topContentType(message: Uint8Array | string): ContentType {
   return parseContentType(headerValue(message, "Content-Type"));
 }
 
-/** The parts exactly as they stand, so that a signed part keeps every byte. */
+/** Returns the parts verbatim, so that a signed part keeps every byte. */
 export function splitMultipart(body: string, boundary: string): string[] {
   const text = toCrlf(body);
   const escaped = boundary.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");

@@ -23,7 +23,7 @@ export interface UnwrappedMessage {
 
 const MAX_LAYERS = 3;
 
-/** Takes off signing and encryption, layer by layer. Null for a message that has neither. */
+/** Removes signing and encryption, layer by layer. Null for a message that has neither. */
 export async function unwrapInbound(
   received: Uint8Array,
   keyring: DesktopKeyring,
@@ -122,7 +122,7 @@ function signerOf(layer: Layer, fromEmail: string | null): SecurityOutcome["sign
   return { email: signer?.email ?? fromEmail ?? "", name: signer?.name ?? "", fingerprint };
 }
 
-/** Only what the certificate names: anybody can write any address into a mail's header. */
+/** Uses only addresses that the certificate names: anybody can write any address into a mail's header. */
 function signerAddress(signer: CertificateInfo, fromEmail: string | null): string | undefined {
   return fromEmail && certificateNames(signer, fromEmail) ? fromEmail : signer.emails[0];
 }
@@ -147,7 +147,7 @@ async function harvestAutocrypt(received: Uint8Array, keyring: DesktopKeyring, f
   await keep(keyring, { kind: "autocrypt", email: header.addr, header });
 }
 
-/** A key that can't be kept is no reason to withhold the mail. */
+/** Failing to store a key is no reason to withhold the mail. */
 async function keep(keyring: DesktopKeyring, material: HarvestMaterial): Promise<void> {
   await keyring.onHarvest(material).catch(() => undefined);
 }

@@ -9,7 +9,7 @@ const { info, publicArmored } = await generateKeyPair({
   passphrase: null,
 });
 
-/** Answers by the start of the address; anything else is not found. */
+/** Answers by URL prefix; anything else is not found. */
 function server(answers: Record<string, string>): { fetch: typeof fetch; asked: string[] } {
   const asked: string[] = [];
   const answer = async (url: string) => {
@@ -35,7 +35,7 @@ it("finds a key at the direct address and on the key server once", async () => {
   ]);
 });
 
-it("takes no other person's key from a directory", async () => {
+it("ignores other people's keys in a directory", async () => {
   const { fetch, asked } = server({ "https://openpgpkey.example.org/": publicArmored });
   expect(await lookupKey("ann@example.org", keyInfo, fetch)).toEqual([]);
   expect(asked).toHaveLength(2);

@@ -114,7 +114,7 @@ export class DesktopKeyring {
     return this.known.confirmedPgpKeysFor(email).map((key) => key.publicArmored);
   }
 
-  /** Keeps a key that came with mail, unless a better one is known. */
+  /** Stores a key that came with mail, unless a better one is known. */
   async onHarvest(material: HarvestMaterial): Promise<void> {
     const email = material.email.toLowerCase();
     const isNew =

@@ -61,8 +61,8 @@ export function listCertificates(store: Store, kind?: Certificate["kind"]): Cert
 }
 
 /**
- * Certificates of people with the address, the one that lasts longest first. One of the user's own can serve several
- * of their addresses: it is stored for the last, and the others are bound to it.
+ * Certificates for the address, latest expiry first. One of the user's own can serve several of their
+ * addresses: it is stored under the last one, and the others are bound to it.
  */
 export function certificatesFor(store: Store, address: string): Certificate[] {
   return store
@@ -137,7 +137,7 @@ export function listPgpKeys(store: Store): PgpKey[] {
   return store.stmt(`SELECT * FROM pgp_keys ${KEY_ORDER}`).all().map(rowToPgpKey);
 }
 
-/** Mail brings keys by itself, thousands over the years, and large ones if it means harm: only the wanted are read. */
+/** Keys arrive with mail, thousands over the years, and hostile ones can be large, so only matching keys are read. */
 export function pgpKeysFor(store: Store, address: string): PgpKey[] {
   return store
     .stmt(

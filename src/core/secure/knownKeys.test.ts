@@ -16,7 +16,7 @@ const partners = new Partners();
 let db: MailDb;
 let keys: KnownKeys;
 let bob: PgpKeyInfo;
-/** Mallory's own, into which he wrote Bob's address, too. */
+/** Mallory's own key, to which he added Bob's address. */
 let mallory: PgpKeyInfo;
 
 const named = async (name: string, email: string) =>
@@ -44,8 +44,8 @@ describe("a key that only a mail claims", () => {
   it.each([
     { known: "claimed earlier", keep: () => keys.claimPgpKey(bob, BOB) },
     { known: "looked up", keep: () => keys.confirmPgpKey(bob, lookedUp(BOB)) },
-  ])("never takes the place of one that was $known", async ({ keep }) => {
-    // He has had a key here for longer, and its name comes first.
+  ])("never replaces one that was $known", async ({ keep }) => {
+    // His key was stored earlier, and its name sorts first.
     await keys.claimPgpKey(mallory, MALLORY);
     await keep();
     await keys.claimPgpKey(mallory, BOB);
@@ -65,7 +65,7 @@ describe("a key that only a mail claims", () => {
     expect(keys.pgpKeysFor(BOB)).toMatchObject([{ fingerprint: bob.fingerprint, name: "Bob" }]);
   });
 
-  it("gives way to one that the user confirmed, and is no reader of the user's own mail", async () => {
+  it("gives way to one that the user confirmed, and is never used for the user's own address", async () => {
     await keys.claimPgpKey(mallory, BOB);
     await keys.confirmPgpKey(bob, lookedUp(BOB));
     expect(keys.pgpKeysFor(BOB)).toHaveLength(1);
@@ -75,7 +75,7 @@ describe("a key that only a mail claims", () => {
   });
 });
 
-it("prefers what only a mail claims to a key that the user doubts", async () => {
+it("prefers a key that only a mail claims to one that the user doubts", async () => {
   for (const [name, trust] of [
     ["A", "unverified"],
     ["B", "autocrypt"],
@@ -92,7 +92,7 @@ it("confirms a key for the looked-up address, whatever else it names or was clai
   expect([best(MALLORY), best(BOB)]).toEqual([mallory.fingerprint, undefined]);
   await keys.claimPgpKey(mallory, BOB);
   expect(keys.confirmedPgpKeysFor(BOB)).toEqual([]);
-  // Looking it up again takes nothing from a key that was imported as trusted.
+  // Looking it up again doesn't downgrade a key that was imported as trusted.
   await keys.confirmPgpKey(bob, { trust: "trusted", source: "import", emails: [BOB] });
   expect(await keys.confirmPgpKey(bob, lookedUp("b@example.net"))).toMatchObject({
     trust: "trusted",
@@ -100,7 +100,7 @@ it("confirms a key for the looked-up address, whatever else it names or was clai
   });
 });
 
-it("asks whose an imported key is that names several addresses, and takes it for nobody's until then", async () => {
+it("asks who owns an imported key that names several addresses, and uses it for none until then", async () => {
   expect(keys.undecidedAddresses(mallory)).toEqual([MALLORY, BOB]);
   const imported = { trust: "trusted", source: "import" } as const;
   await keys.confirmPgpKey(mallory, { ...imported, emails: [] });
@@ -128,7 +128,7 @@ it("keeps a revoked key revoked when an older copy turns up", async () => {
   await expect(encryptMessage(Buffer.from("\r\n"), [publicArmored], null)).rejects.toThrow("revoked");
 });
 
-it("takes nothing from a copy that the key's owner didn't sign", async () => {
+it("ignores anything in a copy that the key's owner didn't sign", async () => {
   await keys.confirmPgpKey(bob, lookedUp(BOB));
   const copy = await readKey({ armoredKey: bob.publicArmored });
   const [binding] = copy.subkeys[0]!.bindingSignatures as unknown as { signatureData: Uint8Array }[];
@@ -157,7 +157,7 @@ describe("a certificate", () => {
     expect(await bestCertificate("jo@bücher.example")).toBe(abroad.fingerprint);
   });
 
-  it("whose key is here comes first among the user's own", async () => {
+  it("with a private key comes first among the user's own", async () => {
     const subject = "/CN=Me/emailAddress=me@example.org";
     const [here, elsewhere] = [certificate("here", subject), certificate("elsewhere", subject)];
     await keys.keepSigner("me@example.org", elsewhere.pem, true);

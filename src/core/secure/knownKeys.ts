@@ -6,10 +6,13 @@ import { toCertificate, toPgpKey } from "./keyRecords";
 import type { MailCrypto } from "./mailCrypto";
 import type { PgpKeyInfo } from "./pgpKeys";
 
-/** What the user vouches for: keys of their own, and those whose owner they confirmed. The best come first. */
+/**
+ * The trust levels that the user vouches for, best first: their own keys, and those whose owner they
+ * confirmed.
+ */
 const CONFIRMED: PgpTrust[] = ["own", "trusted", "lookup"];
 
-/** Why a key is taken to be somebody's. */
+/** The grounds for believing that a key belongs to an address. */
 export interface PgpGrounds extends Pick<PgpKey, "trust" | "source"> {
   /** The addresses that the user confirmed, out of all that the key may name. */
   emails: readonly string[];
@@ -17,13 +20,13 @@ export interface PgpGrounds extends Pick<PgpKey, "trust" | "source"> {
 }
 
 /**
- * Which keys and certificates count for which address: the one place that decides it, and the only one that stores
- * the keys of other people.
+ * Decides which keys and certificates count for which address. No other code decides this or stores other
+ * people's keys.
  *
- * Anybody can write any address into a key and send it in anybody's name. So a key counts for an address when an
- * authority proved that it belongs there or the user said so. One that only a mail claims is taken while nothing else
- * is known of the address, and never takes the place of what is there, not even of a key that has expired: that is for
- * the user to decide. What a key's owner revoked stays revoked, whatever older copies turn up later.
+ * Anybody can write any address into a key and send it in anybody's name. So a key counts for an address when
+ * an authority has certified it or the user has confirmed it. A key that only a mail claims is accepted while
+ * nothing else is known for the address. It never replaces an existing key, not even an expired one: that is
+ * for the user to decide. A revoked key stays revoked, even if older copies turn up later.
  */
 export class KnownKeys {
   private turn: Promise<unknown> = Promise.resolve();
@@ -56,13 +59,13 @@ export class KnownKeys {
       );
   }
 
-  /** A key for the addresses that the user confirmed; it keeps those that were confirmed before. */
+  /** Stores a key for the addresses that the user confirmed, keeping those confirmed earlier. */
   confirmPgpKey(info: PgpKeyInfo, { emails, ...grounds }: PgpGrounds): Promise<PgpKey> {
     return this.keep(info, (stored, merged) => {
       const key = { ...merged, ...grounds, hasPrivate: grounds.hasPrivate || merged.hasPrivate };
       const isSettled = emails.length > 0 || grounds.hasPrivate;
       if (!stored) return { ...key, emails: union(emails), trust: isSettled ? key.trust : "unverified" };
-      // What it was only claimed to be for is not confirmed along with the rest.
+      // Addresses that were only claimed are not confirmed along with the rest.
       if (!isConfirmed(stored)) return isSettled ? { ...key, emails: union(emails) } : merged;
       const isBetter = CONFIRMED.indexOf(grounds.trust) < CONFIRMED.indexOf(stored.trust);
       const { hasPrivate } = key;
@@ -71,8 +74,8 @@ export class KnownKeys {
   }
 
   /**
-   * Keeps a key that came with a mail from the address. True when it is a new one. If the address already has a key,
-   * this one is unverified and counts for nobody until the user confirms it.
+   * Stores a key that came with a mail from the address; true when it is new. If the address already has a
+   * key, this one is unverified and isn't used until the user confirms it.
    */
   async claimPgpKey(info: PgpKeyInfo, email: string): Promise<boolean> {
     if (!info.userIds.some((id) => id.email === email)) return false;
@@ -84,13 +87,15 @@ export class KnownKeys {
       const isFree = this.db.pgpKeysFor(email).length === 0 && !this.isOwnAddress(email);
       if (isFree) return { ...merged, emails: union(emails, [email]) };
       if (emails.length > 0) return merged;
-      // The list of keys shows only addresses that count, so the name has to tell whose key it claims to be.
+      // The list of keys shows only addresses that count, so the name has to say whose key it claims to be.
       return { ...merged, emails, trust: "unverified", name: `${merged.name} <${email}>`.trim() };
     });
     return isNew;
   }
 
-  /** The addresses of a key that its import alone doesn't settle: the user has to say whether it is theirs. */
+  /**
+   * The addresses that importing a key doesn't confirm: the user has to say whether the key belongs to them.
+   */
   undecidedAddresses({ fingerprint, userIds }: PgpKeyInfo): string[] {
     const named = namedAddresses(userIds);
     const stored = this.db.getPgpKey(fingerprint);
@@ -112,11 +117,11 @@ export class KnownKeys {
       const counts = certificate.kind === "identity" || certificateNames(info, email);
       if (counts && info.canEncrypt && isValidNow(certificate)) usable.push(certificate);
     }
-    // Of several certificates of the user's own, only those with their key here open the mail here.
+    // Among the user's own certificates, only those whose private key is stored here can decrypt the mail.
     return usable.sort((a, b) => Number(b.hasPrivateKey) - Number(a.hasPrivateKey));
   }
 
-  /** Keeps the certificate that a mail from the address was signed with. True when it is a new one. */
+  /** Stores the certificate that a mail from the address was signed with. True when it is new. */
   async keepSigner(email: string, pem: string, isProven: boolean): Promise<boolean> {
     const info = await this.crypto.certInfo(pem);
     if (!certificateNames(info, email)) return false;
@@ -136,7 +141,7 @@ export class KnownKeys {
     return true;
   }
 
-  /** Stores a key together with what its stored copy knows. One at a time, so that no copy gets lost. */
+  /** Merges a key with its stored copy and stores the result. One at a time, so that no update is lost. */
   private keep(info: PgpKeyInfo, decide: (stored: PgpKey | null, merged: PgpKey) => PgpKey): Promise<PgpKey> {
     const kept = this.turn.then(async () => {
       const copy = this.db.getPgpKey(info.fingerprint);
@@ -153,7 +158,10 @@ export class KnownKeys {
     return kept;
   }
 
-  /** Nobody else's mail may add a reader to what the user sends: it is encrypted to their own address, too. */
+  /**
+   * Outgoing mail is also encrypted to the user's own address, so a key from received mail must never count
+   * for it.
+   */
   private isOwnAddress(email: string): boolean {
     return identityAddresses(this.db).includes(email);
   }
@@ -164,7 +172,7 @@ export function identityAddresses(db: MailDb): string[] {
   return db.listAccounts().flatMap(({ identities }) => identities.map(({ email }) => email.toLowerCase()));
 }
 
-/** A name without an address can stand there, too. */
+/** A user id can also be a name without an address. */
 export function namedAddresses(userIds: PgpUserId[]): string[] {
   return union(userIds.map(({ email }) => email).filter((email) => email.includes("@")));
 }

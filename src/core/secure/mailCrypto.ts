@@ -4,7 +4,7 @@ import * as pgpKeys from "./pgpKeys";
 import { importPkcs12 } from "./pkcs12";
 import * as smime from "./smime";
 
-/** All that needs the large libraries and can take a second of computing, with plain data in and out. */
+/** The operations that need the large libraries and can take a second, with plain data in and out. */
 export const mailCrypto = {
   signSmime: smime.signMessage as Crypto<typeof smime.signMessage>,
   encryptSmime: smime.encryptMessage as Crypto<typeof smime.encryptMessage>,
@@ -21,11 +21,11 @@ export const mailCrypto = {
   readPgpKeyFile: async (file: Uint8Array) => pgpKeys.readKeyFile(file),
   generatePgpKey: pgpKeys.generateKeyPair,
   opensPgpKey: pgpKeys.checkPassphrase,
-  // Some programs protect such a file with a password that takes long to try.
+  // Some programs protect such a file so that checking its password is slow.
   openPkcs12: async (file: Uint8Array, password: string) => importPkcs12(file, password),
 };
 
-/** Bytes that cross threads arrive as plain arrays of bytes. */
+/** A `Buffer` that crosses threads arrives as a plain byte array. */
 type Crypto<T extends (...args: never[]) => unknown> = (...args: Parameters<T>) => Promise<Uint8Array>;
 
 export type MailCrypto = typeof mailCrypto;

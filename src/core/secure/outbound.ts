@@ -5,8 +5,8 @@ import type { DesktopKeyring } from "./keyRing";
 import type { MailCrypto } from "./mailCrypto";
 
 /**
- * Signs and encrypts one message as its draft asks. Everybody it is encrypted to can read who else
- * it is encrypted to, so blind recipients need a message of their own.
+ * Signs and encrypts one message as its draft asks. Every recipient can see who else it is encrypted to, so
+ * blind recipients need a message of their own.
  */
 export async function protectOutbound(
   raw: Uint8Array,
@@ -28,7 +28,7 @@ interface Letter {
   raw: Uint8Array;
   sign: boolean;
   own: string;
-  /** Whom it is encrypted to; none leaves it in the clear. */
+  /** The addresses to encrypt to; when empty, the message is not encrypted. */
   readers: string[];
 }
 

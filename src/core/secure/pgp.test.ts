@@ -112,7 +112,7 @@ describe("their mail here", () => {
   it.each([
     { charset: "utf-8", text: "Grüße" },
     { charset: "iso-8859-1", text: "Grüße" },
-  ])("opens inside a plain text in $charset", async ({ charset, text }) => {
+  ])("opens inside a plain-text body in $charset", async ({ charset, text }) => {
     const bytes = Buffer.from(text, charset === "utf-8" ? "utf8" : "latin1");
     partners.write("text", Buffer.concat([bytes, Buffer.from("\n- done\n")]));
     const block = partners.gpg("-u", "bob", "-o", "-", "--clear-sign", "text");

@@ -23,7 +23,7 @@ import { unwrapInline } from "./pgpInline";
 import type { PgpSecretKey } from "./pgpKeys";
 import { buildMultipartEncrypted, buildMultipartSigned } from "./protectedEntity";
 
-/** The message after one layer of signing or encryption was taken off. */
+/** The message after one layer of signing or encryption was removed. */
 export interface PgpLayerResult {
   raw: Uint8Array;
   signature: PgpVerification | null;
@@ -61,7 +61,7 @@ export async function encryptMessage(
   return textToBytes(buildMultipartEncrypted(outerHeaders, armored));
 }
 
-/** Null when the message is not OpenPGP at its top. */
+/** Null when the message's outer layer is not OpenPGP. */
 export async function unwrapPgp(raw: Uint8Array, given: PgpUnwrapOptions): Promise<PgpLayerResult | null> {
   const kind = detectPgp(raw);
   if (!kind) return null;

@@ -22,14 +22,14 @@ import { type PgpSecretKey, unlock, userIdsOf } from "./pgpKeys";
 
 export interface PgpVerification {
   state: "valid" | "invalid" | "unknown-signer";
-  /** The signing key's, or its short id when the key is not at hand. */
+  /** The signing key's fingerprint, or its short id when the key is not available. */
   fingerprint: string | null;
   signer: PgpUserId | null;
   reason: string | null;
   signedAt: string | null;
 }
 
-/** A few hundred bytes can stand for gigabytes, and no honest mail is larger than this. */
+/** A few hundred bytes can expand to gigabytes, and no legitimate mail is larger than this. */
 config.maxDecompressedMessageSize = 100 * MB;
 
 /** Curves whose signatures demand a longer hash than SHA-256. */
@@ -161,7 +161,7 @@ export function unknownSigner(keyId: string | null): PgpVerification {
   };
 }
 
-/** Texts that don't read are passed over. */
+/** Unreadable texts are skipped. */
 export async function readAllKeys(armoredTexts: string[]): Promise<Key[]> {
   const read = await Promise.all(
     armoredTexts.map((armoredKeys) => readKeys({ armoredKeys }).catch(() => [])),
@@ -186,7 +186,7 @@ export function verdictFor(key: Key, fromEmail: string | null): PgpVerification 
   };
 }
 
-/** Own keys that the message is encrypted to and that their stored passphrase opens. */
+/** The user's keys that the message is encrypted to and that their stored passphrase opens. */
 async function usableKeys(keys: PgpSecretKey[], wanted: string[]): Promise<PrivateKey[]> {
   const usable: PrivateKey[] = [];
   for (const key of keys) {

@@ -56,7 +56,7 @@ export async function unwrapInline(
     const surroundings = { before: decodeText(before, charset), after: decodeText(after, charset) };
     const text = surroundings.before + inner.text + surroundings.after;
     const alone = before.trim() === "" && after.trim() === "";
-    // Empty lines in front are enough to push the decrypted text out of sight.
+    // Leading empty lines are enough to push the decrypted text out of sight.
     const isWholeMessage = alone && before === "";
     return {
       raw: joinMessage(outerHeaders, textEntity(text)),

@@ -27,11 +27,13 @@ export interface PgpKeyInfo {
   publicArmored: string;
 }
 
-/** An own key as the secret store keeps it. */
+/** One of the user's keys, as the secret store keeps it. */
 export interface PgpSecretKey {
   privateArmored: string;
   passphrase: string | null;
-  /** Its public half, which may know more, such as a later expiry; it isn't stored with the secret. */
+  /**
+   * Its public half, which may be newer, with a later expiry for example; it isn't stored with the secret.
+   */
   publicArmored?: string;
 }
 
@@ -49,8 +51,8 @@ export async function keyInfo(key: string | Uint8Array): Promise<PgpKeyInfo> {
 }
 
 /**
- * One key out of two copies, with all that its owner ever signed in either: further addresses, later expiries and
- * revocations. The second copy may come from anybody, so nothing else in it counts.
+ * Merges two copies of a key, with everything that its owner signed in either: further addresses, later
+ * expiries and revocations. The second copy may come from anybody, so nothing else in it counts.
  */
 export async function mergeKeys(known: string, copy: string): Promise<PgpKeyInfo> {
   const [stored, other] = await Promise.all([known, copy].map((armoredKey) => readKey({ armoredKey })));
@@ -82,7 +84,7 @@ async function signedByItself(key: PublicKey): Promise<PublicKey> {
   return key;
 }
 
-/** Every key of every armoured block of the text, each with an armour of its own. */
+/** Every key of every armoured block of the text, each armoured separately. */
 export async function readKeys(text: string): Promise<ReadKey[]> {
   const read: ReadKey[] = [];
   for (const armoredKeys of text.match(
@@ -95,7 +97,7 @@ export async function readKeys(text: string): Promise<ReadKey[]> {
   return read;
 }
 
-/** A key file holds armour, or bare packets, whose first bit is set as no text's is. */
+/** A key file contains either armour or bare packets. Packets have their first bit set, unlike text. */
 export function readKeyFile(file: Uint8Array): string {
   const bytes = asBuffer(file);
   const isText = bytes.includes("-----BEGIN PGP") || (bytes[0] ?? 0) < 0x80;
@@ -132,7 +134,7 @@ export async function unlock(key: PgpSecretKey): Promise<PrivateKey> {
 
 async function withNews(secret: PrivateKey, publicArmored: string): Promise<PrivateKey> {
   const known = await readKey({ armoredKey: publicArmored });
-  // A newer part whose secret isn't here can't sign.
+  // A newer subkey whose secret isn't stored here can't sign.
   known.subkeys = known.subkeys.filter((part) => secret.getKeys(part.getKeyID()).length > 0);
   return secret.update(known);
 }
@@ -157,7 +159,7 @@ export function userIdsOf(key: Key): PgpUserId[] {
   return key.getUserIDs().map(parseUserId);
 }
 
-/** Some keys only sign, and the part that encrypts can run out before the rest. */
+/** Some keys only sign, and the encryption subkey can expire before the rest. */
 export async function canEncrypt(publicArmored: string): Promise<boolean> {
   const part = readKey({ armoredKey: publicArmored }).then((key) => key.getEncryptionKey());
   return part.then(
@@ -186,7 +188,7 @@ async function describe(key: Key): Promise<PgpKeyInfo> {
   };
 }
 
-/** What people call the algorithms that the toolkit names otherwise. */
+/** The common names of algorithms that the toolkit names differently. */
 const KNOWN_AS: Record<string, string> = {
   rsaEncryptSign: "RSA",
   rsaEncrypt: "RSA",
@@ -200,7 +202,7 @@ const KNOWN_AS: Record<string, string> = {
 
 function algorithmText({ algorithm, curve, bits }: AlgorithmInfo): string {
   const name = KNOWN_AS[algorithm] ?? algorithm;
-  // The others stand for one curve.
+  // The other curve algorithms each imply a single curve.
   if (algorithm === "ecdsa" && curve) return `${name} (${curve})`;
   return bits ? `${name} ${bits}` : name;
 }

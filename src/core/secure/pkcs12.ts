@@ -10,7 +10,8 @@ export interface Pkcs12Bundle {
   info: CertificateInfo;
 }
 
-// One password goes in as UTF-16 for the check sum and as UTF-8 for today's ciphers; the reader knows the first only.
+// The password is encoded as UTF-16 for the checksum and as UTF-8 for modern ciphers; the library only does
+// the former.
 forge.pkcs5.pbkdf2 = ((
   password: string,
   salt: string,
@@ -58,7 +59,7 @@ function bags(file: forge.pkcs12.Pkcs12Pfx, bagType: string | undefined): forge.
   return bagType ? (file.getBags({ bagType })[bagType] ?? []) : [];
 }
 
-/** The reader leaves a certificate as it found it when an authority signed it in a way unknown to it. */
+/** The library leaves a certificate unparsed when it doesn't know the authority's signature algorithm. */
 function certificateOf({ cert, asn1 }: forge.pkcs12.Bag): X509Certificate {
   const structure = cert ? forge.pki.certificateToAsn1(cert) : asn1;
   return new X509Certificate(Buffer.from(forge.asn1.toDer(structure).getBytes(), "latin1"));

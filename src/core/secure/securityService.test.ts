@@ -123,7 +123,7 @@ describe("with S/MIME", () => {
     expect(imported.fingerprint).toBe(certInfo(certPem).fingerprint);
   });
 
-  it("goes on reading what came to the certificate before a renewal", async () => {
+  it("still reads mail that was encrypted to the certificate before a renewal", async () => {
     await service.importPkcs12(pkcs12("alice", "secret"), "secret", "alice@example.org");
     const old = await service.protect(message, draft("smime", false, true), []);
     const subject = "/CN=Alice/emailAddress=alice@example.org";
@@ -152,14 +152,14 @@ describe("with S/MIME", () => {
     }
   });
 
-  it("goes on signing when a bundle of authorities holds the own certificate", async () => {
+  it("keeps signing when a bundle of authorities contains the user's own certificate", async () => {
     await service.importPkcs12(pkcs12("alice", "secret"), "secret", "alice@example.org");
     partners.write("bundle.pem", Buffer.concat([partners.read("ca.pem"), partners.read("alice.pem")]));
     expect(await service.importCa(partners.path("bundle.pem"))).toHaveLength(1);
     await expect(service.protect(message, draft("smime", true, false), [])).resolves.toBeDefined();
   });
 
-  it("names who can't be written to", async () => {
+  it("names the recipients that it can't encrypt to", async () => {
     await expect(service.protect(message, draft("smime", true, true), ["Bob@example.org"])).rejects.toThrow(
       /^smime-no-identity$/,
     );
@@ -182,7 +182,7 @@ describe("with S/MIME", () => {
     },
   );
 
-  it("never lets a certificate of anybody's making take a verified one's place", async () => {
+  it("never lets a self-made certificate replace a verified one", async () => {
     const subject = "/CN=Bob/emailAddress=bob@example.org";
     const certPems = ["first", "second"].map((name) => partners.certificate(name, { subject }));
     const genuine = partners.certificate("bob", { subject, issuer: "ca" });
@@ -237,7 +237,7 @@ describe("with OpenPGP", () => {
     }
   });
 
-  it("serves every own address that an imported key names, unless it has a key already", async () => {
+  it("uses an imported key for each of the user's addresses that it names, unless one has a key already", async () => {
     const me = { ...account("two", ["a@example.org", "b@example.org", "c@example.org"]), position: 1 };
     db.upsertAccount(me);
     const earlier = await service.generatePgp("c@example.org", "C", null);
@@ -263,7 +263,7 @@ describe("with OpenPGP", () => {
     expect((await received(await sign()))?.security.signature).toBe("valid");
   });
 
-  it("names who has only a key that can't encrypt", async () => {
+  it("names recipients whose only key can't encrypt", async () => {
     await service.generatePgp("alice@example.org", "Alice", null);
     partners.gpg("--quick-gen-key", "Dan <dan@example.org>", "ed25519", "sign", "never");
     await service.importPgp(partners.gpg("--export", "--armor", "dan@example.org").toString(), null);
@@ -292,7 +292,7 @@ describe("with OpenPGP", () => {
     expect(opened?.security).toMatchObject({ signature: "unknown-signer", reason: "no-public-key" });
   });
 
-  it("encrypts to an imported key once it is settled whose it is", async () => {
+  it("encrypts to an imported key once its owner is confirmed", async () => {
     const [first, second] = await Promise.all(
       ["A", "B"].map((name) => generateKeyPair({ name, email: "bob@example.org", passphrase: null })),
     );
@@ -304,7 +304,7 @@ describe("with OpenPGP", () => {
     expect(await undecided(first!.publicArmored)).toEqual([]);
     expect(await undecided(second!.publicArmored)).toEqual(["bob@example.org"]);
     expect(await encryptsTo()).toBe(first!.info.fingerprint);
-    // Trust alone doesn't say whose it is either.
+    // Trusting a key doesn't establish its owner either.
     const trusted = await service.setPgpTrust(second!.info.fingerprint, "trusted");
     expect(trusted?.undecided).toEqual(["bob@example.org"]);
     await service.confirmPgp(second!.info.fingerprint, ["bob@example.org", "eve@example.org"]);

@@ -44,7 +44,7 @@ export class SecurityService {
     this.unwrapHook = { unwrap: (raw, context) => unwrapInbound(raw, this.keyring, context, crypto) };
   }
 
-  /** One built message for the given recipients; unchanged when its draft asks for nothing. */
+  /** Protects a built message for the given recipients; unchanged when its draft asks for no protection. */
   async protect(
     raw: Uint8Array,
     draft: Pick<Draft, "secure" | "identityEmail">,
@@ -96,7 +96,7 @@ export class SecurityService {
     const authorities: Certificate[] = [];
     for (const info of await this.crypto.parseCertificates(readFileSync(path))) {
       const stored = this.db.getCertificate(info.fingerprint);
-      // A bundle may hold the user's own certificate, which must go on signing.
+      // A bundle may hold the user's own certificate, which must stay usable for signing.
       if (stored?.kind === "identity") continue;
       // Mail can still be encrypted to people who made their own certificate.
       authorities.push({ ...toAuthority(info, "manual"), email: stored?.email ?? null });
@@ -165,7 +165,9 @@ export class SecurityService {
       : key.publicArmored;
   }
 
-  /** A trusted key that counts for no address yet comes back with those that the user can confirm. */
+  /**
+   * For a trusted key that counts for no address yet, also returns the addresses that the user can confirm.
+   */
   async setPgpTrust(fingerprint: string, trust: PgpTrust): Promise<ImportedPgpKey | null> {
     this.db.setPgpTrust(fingerprint, trust);
     this.onChange();
@@ -191,7 +193,7 @@ export class SecurityService {
     }));
   }
 
-  /** The user compared its fingerprint for one address; what else the key names stays a claim. */
+  /** The user compared its fingerprint for one address; the key's other addresses stay unconfirmed. */
   async importCandidate({ email, source, fingerprint, publicArmored }: PgpLookupCandidate): Promise<PgpKey> {
     const info = await this.crypto.pgpKeyInfo(publicArmored);
     if (info.fingerprint !== fingerprint) throw new Refusal("fingerprint-mismatch");
@@ -200,7 +202,7 @@ export class SecurityService {
     return key;
   }
 
-  /** Every account with the address; the identity's own choice to sign or encrypt by default stays. */
+  /** Binds the key in every account with the address; the identity's sign and encrypt defaults are kept. */
   bindIdentity(email: string, method: "smime" | "pgp", fingerprint: string): void {
     this.rewriteIdentities(
       (identity) => identity.email.toLowerCase() === email.toLowerCase(),
@@ -240,7 +242,7 @@ export class SecurityService {
     const key = await this.known.confirmPgpKey(info, { hasPrivate, trust, source: "import", emails });
     const addresses = emails.filter((email) => own.includes(email));
     for (const [at, email] of addresses.entries()) {
-      // Its first address changes to it; the others may have keys of their own.
+      // The key's first address always switches to it; the others keep any key that they already have.
       if (at === 0 || !this.keyring.identityFor(email).pgpFp)
         this.bindIdentity(email, "pgp", key.fingerprint);
     }

@@ -124,7 +124,7 @@ describe("a signature", () => {
     expect(await verdict(changed)).toEqual(["invalid", "signature-mismatch"]);
   });
 
-  it("is not believed from a certificate of the sender’s own making, whoever’s it brings along", async () => {
+  it("is not trusted from a self-made certificate, whichever others it includes", async () => {
     const subject = "/CN=Alice Example/emailAddress=alice@example.org";
     partners.certificate("forger", { subject, extensions: FOR_MAIL });
     expect(await forged(signerOf("forger", [alice.certPem, ...alice.chainPems]))).toEqual([
@@ -133,7 +133,7 @@ describe("a signature", () => {
     ]);
   });
 
-  it("is not believed from a web server’s certificate", async () => {
+  it("is not trusted from a web server’s certificate", async () => {
     const extensions = ["extendedKeyUsage=serverAuth"];
     partners.certificate("web", { subject: "/CN=www.example.net", extensions, issuer: "ca" });
     expect(await forged(signerOf("web"))).toEqual(["unknown-signer", "untrusted-chain"]);
@@ -146,8 +146,8 @@ describe("a signature", () => {
       between: true,
     },
     { limit: "is for web servers", extensions: [MAIL_CA[0]!, "extendedKeyUsage=serverAuth"] },
-    { limit: "demands what nobody knows", extensions: [MAIL_CA[0]!, "1.2.3.4=critical,ASN1:NULL"] },
-  ])("is not believed when its authority $limit", async ({ extensions, between }) => {
+    { limit: "has an unknown critical extension", extensions: [MAIL_CA[0]!, "1.2.3.4=critical,ASN1:NULL"] },
+  ])("is not trusted when its authority $limit", async ({ extensions, between }) => {
     const limited = partners.certificate("limited", { subject: "/CN=Limited", extensions, issuer: "ca" });
     const below = partners.certificate("below", {
       subject: "/CN=Below",
@@ -175,7 +175,7 @@ describe("a signature", () => {
       subject: "/emailAddress=alice@example.org",
     },
     { limit: "excluded;email:example.org", names: "email:a@small.org,email:alice@EXAMPLE.org" },
-  ])("keeps to an authority's limit $limit with $names", async ({ limit, names, subject = "", state }) => {
+  ])("respects an authority's limit $limit with $names", async ({ limit, names, subject = "", state }) => {
     const key = ["ec", "-pkeyopt", "ec_paramgen_curve:prime256v1"];
     const extensions = [...MAIL_CA, `nameConstraints=critical,${limit}`];
     const limited = partners.certificate("limited", {
@@ -192,7 +192,7 @@ describe("a signature", () => {
     expect((await forged(signerOf("theirs", [limited])))[0]).toBe(state ?? "unknown-signer");
   });
 
-  it("is believed only for an address that the certificate names", async () => {
+  it("is trusted only for an address that the certificate names", async () => {
     partners.certificate("device", { subject: "/CN=Printer 7", issuer: "ca" });
     const device = signerOf("device");
     expect(await forged(device)).toEqual(["unknown-signer", "no-address"]);
@@ -208,7 +208,7 @@ describe("a signature", () => {
     expect(await verdict(signed)).toEqual(["invalid", "from-mismatch"]);
   });
 
-  it("is not believed from a certificate that another person issued", async () => {
+  it("is not trusted from a certificate that another person issued", async () => {
     const subject = "/CN=Boss/emailAddress=alice@example.org";
     partners.certificate("boss", { subject, extensions: FOR_MAIL, issuer: "alice" });
     expect(await forged(signerOf("boss", [alice.certPem, ...alice.chainPems]))).toEqual([
@@ -217,7 +217,7 @@ describe("a signature", () => {
     ]);
   });
 
-  it("is believed when its authority was renewed with the same key", async () => {
+  it("is trusted when its authority was renewed with the same key", async () => {
     const renewal = ["-in", "ca.csr", "-extfile", "ca.ext", "-signkey", "ca.key", "-days", "1"];
     partners.openssl("x509", "-req", ...renewal, "-out", "former.pem");
     const former = partners.read("former.pem").toString();
@@ -232,7 +232,7 @@ describe("a signature", () => {
     }
   });
 
-  it("with text of its own inside does not vouch for the text beside it", async () => {
+  it("with embedded text does not vouch for the text beside it", async () => {
     partners.write("inner.txt", "Content-Type: text/plain\r\n\r\nan old promise\r\n");
     const signer = ["-signer", "alice.pem", "-inkey", "alice.key", "-certfile", "between.pem"];
     partners.openssl(

@@ -21,7 +21,7 @@ import {
 } from "./entity";
 import { base64Lines, buildMultipartSigned, buildPkcs7Mime } from "./protectedEntity";
 
-/** The message after one layer of signing or encryption was taken off. */
+/** The message after one layer of signing or encryption was removed. */
 export interface SmimeLayerResult {
   raw: Uint8Array;
   signature: SmimeVerification | null;
@@ -45,7 +45,7 @@ export async function encryptMessage(raw: Uint8Array, recipientCertPems: string[
   return textToBytes(buildPkcs7Mime(outerHeaders, der, "enveloped-data"));
 }
 
-/** Null when the message is not S/MIME at its top. */
+/** Null when the message's outer layer is not S/MIME. */
 export async function unwrapSmime(
   raw: Uint8Array,
   options: { keys: string[]; trust: SmimeTrust },

@@ -12,7 +12,7 @@ beforeAll(async () => {
 
 afterAll(() => thread.remove());
 
-it("does the same work without holding this thread", async () => {
+it("does the same work without blocking this thread", async () => {
   const crypto = threadedMailCrypto(thread.script);
   const { privateArmored, publicArmored } = await generateKeyPair({
     name: "A",

@@ -1,5 +1,5 @@
 import { onThread } from "../threads/workThread";
 import type { MailCrypto } from "./mailCrypto";
 
-/** The same operations on a thread of their own, so that a large message doesn't hold up the window. */
+/** The same operations on a thread of their own, so that a large message doesn't block the window. */
 export const threadedMailCrypto = (script: string): MailCrypto => onThread<MailCrypto>(script);

@@ -1,7 +1,7 @@
-/** What the thread needs to fold in the write-ahead log of a database. */
+/** The data that the thread needs to fold a database's write-ahead log into its file. */
 export interface Log {
   path: string;
-  /** They open the encrypted file. */
+  /** The pragmas that open the encrypted file. */
   pragmas: readonly string[];
   /** One of the values below, in memory that both threads share. */
   state: Int32Array<SharedArrayBuffer>;

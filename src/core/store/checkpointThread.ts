@@ -8,7 +8,7 @@ const BURST_MS = 200;
 let isPlanned = false;
 
 function fold({ path, pragmas, state }: Log): boolean {
-  // The database is being closed: nobody waits any longer.
+  // The database is being closed, so the checkpoint is no longer needed.
   if (Atomics.compareExchange(state, 0, FREE, RUNNING) !== FREE) return true;
   let db: Database.Database | undefined;
   try {
@@ -27,7 +27,7 @@ const work = {
   /** False while a reader still needs a part of the log. */
   fold: async (log: Log) => fold(log),
 
-  /** Once for all writes of a burst. */
+  /** Folds once for a whole burst of writes. */
   async foldSoon(log: Log): Promise<void> {
     if (isPlanned) return;
     isPlanned = true;

@@ -28,7 +28,7 @@ function open(name: string, checkpointThread?: string) {
   return { store, write, count, logMb: () => statSync(`${path}-wal`).size / MB };
 }
 
-it("keeps the log small while much is written", async () => {
+it("keeps the log small during heavy writing", async () => {
   const warn = vi.spyOn(console, "warn");
   const { store, write, logMb } = open("much", thread.script);
   for (let n = 0; n < 60; n++) {
@@ -40,7 +40,7 @@ it("keeps the log small while much is written", async () => {
   store.close();
 });
 
-it("loses nothing when the store closes at any moment of it", async () => {
+it("loses nothing, whenever the store is closed", async () => {
   for (let round = 1; round <= 4; round++) {
     const { store, write } = open("closed", thread.script);
     for (let n = 0; n < 30; n++) write();
@@ -55,7 +55,7 @@ it("loses nothing when the store closes at any moment of it", async () => {
   }
 });
 
-it("writes on when the thread can't start", async () => {
+it("keeps writing when the thread can't start", async () => {
   const warn = vi.spyOn(console, "warn").mockReturnValue();
   const { store, write, count } = open("alone", join(folder, "missing.mjs"));
   for (let n = 0; n < 30; n++) write();

@@ -3,21 +3,23 @@ import { onThread } from "../threads/workThread";
 import { FREE, type Log, RUNNING, STOPPED } from "./checkpointState";
 import type { CheckpointWork } from "./checkpointThread";
 
-/** The size of the log from which it is worth folding in. */
+/** The log size at which folding it in becomes worthwhile. */
 const WORTHWHILE_BYTES = 4 * 1024 * 1024;
 /** SQLite cuts the log back to this when it starts over. */
 export const LOG_AT_REST_BYTES = WORTHWHILE_BYTES / 2;
 /**
- * From this size on, long writes wait: the log can't start over while it grows, and cutting back a large one holds up
- * the next write, by some 0.8 ms for each MB.
+ * Long writes wait once the log reaches this size. It can't start over while it grows, and truncating a large
+ * log delays the next write by about 0.8 ms per MB.
  */
 const MOST_BYTES = 12 * 1024 * 1024;
-/** The longest that a timer takes. A thread ended while it folds would leave `stop` waiting for ever. */
+/**
+ * The longest possible timer delay. Terminating the thread while it folds would leave `stop` waiting forever.
+ */
 const NO_LIMIT_MS = 2 ** 31 - 1;
 
 /**
  * Folds the write-ahead log into the database on a thread of its own. SQLite would do it at the end of some
- * write, and the window would stand still meanwhile.
+ * write, which would freeze the window.
  */
 export class Checkpoints {
   private readonly log: Log;
@@ -35,7 +37,7 @@ export class Checkpoints {
     if (this.logBytes() >= WORTHWHILE_BYTES) this.thread.foldSoon(this.log).catch(warn);
   }
 
-  /** Resolves when there is room for more in the log. All calls meanwhile wait for the same. */
+  /** Resolves when the log has room for more. Concurrent calls share one wait. */
   async room(): Promise<void> {
     if (this.logBytes() < MOST_BYTES) return;
     this.folding ??= this.foldIn().finally(() => {
@@ -48,7 +50,7 @@ export class Checkpoints {
     try {
       while (!(await this.thread.fold(this.log)));
     } catch (error) {
-      // Writing goes on: a large log is better than none.
+      // Keep writing: a large log is better than a failed write.
       warn(error);
     }
   }
@@ -57,7 +59,7 @@ export class Checkpoints {
     return statSync(`${this.log.path}-wal`, { throwIfNoEntry: false })?.size ?? 0;
   }
 
-  /** Waits for a running one; the database can be closed afterwards. */
+  /** Waits for a running checkpoint; the database can be closed afterwards. */
   stop(): void {
     const { state } = this.log;
     while (Atomics.compareExchange(state, 0, FREE, STOPPED) === RUNNING) Atomics.wait(state, 0, RUNNING);

@@ -15,7 +15,7 @@ export interface StoreOptions {
   checkpointThread?: string;
 }
 
-/** Opens the file, makes it when it is missing, and brings its schema up to date. */
+/** Opens the file, creates it if it is missing, and brings its schema up to date. */
 export function openConnection(path: string, options: StoreOptions = {}): Connection {
   const key = options.key?.toLowerCase();
   if (key !== undefined && !HEX_KEY.test(key)) {
@@ -30,14 +30,14 @@ export function openConnection(path: string, options: StoreOptions = {}): Connec
     connection.pragma("journal_mode = WAL");
     connection.pragma("synchronous = NORMAL");
     connection.pragma(`journal_size_limit = ${LOG_AT_REST_BYTES}`);
-    // Only for the case that the thread for it fails. While much is written without a pause, the log grows.
+    // A fallback in case the checkpoint thread fails. The log grows during long, uninterrupted writing.
     if (options.checkpointThread) connection.pragma("wal_autocheckpoint = 262144");
     connection.pragma("foreign_keys = ON");
     connection.pragma("temp_store = MEMORY");
     // Every page read is decrypted, so a small cache makes searches several times slower.
     connection.pragma("cache_size = -262144");
     migrate(connection);
-    // The plaintext copy can go once a later start has opened the encrypted file.
+    // The plaintext copy can be deleted once a later start has opened the encrypted file.
     if (onDisk && !encryptedNow) rmSync(plainCopyOf(path), { force: true });
     return connection;
   } catch (error) {

@@ -28,6 +28,6 @@ test("mail is found by its Message-ID and conversation, however long ago it came
 
   db.setThreadId(envelopes[20]?.id ?? "", thread(20));
   db.deleteMessages(envelopes.filter((_, uid) => uid !== 20 && uid !== 21).map(({ id }) => id));
-  // Identifiers that mail had before stay behind until then, and find nothing.
+  // Old identifiers stay in the index until then, but match nothing.
   expect(sizes().reduce((sum, size) => sum + size)).toBeLessThan(10);
 });

@@ -2,9 +2,9 @@ import type { Connection } from "./connection";
 import type { Store } from "./store";
 
 /*
- * Finds mail by its Message-ID or conversation. Both are random texts: in an index of all mail nearly every new
- * entry lies on another page, and encrypting those pages took half the time of storing mail. So new entries collect
- * in a small table, and with each batch of mail one part of them, neighbours by hash, moves on to the large one.
+ * Finds mail by its Message-ID or conversation. Both are random strings: in an index of all mail nearly every
+ * new entry lands on a different page, and encrypting those pages took half the time of storing mail. So new
+ * entries collect in a small table, and each batch of mail moves one hash range of them to the large one.
  */
 
 /** About how many messages have their entries in the small table. */
@@ -36,7 +36,7 @@ const CREATE = `
   DROP INDEX IF EXISTS idx_messages_thread;
 `;
 
-/** Makes the index when it is missing, from the mail that is there. */
+/** Builds the index from the existing mail if it is missing. */
 export function openIdentifierIndex(connection: Connection): void {
   connection.function("identifier_hash", { deterministic: true }, hashOf);
   const made = connection.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'message_identifiers'").get();
@@ -52,8 +52,9 @@ function hashOf(identifier: unknown): number {
 }
 
 /**
- * The condition that a row of `messages`, known as `row`, has this identifier. `newest` looks only at about so many of
- * them, those stored last, where the question is asked for each row of a list: a conversation can have thousands.
+ * The condition that a row of `messages`, aliased as `row`, has this identifier. `newest` limits the check to
+ * roughly that many of the latest matches. Use it when checking each row of a list, since a conversation can
+ * have thousands of messages.
  */
 export function hasIdentifier(column: Column, value: string, row = "messages", newest?: number): string {
   const found = `WHERE hash = identifier_hash(${value}) AND kind = ${KINDS[column]}`;
@@ -73,7 +74,7 @@ export function addIdentifiers(
     .run(hashOf(messageId), KINDS.message_id, rowid, hashOf(threadId), KINDS.thread_id, rowid);
 }
 
-/** Call after storing so many messages. */
+/** Call after storing messages; `stored` is their number. */
 export function moveIdentifiersOn(store: Store, stored: number): void {
   const parts = Math.ceil(MAIL_IN_SMALL_TABLE / stored);
   const part = Math.floor(Math.random() * parts);

@@ -4,9 +4,10 @@ import type { Connection } from "./connection";
 import type { Prepare } from "./statements";
 
 /*
- * How many messages each folder holds, and how many of them are unread. Counted anew, a large folder would take a new
- * message longer than all else; so SQLite itself keeps the numbers with each change. Only new mail is added by
- * `countNewMail`: a trigger for it would make storing mail a third slower. Mail marked deleted counts nowhere.
+ * Counts the messages in each folder, and the unread ones. Recounting a large folder would be the slowest
+ * part of storing a new message, so SQLite triggers update the numbers with each change. Only new mail is
+ * added by `countNewMail`: a trigger for it would make storing mail a third slower. Mail marked deleted isn't
+ * counted.
  */
 
 const change = (sign: "+" | "-", row: "OLD" | "NEW") => `
@@ -32,11 +33,11 @@ const CREATE = `
   END;
 `;
 
-/** Begins to count when nobody has, with the mail that is there. */
+/** Sets up the counts from the existing mail, unless they already exist. */
 export function openMessageCounts(connection: Connection): void {
   const made = connection.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'message_counts'").get();
   if (!made) connection.transaction(() => connection.exec(CREATE))();
-  // Earlier versions had one.
+  // Earlier versions had this trigger.
   connection.exec("DROP TRIGGER IF EXISTS count_new_message");
 }
 

@@ -479,7 +479,7 @@ export const MIGRATIONS: readonly string[] = [
   );`,
 ];
 
-/** Tables that belong to no version: each start makes those that are missing. */
+/** Tables outside the versioned schema: each start creates those that are missing. */
 export const OTHER_TABLES = `
   -- Embedded pictures that the text of a draft names instead of holding them, in pieces.
   CREATE TABLE IF NOT EXISTS draft_picture_pieces (
@@ -510,8 +510,8 @@ export const OTHER_TABLES = `
 `;
 
 /**
- * Indexes that only make reads fast. They belong to no version, so they can come and go.
- * Most are partial: each lists the few rows that some query looks for among very many.
+ * Indexes that only speed up reads. They are outside the versioned schema, so they can be added and removed
+ * freely. Most are partial: each lists the few rows that some query looks for among a great many.
  */
 export const TUNING_INDEXES = `
   -- No query reads these, and each costs time whenever mail is stored or moved.

@@ -4,7 +4,7 @@ import type { Store } from "./store";
 
 interface OrderedRecord {
   id: string;
-  /** Null for what holds for every account. */
+  /** Null for a record that applies to every account. */
   accountId: string | null;
 }
 
@@ -26,7 +26,7 @@ export class OrderedRows<T extends OrderedRecord> {
     private readonly table: OrderedTable<T>,
   ) {}
 
-  /** For an account also the records of every account. */
+  /** With an account, also lists the records that apply to every account. */
   list(accountId?: string): T[] {
     const { name, ties, toRecord } = this.table;
     const records = this.store.stmt(`SELECT * FROM ${name} ORDER BY position, ${ties}`).all().map(toRecord);

@@ -1,4 +1,4 @@
-/** How values go into columns and come back. A damaged or empty JSON column reads as its fallback. */
+/** Converts values to and from columns. A damaged or empty JSON column reads as its fallback. */
 
 export type Row = Record<string, unknown>;
 

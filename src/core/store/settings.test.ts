@@ -43,7 +43,7 @@ test.each([
   expect(reading(stored)).toEqual({ ...DEFAULT_SETTINGS, ...expected });
 });
 
-test("a save replaces whole sub-records, and reading fills them up again", () => {
+test("a save replaces whole sub-records, and reading fills in the missing fields", () => {
   const { db } = aMailStore([]);
   db.setSettings({ locale: "th" });
   const saved = db.setSettings({ ai: { enabled: false } as never, glassTransparency: 12.6 });

@@ -41,7 +41,7 @@ export function setSettings(store: Store, patch: Partial<AppSettings>): AppSetti
   return merged as unknown as AppSettings;
 }
 
-/** One small value of some service; the fallback stands in for a missing or unreadable one. */
+/** A small value stored by a service; returns the fallback when it is missing or unreadable. */
 export function getKv<T>(store: Store, key: string, fallback: T): T {
   const row = store.stmt("SELECT value_json FROM settings WHERE key = ?").get(key);
   return parse(row?.value_json, fallback);

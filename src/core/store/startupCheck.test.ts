@@ -16,7 +16,7 @@ import { type Encryptor, FileSecretStore } from "../secrets/secretStore";
 import { isPlaintextSqlite } from "./encryption";
 import { prepareMailDb } from "./startupCheck";
 
-/** Stands in for the operating system: what it made it can read, anything else it cannot. */
+/** A fake of the operating system's protection: it can decrypt only what it encrypted itself. */
 const protection = (available = true): Encryptor => ({
   available: () => available,
   encrypt: (text) => Buffer.from(`locked${Buffer.from(text).toString("hex")}`),

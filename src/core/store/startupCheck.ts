@@ -44,8 +44,8 @@ interface OpenedDb<Db> {
 }
 
 /**
- * Finds or makes the key and opens the database with it. A database that may hold the user's data is
- * never moved: what cannot be opened is refused, with everything left as it was.
+ * Finds or creates the key and opens the database with it. A database that may hold the user's data is never
+ * moved: if it cannot be opened, start-up is refused and everything is left as it was.
  */
 export function prepareMailDb<Db>(options: StartupOptions<Db>): OpenedDb<Db> {
   const { path, secrets, open } = options;

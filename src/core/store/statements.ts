@@ -16,7 +16,7 @@ export interface Statement {
 
 export type Prepare = (sql: string) => Statement;
 
-/** How all SQL of the program gets to its connection; each text is prepared once. */
+/** All of the program's SQL reaches the connection through this; each statement is prepared once. */
 export function preparing(db: Connection): Prepare {
   const prepared = new Map<string, Statement>();
   return (sql) => {

@@ -4,7 +4,7 @@ import { type Connection, openConnection, type StoreOptions } from "./connection
 import { keyPragmas } from "./encryption";
 import { type Prepare, preparing } from "./statements";
 
-/** The open database. It knows no subject: each keeps its queries in its own folder, over this. */
+/** The open database. It knows nothing about subjects: each builds its queries on it, in its own folder. */
 export class Store {
   readonly db: Connection;
   readonly stmt: Prepare;
@@ -37,15 +37,15 @@ export class Store {
   }
 
   /**
-   * The next turn for a long write that is no list. It waits while the write-ahead log is full, which would otherwise
-   * grow for as long as somebody writes.
+   * The next turn for a long write that isn't a list. It waits while the write-ahead log is full, since the
+   * log would otherwise grow for as long as the writing continues.
    */
   async turnToWrite(): Promise<void> {
     await this.checkpoints?.room();
     await nextTurn();
   }
 
-  /** What was read into memory may no longer be true. */
+  /** Called after a rollback, when data cached in memory may be out of date. */
   protected rolledBack(): void {}
 
   close(): void {

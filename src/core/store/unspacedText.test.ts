@@ -10,7 +10,7 @@ const SENTENCES = {
   invoice: "我们明天开会讨论发票和报价单",
 };
 
-describe("words of languages without blanks", () => {
+describe("words of languages without spaces", () => {
   const { db, folders } = aMailStore();
   const mails = Object.entries(SENTENCES).map(([subject, text], n) => ({
     text,
@@ -24,7 +24,7 @@ describe("words of languages without blanks", () => {
     const auth = { spf: "unknown", dkim: "unknown", dmarc: "unknown" } as const;
     db.setBody({ messageId: envelope.id, text, html: null, headers: {}, auth });
   }
-  // As mail was indexed before: as it stands.
+  // Indexed the way earlier versions did it: without splitting words.
   const old = anEnvelope(folders.inbox, 9, { subject: "old" });
   db.upsertMessages([old]);
   db.db
@@ -46,7 +46,7 @@ describe("words of languages without blanks", () => {
     ["ます。PDF", ["quote"]],
     ["报价", ["invoice"]],
     ["山田", ["invoice", "quote", "meeting", "parking"]],
-    // Neither the end of another word nor one that differs in its vowel signs only.
+    // Doesn't match the end of another word, or a word that differs only in its vowel signs.
     ["นัด", []],
     ["มารถ", []],
   ])("%s finds %j", (typed, expected) => {
@@ -88,7 +88,7 @@ describe("words of languages without blanks", () => {
   });
 });
 
-test("a very long text takes no longer for each of its words", () => {
+test("a very long text takes no longer per word", () => {
   const { db, folders } = aMailStore();
   const mail = anEnvelope(folders.inbox, 1, { subject: SENTENCES.parking.repeat(27_000) });
   expect(cpuTime(() => db.upsertMessages([mail]))).toBeLessThan(2000);

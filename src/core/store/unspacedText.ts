@@ -1,14 +1,14 @@
-/** Letters of the languages written without blanks between words: Thai, Lao, Burmese, Khmer, Chinese, Japanese. */
+/** Letters of the languages written without spaces between words: Thai, Lao, Burmese, Khmer, Chinese, Japanese. */
 const LETTER = "[\\u0e01-\\u0eff\\u1000-\\u109f\\u1780-\\u17ff\\u3005-\\u3007\\u3041-\\u30ff\\u3400-\\u9fff]";
-/** The segmenter takes ever longer for each letter of a long text, so it gets a little at a time. */
+/** The segmenter gets slower per letter as a text grows, so it is given small pieces. */
 const PIECES = new RegExp(`${LETTER}{1,200}`, "g");
 const UNFINISHED = new RegExp(`${LETTER}{1,12}$`);
-/** What follows in a longer text is found by the beginnings of its phrases only: more would hold up the program. */
+/** Text beyond this limit is found only by the start of each phrase: segmenting more would block the program. */
 const MOST_LETTERS = 20_000;
 
 const segmenter = new Intl.Segmenter("en", { granularity: "word" });
 
-/** Text as the full-text index needs it, which takes everything between two blanks for one word. */
+/** Prepares text for the full-text index, which treats everything between two spaces as one word. */
 export function spaceWords(text: string): string {
   let spaced = 0;
   return text.replace(PIECES, (piece) => {
@@ -18,7 +18,7 @@ export function spaceWords(text: string): string {
   });
 }
 
-/** Puts blanks between the words of a short text, such as a question, and changes nothing else. */
+/** Puts spaces between the words of a short text, such as a question, and changes nothing else. */
 export const separateWords = (text: string): string => text.replace(PIECES, withBlanks);
 
 export const isUnspaced = (word: string): boolean => UNFINISHED.test(word);
@@ -28,7 +28,7 @@ function withBlanks(piece: string): string {
   return ` ${words.join(" ")} `;
 }
 
-/** The index takes vowel and tone signs for blanks, but private characters for letters. */
+/** The index treats vowel and tone signs as spaces, but private-use characters as letters. */
 const signsAsLetters = (text: string) =>
   text.replace(/\p{M}/gu, (sign) => String.fromCharCode(sign.charCodeAt(0) + 0xd200));
 
@@ -36,9 +36,9 @@ const signsAsLetters = (text: string) =>
 export function beginningWith(word: string): string {
   const spaced = spaceWords(word);
   if (spaced === word) return `"${word}"*`;
-  // Mail that was indexed as it stands has a word's end at each sign.
+  // In mail that was indexed without splitting words, every sign ends a word.
   const terms = [/\p{M}$/u.test(word) ? `"${word}"` : `"${word}"*`, `"${spaced}"*`];
-  // The beginning of a word is often taken for other words, so the last one may begin at any letter.
+  // An unfinished word is often split into other words, so the last word may begin at any letter.
   const ending = UNFINISHED.exec(word)?.[0] ?? "";
   for (let start = word.length - ending.length; start < word.length; start++) {
     terms.push(`"${spaceWords(word.slice(0, start))} ${signsAsLetters(word.slice(start))}"*`);

@@ -13,7 +13,7 @@ const SCRIPT = `
   });
 `;
 
-it("fails the job that holds or ends the thread, and does the others all the same", async () => {
+it("fails the job that blocks or kills the thread, and still runs the others", async () => {
   const folder = mkdtempSync(join(tmpdir(), "thread-"));
   const script = join(folder, "thread.mjs");
   writeFileSync(script, SCRIPT);

@@ -24,12 +24,12 @@ interface Waiting extends Job {
   reject(error: Error): void;
 }
 
-/** Longer than any honest message takes on a slow machine. */
+/** Longer than any legitimate message takes on a slow machine. */
 const LONGEST_SILENCE_MS = 120_000;
 
 /**
- * The functions of a thread that starts with the first call; its script hands them to `serveWork`. A job that ends the
- * thread, or blocks it for too long, fails; the others go on with a new one.
+ * The functions of a thread that starts with the first call; its script hands them to `serveWork`. A job that
+ * kills the thread, or blocks it for too long, fails; the others continue on a new thread.
  */
 export function onThread<W extends Work>(script: string, longestSilence = LONGEST_SILENCE_MS): W {
   const waiting = new Map<number, Waiting>();
@@ -40,7 +40,7 @@ export function onThread<W extends Work>(script: string, longestSilence = LONGES
   /** Restarts the time limit. Its timer also keeps the process alive until every job has its answer. */
   const listen = () => {
     clearTimeout(watch);
-    if (waiting.size > 0) watch = setTimeout(() => startAnew(new Error("took too long")), longestSilence);
+    if (waiting.size > 0) watch = setTimeout(() => restart(new Error("took too long")), longestSilence);
   };
 
   const start = (): Worker => {
@@ -57,16 +57,16 @@ export function onThread<W extends Work>(script: string, longestSilence = LONGES
       reason = error;
     });
     // The error can overtake answers given before it; the exit can't.
-    started.on("exit", () => startAnew(reason));
+    started.on("exit", () => restart(reason));
     // Last, since a listener for messages would keep the process alive again.
     started.unref();
     return started;
   };
 
-  /** The oldest job is the one at work. */
-  const startAnew = (reason: Error) => {
+  /** The oldest job is the one that was running. */
+  const restart = (reason: Error) => {
     thread?.removeAllListeners();
-    // Errors of a thread that is being ended don't matter.
+    // Errors of a thread that is being terminated don't matter.
     thread?.on("error", () => {});
     void thread?.terminate();
     thread = null;
@@ -90,7 +90,8 @@ export function onThread<W extends Work>(script: string, longestSilence = LONGES
       if (waiting.size === 1) listen();
     });
 
-  // Any name works: importing the script to list its functions would load all that the thread is for.
+  // Any name works: importing the script to list its functions would load the very libraries that belong on
+  // the thread.
   return new Proxy({} as W, {
     get:
       (_, name) =>

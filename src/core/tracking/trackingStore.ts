@@ -11,7 +11,7 @@ import { bool, flag, json, nullableStr, num, type Row, str } from "../store/rows
 import type { Store } from "../store/store";
 import { isRise, rankEvents } from "./readStatus";
 
-/** Of one recipient. */
+/** Per recipient. */
 const EVENTS_KEPT = 200;
 
 function rowToEvent(row: Row): TrackingEvent {
@@ -106,7 +106,7 @@ export class TrackingStore {
       .run(messageId, json(emails));
   }
 
-  /** Tokens whose news are worth asking for, newest mail first. */
+  /** Tokens that are worth polling for events, newest mail first. */
   listTokens(options: { maxAgeDays?: number; limit?: number } = {}): string[] {
     const { maxAgeDays = 90, limit = 5000 } = options;
     const since = new Date(Date.now() - maxAgeDays * DAY_MS).toISOString();
@@ -136,8 +136,8 @@ export class TrackingStore {
   }
 
   /**
-   * Stores an event once and ranks its recipient anew. Null for an unknown token, and for one more of a great many that
-   * says nothing new: whoever has the mail can load its picture for hours.
+   * Stores an event once and re-ranks its recipient. Null for an unknown token, and for an event that adds
+   * nothing to a great many earlier ones: anyone who has the mail can keep loading its picture for hours.
    */
   addEvent(event: TrackingEvent): { changed: boolean; recipient: TrackedRecipient } | null {
     const token = event.recipientToken;

@@ -70,7 +70,7 @@ export function isEncryptedFile(path: string): boolean {
 }
 
 export interface Trust {
-  /** The one in use first. */
+  /** The current key comes first. */
   keys: readonly Buffer[];
   /** Whether a file may still be plain text from before files were encrypted. */
   plain: boolean;
@@ -90,7 +90,7 @@ export async function encryptFileInPlace(key: Buffer, path: string): Promise<voi
   const part = partPath(path);
   try {
     await pipeline(encrypted(key, createReadStream(path)), createWriteStream(part));
-    // The file may have been saved anew meanwhile; the newer content must win.
+    // The file may have been saved again meanwhile; the newer content must win.
     const now = statSync(path);
     if (now.ino === before.ino && now.size === before.size && now.mtimeMs === before.mtimeMs) {
       renameWithRetry(part, path);
@@ -132,7 +132,7 @@ async function withAnyKey<T>(keys: readonly Buffer[], work: (key: Buffer) => Pro
   throw firstError;
 }
 
-/** The content of an encrypted file. Only its end tells whether it is sound: until then nobody may use it. */
+/** The content of an encrypted file. It is only verified at the end, and must not be used before then. */
 async function* decrypted(key: Buffer, path: string): AsyncGenerator<Buffer> {
   const nonce = Buffer.alloc(NONCE_LEN);
   const tag = Buffer.alloc(TAG_LEN);
@@ -156,7 +156,9 @@ async function* decrypted(key: Buffer, path: string): AsyncGenerator<Buffer> {
   yield decipher.final();
 }
 
-/** A file cut short or damaged at its start is no plain one either: decrypting it will say so. */
+/**
+ * A file that is truncated or damaged at its start doesn't count as plain; decrypting it reports the damage.
+ */
 function isEncrypted(start: Buffer): boolean {
   return start.filter((byte, at) => byte === ATTACHMENT_MAGIC[at]).length > ATTACHMENT_MAGIC.length / 2;
 }
@@ -165,5 +167,5 @@ function partPath(path: string): string {
   return `${path}.${randomBytes(4).toString("hex")}.part`;
 }
 
-/** A file that is being written, or was when the program ended. */
+/** A file that is being written, or was when the program stopped. */
 export const isPart = (name: string) => /\.[0-9a-f]{8}\.part$/.test(name);

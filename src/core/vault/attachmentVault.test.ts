@@ -44,7 +44,7 @@ it("reads and writes the files of other versions", async () => {
   expect(await vault.readBytes(at("former"))).toEqual(hello);
 });
 
-it.each([0, 5, 300_000])("gives %i bytes back, whole and as a file", async (length) => {
+it.each([0, 5, 300_000])("returns %i bytes, whole and as a file", async (length) => {
   const bytes = Buffer.alloc(length, "x");
   await vault.save(at("a"), bytes);
   expect(isEncrypted(at("a"))).toBe(true);
@@ -53,7 +53,7 @@ it.each([0, 5, 300_000])("gives %i bytes back, whole and as a file", async (leng
   expect(readFileSync(at("out")).equals(bytes)).toBe(true);
 });
 
-it("keeps what the person had when a damaged file can't be saved over it", async () => {
+it("keeps the user's existing file when a damaged one can't be saved over it", async () => {
   await vault.save(at("a"), hello);
   const damaged = readFileSync(at("a"));
   damaged[22]! ^= 1;
@@ -65,7 +65,7 @@ it("keeps what the person had when a damaged file can't be saved over it", async
   expect(readdirSync(folder).sort()).toEqual(["a", "mine", "tmp"]);
 });
 
-it("takes no damaged file for a plain one", async () => {
+it("never mistakes a damaged file for a plain one", async () => {
   await vault.save(at("a"), hello);
   const file = readFileSync(at("a"));
   writeFileSync(at("a"), file.subarray(0, 20));
@@ -82,7 +82,7 @@ it("encrypts a plain file of an earlier version once it is read", async () => {
   expect(await vault.readBytes(at("old"))).toEqual(hello);
 });
 
-it("encrypts what earlier versions left, and then believes no plain file any more", async () => {
+it("encrypts the files that earlier versions left, and then refuses plain files", async () => {
   mkdirSync(at("mail/1"), { recursive: true });
   writeFileSync(at("mail/1/old"), "hello");
   writeFileSync(at("mail/1/half.0123abcd.part"), "");
@@ -107,7 +107,7 @@ it("never replaces newer content while it encrypts a plain file", async () => {
   expect(await vault.readBytes(at("queue"))).toEqual(hello);
 });
 
-it("makes one plain copy for other programs and removes it at the end or at the next start", async () => {
+it("makes one plain copy for other programs and removes it on quit or at the next start", async () => {
   await vault.save(at("a"), hello);
   const copies = await Promise.all([1, 2].map(() => vault.materialize("id/1", at("a"), "../päper.pdf")));
   expect(new Set(copies)).toEqual(new Set([join(at("tmp"), "id_1", ".._p_per.pdf")]));

@@ -15,7 +15,7 @@ import {
   writeEncrypted,
 } from "./attachmentFile";
 
-/** The one way to write and read cached attachments, which lie encrypted on the disk. */
+/** The one way to write and read cached attachments, which are stored encrypted. */
 export class AttachmentVault {
   private readonly key: Buffer;
   private readonly trust: Trust;
@@ -41,7 +41,7 @@ export class AttachmentVault {
     return writeEncrypted(this.writeKey, path, bytes);
   }
 
-  /** Call when no file is plain text any more: one that is was put there by somebody else. */
+  /** Call once all files are encrypted: any plain file after that wasn't written by this program. */
   refusePlain(): void {
     this.trust.plain = false;
   }
@@ -94,7 +94,7 @@ export class AttachmentVault {
         rmSync(join(this.tempDir, entry), { recursive: true, force: true });
       }
     } catch {
-      // What is left here goes at the next start.
+      // Leftover files are removed at the next start.
     }
   }
 

@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 
-/** Other people's mail programs, as far as signing and encrypting goes: openssl and gpg in a folder of their own. */
+/** Simulates the signing and encryption of other people's mail programs: openssl and gpg in their own folder. */
 export class Partners {
   readonly folder = mkdtempSync(join(tmpdir(), "mail-"));
 

@@ -8,7 +8,7 @@ function fromBase64(text) {
   return bytes;
 }
 
-/** In parts, since a letter can be large: each is a multiple of three bytes. */
+/** Encodes in chunks, since a letter can be large. Each chunk is a multiple of three bytes. */
 const PART = 3 * 8192;
 
 /** @param {Uint8Array} bytes */

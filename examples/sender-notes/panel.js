@@ -6,7 +6,7 @@ const state = /** @type {HTMLElement} */ (document.querySelector("#state"));
 let sender = "";
 
 /**
- * Null when the server can't be reached. Errors that nobody catches count against a plug-in until it is switched off.
+ * Null when the server can't be reached. Uncaught errors count against a plug-in and get it switched off.
  *
  * @param {string} email
  * @param {{ method: string, body: string }} [init]
@@ -18,14 +18,14 @@ async function show(message) {
   const email = message?.from?.email ?? "";
   sender = email;
   person.textContent = message?.from?.name || email || "nobody";
-  // What was written about somebody else must not stand below this name.
+  // The previous sender's notes must not appear under this name.
   note.value = "";
   const answer = email ? await ask(email) : null;
   const text = (await answer?.text()) ?? "";
   // Another message may have been opened meanwhile.
   if (sender !== email) return;
   note.value = text;
-  // Without the notes from before, a new one would replace them.
+  // If the existing notes didn't load, a new note would overwrite them.
   note.disabled = !answer;
   note.placeholder = email && !answer ? "The server can't be reached" : "";
 }

@@ -1,10 +1,10 @@
 /**
- * What a plug-in's pages and scripts find under the name `nuvelo`. Every call asks Nuvelo Mail and answers with a
- * promise; a refusal rejects it with a `nuvelo.PluginError`.
+ * The `nuvelo` global that a plug-in's pages and scripts use. Every call goes to Nuvelo Mail and returns a
+ * promise; a refused call rejects with a `nuvelo.PluginError`.
  */
 
 interface NuveloAddress {
-  /** Empty when the mail names nobody. */
+  /** Empty when the mail gives no name. */
   name: string;
   email: string;
 }
@@ -71,7 +71,7 @@ interface NuveloReadStatus {
 interface NuveloHostInfo {
   pluginId: string;
   hostApiVersion: string;
-  /** The permissions that the user grants now. */
+  /** The permissions that are currently granted. */
   granted: string[];
   locale: string;
   theme: "light" | "dark";
@@ -88,7 +88,7 @@ interface NuveloCommand {
   };
 }
 
-/** Which composer is meant; without it, the one that was opened last. */
+/** Selects the composer; defaults to the one that was opened last. */
 interface NuveloOnDraft {
   draftId?: string;
 }
@@ -102,7 +102,7 @@ interface NuveloSignIn {
 type NuveloSignInResult =
   { ok: true; url: string } | { ok: false; reason: "timeout" | "load-failed" | "cancelled" };
 
-/** Stops the calls. */
+/** Unsubscribes the callback. */
 type NuveloStop = () => void;
 type NuveloAnswer<T> = T | null | undefined | Promise<T | null | undefined>;
 
@@ -146,12 +146,12 @@ interface Nuvelo {
     }): Promise<NuveloMessageMeta[]>;
     /** Needs `mail.content`. */
     getMessage(id: string): Promise<NuveloMessage | null>;
-    /** Needs `message.current`, and `mail.content` for another message than the open one. */
+    /** Needs `message.current`, and `mail.content` for any message other than the open one. */
     getAttachment(
       attachmentId: string,
       options?: { messageId?: string },
     ): Promise<NuveloFile & { id: string; size: number }>;
-    /** Leaves the mailing list of the open message. Needs `mail.unsubscribe`. */
+    /** Unsubscribes from the mailing list of the open message. Needs `mail.unsubscribe`. */
     unsubscribe(options?: { prefer?: "one-click" | "link" | "mailto" }): Promise<{
       method: "one-click" | "link" | "mailto" | "none";
       ok: boolean;
@@ -217,7 +217,7 @@ interface Nuvelo {
   ui: {
     showSidebar(): Promise<null>;
     showToast(text: string): Promise<null>;
-    /** Answers when the dialog has closed: a command that waits for it runs out of time. */
+    /** Resolves when the dialog closes, so a command that awaits it may time out. */
     openDialog(options: { entry: string; title?: string; width?: number; height?: number }): Promise<null>;
     closeDialog(): Promise<{ closed: boolean }>;
     registerCommand(command: { id: string; title: string }): Promise<null>;
@@ -241,7 +241,7 @@ interface Nuvelo {
     authorize(request: NuveloSignIn): Promise<NuveloSignInResult>;
   };
 
-  /** Protected texts that stay on this computer. */
+  /** Protected strings that stay on this computer. */
   secrets: {
     get(key: string): Promise<string | null>;
     set(key: string, value: string): Promise<null>;
@@ -272,7 +272,7 @@ interface Nuvelo {
   };
 
   host: {
-    /** Only hosts within `allowedDomains`. Redirects are answered, not followed. */
+    /** Only hosts within `allowedDomains`. Redirects are returned, not followed. */
     fetch(
       url: string,
       init?: {
@@ -292,7 +292,7 @@ interface Nuvelo {
     }>;
     info(): Promise<NuveloHostInfo>;
     reportError(message: string): Promise<null>;
-    /** Resolves when Nuvelo Mail has welcomed this page. */
+    /** Resolves when this page's handshake with Nuvelo Mail is complete. */
     ready(): Promise<NuveloHostInfo>;
   };
 
@@ -312,7 +312,7 @@ interface Nuvelo {
     onCommand(handler: (command: NuveloCommand) => unknown): void;
     /** Answer within a minute. Needs `schedule`. */
     onSchedule(handler: (schedule: { id: string; lastRunAt: string | null }) => unknown): void;
-    /** The whole message as it leaves, in base64. Answer within 30 seconds. Needs `compose.mime`. */
+    /** Receives the whole outgoing message in base64. Answer within 30 seconds. Needs `compose.mime`. */
     onSendMime(
       handler: (message: {
         raw: string;

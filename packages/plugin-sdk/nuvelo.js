@@ -1,8 +1,8 @@
-// Runs in every page of a plug-in before the plug-in's own scripts. It carries calls to Nuvelo Mail and back; what a
-// plug-in may do is decided there.
+// Runs in every page of a plug-in before the plug-in's own scripts. It passes calls to Nuvelo Mail and
+// results back; Nuvelo Mail decides what a plug-in may do.
 
 (() => {
-  // A page may load it twice, but only the first is heard.
+  // A page may load this script twice, but only the first copy counts.
   if (window.nuvelo) return;
 
   const VERSION = "1.2.0";
@@ -47,13 +47,13 @@
   const ready = new Promise((resolve) => {
     welcomed = resolve;
   });
-  /** Scripts behind this one may still have to say what they handle. */
+  /** Later scripts may still have to register their handlers. */
   const loaded = new Promise((resolve) => {
     if (document.readyState === "loading") addEventListener("DOMContentLoaded", resolve);
     else resolve(undefined);
   });
 
-  // Nuvelo Mail reads only what comes through this, so that a large message doesn't hold up its window.
+  // Nuvelo Mail reads only from this channel, so that a large message doesn't block its window.
   const { port1: toHost, port2: ofHost } = new MessageChannel();
   parent.postMessage(null, "*", [ofHost]);
 
@@ -116,13 +116,13 @@
     }
   }
 
-  // Whole messages cross as blobs: as text or bytes they would hold the window up while it passes them on.
+  // Whole messages are sent as blobs: as text or bytes they would block the window while it forwards them.
 
   /** @param {Blob} raw */
   const readMessage = async (raw) => toBase64(new Uint8Array(await raw.arrayBuffer()));
 
   /**
-   * What is no base64 goes as it is, to be refused.
+   * Invalid base64 is passed on unchanged, for the host to refuse.
    * @param {any} result
    */
   function writtenMessage(result) {

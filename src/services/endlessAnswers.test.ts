@@ -15,7 +15,7 @@ import { TrackingService } from "./tracking/trackingService";
 const PIECE = Buffer.alloc(MB, " ");
 let sent = 0;
 
-/** Sends spaces for as long as somebody listens. */
+/** Sends spaces for as long as the client is connected. */
 function sendWithoutEnd(listener: Writable): void {
   const send = () => {
     while (!listener.destroyed && listener.write(PIECE)) sent += PIECE.length;
@@ -48,7 +48,7 @@ afterAll(() => {
   mailServer.close();
 });
 
-describe("a server that sends without end", () => {
+describe("a server that never stops sending", () => {
   const clients: Record<string, () => Promise<unknown>> = {
     "a mailbox": () =>
       new ImapConnection(
@@ -69,7 +69,7 @@ describe("a server that sends without end", () => {
     "a key directory": () => lookupKey("ann@example.com", undefined as never, () => fetch(url)),
   };
 
-  test.each(Object.entries(clients))("%s is left before memory runs out", async (_, ask) => {
+  test.each(Object.entries(clients))("%s is disconnected before memory runs out", async (_, ask) => {
     sent = 0;
     await ask().catch(() => null);
     expect(sent).toBeGreaterThan(0);

@@ -5,7 +5,7 @@ import { afterAll, expect, test } from "vitest";
 import { signedPackage } from "./packages";
 import { TestHost } from "./testHost";
 
-/** The examples for those who write plug-ins, run as their users run them. */
+/** Runs the examples for plug-in authors the way their users would. */
 
 const host = new TestHost().signedIn();
 afterAll(() => host.program.close());

@@ -8,21 +8,21 @@ export const SDK = readFileSync("packages/plugin-sdk/nuvelo.js", "utf8");
 
 type PluginRequests = Pick<Handlers["plugins"], "welcome" | "rpc" | "hookResult">;
 
-/** What the person looks at while a frame asks for something. */
+/** The message and draft that the user has open when a frame makes a request. */
 export interface Looking {
   currentMessageId: string | null;
   activeDraftId: string | null;
 }
 
 /**
- * A plug-in's page with the real script that all of them run, but without a browser: its messages go to the host the
- * way the window passes them on.
+ * A plug-in's page with the real SDK script, but without a browser: its messages go to the host the way the
+ * window passes them on.
  */
 export class TestFrame {
   ready = false;
-  /** What the window had to do. */
+  /** The operations that the window was asked to perform. */
   readonly operations: RendererOp[] = [];
-  /** Does it, and answers what comes of it. */
+  /** Performs an operation and returns its result. */
   perform: (operation: RendererOp) => unknown = () => null;
   private readonly listeners: Record<string, ((event: object) => void)[]> = {};
   private readonly parent = { postMessage() {} };
@@ -59,7 +59,7 @@ export class TestFrame {
     runInContext(script, this.page);
   }
 
-  /** Runs a script in the page and answers what it gives. */
+  /** Runs a script in the page and returns its result. */
   run<T = unknown>(script: string): Promise<T> {
     return runInContext(`(async () => (${script}))()`, this.page);
   }

@@ -58,7 +58,7 @@ export function signedDocument(body: unknown, key: KeyObject = pair.privateKey) 
   return { body, sig: { alg: "Ed25519", signature } };
 }
 
-/** What an archive says of an entry, when it lies. */
+/** False values for an archive to declare for an entry. */
 export interface ZipLie {
   flags?: number;
   method?: number;
@@ -76,7 +76,7 @@ export function zip(files: Files, lies: Record<string, ZipLie> = {}): Buffer {
     const packed = deflateRawSync(data);
     const lie = lies[name] ?? {};
     const path = Buffer.from(name);
-    // As with a data descriptor: sizes and checksum stand in the directory alone.
+    // As with a data descriptor: sizes and checksum are only in the directory.
     const header = Buffer.alloc(30);
     header.writeUInt32LE(0x04034b50, 0);
     header.writeUInt16LE(path.length, 26);

@@ -1,7 +1,7 @@
 import type { Frame, Page } from "playwright-core";
 import { pluginFileAddress } from "../../src/common/plugins/address";
 
-/** A plug-in's page in the program's window, once it is there and welcomed. */
+/** A plug-in's page in the program's window, once it has loaded and completed its handshake. */
 export async function pluginFrame(page: Page, pluginId: string, path = "__bg.html"): Promise<Frame> {
   const address = pluginFileAddress(pluginId, path);
   for (;;) {

@@ -5,7 +5,7 @@ import { type Files, signedDocument, signedPackage, withManifest } from "./packa
 
 /** The maker's plug-in service: catalogue, kill switch, statistics, and one account with its plug-ins. */
 export class Registry extends WebService {
-  /** Answers that come later, or otherwise, than usual. */
+  /** Overrides that delay or change a response. */
   readonly answers = new Map<string, () => Promise<number> | number>();
   readonly account = new Map<string, SyncedPluginRecord>();
   private readonly packages = new Map<string, Buffer>();
@@ -23,7 +23,7 @@ export class Registry extends WebService {
     const { path } = call;
     const { pathname, searchParams } = new URL(path, this.url);
     if (pathname === "/v1/auth/start") {
-      // Who signs in here is known already.
+      // The user counts as already signed in.
       const state = searchParams.get("state");
       const location = `${searchParams.get("redirect_uri")}?code=1&state=${state}`;
       return { status: 302, headers: { location } };
@@ -33,7 +33,7 @@ export class Registry extends WebService {
     return { body: this.packages.get(path) ?? this.contentOf(call) };
   }
 
-  /** Offers a package; `changes` are what the catalogue says of it wrongly. */
+  /** Offers a package; `changes` are false details for the catalogue to list. */
   async offer(
     manifest: Parameters<typeof withManifest>[0] = {},
     changes: object = {},
@@ -57,7 +57,7 @@ export class Registry extends WebService {
     this.documents.set("/v1/killswitch.json", signedDocument({ v: 1, updatedAt, entries }));
   }
 
-  /** Serves a document as it stands. */
+  /** Serves a document unchanged. */
   publish(path: string, document: unknown): void {
     this.documents.set(path, document);
   }

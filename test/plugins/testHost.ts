@@ -12,7 +12,7 @@ import { type Files, signedPackage, TEST_KEYS, withManifest } from "./packages";
 
 const PIN = "1234";
 
-/** The real program with plug-ins switched on. Its window is played by frames that run in the test. */
+/** The real program with plug-ins switched on. Frames that run in the test take the place of its window. */
 export class TestHost {
   readonly program: TestEngine;
   readonly plugins: Handlers["plugins"];
@@ -71,7 +71,7 @@ export class TestHost {
     await this.program.lock.unlockPin(PIN);
   }
 
-  /** What the window does with the events of the host. */
+  /** Handles the host's events the way the window does. */
   private hear(event: SeenEvent): void {
     if (event.name === "lock:changed") this.program.context.tell("lockChanged", event.payload.locked);
     if (event.name === "plugins:hook") this.ask(event.payload);

@@ -16,7 +16,7 @@ import { addressText, fetchBodies, newText } from "./mailText";
 import { parseActions } from "./prompts/answers";
 import { oneLine } from "./prompts/mailData";
 
-/** What one letter asks for: tasks, deadlines, and meetings that become an invitation. */
+/** Extracts tasks, deadlines and meetings from one message, and turns a meeting into an invitation. */
 
 const MEETING_MS = 60 * 60 * 1000;
 
@@ -38,7 +38,7 @@ export async function extractActions(ai: AiContext, messageId: string): Promise<
   return { ...parseActions(text), provider };
 }
 
-/** A draft that the user looks at and sends. Who is invited is taken from the letter, never from a model's answer. */
+/** A draft for the user to review and send. Invitees come from the message, never from a model's answer. */
 export function createInvite(ai: AiContext, request: InviteRequest): Draft {
   const message = ai.engine.message(request.messageId);
   const account = ai.engine.account(message.accountId);
@@ -58,7 +58,7 @@ export function createInvite(ai: AiContext, request: InviteRequest): Draft {
     ...draft,
     secure: secureAsBefore(account, draft.identityEmail, security),
     to: attendees,
-    // Everybody on the way can read the subject of an encrypted letter.
+    // The subject of an encrypted letter is readable in transit.
     subject: `Invitation: ${encryptionOf(security) ? oneLine(message.subject) : title}`,
     text,
     html: textToHtml(text),
@@ -83,7 +83,7 @@ export function createInvite(ai: AiContext, request: InviteRequest): Draft {
   };
 }
 
-/** A day alone means the user's day, not the one in Greenwich. */
+/** A date without a time is in the user's time zone, not UTC. */
 function timeOf(text: string): Date | null {
   const time = new Date(/^\d{4}-\d{2}-\d{2}$/.test(text.trim()) ? `${text.trim()}T00:00` : text);
   return Number.isNaN(time.getTime()) ? null : time;

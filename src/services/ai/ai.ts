@@ -26,10 +26,10 @@ import { clearStyle, getStyle, learnStyle } from "./writingStyle";
 const START_MS = 20_000;
 const NEW_MAIL_MS = 8000;
 const NEW_EMBEDDER_MS = 1000;
-/** Downloads and calls change what the AI page shows many times a second. */
+/** Downloads and calls change the AI page's status many times a second. */
 const NOTICE_MS = 300;
 
-/** AI as the rest of the program sees it. Each feature has a file of its own beside this one. */
+/** The AI service's interface to the rest of the program. Each feature has its own file in this folder. */
 class Ai implements EngineService {
   readonly plugins: PluginAi;
   private readonly ai: AiContext;
@@ -80,7 +80,7 @@ class Ai implements EngineService {
     clearStyle(this.ai, accountId);
   }
 
-  /** What is no longer wanted ends. */
+  /** Stops whatever the new settings turn off. */
   settingsChanged({ ai: { enabled, mode, gatewayUrl, index } }: AppSettings, before: AppSettings): void {
     if (gatewayUrl !== before.ai.gatewayUrl) this.ai.routes.token.forget();
     this.ai.routes.forget();
@@ -104,7 +104,7 @@ class Ai implements EngineService {
     }
   }
 
-  /** What the AI page shows has changed: downloads, the engine, the latest call. */
+  /** Reports a change to the AI page's status: downloads, the engine or the latest call. */
   private localChanged(): void {
     if (this.ai.isClosed) return;
     this.notice ??= setTimeout(() => {
@@ -179,7 +179,7 @@ class Ai implements EngineService {
   }
 }
 
-/** `localAi` makes the part that runs models on this computer; `plugins` is the plug-ins' way in. */
+/** `localAi` creates the part that runs models on this computer; `plugins` is the interface for plug-ins. */
 export function aiSubject(context: EngineContext, localAi: LocalAiMaker | null = null) {
   const ai = new Ai(context, localAi);
   const subject = { services: [ai], requests: { ai: ai.requests() } } satisfies Subject;

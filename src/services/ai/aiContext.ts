@@ -10,9 +10,9 @@ import type { Routes } from "./routes";
 
 const LANGUAGES: Record<string, string> = { en: "English", th: "Thai" };
 
-/** What every AI feature works with. */
+/** The state and services that all AI features share. */
 export class AiContext {
-  /** The program ends: answers that still come must not reach the store. */
+  /** Set when the program quits: late answers must not reach the store. */
   isClosed = false;
 
   constructor(
@@ -31,7 +31,7 @@ export class AiContext {
     return this.engine.emit;
   }
 
-  /** Read anew each time: they can change between two steps of one operation. */
+  /** Read on every access: they can change between two steps of one operation. */
   get preferences(): AiPreferences {
     return this.store.getSettings().ai;
   }

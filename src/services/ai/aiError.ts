@@ -7,7 +7,7 @@ export type AiErrorKind =
   | "quota"
   /** The question or the answer can't be used. */
   | "invalid"
-  /** Whoever should answer can't do so now. */
+  /** The provider can't answer right now. */
   | "unavailable"
   /** No answer at all. */
   | "network"
@@ -19,14 +19,14 @@ export type AiErrorKind =
   | "disabled";
 
 interface Details {
-  /** For the window, which has words of its own for it. */
+  /** Lets the window show its own text for the error. */
   code?: AiErrorCode;
   status?: number;
   /** How long the server asks to wait. */
   retryAfterMs?: number;
 }
 
-/** How every AI call fails, whoever was asked. The message is written for the user. */
+/** The error of every failed AI call, whatever the provider. The message is written for the user. */
 export class AiError extends Error {
   override readonly name = "AiError";
   readonly code: AiErrorCode | undefined;

@@ -24,7 +24,7 @@ export const allowedAccounts = (store: MailDb, accountId?: string): Account[] =>
     .filter((account) => (accountId ?? account.id) === account.id && isAiAllowed(settings, account));
 };
 
-/** Stands before every question to a model; `accountId` names whose mail is in it. */
+/** Call this before every request to a model; `accountId` is the account whose mail it contains. */
 export function requireAllowed(
   store: MailDb,
   feature: keyof typeof SWITCHES,

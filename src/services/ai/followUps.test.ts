@@ -18,7 +18,7 @@ const sent = (daysAgo: number, ...statuses: ReadStatus[]): FollowUpInput => ({
   recipients: statuses.map((status, i) => ({ email: `${i}@example.net`, status, opens: 1, clicks: i })),
 });
 
-test("who hasn't answered, the strongest sign first and then the oldest", () => {
+test("lists unanswered mail, the strongest signal first and then the oldest", () => {
   const answered = { ...sent(7, "read"), repliesAt: [now.toISOString()] };
   const early = { ...sent(8, "read"), repliesAt: ["2026-01-01T00:00:00.000Z"] };
   const inputs = [
@@ -43,7 +43,7 @@ test("who hasn't answered, the strongest sign first and then the oldest", () => 
   expect(cards[1]!.to).toBe("0@example.net, 1@example.net");
 });
 
-test("a card stays away until its time, and for good once somebody answers", async () => {
+test("a card stays hidden until it is due, and for good once there is a reply", async () => {
   const program = engineWithMail();
   const { store, engine } = program;
   const sentAt = new Date(Date.now() - 6 * DAY_MS).toISOString();

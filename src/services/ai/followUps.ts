@@ -12,7 +12,7 @@ const LOOKED_AT = 400;
 const SHOWN = 50;
 const SNOOZE_MS = 3 * DAY_MS;
 
-/** How long people get to answer, in days, after a sign that they have read and without one. */
+/** How many days recipients get to reply, with and without a sign that they have read the mail. */
 const WAIT = { minDays: 3, minDaysNoSignal: 5, maxDays: 30 };
 
 type SentMail = Pick<FollowUp, "trackedId" | "accountId" | "subject" | "sentAt" | "messageId" | "threadId">;
@@ -67,7 +67,7 @@ function inputOf({ store }: AiContext, tracked: TrackedMessage, own: ReadonlySet
 const rank = (status: ReadStatus) => READ_STATUSES.indexOf(status);
 const REASONS: Partial<Record<ReadStatus, FollowUpReason>> = { read: "readNoReply", opened: "openedNoReply" };
 
-/** The strongest signal first, then the mail that waits longest. */
+/** The strongest signal first, then the mail that has waited longest. */
 export function computeFollowUps(inputs: readonly FollowUpInput[], now: Date, wait = WAIT): FollowUp[] {
   return inputs
     .flatMap(({ repliesAt, recipients, ...sent }) => {

@@ -4,7 +4,7 @@ import { type EngineContext, inBackground } from "../../engine/context";
 import { registerAiInstall } from "./providers/gateway";
 
 const TOKEN_REF = "ai.gateway.token";
-/** Which gateway gave out the token: it must reach no other. */
+/** The gateway that issued the token, which must never be sent to another. */
 const ISSUER_KEY = "ai.gateway.issuer";
 const INSTALL_KEY = "ai.installId";
 const RETRY_MS = 5 * 60 * 1000;
@@ -40,7 +40,7 @@ export class GatewayToken {
     if (mayRunUnasked(this.context.store.getSettings().ai)) inBackground(() => this.ensure());
   }
 
-  /** Resolves when there is a token, or when none can be had now. */
+  /** Resolves when there is a token, or when none can be obtained right now. */
   ensure(): Promise<void> {
     const { url } = this;
     if (this.isStopped || !this.isWanted() || this.get()) return Promise.resolve();
@@ -58,7 +58,7 @@ export class GatewayToken {
     this.context.secrets.delete(TOKEN_REF);
   }
 
-  /** The gateway doesn't know this token any more: the next question asks for a new one. */
+  /** The gateway no longer accepts this token: the next request registers for a new one. */
   refused(token: string): void {
     if (this.get() === token) this.forget();
   }
@@ -69,9 +69,9 @@ export class GatewayToken {
     this.hasTried = true;
     const installId = store.getKv<string | null>(INSTALL_KEY, null) ?? newId();
     store.setKv(INSTALL_KEY, installId);
-    // Whoever asks for something meanwhile hears that the service isn't there.
+    // If this fails, requests report that the service is unavailable.
     const token = await registerAiInstall(url, installId).catch(() => null);
-    // While the gateway took its time, another one may have been chosen.
+    // Another gateway may have been chosen during the request.
     if (this.isStopped || url !== this.url) return;
     if (token) {
       store.setKv(ISSUER_KEY, url);

@@ -10,8 +10,8 @@ import type {
 import type { AiProvider, Embed } from "./provider";
 
 /**
- * AI on this computer, as the AI service sees it: who answers here, what makes vectors, and the models and the engine
- * that the AI page shows.
+ * Local AI as the AI service sees it: the provider, the embedder, and the models and engine that the AI page
+ * shows.
  */
 export interface LocalAi {
   /** The folder of the downloaded models; it need not exist yet. */
@@ -21,9 +21,9 @@ export interface LocalAi {
 
   /** The built-in engine or Ollama, as the settings say. */
   provider(): AiProvider;
-  /** Changes whenever `provider` would give another one. */
+  /** Changes whenever `provider` would return a different one. */
   fingerprint(): string;
-  /** A model is there to write with. */
+  /** Whether a chat model is available. */
   canChat(): boolean;
   /** The search model; null while it isn't downloaded. */
   embedder(): Embed | null;
@@ -34,20 +34,20 @@ export interface LocalAi {
   models(): LocalModelView[];
   downloads(): Record<string, ModelDownloadState>;
   hardware(): Promise<HardwareInfo>;
-  /** A recent answer serves, unless `force` is set. */
+  /** Reuses a recent answer, unless `force` is set. */
   ollama(force?: boolean): Promise<OllamaStatus>;
   routing(): Record<AiTask, TaskRoute>;
 
-  /** Only starts it; `downloads` tells how it goes. */
+  /** Only starts the download; `downloads` reports its progress. */
   download(id: string): void;
   setup(kind: "fast" | "full"): void;
   pause(id: string): void;
   cancel(id: string): void | Promise<void>;
   remove(id: string): Promise<void>;
 
-  /** The program ends: the engine, too. Downloads can go on from where they are. */
+  /** Stops the engine when the program quits. Downloads can be resumed later. */
   stop(): Promise<void>;
 }
 
-/** Makes it. It calls `onChange` whenever something of this changes: a download, the engine, an installed model. */
+/** Creates the local AI, which calls `onChange` when a download, the engine or an installed model changes. */
 export type LocalAiMaker = (onChange: () => void) => LocalAi;

@@ -16,12 +16,12 @@ test.each([
   expect(readableText({ text: ORDER, html })).toBe("Lunch at one?\nAnn");
 });
 
-test("what a mail quotes is left out, however it is written", () => {
+test("quoted text is left out, in any format", () => {
   const html = "<p>Yes.</p><div>Ann wrote</div><blockquote><div>Lunch?</div></blockquote>";
   expect(withoutHistory(readableText({ text: null, html }))).toBe("Yes.\nAnn wrote");
 });
 
-test("white letters on a colour are read, and plain mail as it is", () => {
+test("white text on a coloured background is read, and plain mail is unchanged", () => {
   const html = '<table bgcolor="#003366"><tr><td style="color:#fff">Order 12</td></tr></table>';
   expect(readableText({ text: null, html })).toBe("Order 12");
   expect(readableText({ text: "Hi\n> old\n", html: null })).toBe("Hi\n> old");

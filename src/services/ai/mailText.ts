@@ -13,7 +13,7 @@ import { isLoopbackUrl } from "./loopbackUrl";
 import type { PromptThread } from "./prompts/features";
 import { shownText } from "./shownText";
 
-/** Mail as models get to read it. */
+/** Prepares the text of mail for models. */
 
 /** No prompt takes more of one message, and a message can be a hundred times longer. */
 const READ_LENGTH = 100_000;
@@ -30,7 +30,7 @@ export function addressText(address: EmailAddress | null | undefined): string {
 export const writerOf = (account: Account): string =>
   addressText(sendingIdentity(account) ?? { name: "", email: account.email });
 
-/** Downloads the bodies that aren't here, as far as they can be had. */
+/** Downloads the missing bodies, where possible. */
 export async function fetchBodies(
   context: EngineContext,
   messages: readonly MessageSummary[],
@@ -41,7 +41,7 @@ export async function fetchBodies(
       () => null,
       (error) => error,
     );
-    // Each further one would wait as long for a server that doesn't answer.
+    // Each remaining download would wait just as long for the unreachable server.
     if (failure && isConnectionError(failure)) return;
   }
 }
@@ -60,7 +60,7 @@ export interface Reading {
 const modelRunsHere = ({ mode, local }: AiPreferences): boolean =>
   mode === "local" && (local.engine !== "ollama" || isLoopbackUrl(local.ollamaUrl));
 
-/** An encrypted message is withheld unless the user asked about it, or nobody but the user can learn of its text. */
+/** An encrypted message is withheld unless the user asked about it, or only the user can see its text. */
 function isWithheld({ store }: EngineContext, id: string, reading: Reading): boolean {
   const { askedAbout, isForLetter, staysHere = modelRunsHere(store.getSettings().ai) } = reading;
   return id !== askedAbout && (isForLetter || !staysHere) && store.isEncrypted(id);
@@ -71,8 +71,8 @@ export const previewOf = (context: EngineContext, message: MessageSummary, readi
   isWithheld(context, message.id, reading) ? "" : message.snippet;
 
 /**
- * The stored text of a message, or its preview while the body isn't here; empty when the message is withheld. Features
- * get mail text through here and never from the store.
+ * The stored text of a message, or its preview until the body is downloaded; empty when the message is
+ * withheld. Features get mail text through here and never from the store.
  */
 export function storedText(context: EngineContext, message: MessageSummary, reading: Reading = {}): string {
   if (isWithheld(context, message.id, reading)) return "";
@@ -86,7 +86,7 @@ export async function textOf(context: EngineContext, message: MessageSummary): P
   return storedText(context, message, { askedAbout: message.id });
 }
 
-/** What the window shows of a body: its plain version, which may say something else, only where it has no other. */
+/** The text that the window shows. The plain part may say something else, so it is used only without HTML. */
 export function readableText(body: { text: string | null; html: string | null } | null | undefined): string {
   const shown = body?.html ? shownText(body.html.slice(0, READ_HTML_LENGTH)) : "";
   return shown || (body?.text?.slice(0, READ_LENGTH).trim() ?? "");
@@ -96,14 +96,14 @@ export function readableText(body: { text: string | null; html: string | null } 
 export const isReadInPart = (body: MessageBody | null): boolean =>
   body?.html ? body.html.length > READ_HTML_LENGTH : (body?.text?.length ?? 0) > READ_LENGTH;
 
-/** What was written anew: the text above the earlier mail that it quotes. Empty when there is none. */
+/** The new text above the quoted history. Empty when there is none. */
 export const withoutHistory = (text: string): string => text.slice(0, historyInText(text)?.cutStart).trim();
 
-/** What the message itself says, of what is here. */
+/** The message's stored text without the quoted history. */
 export const newText = (context: EngineContext, message: MessageSummary, reading: Reading = {}): string =>
   withoutHistory(storedText(context, message, reading)) || previewOf(context, message, reading);
 
-/** What the user is still writing is no mail yet, and has another id each time it is saved. */
+/** A draft doesn't count as mail yet, and gets a new id each time it is saved. */
 const isUnsent = ({ store }: EngineContext, message: MessageSummary): boolean =>
   isDraftCopy(message) && store.getFolder(message.folderId)?.role === "drafts";
 

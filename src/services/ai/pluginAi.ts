@@ -12,7 +12,7 @@ import { parseSummary } from "./prompts/answers";
 
 const OFF = "AI for plugins is turned off on the AI page.";
 
-/** AI as plug-ins get it. Their texts are strangers' texts. */
+/** The AI interface for plug-ins. Their texts are untrusted. */
 export class PluginAi implements AiBridge {
   private readonly tools = new Map<string, PluginAiTool>();
 

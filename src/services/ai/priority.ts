@@ -18,10 +18,10 @@ const BACKFILLED_KEY = "ai.sort.backfilled";
 /** Addresses that many people get mail from. */
 const BULK_SENDER = /no-?reply|newsletter|news@|digest|notifications?@|marketing|promo/i;
 
-/** New mail is labelled unasked; existing mail only when the user starts it. */
+/** New mail is labelled automatically; existing mail only when the user starts it. */
 type Origin = Pick<AiCall, "unasked">;
 
-/** Has a model tell which inbox mail waits for an answer and which needn't be read at once. */
+/** Asks a model which inbox mail needs a reply and which can wait. */
 export class PriorityInbox {
   /** New mail by account, until a burst of it is over. */
   private arrived = new Map<string, Set<string>>();
@@ -29,7 +29,7 @@ export class PriorityInbox {
   /** New mail and the run over old mail take turns with the model. */
   private latest: Promise<unknown> = Promise.resolve();
   private run = { running: false, done: 0, total: 0, labelled: 0, error: null as string | null };
-  /** Inbox mail without a label, as it was counted last. */
+  /** The last count of inbox mail without a label. */
   private pending = 0;
   private isStopped = false;
 
@@ -59,7 +59,7 @@ export class PriorityInbox {
       const messages = this.ai.store.getMessages([...ids]);
       const inInbox = messages.filter((message) => this.isInInbox(message));
       for (const chunk of inChunks(inInbox)) {
-        // What stays without a label waits for the next run over all mail.
+        // Mail that stays unlabelled waits for the next run over all mail.
         await this.label(account, chunk, { unasked: true }).catch(({ kind }) =>
           console.warn("[ai] new mail without labels:", kind),
         );
@@ -71,7 +71,7 @@ export class PriorityInbox {
     return !flags.deleted && this.ai.store.getFolder(folderId)?.role === "inbox";
   }
 
-  /** Resolves with the number of labels when its turn has come and gone. */
+  /** Waits for earlier batches, then resolves with the number of labels given. */
   private label(account: Account, messages: readonly MessageSummary[], origin: Origin): Promise<number> {
     const labelled = this.latest.then(() => this.labelNow(account, messages, origin));
     this.latest = labelled.catch(() => {});
@@ -88,7 +88,7 @@ export class PriorityInbox {
     if (left.length === 0 || !this.isOn || this.ai.isClosed) return 0;
     requireAllowed(store, "classify", account.id);
     const rows = left.map((message) => asRow(account, message, previewOf(this.ai.engine, message)));
-    // Small models do well on one letter and badly on twenty.
+    // Small models do well on one message and badly on twenty.
     const batches = this.ai.preferences.mode === "local" ? rows.map((row) => [row]) : [rows];
     const labels = [];
     for (const batch of batches) labels.push(...(await this.classifyReadable(batch, origin)));
@@ -98,7 +98,7 @@ export class PriorityInbox {
     return count;
   }
 
-  /** One letter that a provider won't read must not keep the others from their labels. */
+  /** One message that a provider refuses must not keep the others from being labelled. */
   private async classifyReadable(
     messages: MessageToLabel[],
     origin: Origin,
@@ -176,7 +176,7 @@ export class PriorityInbox {
     return this.status();
   }
 
-  /** Priority sorting was switched off, or the program ends. */
+  /** Called when priority sorting is switched off or the program quits. */
   forget(): void {
     clearTimeout(this.timer);
     this.arrived.clear();

@@ -14,12 +14,12 @@ export interface AiRequest {
   messages: AiChatMessage[];
   /** The answer must be one JSON object. */
   json: boolean;
-  /** The answer's limit. */
+  /** The output limit. */
   maxTokens?: number;
   tier: AiTier;
-  /** What the answer is for: local providers choose their model by it. */
+  /** The purpose of the answer; local providers choose their model by it. */
   task?: AiTask;
-  /** Heeded by the providers that can run on this computer. */
+  /** Honoured by the providers that can run on this computer. */
   signal?: AbortSignal;
 }
 
@@ -33,13 +33,13 @@ export interface AiCompletion {
   /** The model that answered. */
   model: string;
   usage: TokenUsage;
-  /** The limit for the answer was reached before its end. */
+  /** The answer hit the output limit. */
   isCutOff?: boolean;
   /** The model saw only the beginning of the text. */
   isPartial?: boolean;
 }
 
-/** Mail to be found, or a question to find it by: some models need to be told. */
+/** Whether a text is mail to index or a search query: some models need to know. */
 export type EmbedPurpose = "document" | "query";
 
 export interface AiEmbedding {
@@ -53,7 +53,7 @@ export interface AiEmbedding {
 
 export type Embed = (texts: string[], purpose?: EmbedPurpose) => Promise<AiEmbedding>;
 
-/** Whoever answers questions: a cloud service, the engine on this computer, Ollama. All fail with an `AiError`. */
+/** A source of answers: a cloud service, the built-in engine or Ollama. All fail with an `AiError`. */
 export interface AiProvider {
   readonly id: AiProviderId;
   /** The name of its standard model. */
@@ -65,8 +65,8 @@ export interface AiProvider {
   /** The models that the service offers today. */
   listModels?(): Promise<string[]>;
   /**
-   * How many tokens a question and its answer may have together when this model does the task. Only providers with a
-   * small window say it: they would cut off the beginning of what is longer, without a word.
+   * How many tokens a question and its answer may have together when this model does the task. Only providers
+   * with a small window implement it: they would silently cut off the beginning of a longer prompt.
    */
   contextTokens?(task: AiTask): number | Promise<number>;
 }

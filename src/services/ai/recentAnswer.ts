@@ -1,4 +1,4 @@
-/** What a server said a moment ago: the AI page asks every few seconds. */
+/** Briefly caches a server's answer, since the AI page polls every few seconds. */
 export class RecentAnswer<T> {
   private latest: { url: string; at: number; answer: Promise<T> } | null = null;
 

@@ -8,7 +8,7 @@ import { createProvider } from "./providers/createProvider";
 import type { NuveloGateway } from "./providers/gateway";
 import { gatewayUnavailable } from "./providers/gatewayErrors";
 
-/** How long a provider that fails is left alone. */
+/** How long a failing provider is skipped. */
 const UNHEALTHY_MS = 5 * 60 * 1000;
 
 /** In tokens. With less there is hardly a text left. */
@@ -22,14 +22,14 @@ export interface RouterOptions {
   gateway?: NuveloGateway;
   /** The gateway may answer when the user's own service can't. */
   fallbackToNuvelo: boolean;
-  /** Hears of every call. */
+  /** Called for every call to a model. */
   onUsage(usage: AiUsageRecord): void;
 }
 
 export type RoutedCompletion = AiCompletion & { provider: AiProviderId };
 export type RouteDescription = Pick<AiStatusView, "provider" | "model" | "reason">;
 
-/** Decides for every question who answers it. */
+/** Chooses the provider for each request. */
 export class AiRouter {
   /** Asked directly, with a prompt of our own. */
   private readonly direct: AiProvider | null = null;
@@ -52,7 +52,7 @@ export class AiRouter {
     return Date.now() >= this.unhealthyUntil ? this.direct : null;
   }
 
-  /** Who would answer now, or why nobody would. */
+  /** The provider that would answer now, or the reason why none would. */
   describe(): RouteDescription {
     const { gateway, fallbackToNuvelo } = this.options;
     const { healthy, direct, buildError } = this;
@@ -90,7 +90,7 @@ export class AiRouter {
       this.note(call.feature, provider.id, startedAt, completion);
       return { ...completion, provider: provider.id };
     } catch (caught) {
-      // A withdrawn call is no failure of the provider.
+      // A cancelled call doesn't count as a failure of the provider.
       call.signal?.throwIfAborted();
       const error = asAiError(caught);
       this.note(call.feature, provider.id, startedAt, { model: provider.model, error });
@@ -104,7 +104,7 @@ export class AiRouter {
     }
   }
 
-  /** Vectors from the user's own service. Null when it has none to give; the gateway is never asked. */
+  /** Vectors from the user's own service, or null if it can't make any. The gateway is never asked. */
   async embed(texts: string[], purpose?: EmbedPurpose): Promise<AiEmbedding | null> {
     const provider = this.healthy;
     if (!provider?.embed || !provider.capabilities().embed) return null;
@@ -127,7 +127,7 @@ export class AiRouter {
     this.unhealthyUntil = 0;
   }
 
-  /** What is wrong with one question says nothing about the next; what runs on this computer is always tried. */
+  /** An error specific to one request says nothing about the next. Local providers are always tried. */
   private markFailure({ kind }: AiError): void {
     if (this.options.local || !["auth", "quota", "unavailable", "network"].includes(kind)) return;
     this.unhealthyUntil = Date.now() + UNHEALTHY_MS;
@@ -169,7 +169,7 @@ async function completeWithin(
     const { tier = prompt.tier, task, signal } = call;
     completion = await provider.complete({ ...prompt, tier, task, signal });
   } catch (error) {
-    // In a language that the model hardly knows a text has more tokens than foreseen.
+    // Text in a language that the model hardly knows takes more tokens than estimated.
     const canShrink = error instanceof TooLongError && window !== undefined && window > LEAST_WINDOW;
     if (canShrink) return completeWithin(Math.floor(window / 2), provider, call);
     throw error;

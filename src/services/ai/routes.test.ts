@@ -88,7 +88,7 @@ describe("the maker's gateway", () => {
     ]);
   });
 
-  test("gets nothing unasked until the user has chosen where AI runs", async () => {
+  test("gets no automatic requests until the user has chosen where AI runs", async () => {
     const inbox = aFolder("me", "inbox");
     const envelope = anEnvelope(inbox, 1, { threadId: "thread" });
     program.store.upsertFolders([inbox]);
@@ -128,7 +128,7 @@ describe("the maker's gateway", () => {
     expect(await translate("สวัสดี".repeat(2000))).toMatchObject({ isPartial: true });
   });
 
-  test("hears nothing while AI is off", async () => {
+  test("receives nothing while AI is off", async () => {
     prefer({ enabled: false, gatewayUrl: gateway.url });
     program.context.tell("start");
     const { ai } = program.engine;
@@ -162,7 +162,7 @@ describe("the user's own key", () => {
     ]);
   });
 
-  test("a refused key is left alone until a test shows that it works", async () => {
+  test("a refused key isn't used until a test shows that it works", async () => {
     byok(false);
     ownAnswer = { status: 401, body: { error: "bad key" } };
     await expect(rewrite()).rejects.toThrow("AI endpoint: 401 — bad key");
@@ -175,7 +175,7 @@ describe("the user's own key", () => {
     expect(paths()).toEqual([]);
   });
 
-  test("keys are kept apart by service, and blanks are none", async () => {
+  test("keys are stored per service, and a blank key counts as none", async () => {
     const { ai } = program.engine;
     await ai.setKey("anthropic", " key ");
     expect(program.secrets.get("ai.key.anthropic")).toBe("key");
@@ -187,7 +187,7 @@ describe("the user's own key", () => {
   });
 });
 
-test("what fails on this computer is not sent to the gateway", async () => {
+test("a request that fails locally is not sent to the gateway", async () => {
   prefer({ gatewayUrl: gateway.url });
   await rewrite();
   prefer({ mode: "local", byok: { ...program.store.getSettings().ai.byok, fallbackToNuvelo: true } });

@@ -15,7 +15,7 @@ import { UnaskedSummaries } from "./unaskedSummaries";
 
 export const keyRef = (provider: AiKeySettings["provider"]) => `ai.key.${provider}`;
 
-/** Keeps the router that fits the settings, the keys and the models of the moment. */
+/** Keeps a router that matches the current settings, keys and models. */
 export class Routes {
   readonly token: GatewayToken;
   readonly unaskedSummaries = new UnaskedSummaries();
@@ -54,7 +54,7 @@ export class Routes {
     };
   }
 
-  /** The same one until something that it was built from has changed. */
+  /** Returns the same router until something that it was built from changes. */
   current(): AiRouter {
     const { mode, gatewayUrl, byok } = this.preferences;
     const ownKey = this.ownKey();
@@ -99,7 +99,7 @@ export class Routes {
     // Sorting runs in the background, even when the user started it.
     if (!call.unasked && call.feature !== "classify") this.unaskedSummaries.withdraw();
     await this.ready();
-    // A cloud service answers calls side by side, so none has to give way.
+    // A cloud service handles calls in parallel, so none has to be cancelled.
     return this.current().run(this.runsHere() ? call : { ...call, signal: undefined });
   }
 

@@ -6,7 +6,7 @@ import { requireAllowed } from "./allowed";
 import type { InboxIndex } from "./inboxIndex/inboxIndex";
 import { heuristicSearchSpec, parseSearchSpec } from "./searchSpec";
 
-/** Search in everyday words: read into conditions that the user can correct, then run. */
+/** Search in everyday words: the query is parsed into conditions that the user can correct, then run. */
 
 const EXACT_RESULTS = 200;
 const MEANT_RESULTS = 30;
@@ -33,7 +33,7 @@ const ATTACHMENT_PATTERNS: Record<NonNullable<SearchSpec["attachmentType"]>, str
   zip: ["%.zip", "%.7z", "%.rar", "application/zip", "application/x-7z-compressed"],
 };
 
-/** Falls back to rules for the words whenever the model doesn't help. */
+/** Falls back to word-based rules whenever the model doesn't help. */
 export async function parseSearch(ai: AiContext, query: string): Promise<SearchSpec> {
   const byWords = heuristicSearchSpec(query);
   requireAllowed(ai.store, "nlSearch");
@@ -47,7 +47,7 @@ export async function parseSearch(ai: AiContext, query: string): Promise<SearchS
   }
 }
 
-/** What meets the conditions exactly, then mail that means the same and fits the rest of them. */
+/** Exact matches first, then mail with a similar meaning that meets the remaining conditions. */
 export async function runSearch(
   ai: AiContext,
   index: InboxIndex,

@@ -28,7 +28,7 @@ const Spec = z.object({
   folder: oneOf(SEARCH_FOLDERS),
 });
 
-/** A model's reading of a search; whatever it says beyond the known conditions is left out. */
+/** Parses a model's interpretation of a search; unknown conditions are dropped. */
 export function parseSearchSpec(text: string): SearchSpec {
   const { attachmentType, ...read } = readAnswer(Spec, text);
   const spec = attachmentType ? { ...read, hasAttachment: true, attachmentType } : read;
@@ -69,7 +69,7 @@ const RULES: Rule[] = [
   ],
 ];
 
-/** Reads a search by its words alone, for when no model can. */
+/** Parses a search by its words alone, for when no model is available. */
 export function heuristicSearchSpec(query: string, today = new Date()): SearchSpec {
   const spec: SearchSpec = {};
   let rest = query.trim();
@@ -83,7 +83,7 @@ export function heuristicSearchSpec(query: string, today = new Date()): SearchSp
   return terms ? { ...spec, terms } : spec;
 }
 
-/** More days than a date can go back are as good as none. */
+/** Stops at 1970, so that a huge number of days still gives a valid date. */
 function daysBefore(today: Date, days: number): string {
   return dateText(Math.max(today.getTime() - days * DAY_MS, 0));
 }

@@ -9,11 +9,11 @@ import { gatewayHealth } from "./providers/gateway";
 import { gatewayUnavailable } from "./providers/gatewayErrors";
 import { keyRef } from "./routes";
 
-/** The user's own keys, and whether what they have chosen works. */
+/** Stores the user's own keys, and tests whether the chosen provider works. */
 
 type KeyProvider = AiKeySettings["provider"];
 
-/** An empty key is none. */
+/** An empty key counts as no key. */
 export function setKey({ engine, routes }: AiContext, provider: KeyProvider, key: string): void {
   const { id } = providerInfo(provider);
   if (key.trim()) engine.secrets.set(keyRef(id), key.trim());
@@ -21,7 +21,7 @@ export function setKey({ engine, routes }: AiContext, provider: KeyProvider, key
   routes.forget();
 }
 
-/** What the service offers today; the known models when it can't be asked. A refused key is an error. */
+/** The service's current models, or the known ones if it can't be asked. A refused key is an error. */
 export async function listModels(ai: AiContext, id: KeyProvider, baseUrl?: string): Promise<string[]> {
   const { models, defaultBaseUrl } = providerInfo(id);
   const apiKey = ai.engine.secrets.get(keyRef(id)) ?? undefined;
@@ -46,7 +46,7 @@ const PING: AiRequest = {
   task: "test",
 };
 
-/** Never fails: what is wrong is its answer. */
+/** Never rejects: a failure is returned as the result. */
 export async function testConnection(ai: AiContext): Promise<AiTestResult> {
   ai.routes.unaskedSummaries.withdraw();
   const startedAt = Date.now();
@@ -92,7 +92,7 @@ async function answerOnce(
     return { provider: provider.id, model };
   }
   await ai.routes.token.ensure();
-  // While AI is off, nobody registers, but whether the service is there can be told.
+  // While AI is off there is no registration, but the service's health can still be checked.
   const { gateway } = ai.routes.current();
   const { reachable, configured } = await gatewayHealth(gatewayUrl);
   if (!reachable || !configured || (!gateway && ai.preferences.enabled)) throw gatewayUnavailable();

@@ -9,9 +9,9 @@ const UNSEEN = new RegExp(
 const WHITE = /(?:^|;)\s*color\s*:\s*(?:white|#fff(?:fff)?|rgba?\(\s*255\s*,\s*255\s*,\s*255\b)/i;
 
 /**
- * The text of a mail without what its own tags hide from the reader: in there a stranger could tell a model what it
- * should say, and its answer would pass for what the mail says. White text counts as hidden where nothing lies under it.
- * Quotes are marked as in plain mail.
+ * The text of a mail without the parts that its markup hides from the reader. A sender could hide
+ * instructions for the model there, and the answer would pass for what the mail says. White text counts as
+ * hidden unless it has a background. Quotes are marked as in plain mail.
  */
 export function shownText(html: string): string {
   const doc = parseHtml(html);

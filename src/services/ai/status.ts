@@ -10,7 +10,7 @@ import { gatewayHealth } from "./providers/gateway";
 import { RecentAnswer } from "./recentAnswer";
 import { keyRef } from "./routes";
 
-/** What the AI page shows. All of it answers while AI is off, so that it can be set up. */
+/** The status shown on the AI page. All of it works while AI is off, so that AI can be set up. */
 
 const CLOUD_ANSWER_MS = 30_000;
 

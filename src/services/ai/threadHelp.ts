@@ -59,7 +59,7 @@ export async function draft(ai: AiContext, { accountId, messageId, instruction }
   requireAllowed(ai.store, "draft", accountId);
   const account = ai.engine.account(accountId);
   const answered = messageId ? ai.store.getMessage(messageId) : null;
-  // The answer can leave from another account than the one that got the mail.
+  // The reply may be sent from a different account than the one that received the mail.
   if (answered) requireAllowed(ai.store, "draft", answered.accountId);
   const reading = { askedAbout: messageId, isForLetter: true };
   const thread =
@@ -107,7 +107,7 @@ export async function translate(
   if (!original.trim()) throw new AiError("invalid", "Nothing to translate.");
   const language = target?.trim() || ai.preferences.translateTo.trim() || ai.language;
   const input = { text: original, target: language };
-  // A message that is read keeps its own text; a letter that is written gets this one.
+  // A received message keeps its original text; in a letter, the translation replaces it.
   const answer = await ai.ask({ feature: "translate", input, isWhole: !messageId });
   const isPartial =
     answer.isPartial || (messageId !== undefined && isReadInPart(ai.store.getBody(messageId)));

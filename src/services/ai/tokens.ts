@@ -1,13 +1,13 @@
 const THAI = /[\u0e00-\u0e7f]/g;
 
-/** About how many tokens a text has, for services that don't count them. */
+/** Estimates the tokens in a text, for services that don't count them. */
 export function estimateTokens(text: string): number {
   const thai = text.match(THAI)?.length ?? 0;
   return Math.ceil((text.length - thai) / 4 + thai / 1.5);
 }
 
-/** A short word is one token; digits, signs and most letters of other scripts are one each. */
+/** A short word is one token; digits, symbols and most letters of other scripts are one each. */
 const PIECES = /[a-z]{1,4}|\n+|[^\sa-z]/gi;
 
-/** More tokens than a text is likely to have, whatever is in it: for windows that must not overflow. */
+/** A generous estimate of the tokens in any text, for context windows that must not overflow. */
 export const tokensAtMost = (text: string): number => text.match(PIECES)?.length ?? 0;

@@ -5,7 +5,7 @@ import { eventually } from "../../../test/fixtures/eventually";
 import { mailServers } from "../../../test/servers/mailServers";
 import { appendMessage } from "../../../test/servers/readMailbox";
 
-test("the style of a new account is learned from sent mail that nobody has opened", async () => {
+test("the style of a new account is learned from sent mail that was never opened", async () => {
   const servers = mailServers();
   const user = servers.addUser();
   for (let i = 0; i < 5; i++) {

@@ -51,7 +51,7 @@ async function downloadNewest({ store, engine }: AiContext, ids: string[]): Prom
   return store.getMessages(messages.map(({ id }) => id)).every(({ bodyCached }) => bodyCached);
 }
 
-/** What the user wrote themselves in their latest letters that say something about how they write. */
+/** The user's own text from those of their latest letters that show how they write. */
 async function sentTexts(ai: AiContext, ids: string[]): Promise<string[]> {
   const { store } = ai;
   const texts: string[] = [];
@@ -68,7 +68,7 @@ async function sentTexts(ai: AiContext, ids: string[]): Promise<string[]> {
   return texts;
 }
 
-/** The style in words for a prompt; nothing while the user doesn't want it used. */
+/** Describes the style for a prompt; undefined while the user has turned that off. */
 export function stylePrompt(ai: AiContext, accountId: string): string | undefined {
   const style = ai.preferences.writingStyle ? getStyle(ai, accountId) : null;
   if (!style) return undefined;

@@ -16,7 +16,7 @@ const BATCH = 500;
 
 const seenKey = (folderId: string) => `autoDeleteSeen:${folderId}`;
 
-/** Deletes old mail from an account's Trash and Spam, on the server and here, also what was never downloaded. */
+/** Deletes old mail from an account's Trash and Spam, on the server and locally, even if never downloaded. */
 export class AutoDeleteRun {
   private readonly now = Date.now();
 
@@ -101,7 +101,7 @@ export class AutoDeleteRun {
     return { deleted, failed };
   }
 
-  /** The mail is hidden first, so that nobody can rescue it while the server deletes it. */
+  /** The mail is hidden first, so that the user can't restore it while the server deletes it. */
   private async deleteBatch(folder: Folder, batch: number[], uidValidity: number | null): Promise<number[]> {
     const { context, accountId } = this;
     const { store } = context;

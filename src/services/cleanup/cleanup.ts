@@ -59,7 +59,7 @@ export class AutoDeleteService implements EngineService {
   private isDue(account: Account): boolean {
     const { store, workers } = this.context;
     if (!workers.has(account.id) || this.running.has(account.id) || this.mode(account) !== "on") return false;
-    // The clock may have been wrong the last time.
+    // The clock may have been wrong at the last run.
     return Math.abs(Date.now() - store.getKv<number>(lastKey(account.id), 0)) >= MIN_GAP_MS;
   }
 
@@ -77,7 +77,7 @@ export class AutoDeleteService implements EngineService {
     }
   }
 
-  /** The last lines stay, so that one can tell later what became of missing mail. */
+  /** Keeps the latest log lines, so that missing mail can be traced later. */
   private log(accountId: string, line: string): void {
     const { store } = this.context;
     const stamped = `${nowIso()} ${line}`;

@@ -2,12 +2,12 @@ import { isWithin } from "../../common/addresses";
 import type { Account, Folder, FolderRole } from "../../common/records/accounts";
 import { DAY_MS } from "../../common/time";
 
-/** Which mail in Trash and Spam is old enough to go. */
+/** Decides which mail in Trash and Spam is old enough to delete. */
 
 export const AUTO_DELETE_DAYS = 30;
 const PURGE_ROLES: readonly FolderRole[] = ["trash", "spam"];
 
-/** On which day each UID of a folder was first seen there. */
+/** The day on which each UID was first seen in a folder. */
 export interface FirstSeen {
   uidValidity: number | null;
   days: Record<string, number>;
@@ -23,7 +23,7 @@ export function serverAutoDeletes({ provider, imap }: Pick<Account, "provider" |
   return provider === "gmail" || isWithin(host, "gmail.com") || isWithin(host, "googlemail.com");
 }
 
-/** The folders to look at; where it isn't certain which one is meant, none. */
+/** The folders to clean up; none where it isn't certain which folder is meant. */
 export function autoDeleteFolders(folders: readonly Folder[]): {
   chosen: Folder[];
   skipped: { role: FolderRole; reason: string }[];
@@ -43,7 +43,7 @@ export function autoDeleteFolders(folders: readonly Folder[]): {
   return { chosen, skipped };
 }
 
-/** Notes what is in the folder today. What left it, or was renumbered, counts from its return. */
+/** Records the folder's current mail. Mail that left and came back, or was renumbered, counts as new. */
 export function trackFirstSeen(
   previous: FirstSeen | null,
   uids: readonly number[],
@@ -55,7 +55,7 @@ export function trackFirstSeen(
   return { uidValidity, days: Object.fromEntries(days) };
 }
 
-/** Of the mail that the server calls old, what has also been in the folder long enough; the newest first. */
+/** The mail that the server calls old and that has also been in the folder long enough, newest first. */
 export function purgeCandidates(
   { days }: FirstSeen,
   old: readonly number[],

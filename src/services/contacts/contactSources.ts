@@ -7,11 +7,11 @@ export const SYNCED_SOURCES: readonly SyncedSource[] = ["google", "microsoft", "
 
 export interface ContactSourceChoice {
   source: SyncedSource;
-  /** Why this account's contacts can't be had. */
+  /** Why this account's contacts can't be synced. */
   blocked: Extract<ContactSyncErrorCode, "unsupported-google" | "unsupported-microsoft"> | null;
 }
 
-/** Where an account's contacts are. Google and Microsoft give them only to those who signed in at their own page. */
+/** The source of an account's contacts. Google and Microsoft provide them only after a sign-in on their own page. */
 export function contactSourceFor(
   account: Pick<Account, "authKind" | "provider" | "email" | "imap">,
 ): ContactSourceChoice {

@@ -7,7 +7,7 @@ import type { ContactSyncStatus } from "../../common/records/contacts";
 import type { MailDb } from "../../core/mailDb";
 import { ContactSyncEngine } from "./contactSyncEngine";
 
-/** Stands in for the providers: answers every request by its path and query. */
+/** Fakes the providers: answers every request by its path and query. */
 let answer: (url: URL, call: WebCall) => WebAnswer;
 let cloud: WebService;
 let db: MailDb;
@@ -56,7 +56,7 @@ describe("Google", () => {
     ...more,
   });
 
-  test("pages, changes, and an expired token that leads to everything anew", async () => {
+  test("pages, changes, and an expired token that leads to a full sync", async () => {
     const account = signedIn("gmail");
     let people = [
       person("a", "Ann", { photos: [{ url: "https://pictures/ann=s100" }] }),
@@ -101,7 +101,7 @@ describe("Google", () => {
     expect(await names()).toEqual(["Dan"]);
   });
 
-  test("a refusal asks for a new sign-in, a limit only for patience", async () => {
+  test("a refusal asks for a new sign-in, but a rate limit doesn't", async () => {
     const account = signedIn("gmail");
     answer = () => ({ status: 429 });
     expect(await engine.sync(account)).toMatchObject({ state: "error", error: "server" });
@@ -111,7 +111,7 @@ describe("Google", () => {
   });
 });
 
-test("Microsoft: a delta link that the service has forgotten leads to everything anew", async () => {
+test("Microsoft: an expired delta link leads to a full sync", async () => {
   const account = signedIn("microsoft");
   let delta = "1";
   let contacts: unknown[] = [
@@ -144,8 +144,8 @@ test("Microsoft: a delta link that the service has forgotten leads to everything
   expect(await names()).toEqual(["Cid", "Person p"]);
 });
 
-describe("when accounts are asked", () => {
-  test("accounts with a password at Google or Microsoft never; without a client their sign-in isn't offered", async () => {
+describe("when accounts are synced", () => {
+  test("never with a password at Google or Microsoft; without a client their sign-in isn't offered", async () => {
     const google = anAccount("me", { email: "me@gmail.com" });
     expect(await engine.sync(google)).toMatchObject({ state: "needs-signin", error: "unsupported-google" });
     db.setKv("microsoft", false);

@@ -27,17 +27,17 @@ const FAILED_STATES: Partial<Record<ContactSyncErrorCode, ContactSyncState>> = {
 export interface ContactSyncDeps {
   db: MailDb;
   isOnline(): boolean;
-  /** Whether people can sign in at the provider's own page. */
+  /** Whether users can sign in on the provider's own page. */
   oauthConfigured(source: SyncedSource): boolean;
   accessToken(account: Account, source: SyncedSource): Promise<string>;
   password(account: Account): string | null;
   onChanged(accountId: string): void;
   onStatus(status: ContactSyncStatus): void;
-  /** In place of the network, for tests. */
+  /** Replaces the network in tests. */
   fetch?: typeof fetch;
 }
 
-/** What one run works with. It must not write any more once `signal` is aborted. */
+/** The state of one run. It must not write any more once `signal` is aborted. */
 export interface ContactRun {
   account: Account;
   record: ContactSyncRecord;
@@ -49,7 +49,7 @@ interface Running {
   ended: Promise<ContactSyncStatus>;
 }
 
-/** Brings the contacts of the accounts here. It only reads; nothing is changed on any server. */
+/** Downloads the accounts' contacts. It only reads; nothing is changed on any server. */
 export class ContactSyncEngine {
   private readonly running = new Map<string, Running>();
   private timers: NodeJS.Timeout[] = [];
@@ -66,14 +66,14 @@ export class ContactSyncEngine {
     for (const timer of this.timers) timer.unref();
   }
 
-  /** What still runs writes nothing from now on. */
+  /** Runs in progress write nothing after this. */
   stop(): void {
     this.isStopped = true;
     for (const timer of this.timers) clearTimeout(timer);
     for (const accountId of this.running.keys()) this.cancel(accountId);
   }
 
-  /** After an outage also those whose server could not be reached are asked again. */
+  /** After an outage, accounts whose server could not be reached are also retried. */
   syncDue(accounts: readonly Account[], { afterOutage = false } = {}): void {
     if (!this.deps.isOnline()) return;
     const due = new Set(this.due(accounts));
@@ -129,7 +129,7 @@ export class ContactSyncEngine {
     return this.status(account);
   }
 
-  /** Where the account's address books are; without one, they are looked for. */
+  /** Sets the address of the account's address books; with null, they are discovered automatically. */
   setServerUrl(account: Account, url: string | null): ContactSyncStatus {
     const serverUrl = url?.trim() || null;
     if (serverUrl && !isSecureUrl(new URL(serverUrl))) throw new Error("https-required");
@@ -157,13 +157,13 @@ export class ContactSyncEngine {
     return cleared;
   }
 
-  /** Drops what the account's run would still bring. */
+  /** Discards any further results of the account's current run. */
   cancel(accountId: string): void {
     this.running.get(accountId)?.cancel.abort();
     this.running.delete(accountId);
   }
 
-  /** Answers when the run is over, also one that was under way already. It never fails. */
+  /** Resolves when the run is over, even one that was already under way. Never rejects. */
   sync(account: Account): Promise<ContactSyncStatus> {
     const underWay = this.running.get(account.id);
     if (underWay) return underWay.ended;
@@ -198,7 +198,7 @@ export class ContactSyncEngine {
     )
       .then(() => null)
       .catch((error: unknown) => ({ error }));
-    // Switched off, reset or removed meanwhile: this run has nothing to say any more.
+    // Switched off, reset or removed meanwhile: discard this run's result.
     if (signal.aborted) return;
     const failure = failed && errorCode(failed.error);
     const offeredUrl = failed?.error instanceof CardDavUnconfirmedError && failed.error.address;

@@ -44,7 +44,7 @@ it("follows a book, and asks only for what has changed", async () => {
   expect(await people()).toEqual(["Anna", "Cid"]);
 });
 
-it("asks again for cards that a busy server kept back", async () => {
+it("asks again for cards that a busy server didn't return", async () => {
   let refusal: number | null = null;
   const { port, server } = await standBefore(radicale.port, ({ method }, body) =>
     method === "GET" || body.includes("multiget") ? refusal : null,
@@ -70,7 +70,7 @@ it("tells a wrong password from a book that isn't there", async () => {
   expect(await sync()).toMatchObject({ error: "not-found", state: "unavailable" });
 });
 
-it("brings removed contacts back once sync is switched on again, also when a run was under way", async () => {
+it("restores removed contacts once sync is switched on again, even if a run was under way", async () => {
   program.engine.contacts.setServerUrl("me", radicale.url);
   const running = sync();
   const removing = program.engine.contacts.remove({ kind: "synced" });

@@ -24,7 +24,7 @@ const contact = (name: string): ContactInput => ({
   photo: null,
 });
 
-test("only what is clearly named is removed", async () => {
+test("only clearly specified contacts are removed", async () => {
   const { store, engine } = program;
   for (const id of ["me", "you"]) {
     store.upsertAccount(anAccount(id));
@@ -42,7 +42,7 @@ test("only what is clearly named is removed", async () => {
   expect(engine.contacts.counts()).toEqual({ imported: 0, synced: 1, mail: 0 });
 });
 
-test("a Microsoft account's token for contacts lasts until a minute before its end", async () => {
+test("a Microsoft account's token for contacts is reused until a minute before it expires", async () => {
   const { context, secrets } = program;
   context.deps.oauthClients = { microsoft: { id: "client", secret: null } };
   const account = anAccount("me", { provider: "microsoft", authKind: "oauth" });

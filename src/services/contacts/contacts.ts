@@ -9,7 +9,7 @@ import { importContacts } from "./importContacts";
 
 const EXPORT = { name: "Nuvelo Mail contacts.vcf", filters: [{ name: "vCard", extensions: ["vcf"] }] };
 
-/** The people of the user's address books: kept in step with their servers, imported, exported, removed. */
+/** Syncs, imports, exports and removes the contacts in the user's address books. */
 export function contactsSubject(context: EngineContext) {
   const { store, secrets, emit, deps } = context;
   const { book } = store;
@@ -39,7 +39,7 @@ export function contactsSubject(context: EngineContext) {
         setSync(id, enabled) {
           const account = context.account(id);
           const status = sync.setEnabled(account, enabled);
-          // The answer goes first: it would hide that a run is under way.
+          // Reply first: a later reply would overwrite the status that shows the run.
           if (enabled) setImmediate(() => void sync.sync(account));
           return status;
         },
@@ -81,7 +81,7 @@ export function contactsSubject(context: EngineContext) {
   } satisfies Subject;
 }
 
-/** What was synced would come back with the next run, so the sync of its accounts is switched off. */
+/** Synced contacts would come back with the next run, so sync is switched off for their accounts. */
 async function removeContacts(
   { store }: EngineContext,
   sync: ContactSyncEngine,

@@ -42,7 +42,7 @@ export class ContactsApiError extends Error {
 const CONNECTION_FAILED =
   /fetch failed|ENOTFOUND|ECONNREFUSED|ECONNRESET|ETIMEDOUT|EAI_AGAIN|AbortError|TimeoutError|network|socket/i;
 
-/** What the settings page tells of a failed sync. */
+/** The code that the settings page shows for a failed sync. */
 export function errorCode(error: unknown): ContactSyncErrorCode {
   if (error instanceof CardDavAuthError) return "auth";
   if (error instanceof CardDavNotFoundError) return "not-found";

@@ -7,7 +7,7 @@ import { writeContacts } from "./writeContacts";
 
 const LOOKED_AT = 4096;
 
-/** What a file with contacts is; null when it is neither. */
+/** The format of a contacts file; null when it is neither. */
 export function importFormat(filename: string, text: string): "vcard" | "csv" | null {
   if (/BEGIN:VCARD/i.test(text.slice(0, LOOKED_AT)) || /\.(?:vcf|vcard)$/i.test(filename)) return "vcard";
   if (/\.(?:csv|tsv|txt)$/i.test(filename)) return "csv";
@@ -15,7 +15,7 @@ export function importFormat(filename: string, text: string): "vcard" | "csv" | 
   return /e-?mail/i.test(header) && /[,;\t]/.test(header) ? "csv" : null;
 }
 
-/** The same file again updates what it brought the first time. */
+/** Importing the same file again updates the contacts from the first import. */
 export async function importContacts(
   db: MailDb,
   filename: string,

@@ -44,7 +44,7 @@ export async function syncCardDav({ db, password, fetch }: ContactSyncDeps, run:
       await writeContacts(db, account.id, "carddav", await toContacts(batch.cards, key), signal);
       missingHere += batch.missing;
     }
-    // The next run asks again for what did not come.
+    // The next run asks again for the missing cards.
     marks[key] = missingHere > 0 ? previous : { syncToken, ctag };
     missing += missingHere;
   }
@@ -58,7 +58,7 @@ export async function syncCardDav({ db, password, fetch }: ContactSyncDeps, run:
   if (missing > 0) throw new ContactsApiError(`CardDAV kept ${missing} cards,`, 500);
 }
 
-/** The books where they were last time; null when they have to be looked for. */
+/** The books at their last known address; null when they have to be discovered. */
 async function knownBooks(
   client: CardDavClient,
   { home, books: marks }: CardDavSyncState,

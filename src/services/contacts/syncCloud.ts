@@ -4,7 +4,7 @@ import { MicrosoftGraphClient } from "./cloud/microsoftGraphClient";
 import type { ContactRun, ContactSyncDeps } from "./contactSyncEngine";
 import { deleteContacts, writeContacts } from "./writeContacts";
 
-/** Brings the contacts of an account that signed in with Google or Microsoft here. */
+/** Downloads the contacts of an account that signed in with Google or Microsoft. */
 export async function syncCloud(
   { db, accessToken, fetch }: ContactSyncDeps,
   { account, record, signal }: ContactRun,

@@ -1,10 +1,10 @@
 import type { ContactInput, ContactSource } from "../../common/records/contacts";
 import type { MailDb } from "../../core/mailDb";
 
-/** Each contact is several writes, so only few fit between two looks at the window. */
+/** Each contact takes several writes, so only a few fit into one turn. */
 const AT_LEAST = 10;
 
-/** Stores contacts step by step, until `signal` ends it. */
+/** Stores contacts step by step, until `signal` is aborted. */
 export async function writeContacts(
   db: MailDb,
   accountId: string | null,

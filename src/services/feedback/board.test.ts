@@ -36,7 +36,7 @@ it.each([
   ["a refusal", 422, { error: "bad", message: "title: too vague" }, refused(422, "bad", "title: too vague")],
   ["a web page for an answer", 500, "<html>", refused(500, "error", "Request failed (500)")],
   ["one with nonsense in it", 422, { error: 5, message: {} }, refused(422, "error", "Request failed (422)")],
-])("submits a request and hears of %s", async (_, status, body, expected) => {
+])("submits a request and reports %s", async (_, status, body, expected) => {
   answer = { status, body };
   expect(await board.submit(INPUT)).toMatchObject(expected);
   const voterId = service.calls[0]!.headers["x-voter-id"];
@@ -50,7 +50,7 @@ it.each([
   });
 });
 
-it("looks for similar requests, and leaves out what is none", async () => {
+it("searches for similar requests, and drops invalid entries", async () => {
   answer = { body: { items: [EXISTING, { id: 1 }, null, { ...EXISTING, votes: "many" }] } };
   expect(await board.similar("ab ")).toEqual({ ok: true, value: [] });
   expect(service.calls).toEqual([]);

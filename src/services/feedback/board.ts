@@ -24,7 +24,7 @@ interface Reply {
   body: Record<string, unknown>;
 }
 
-/** The board said no, and why. */
+/** A refusal by the board, with its reason. */
 class BoardRefusal extends Error {
   readonly status: number;
   readonly code: string;
@@ -36,7 +36,7 @@ class BoardRefusal extends Error {
   }
 }
 
-// What the board answers is a stranger's word: only what has the right form reaches the window.
+// The board's responses are untrusted: only well-formed data reaches the window.
 const VOTES = z.object({ votes: z.number(), voted: z.boolean().catch(false) });
 const ITEM = VOTES.extend({
   id: z.union([z.string(), z.number()]).transform(String),
@@ -130,7 +130,7 @@ export class FeatureBoard {
   }
 }
 
-/** Failures travel as answers, since the window tells them apart by their status. */
+/** Failures are returned as results, since the window tells them apart by their status. */
 async function wrapped<T>(work: () => Promise<T>): Promise<BoardAnswer<T>> {
   try {
     return { ok: true, value: await work() };

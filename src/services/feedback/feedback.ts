@@ -2,7 +2,7 @@ import type { EngineContext } from "../../engine/context";
 import type { Subject } from "../../engine/subject";
 import { FeatureBoard } from "./board";
 
-/** Where no request can be answered. */
+/** An address at which nothing listens. */
 const NOWHERE = "http://127.0.0.1:9";
 
 export function feedbackSubject({ store, deps }: EngineContext) {

@@ -24,7 +24,7 @@ describe("the tour", () => {
     expect(program.engine.intro.status().show).toBe(false);
   });
 
-  it("tells somebody who used the program before of what is new", async () => {
+  it("shows an existing user what is new", async () => {
     program.store.upsertAccount(anAccount("anna"));
     for (const key of ["intro.variant:1", "whatsNew.install"]) program.store.setKv(key, null);
     await restart();
@@ -33,7 +33,7 @@ describe("the tour", () => {
   });
 });
 
-it("what was seen only grows, and nonsense changes nothing", () => {
+it("the record of seen news only grows, and invalid input changes nothing", () => {
   const { save, status } = program.engine.whatsNew;
   const seen = (version: unknown, ids: unknown) => {
     save({ version, ids } as never);

@@ -3,14 +3,14 @@ import type { EngineContext } from "../../engine/context";
 import type { Subject } from "../../engine/subject";
 import { joinSeen, validSeen } from "./seenNews";
 
-/** A higher one shows everybody the tour again. */
+/** Raising this shows every user the tour again. */
 const INTRO_VERSION = 1;
 const INTRO_SEEN = "intro.seen";
 const INTRO_VARIANT = `intro.variant:${INTRO_VERSION}`;
 const INSTALL = "whatsNew.install";
 const NEWS_SEEN = "whatsNew.seen";
 
-/** Remembers what the user has been shown: the tour of a newcomer, and what is new since the last version. */
+/** Remembers what the user has been shown: the welcome tour, and what is new since the last version. */
 export function introductionSubject({ store, deps }: EngineContext) {
   const { driven = false, tuning = {} } = deps;
   const isIntroOff = driven && !tuning.showIntro;
@@ -22,7 +22,7 @@ export function introductionSubject({ store, deps }: EngineContext) {
     if (store.getKv<string | null>(key, null) === null) store.setKv(key, value);
   };
 
-  // Decided at the first start, when it still shows whether the program was in use before.
+  // Decided at the first start, while it is still possible to tell whether the program was used before.
   if (!isIntroOff && introSeen() < INTRO_VERSION) {
     decideOnce(INTRO_VARIANT, hasAccount() ? "whatsnew" : "welcome");
   }

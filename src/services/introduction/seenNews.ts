@@ -4,7 +4,7 @@ import { compareVersions } from "../../common/versions";
 const ID_MAX = 64;
 const IDS_KEPT = 500;
 
-/** What the window or the store says to have been seen, in its right form; null for anything else. */
+/** Validates a record of seen news from the window or the store; null if it is invalid. */
 export function validSeen(value: unknown): WhatsNewSeen | null {
   const { version, ids } = (value ?? {}) as Record<string, unknown>;
   if (typeof version !== "string" || compareVersions(version, "0.0.0") === null) return null;
@@ -12,7 +12,7 @@ export function validSeen(value: unknown): WhatsNewSeen | null {
   return { version, ids: texts };
 }
 
-/** The version never goes down, and nothing seen is forgotten until there is too much of it. */
+/** The version never goes down, and seen items are forgotten only when there are too many. */
 export function joinSeen(stored: WhatsNewSeen | null, next: WhatsNewSeen): WhatsNewSeen {
   if (!stored) return { ...next, ids: newest(next.ids) };
   const isOlder = compareVersions(next.version, stored.version)! < 0;

@@ -1,8 +1,8 @@
 import { isTurnOver, nextTurn } from "../../core/turns";
 
-/** Large messages and files cross to plug-ins as text; neither way may hold the program up. */
+/** Large messages and files are passed to plug-ins as text; neither direction may block the program. */
 
-/** A multiple of three bytes, and so of four letters. */
+/** A multiple of three bytes, and so of four characters. */
 const SLICE = 3 * 64 * 1024;
 
 export async function toBase64(bytes: Uint8Array): Promise<string> {
@@ -15,7 +15,7 @@ export async function toBase64(bytes: Uint8Array): Promise<string> {
   return parts.join("");
 }
 
-/** Null for what is no base64. White space may stand anywhere. */
+/** Null if the text isn't base64. White space is allowed anywhere. */
 export async function fromBase64(text: string): Promise<Buffer | null> {
   const clean = await cleanBase64(text);
   if (clean === null) return null;
@@ -28,7 +28,7 @@ export async function fromBase64(text: string): Promise<Buffer | null> {
   return bytes.subarray(0, length);
 }
 
-/** The text without its white space; null when there is anything else in it. */
+/** The text without its white space; null if it contains any other non-base64 characters. */
 export async function cleanBase64(text: string): Promise<string | null> {
   const parts = [];
   for (let at = 0; at < text.length; at += SLICE) {

@@ -24,7 +24,7 @@ const read = async (path: string, offset?: number, length?: number) => {
   return Buffer.from(await readComposeFile(program.context, path, range), "base64").toString();
 };
 
-it("reads what a draft attaches, whole or in part, and no other file", async () => {
+it("reads a draft's attachment, whole or in part, and no other file", async () => {
   const files = new ComposeFiles(program.context);
   const kept = await files.keep("kept.txt", Buffer.from("0123456789"));
   const [attached, secret] = [put("attached.txt"), put("secret.txt")];

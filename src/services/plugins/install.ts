@@ -42,8 +42,8 @@ interface InstallServices {
 }
 
 /**
- * Plug-ins come in two steps: one looks at what there is and shows it to the user, the other installs exactly that.
- * Errors begin with a short code that the window has a text for.
+ * Installs plug-ins in two steps: the first inspects the plug-in and shows it to the user, the second
+ * installs exactly that. Errors begin with a short code that the window has a text for.
  */
 export class Installation {
   private readonly pending = new Map<string, PendingInstall>();
@@ -86,7 +86,7 @@ export class Installation {
     return this.park(loaded.pkg, folder);
   }
 
-  /** One after the other, so that two of one plug-in don't take each other's files away. */
+  /** One at a time, so that two installations of one plug-in don't delete each other's files. */
   install(token: string): Promise<PluginRecord> {
     const installed = this.last.then(() => this.installNow(token));
     this.last = installed.catch(() => {});
@@ -161,7 +161,7 @@ export class Installation {
       lastError: null,
     };
     installed.put(plugin);
-    // What can't be removed is only in the way.
+    // Leftover files only waste space, so a failure to remove them is just logged.
     await files.removeOthers(id, path).catch((error) => console.error("[plugins]", error));
     return plugin;
   }

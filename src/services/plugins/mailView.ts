@@ -20,7 +20,7 @@ export function messageMeta(store: MailDb, message: MessageSummary): PluginMessa
     to,
     cc,
     date,
-    // The preview is decrypted text, which takes the permission to read content.
+    // The preview is decrypted text, which needs the permission to read content.
     snippet: store.isEncrypted(id) ? "" : snippet,
     flags: { seen, flagged, answered },
     hasAttachments,

@@ -10,12 +10,12 @@ export const DEFAULT_IDENTITY_URL = "https://id.kestrovandu.example";
 export interface PluginSettings {
   /** The folder of installed packages. */
   folder: string;
-  /** The maker's services, where they aren't the usual ones. */
+  /** Overrides the addresses of the maker's services. */
   registryUrl?: string | null;
   identityUrl?: string | null;
   /** The version that plug-ins see. */
   appVersion?: string | null;
-  /** Whose signatures count, where it isn't the maker's. */
+  /** Overrides the maker's signing keys. */
   trust?: TrustedKeys;
   killSwitchFirstMs?: number;
   killSwitchIntervalMs?: number;
@@ -23,12 +23,12 @@ export interface PluginSettings {
   syncFirstMs?: number;
   statisticsIntervalMs?: number;
   hookTimeoutMs?: number;
-  /** Servers that stand for hosts of the web: JSON, or a file with it. */
+  /** Test servers that replace web hosts: JSON, or the path of a JSON file. */
   testServers?: string | null;
   allowLoopbackUnsubscribe?: boolean;
   /** Where an automated run saves files without asking. */
   saveFolder?: string | null;
-  /** A file that takes note of addresses in place of the browser. */
+  /** A file that logs addresses instead of opening them in the browser. */
   openExternalLog?: string | null;
 }
 

@@ -42,9 +42,11 @@ export function pluginHostWith({ trustFile, ...settings }: PluginSettings & { tr
   return make;
 }
 
-/** Runs what others wrote for Nuvelo Mail, as far as the user lets them. Joins the parts beside it. */
+/**
+ * Runs third-party plug-ins within the permissions that the user grants. Connects the parts in this folder.
+ */
 export class PluginHost implements EngineService {
-  /** Has a word in every letter that leaves. */
+  /** Runs the plug-ins' hooks on every outgoing letter. */
   readonly letters: OutgoingLetters;
   private readonly statistics: PluginStatistics;
   private readonly installed: InstalledPlugins;
@@ -221,7 +223,7 @@ export class PluginHost implements EngineService {
     else this.letterMayLeave();
   }
 
-  /** All frames have gone with the page. That is no failure of the plug-ins that were being asked something. */
+  /** All frames were lost with the page. Pending calls don't count as failures of their plug-ins. */
   pageLost(): void {
     for (const { id } of this.installed.list()) this.frames.went(id);
     this.hooks.lock();

@@ -7,7 +7,7 @@ import type { PluginHost } from "./pluginHost";
 
 export type MakePluginHost = (context: EngineContext, neighbours: Neighbours) => PluginHost;
 
-/** What others wrote for Nuvelo Mail. Most builds don't run it: the window asks, and then offers nothing of it. */
+/** Third-party plug-ins. Most builds don't run them: the window checks, and then hides the feature. */
 export function pluginsSubject(context: EngineContext, neighbours: Neighbours, makeHost?: MakePluginHost) {
   const host = makeHost?.(context, neighbours) ?? null;
   const plugins: Partial<Handlers["plugins"]> = {

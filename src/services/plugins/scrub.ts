@@ -1,7 +1,7 @@
-/** Error texts of plug-ins can hold anything, also what a mail said. This is what others may see of them. */
+/** A plug-in's error text can contain anything, even mail content. This makes it safe for others to see. */
 
 const LONGEST = 160;
-/** Some patterns take long on long texts, and nothing behind this would be kept anyway. */
+/** Some patterns are slow on long texts, and nothing beyond this length would be kept anyway. */
 const LONGEST_READ = 2000;
 
 const PRIVATE: [RegExp, string][] = [

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 
-/** Which server on this computer answers for which host, from JSON or a file with it; what is unsound is left out. */
+/** Maps hosts to servers on this computer, from JSON or a JSON file. Invalid entries are dropped. */
 export function parseTestServers(given: string): Record<string, string> {
   try {
     const text = given.trim().startsWith("{") ? given : readFileSync(given, "utf8");

@@ -1,14 +1,14 @@
 import { readFileSync } from "node:fs";
 import { keyIdOfPublicKey } from "../../core/signedDocument";
 
-/** Whose signatures count: one key for packages, one for what the registry says. */
+/** The trusted signing keys: one for packages, one for the registry's documents. */
 export interface TrustedKeys {
   packageKeyId: string;
   packagePublicKeyPem: string;
   registryPublicKeyPem: string;
 }
 
-/** The keys of this build. Who runs a registry of their own signs with others, and puts them here. */
+/** The keys of this build. If you run your own registry, sign with your own keys and put them here. */
 const PACKAGE_KEY = `-----BEGIN PUBLIC KEY-----
 MCowBQYDK2VwAyEAAuCEzuK3kOJql58YodQFBIJD4TyLGyH1oCcuDryuSHM=
 -----END PUBLIC KEY-----
@@ -20,7 +20,7 @@ MCowBQYDK2VwAyEABpnQfInjurhfRygONimYD2SnTcNLR/ryGrOJO2KIRDY=
 
 export const PLUGIN_TRUSTED_KEYS = trustedKeys(PACKAGE_KEY, REGISTRY_KEY);
 
-/** A development build can be given other keys in a JSON file; what it leaves out stays. */
+/** A development build can be given other keys in a JSON file; omitted keys keep their defaults. */
 export function resolveTrustedKeys(file: string | null): TrustedKeys {
   if (!file) return PLUGIN_TRUSTED_KEYS;
   try {

@@ -29,7 +29,7 @@ it.each<[string, PageLoss, Drawn | null]>([
   expect(new Blame().culpritOf(lost)).toBe(culprit);
 });
 
-it("blames the only one that was there at two hangs, but not at two crashes", () => {
+it("blames the only item present at two hangs, but not at two crashes", () => {
   const blame = new Blame();
   const losses = [loss("crash", {}), loss("crash", {}), loss("painting", {})];
   expect(losses.map((lost) => blame.culpritOf(lost))).toEqual([null, null, null]);

@@ -6,7 +6,7 @@ const isFrame = ({ kind }: Drawn) => kind === "pluginFrame";
 
 /** Decides what made the page hang or crash. In doubt it blames nothing. */
 export class Blame {
-  /** What was on screen at the last hang that had no culprit. */
+  /** The items on screen at the last hang that had no culprit. */
   private suspects: Drawn[] = [];
 
   culpritOf({ cause, note }: PageLoss): Drawn | null {
@@ -26,7 +26,7 @@ export class Blame {
     return this.repeatOffender([...changing, ...shown].filter((drawn) => !isFrame(drawn)));
   }
 
-  /** The only one that was also there at the last hang. */
+  /** The only item that was also present at the last hang. */
   private repeatOffender(present: Drawn[]): Drawn | null {
     const again = onlyOne(present.filter((drawn) => this.suspects.some((other) => isSame(drawn, other))));
     this.suspects = again ? [] : present;

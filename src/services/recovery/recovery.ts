@@ -9,7 +9,7 @@ import type { Subject } from "../../engine/subject";
 import type { PluginHost } from "../plugins/pluginHost";
 import { Blame } from "./blame";
 
-/** A letter that hangs every new page must not be reopened for ever. */
+/** A letter that hangs every new page must not be reopened endlessly. */
 const MOST_REOPENINGS = 3;
 const REOPENINGS_WINDOW_MS = 120_000;
 

@@ -16,7 +16,7 @@ export interface Facts {
   log: readonly string[];
 }
 
-/** What goes with a problem report, before the redactor has seen it. */
+/** The diagnostics attached to a problem report, before redaction. */
 export function diagnosticsText({ at, context, app, os, accounts, updates, log }: Facts): string {
   const memory = os.memoryGb ? ` · ${os.memoryGb} GB memory` : "";
   const offered = updates.version ? ` · offered ${updates.version}` : "";

@@ -2,7 +2,7 @@ import { randomBytes } from "node:crypto";
 
 const KEPT_MS = 30 * 60_000;
 
-/** What the user has been shown, until it is sent exactly so. */
+/** Holds the items that the user has previewed, so that exactly those are sent. */
 export class HeldItems<T> {
   private readonly items = new Map<string, { item: T; at: number }>();
 

@@ -22,7 +22,7 @@ const EMAIL = /^[^\s@<>()",;]{1,64}@[^\s@<>()",;]+\.[^\s@<>()",;]{2,}$/;
 export const INSTALL_ID = /^[\w-]{16,64}$/;
 const NUMBER = /^(?:NM|ZM47)-[2-9A-HJ-NP-Z]{6}$/;
 
-/** What the service gets, with its members in this order. */
+/** The report as the service receives it, with its fields in this order. */
 export interface Report {
   source: "desktop";
   text: string;
@@ -33,7 +33,7 @@ export interface Report {
   installId: string;
 }
 
-/** The first thing that is wrong with it, or null. */
+/** The first problem with the report, or null. */
 export function validateReport(
   report: Report,
 ): "text" | "email" | "diagnostics" | "screenshot" | "context" | "installId" | null {
@@ -48,7 +48,7 @@ export function validateReport(
   return INSTALL_ID.test(report.installId) ? null : "installId";
 }
 
-/** The report didn't arrive; a status of 0 is no answer at all. */
+/** The report didn't arrive; status 0 means that there was no response. */
 export class ReportError extends Error {
   override readonly name = "ReportError";
 
@@ -60,13 +60,13 @@ export class ReportError extends Error {
     super(message);
   }
 
-  /** Whether it may be taken later. */
+  /** Whether a later attempt may succeed. */
   get retryable(): boolean {
     return this.status === 0 || this.status === 408 || this.status === 429 || this.status >= 500;
   }
 }
 
-/** Answers the number that the service gives the report. */
+/** Returns the number that the service assigns to the report. */
 export async function postReport(report: Report, serviceUrl: string): Promise<string> {
   const response = await begun(`${withoutTrailingSlashes(serviceUrl)}/v1/reports`, report);
   const answer = await readJson(response).catch(() => undefined);

@@ -2,7 +2,7 @@ import type { PendingReport, ReportQueueStatus, SentReport } from "../../common/
 import { MINUTE_MS } from "../../common/time";
 import { type Report, ReportError } from "./postReport";
 
-/** The wait after each failed try; the last one goes for all that follow. */
+/** The delay after each failed attempt; the last one applies to all further attempts. */
 const BACKOFF_MS = [30_000, MINUTE_MS, 5 * MINUTE_MS, 15 * MINUTE_MS, 60 * MINUTE_MS];
 const WAITING_MAX = 20;
 const SENT_KEPT = 10;
@@ -17,7 +17,7 @@ export interface QueueState {
   sent: SentReport[];
 }
 
-/** Keeps the queue over restarts. */
+/** Stores the queue across restarts. */
 export interface QueueFile {
   load(): Promise<QueueState>;
   save(state: QueueState): Promise<void>;
@@ -34,13 +34,13 @@ const newReportId = () =>
 const inFuture = (ms: number) => new Date(Date.now() + ms).toISOString();
 const reasonOf = ({ status, code }: ReportError) => (status === 0 ? "offline" : `${status} ${code}`);
 
-/** Reports that the service could not take yet, tried again with growing pauses. */
+/** Reports that the service could not accept yet, retried with growing delays. */
 export class ReportQueue {
   private passing: Promise<SentReport[]> | null = null;
   private lastChange: Promise<unknown> = Promise.resolve();
-  /** New reports whose answer is still out. */
+  /** New reports that are still waiting for a response. */
   private readonly leaving = new Set<Report>();
-  /** As the file has it: pictures make that large, so it is read once. */
+  /** The file's contents. Screenshots make it large, so it is read only once. */
   private state: Promise<QueueState> | null = null;
 
   constructor(
@@ -49,14 +49,14 @@ export class ReportQueue {
     private readonly backoffMs: readonly number[] = BACKOFF_MS,
   ) {}
 
-  /** The report's number; null when it waits for a better time. Rejects when the service refuses it. */
+  /** The report's number; null when it is queued for later. Rejects when the service refuses it. */
   async submit(report: Report): Promise<string | null> {
     this.leaving.add(report);
     const outcome = await this.post(report).catch((error: ReportError) => error);
     this.leaving.delete(report);
     if (typeof outcome === "string") {
       const sent = { id: newReportId(), number: outcome, queued: false };
-      // It has arrived, whether that can be noted or not.
+      // The report has arrived, even if recording that fails.
       await this.change((state) => remember(state, sent)).catch((error) => console.error("[report]", error));
       return outcome;
     }
@@ -65,7 +65,7 @@ export class ReportQueue {
     return null;
   }
 
-  /** For the end of the program: what has no answer yet is tried again by the next one. */
+  /** Called on quitting: reports without a response yet are retried after the next start. */
   async keepLeaving(): Promise<void> {
     for (const report of this.leaving) {
       await this.enqueue(report, "offline").catch((error) => console.error("[report]", error));
@@ -87,7 +87,10 @@ export class ReportQueue {
     });
   }
 
-  /** Tries what is due, or with `force` everything that waits. Answers what arrived; a call during a pass joins it. */
+  /**
+   * Sends the reports that are due, or all with `force`. Returns those that arrived; a call during a pass
+   * joins it.
+   */
   flush(force = false): Promise<SentReport[]> {
     this.passing ??= this.pass(force).finally(() => {
       this.passing = null;
@@ -96,7 +99,7 @@ export class ReportQueue {
   }
 
   async retry(id: string): Promise<SentReport[]> {
-    // A pass that runs already may be past this one.
+    // A pass in progress may already have skipped this report.
     await this.passing?.catch(() => {});
     const isHere = await this.change(({ items }) => {
       const item = items.find((one) => one.id === id);
@@ -144,7 +147,7 @@ export class ReportQueue {
       const outcome = await this.post(item.payload).catch((error: ReportError) => error);
       const sent = await this.change((state) => this.note(state, id, outcome));
       if (sent) arrived.push(sent);
-      // Without a network the others need not try.
+      // Without a network there is no point in trying the others.
       if (outcome instanceof ReportError && outcome.status === 0) break;
     }
     return arrived;
@@ -169,7 +172,7 @@ export class ReportQueue {
     return this.backoffMs[Math.min(attempts, this.backoffMs.length) - 1]!;
   }
 
-  /** One change after the other, each on what the file holds by then. */
+  /** Applies changes one at a time, each to the file's latest state. */
   private change<T>(edit: (state: QueueState) => T): Promise<T> {
     const done = this.lastChange.then(async () => {
       const { items, sent } = await this.load();

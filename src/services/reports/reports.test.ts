@@ -21,7 +21,7 @@ let answer: WebAnswer | Promise<WebAnswer>;
 let program: TestEngine;
 let log: string[];
 
-/** A window whose picture has this many bytes, by its form. */
+/** A window whose screenshot has the given size in bytes for each format. */
 const aWindow = (size: (type: string, width: number, quality?: number) => number) => {
   const picture: PagePicture = {
     width: 4000,
@@ -64,7 +64,7 @@ const submit = (changes: Partial<ReportInput> = {}) =>
   program.engine.reports.submit({ ...INPUT, ...changes });
 
 describe("a report", () => {
-  it("carries what its writer has seen, and nothing private", async () => {
+  it("contains what the user previewed, and nothing private", async () => {
     program.store.upsertAccount(anAccount("anna", { email: "anna@home.example", displayName: "Anna Berg" }));
     const { token, text } = await program.engine.reports.preview("nonsense");
     expect(text).toContain("Context: settings");
@@ -120,7 +120,7 @@ describe("a report that can't be sent now", () => {
     expect(await program.engine.reports.status()).toMatchObject({ pending: [], sent: [{ queued: true }] });
   });
 
-  it("is tried again after growing pauses, and by hand when it was refused meanwhile", async () => {
+  it("is retried after growing delays, and by hand if it was refused meanwhile", async () => {
     const { reports } = program.engine;
     answer = { body: { number: "NM-123" } };
     await submit();
@@ -138,7 +138,7 @@ describe("a report that can't be sent now", () => {
     expect(await reports.retry(id)).toMatchObject({ pending: [], sent: [{ number: "ZM47-234567" }] });
   });
 
-  it("is not lost when the program ends before the service has answered", async () => {
+  it("is not lost when the program quits before the service has answered", async () => {
     answer = new Promise(() => {});
     void submit().catch(() => {});
     await expect.poll(() => service.calls.length).toBe(1);
@@ -157,7 +157,7 @@ describe("a report that can't be sent now", () => {
     await expect.poll(attempts).toEqual([2, ...Array(19).fill(1)]);
   });
 
-  it("stays away when it is removed on its way", async () => {
+  it("stays removed when it is removed while being sent", async () => {
     answer = { status: 503 };
     await submit();
     const { reports } = program.engine;

@@ -67,7 +67,7 @@ export class Reports implements EngineService {
     await this.queue.keepLeaving();
   }
 
-  /** Whatever waits is tried now, whenever it was due. */
+  /** Retries all queued reports now, whether or not they are due. */
   wake(): void {
     if (!this.stopped) inBackground(() => this.pass(true));
   }
@@ -189,7 +189,7 @@ export class Reports implements EngineService {
     }
   }
 
-  /** Tells the window, and sees to it that the next report goes out when it is due. */
+  /** Notifies the window, and schedules the next report for when it is due. */
   private async queueChanged() {
     const status = await this.queue.status();
     this.context.emit("reports:changed", status);
@@ -211,7 +211,7 @@ export class Reports implements EngineService {
   }
 }
 
-/** Hundreds of lines beside hundreds of private folders take longer than the window may wait. */
+/** Checking hundreds of log lines against hundreds of private folders at once would block the window. */
 async function redactInTurns(text: string, known: RedactionContext): Promise<string> {
   const redacted: string[] = [];
   await inTurns(text.split("\n"), REDACTED_AT_ONCE, (lines) => {
@@ -228,7 +228,7 @@ function newestWithin(length: number, lines: string[]): string[] {
 const knownContext = (context: unknown): ReportContext =>
   REPORT_CONTEXTS.find((known) => known === context) ?? "settings";
 
-/** The reports lie encrypted; nothing is left when none waits and none was sent. */
+/** The reports are stored encrypted; the file is removed when none is queued and none was sent. */
 function queueFile({ paths, deps: { vault } }: EngineContext): QueueFile {
   const folder = join(paths.userData, "reports");
   const path = join(folder, "queue.bin");

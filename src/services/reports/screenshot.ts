@@ -11,7 +11,7 @@ export interface Screenshot {
   height: number;
 }
 
-/** The first form of the picture that is small enough to send. */
+/** The first encoding of the screenshot that is small enough to send. */
 export async function encodeScreenshot(picture: PagePicture): Promise<Screenshot | null> {
   const width = Math.min(picture.width, WIDTH_MAX);
   const forms = [

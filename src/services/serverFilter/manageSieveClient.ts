@@ -6,7 +6,7 @@ import { sieveString } from "./sieveScript";
 export interface SieveServer {
   host: string;
   port: number;
-  /** `none` still upgrades where it can, and goes on in the open only on this computer. */
+  /** `none` still upgrades where it can, and continues unencrypted only on this computer. */
   security: "tls" | "starttls" | "none";
   /** For each step. */
   timeoutMs: number;
@@ -16,7 +16,7 @@ interface SieveResponse {
   status: "OK" | "NO" | "BYE";
   code: string | null;
   text: string;
-  /** What came before the status. */
+  /** The response lines before the status. */
   lines: string[];
 }
 
@@ -28,10 +28,10 @@ export class SieveTimeout extends Error {
 
 const STATUS = /^(OK|NO|BYE)\b/i;
 const LITERAL = /\{(\d+)\+?\}$/;
-/** No list of scripts is longer; a server that sends more means harm. */
+/** No real list of scripts is longer; a server that sends more is hostile. */
 const ANSWER_BYTES = 4 * 1024 * 1024;
 
-/** One conversation with the service that keeps the filters of a mailbox (RFC 5804). */
+/** One session with the service that stores a mailbox's filters (RFC 5804). */
 export class ManageSieveClient {
   capabilities = new Map<string, string>();
   private socket: Socket | null = null;
@@ -59,7 +59,7 @@ export class ManageSieveClient {
   private async secure(): Promise<void> {
     const { host, port } = this.server;
     const plain = this.socket;
-    // What was sent in the open may be anybody's.
+    // Data received before the TLS upgrade could have been injected.
     this.received = Buffer.alloc(0);
     const name = isIP(host) ? {} : { servername: host };
     const options = { host, port, minVersion: "TLSv1.2", ...name, ...(plain && { socket: plain }) } as const;
@@ -156,7 +156,7 @@ export class ManageSieveClient {
     }
   }
 
-  /** A line, with texts that the server sent by their length written as all others. */
+  /** Reads a line, and rewrites length-prefixed literals as quoted strings. */
   private async readLine(from: number, deadline: number): Promise<{ line: string; next: number }> {
     let line = "";
     for (let at = from; ; ) {
@@ -188,7 +188,7 @@ export class ManageSieveClient {
     if (!isHeard) throw new SieveTimeout();
   }
 
-  /** Takes leave where somebody still listens. */
+  /** Logs out if the connection is still open. */
   async logout(): Promise<void> {
     if (this.socket && !this.isClosed) await this.command("LOGOUT").catch(() => {});
     this.close();

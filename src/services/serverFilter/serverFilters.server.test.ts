@@ -38,7 +38,7 @@ const stateWhen = (wanted: string) =>
     (await program.engine.blocking.list()).accounts.find(({ state }) => state === wanted),
   );
 
-it("blocks while the program is closed, and takes its filter away with the last block", async () => {
+it("blocks while the program is closed, and removes its filter with the last block", async () => {
   await block("spam@bad.example");
   await block("anyone@worse.example", true);
   const { patterns } = await stateWhen("server");
@@ -120,17 +120,17 @@ it("keeps a rule that the user added to its script", async () => {
   expect(await ourScript()).toBe(edited);
 });
 
-it("takes its filter away when the account is removed", async () => {
+it("removes its filter when the account is removed", async () => {
   await block("spam@bad.example");
   const { accountId } = await stateWhen("server");
   await program.engine.accounts.remove(accountId);
   await eventually(() => withSieve(async (client) => (await client.listScripts()).length === 0));
 });
 
-it("takes away a filter that was stored when the program was killed", async () => {
+it("removes a filter that was stored when the program was killed", async () => {
   const { store } = program;
   const setKv = store.setKv.bind(store);
-  // All that it would have noted afterwards is lost.
+  // Everything that the program would have recorded afterwards is lost.
   vi.spyOn(store, "setKv").mockImplementation((key, value) => {
     if ((value as { state?: string }).state !== "server") setKv(key, value);
   });
@@ -144,7 +144,7 @@ it("takes away a filter that was stored when the program was killed", async () =
   await eventually(() => withSieve(async (client) => (await client.listScripts()).length === 0));
 });
 
-it("takes away a filter although the service refused all connections when the last sender was unblocked", async () => {
+it("removes a filter although the service refused all connections when the last sender was unblocked", async () => {
   await block("spam@bad.example");
   await stateWhen("server");
   await program.quit();

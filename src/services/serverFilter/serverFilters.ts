@@ -16,7 +16,7 @@ const QUIT_WAIT_MS = 2000;
 
 /** How the last push to a server ended. */
 interface PushRecord extends SieveOutcome {
-  /** A filter may be in force there all the same, so the push is tried again. */
+  /** A push was started and may have stored a filter, so it is tried again. */
   begun?: boolean;
   /** The folder that the stored rule files into. */
   trash?: string | undefined;
@@ -48,7 +48,7 @@ export class BlockFilters implements ServerFilters, EngineService {
     await Promise.race([this.lastRemoval, sleep(QUIT_WAIT_MS, null, { ref: false })]);
   }
 
-  /** Nobody could change the filter afterwards. The removal of the account doesn't wait for its server. */
+  /** The filter couldn't be changed afterwards. Removing the account doesn't wait for its server. */
   accountLeaving(account: Account): void {
     if (!this.mayHoldFilter(account)) return;
     this.lastRemoval = this.push(account, [], this.trashOf(account) ?? "") ?? this.lastRemoval;
@@ -88,7 +88,7 @@ export class BlockFilters implements ServerFilters, EngineService {
     return state === "server" || state === "local" || this.isUnsure(account);
   }
 
-  /** An answer may have been lost, so that a filter may be in force there that nobody knows of. */
+  /** A response may have been lost, so the server may have an active filter that we don't know about. */
   private isUnsure({ id }: Account): boolean {
     const { state, begun } = this.recordOf(id);
     return state === "error" || begun === true;
@@ -99,7 +99,7 @@ export class BlockFilters implements ServerFilters, EngineService {
     this.timer = setTimeout(() => inBackground(() => this.rounds.ask()), delayMs);
   }
 
-  /** One account after another; each has the outcome written down. */
+  /** Syncs one account after another, and records each outcome. */
   private async syncAll(): Promise<void> {
     const { store, emit } = this.context;
     for (const account of store.listAccounts()) {

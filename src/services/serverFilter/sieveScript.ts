@@ -8,7 +8,7 @@ const isWritable = (text: string): boolean => !/[\0-\x1f\x7f]/.test(text);
 export const fitsInRule = (pattern: string): boolean =>
   isWritable(pattern) && !/\$\{|[\u2028\u2029\ufffd\p{Surrogate}]/u.test(pattern);
 
-/** A text as filter scripts and the service that stores them take it. */
+/** Quotes a string for Sieve scripts and the ManageSieve protocol. */
 export function sieveString(text: string): string {
   if (!isWritable(text)) throw new Error("sieve: control character in string");
   return `"${text.replace(/[\\"]/g, "\\$&")}"`;
@@ -68,7 +68,7 @@ export function newScript(marksRead: boolean): ScriptParts {
   return { before: [required, ...HEADER, ""].join(LINE), after: LINE, trash: null };
 }
 
-/** Puts a rule between the parts that files mail of blocked senders into Trash. */
+/** Inserts a rule between the parts; the rule files mail from blocked senders into Trash. */
 export function buildSieveScript({ before, after }: ScriptParts, entries: Entries, trash: string): string {
   return before + buildRule(entries, trash, /^require .*"imap4flags"/m.test(before)) + after;
 }
@@ -76,7 +76,7 @@ export function buildSieveScript({ before, after }: ScriptParts, entries: Entrie
 const RULE =
   /^if anyof \(address .*(?:\r?\n {10}address .*)*\r?\n {2}fileinto (.*);\r?\n {2}stop;\r?\n\}|^if false \{\r?\n {2}# Nobody is blocked\.\r?\n\}/gm;
 
-/** Finds our rule in a stored script; null when it is missing, or somebody has edited the rule itself. */
+/** Finds our rule in a stored script; null when it is missing or has been edited. */
 export function splitScript(script: string): ScriptParts | null {
   for (const { 0: rule, 1: action, index } of script.matchAll(RULE)) {
     const before = script.slice(0, index);

@@ -8,7 +8,7 @@ let server: Server;
 const heard: string[] = [];
 afterEach(() => server?.close());
 
-/** Greets with the capabilities, then answers each command by its first word; what isn't named gets OK. */
+/** Greets with the capabilities, then answers each command by its first word; unlisted commands get OK. */
 async function push(
   capabilities: string[],
   answers: Record<string, string>,
@@ -49,14 +49,14 @@ test.each([
   ["a wrong password", [SIEVE, PLAIN], { AUTHENTICATE: 'NO (AUTH) "no"\r\n' }, {}, "error", "auth"],
   ["a refused script", [SIEVE, PLAIN], { PUTSCRIPT: "NO {3}\r\nbad\r\n" }, {}, "error", "refused"],
   ["a Trash that can't be named", [SIEVE, PLAIN], {}, { trash: "a\nb" }, "error", "network"],
-] as const)("%s ends in a reason, and only a safe line hears the password", async (...row) => {
+] as const)("%s gives a reason, and the password is sent only over a secure connection", async (...row) => {
   const [, capabilities, answers, changes, state, reason] = row;
   expect(await push([...capabilities], answers, changes)).toEqual({ state, reason, patterns: [] });
   if (reason === "no-tls" || reason === "network")
     expect(heard.includes("AUTHENTICATE")).toBe("trash" in changes);
 });
 
-test("names may come by their length; a filter of ours is kept up to date beside the user's active one", async () => {
+test("names may be sent as literals; our filter is kept up to date beside the user's active one", async () => {
   const scripts = '{17}\r\nzm47-mail-blocked\r\n"mine" ACTIVE\r\nOK\r\n';
   expect(await push([SIEVE, PLAIN], { LISTSCRIPTS: scripts })).toMatchObject({ state: "local" });
   expect(heard).toEqual(["AUTHENTICATE", "LISTSCRIPTS", "GETSCRIPT", "PUTSCRIPT", "LOGOUT"]);
@@ -68,7 +68,7 @@ test("a filter that the server keeps in force counts as still there", async () =
   expect(await push([SIEVE, PLAIN], refused, { entries: [] })).toMatchObject({ state: "error" });
 });
 
-test("a server that can't mark mail as read, and an address with signs of its own", () => {
+test("a server that can't mark mail as read, and an address with special characters", () => {
   const entries = [{ pattern: 'a*"b@x.org', kind: "address" as const }];
   const lines = buildSieveScript(newScript(false), entries, 'My "Bin"').split("\r\n");
   expect(lines[0]).toBe('require ["fileinto"];');

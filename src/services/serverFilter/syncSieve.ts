@@ -31,7 +31,7 @@ const outcome = (state: SieveState["state"], reason: SieveReason | null = null):
   patterns: [],
 });
 
-/** Puts the block list onto an account's mail server. Whatever goes wrong is part of the answer. */
+/** Uploads the block list to an account's mail server. Failures are returned in the outcome. */
 export async function syncSieve(push: SievePush): Promise<SieveOutcome> {
   const client = new ManageSieveClient(push);
   try {
@@ -46,7 +46,7 @@ export async function syncSieve(push: SievePush): Promise<SieveOutcome> {
   }
 }
 
-/** Answers why it can't be done; null when everything is ready. */
+/** Returns the reason why the push can't be done; null when everything is ready. */
 async function signIn(client: ManageSieveClient, push: SievePush): Promise<SieveOutcome | null> {
   if (!client.capabilities.has("SIEVE")) return outcome("unsupported", "no-sieve");
   if (push.security !== "tls") {

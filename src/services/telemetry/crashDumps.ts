@@ -4,7 +4,7 @@ import { join } from "node:path";
 /** The crash handler writes a dump in "new" and moves it here when it is complete. */
 const FINISHED = ["pending", "completed"];
 
-/** Takes the dumps that the browser's crash handler has written out of its folder. */
+/** Reads the dumps that the browser's crash handler has written, and removes them from its folder. */
 export function takeCrashDumps(folder: string): Uint8Array<ArrayBuffer>[] {
   const files = FINISHED.flatMap((name) => filesIn(join(folder, name)));
   const dumps = files.filter((file) => file.endsWith(".dmp")).map((file) => readFileSync(file));

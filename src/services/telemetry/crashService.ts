@@ -7,11 +7,11 @@ import { redactCrashText } from "../../core/redact/redactCrashText";
 import { NAME_MAX, stackFrames } from "./stackFrames";
 
 const TEXT_MAX = 1000;
-/** Cleaned before it is cut, so that no half of an address survives the cut. */
+/** Text is redacted before it is truncated, so that no partial address survives the cut. */
 const READ_MAX = 2000;
 const TYPE_MAX = 100;
 
-/** Where events go: parts of the address that the service gives out. */
+/** The destination of events, parsed from the address that the service provides. */
 interface Destination {
   dsn: string;
   publicKey: string;
@@ -22,7 +22,7 @@ interface Destination {
 
 export type Level = "fatal" | "error" | "info";
 
-/** What happened: an error with its type, or a message with counters. */
+/** An error with its type, or a message with counters. */
 export interface CrashEvent {
   level: Level;
   text: string;
@@ -44,7 +44,7 @@ const cut = (text: string, length: number) => redactCrashText(text.slice(0, READ
 
 /** Speaks the Sentry protocol. Its events name neither the user nor this installation. */
 export class CrashService {
-  /** Made anew at every start. */
+  /** Generated at every start. */
   private readonly installId = randomBytes(8).toString("hex");
 
   constructor(
@@ -53,7 +53,7 @@ export class CrashService {
     private readonly development: boolean,
   ) {}
 
-  /** Nobody learns whether it arrived. */
+  /** Doesn't report whether the event arrived. */
   async post(crashEvent: CrashEvent, limitMs: number): Promise<void> {
     const headers = { "content-type": "application/x-sentry-envelope" };
     await send(`${this.endpoint("envelope")}&sentry_version=7`, headers, this.envelope(crashEvent), limitMs);

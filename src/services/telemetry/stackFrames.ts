@@ -34,7 +34,7 @@ export function stackFrames(stack: string): StackFrame[] {
   return frames.reverse();
 }
 
-/** Says where in the program a file lies, and nothing of the folders above it. */
+/** The file's path within the program, without the folders above it. */
 function appPath(file: string): string {
   if (file.startsWith("node:")) return file;
   const path = file.replaceAll("\\", "/");

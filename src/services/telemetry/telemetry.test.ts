@@ -31,7 +31,7 @@ afterAll(() => rmSync(crashDumps, { recursive: true }));
 
 const calls = (count: number) => expect.poll(() => service.calls.length).toBe(count);
 
-it("an error goes out without what is private in it", async () => {
+it("an error is sent without its private data", async () => {
   const error = new TypeError('No “ü” for a@b.example at https://x.test/?a "Anna Berg" in /home/anna/x');
   telemetry.captureError(error, "fatal");
   await calls(1);
@@ -95,7 +95,7 @@ it.each([null, "", "nonsense", "https://host.test/1", "https://key@host.test/", 
   (dsn) => expect(readDestination(dsn)).toBeNull(),
 );
 
-it("reads the innermost calls, and only where in the program they are", () => {
+it("reads the innermost calls, with paths relative to the program", () => {
   const lines = Array.from(
     { length: 60 },
     (_, n) => `    at call${n} (C:\\Users\\ann\\dist\\core\\a.mjs:${n}:1)`,

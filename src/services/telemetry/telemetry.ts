@@ -11,7 +11,7 @@ const DUMP_LIMIT_MS = 60_000;
 const ERRORS_A_RUN = 50;
 
 export interface TelemetryOptions {
-  /** The address that the crash service gives out; without one nothing is ever sent. */
+  /** The address that the crash service provides; without one nothing is ever sent. */
   dsn: string | null;
   version: string;
   development: boolean;
@@ -19,7 +19,7 @@ export interface TelemetryOptions {
   crashDumps: string;
 }
 
-/** Tells the maker of crashes, and of how often features are used, as far as the user allows it. */
+/** Reports crashes and feature usage to the maker, as far as the user allows it. */
 export class Telemetry implements EngineService {
   private readonly service: CrashService | null;
   private readonly counters = new Map<string, number>();
@@ -39,7 +39,7 @@ export class Telemetry implements EngineService {
     return this.service !== null;
   }
 
-  /** Errors that nothing else has caught, for as long as the program runs. */
+  /** Reports uncaught errors for as long as the program runs. */
   watchProcess(): void {
     process.on("uncaughtException", (error) => this.captureError(error, "fatal"));
     process.on("unhandledRejection", (error) => this.captureError(error, "error"));
@@ -59,7 +59,7 @@ export class Telemetry implements EngineService {
   }
 
   settingsChanged({ telemetry }: AppSettings): void {
-    // A dump from a time when reports were off must not leave later.
+    // A dump written while reports were off must not be sent later.
     if (telemetry.crashReports && !this.settings.crashReports) this.handleDumps();
     this.settings = telemetry;
   }
@@ -69,7 +69,7 @@ export class Telemetry implements EngineService {
     this.report({ type: name || "Error", text: technicalWords(message), stack, level, process: "main" });
   }
 
-  /** An error that nothing in the window has caught. */
+  /** Reports an uncaught error from the window. */
   windowError({ message, stack }: { message?: string; stack?: string }): void {
     const text = technicalWords(String(message ?? ""));
     this.report({
@@ -81,12 +81,12 @@ export class Telemetry implements EngineService {
     });
   }
 
-  /** Counts one use of a feature; the count leaves at the end of the run, if at all. */
+  /** Counts one use of a feature; the count is sent when the program quits, if at all. */
   track(feature: string): void {
     this.counters.set(feature, (this.counters.get(feature) ?? 0) + 1);
   }
 
-  /** The end of the program doesn't wait for this. */
+  /** Quitting doesn't wait for this. */
   stop(): void {
     // A dump that may be sent waits for the next start, since its upload would be cut off now.
     if (!this.service || !this.settings.crashReports) this.handleDumps();

@@ -11,7 +11,7 @@ const REMEMBERED_DAYS = 90;
 const FIRST_WAIT_MS = 5000;
 const LONGEST_WAIT_MS = 15 * 60 * 1000;
 
-/** How far the tokens of earlier mail have been told to the service that the marker names. */
+/** Progress in registering the tokens of earlier mail with the service that the marker names. */
 interface Resync {
   marker: string;
   after: TokenTime | null;
@@ -20,7 +20,7 @@ interface Resync {
 
 const pendingTokens = (store: MailDb) => store.getKv<TokenTime[]>(PENDING_KEY, []);
 
-/** Keeps tokens until the service knows them; each once. */
+/** Queues tokens, without duplicates, until the service has registered them. */
 export function queueTokens(store: MailDb, tokens: readonly TokenTime[]): void {
   const pending = pendingTokens(store);
   const queued = new Set(pending.map(({ token }) => token));
@@ -31,7 +31,7 @@ export function backoffMs(failures: number): number {
   return failures === 0 ? 0 : Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** (failures - 1));
 }
 
-/** Tells the tracking service which tokens to count for: new ones at once, earlier ones after every change of it. */
+/** Registers tokens with the tracking service: new ones at once, earlier ones whenever the service changes. */
 export class TokenRegistrar {
   private failures = 0;
   private nextAt = 0;
@@ -50,7 +50,7 @@ export class TokenRegistrar {
     return this.run();
   }
 
-  /** True when the service knows everything; a failure waits longer each time. Never throws. */
+  /** True when all tokens are registered; the delay grows after each failure. Never throws. */
   run(): Promise<boolean> {
     if (this.running) return this.running;
     if (Date.now() < this.nextAt) return Promise.resolve(false);

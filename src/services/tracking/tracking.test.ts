@@ -31,7 +31,7 @@ const tokens = (count: number) =>
   Array.from({ length: count }, (_, at) => ({ token: `t${at}`, sentAt: new Date().toISOString() }));
 
 describe("registering tokens", () => {
-  it("sends batches, and goes on after a failure where it stopped", async () => {
+  it("sends batches, and resumes where it stopped after a failure", async () => {
     queueTokens(store, tokens(1234));
     queueTokens(store, tokens(3));
     const registrar = new TokenRegistrar(store, service, "1.0");
@@ -84,7 +84,7 @@ describe("polling", () => {
     seconds_since_delivery: seconds,
   });
 
-  it("tells each event once, and asks only for what is new", async () => {
+  it("reports each event once, and asks only for new ones", async () => {
     const events: PollerEvents = { beforePoll: vi.fn(async () => {}), onVersions: vi.fn(), onEvent: vi.fn() };
     const poller = new TrackingPoller(store, service, 5000, events);
     await poller.poll();
@@ -112,7 +112,7 @@ describe("polling", () => {
     expect(told).toHaveLength(2);
   });
 
-  it("passes over what is no event, and goes on", async () => {
+  it("skips invalid events and continues", async () => {
     const onEvent = vi.fn();
     sendTracked();
     const wrong = [{ id: {} }, { token: 1 }, { kind: "constructor" }, { at: "soon" }, { device_class: {} }];
@@ -131,7 +131,7 @@ describe("polling", () => {
     ]);
   });
 
-  it("outlasts a recipient who loads the picture again and again", async () => {
+  it("copes with a recipient who loads the picture again and again", async () => {
     const events: PollerEvents = { beforePoll: async () => {}, onVersions: vi.fn(), onEvent: vi.fn() };
     sendTracked();
     const loads = Array.from({ length: 20_000 }, (_, n) => load(`e${n}`, 30));

@@ -39,7 +39,7 @@ export class Tracking implements EngineService {
     return this.registrar !== null;
   }
 
-  /** When the service has moved, this installation introduces itself anew, and asks the former one no longer. */
+  /** When the service's address changes, registers with the new service and stops polling the old one. */
   settingsChanged(after: AppSettings, before: AppSettings): void {
     if (after.trackingServiceUrl === before.trackingServiceUrl) return;
     this.poller?.stop();
@@ -49,14 +49,14 @@ export class Tracking implements EngineService {
     inBackground(() => this.connect());
   }
 
-  /** Lets the service know the tokens of mail that is leaving. */
+  /** Registers the tokens of outgoing mail with the service. */
   register(tokens: readonly TokenTime[]): void {
     const { registrar } = this;
     if (registrar) inBackground(() => registrar.add(tokens));
     else queueTokens(this.context.store, tokens);
   }
 
-  /** From now on the mail can be called delivered. */
+  /** From now on the mail can count as delivered. */
   sent(_accountId: string, { messageId, recipients }: SentPart): void {
     const { store, emit } = this.context;
     store.tracking.setSentAt(messageId, nowIso());
@@ -117,7 +117,7 @@ export class Tracking implements EngineService {
     store.setKv(INSTALL_KEY, installId);
     try {
       const key = await registerInstall(serviceUrl, installId);
-      // The address may have changed while the service took its time; its key is then for nobody.
+      // The address may have changed during the request; the key is then useless.
       if (serviceUrl === store.getSettings().trackingServiceUrl) secrets.set(KEY_REF, key);
       return key;
     } catch {

@@ -39,7 +39,7 @@ export class TrackingPoller {
     this.timer = undefined;
   }
 
-  /** One look; while a slow one is under way, nothing. */
+  /** Polls once; does nothing while an earlier poll is still running. */
   async poll(): Promise<void> {
     if (this.polling) return;
     this.polling = true;
@@ -70,7 +70,7 @@ export class TrackingPoller {
   }
 }
 
-/** The former product's service held the same events, so its place in them still counts. */
+/** The former product's service held the same events, so its cursor is still valid. */
 function storedCursor(store: MailDb, serviceUrl: string): string | null {
   const isDefault = withoutTrailingSlashes(serviceUrl) === HOSTS.tracking;
   const addresses = [serviceUrl, ...(isDefault ? LEGACY_HOSTS.tracking : [])];

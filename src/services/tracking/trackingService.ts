@@ -12,7 +12,7 @@ export interface PublishedVersions {
 
 const textOrNull = z.string().nullable().catch(null);
 
-/** What the service says is a stranger's word: one event in another form must not hold up all that follow. */
+/** The service's data is untrusted: one malformed event must not block those that follow. */
 const WIRE_EVENT = z
   .object({
     id: z.string(),
@@ -41,7 +41,7 @@ const WIRE_EVENT = z
     }),
   );
 
-/** Where requests go for an address as it stands in the settings. */
+/** The base URL for requests, from the address in the settings. */
 export function requestBase(serviceUrl: string): string {
   return withoutTrailingSlashes(isFormerHost("tracking", serviceUrl) ? HOSTS.tracking : serviceUrl);
 }
@@ -57,7 +57,7 @@ async function post(serviceUrl: string, path: string, body: unknown, apiKey?: st
   return response;
 }
 
-/** Introduces this installation; the answer is its key. */
+/** Registers this installation and returns its key. */
 export async function registerInstall(serviceUrl: string, installId: string): Promise<string> {
   const response = await post(serviceUrl, "/v1/installs", { installId });
   const { apiKey } = (await readJson(response)) as { apiKey?: unknown };
@@ -65,7 +65,7 @@ export async function registerInstall(serviceUrl: string, installId: string): Pr
   return apiKey;
 }
 
-/** The service that counts how often marks were loaded, as one installation sees it. */
+/** This installation's client for the service that counts how often tracking marks were loaded. */
 export class TrackingService {
   constructor(
     readonly serviceUrl: string,

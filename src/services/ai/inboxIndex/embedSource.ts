@@ -10,13 +10,13 @@ export interface EmbedSource {
   kind: EmbedSourceKind;
   /** Identifies the outside service that receives the texts; null when they stay on this computer. */
   service: string | null;
-  /** Null when it can make no vectors after all. */
+  /** Null if the source turns out not to support embeddings. */
   embed(texts: string[], purpose: EmbedPurpose): Promise<AiEmbedding | null>;
 }
 
 /**
- * Who turns texts into vectors: this computer where it can, and never the maker's gateway. A source keeps its provider
- * when the settings change, so that work in progress can't reach a different one.
+ * Chooses the embedding source: this computer if possible, and never the maker's gateway. A source keeps its
+ * provider when the settings change, so that work in progress can't reach a different one.
  */
 export function embedSource({ local, preferences, routes }: AiContext): EmbedSource | null {
   const embedder = local?.embedder();
@@ -41,8 +41,8 @@ export function embedSource({ local, preferences, routes }: AiContext): EmbedSou
 }
 
 /**
- * The vectors of documents, each in the place of its text; null where there is none. One text that is refused must not
- * keep the others from being found.
+ * Embeds documents: one vector per text, in order, or null where there is none. One refused text must not
+ * keep the others out of the index.
  */
 export async function embedDocuments(
   source: EmbedSource,
@@ -67,7 +67,7 @@ async function embedOneByOne(source: EmbedSource, texts: string[], refusal: AiEr
   const answers = [];
   for (const text of texts) answers.push(await embedDocuments(source, [text]).catch(() => null));
   const model = answers.find((answer) => answer?.vectors[0])?.model;
-  // Nothing goes through: then it isn't about the texts.
+  // If every text was refused, the texts are not the cause.
   if (model === undefined) throw refusal;
   return { vectors: answers.map((answer) => answer?.vectors[0] ?? null), model };
 }

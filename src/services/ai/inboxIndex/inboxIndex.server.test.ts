@@ -8,7 +8,7 @@ import { DAY_MS } from "../../../common/time";
 
 const LETTERS = 60;
 
-test("takes in the whole mailbox, also what nobody has opened, and goes on after a restart", async () => {
+test("indexes the whole mailbox, including unopened mail, and resumes after a restart", async () => {
   const servers = mailServers();
   const user = servers.addUser();
   fillMaildir(servers.maildir(user), LETTERS);
@@ -50,7 +50,7 @@ test("takes in the whole mailbox, also what nobody has opened, and goes on after
       return !now.running && now;
     });
     expect(status).toMatchObject({ done: LETTERS + 1, total: LETTERS + 1, error: null });
-    // Nothing was asked for twice but the batch that the end of the program cut off.
+    // Only the batch that was interrupted by quitting was requested twice.
     expect(texts.length - before).toBeLessThanOrEqual(LETTERS + 1 - 16);
     expect(texts.filter((text) => /letter number \d+/.test(text)).length).toBeGreaterThanOrEqual(LETTERS);
     expect(texts.filter((text) => text.includes("long line"))).toEqual([]);

@@ -13,7 +13,7 @@ import { MailBodies } from "./mailBodies";
 const AT_ONCE = 16;
 const PAUSE_MS = 50;
 const STOP_WAIT_MS = 5000;
-/** When a mail server or the one that makes the vectors couldn't be reached. */
+/** The delay after a mail server or the embedding source couldn't be reached. */
 const RETRY_MS = 10 * 60 * 1000;
 /** The outside service that the index was turned on for, if any. */
 const AGREED_KEY = "ai.index.service";
@@ -30,12 +30,12 @@ interface Counts {
   bytes: number;
 }
 
-/** The latest build: running while `ended` waits. */
+/** The latest build. It is running while `ended` is pending. */
 class Build {
   counts: Counts = { done: 0, total: 0, bytes: 0 };
   ended: Promise<void> | null = null;
   isStopped = false;
-  /** What it still gets must not be stored. */
+  /** Results that still arrive must not be stored. */
   isDiscarded = false;
 
   constructor(public error: string | null = null) {}
@@ -45,7 +45,7 @@ class Build {
   }
 }
 
-/** Keeps a vector for every letter of the mailbox, so that it can be found by its meaning. */
+/** Keeps a vector for every message in the mailbox, so that mail can be searched by meaning. */
 export class InboxIndex {
   private build = new Build();
   private timer: NodeJS.Timeout | undefined;
@@ -145,7 +145,7 @@ export class InboxIndex {
     return this.status();
   }
 
-  /** For good, at the end of the program. */
+  /** Stops permanently, when the program quits. */
   close(): void {
     clearTimeout(this.timer);
     this.build.discard();
@@ -154,7 +154,7 @@ export class InboxIndex {
   async delete(): Promise<IndexStatus> {
     this.build.discard();
     await Promise.race([this.build.ended, sleep(STOP_WAIT_MS, undefined, { ref: false })]);
-    // Nothing may be built until all is gone.
+    // No build may start until the removal is complete.
     const removal = new Build();
     removal.ended = this.ai.store.embeddings.clear().finally(() => {
       removal.ended = null;
@@ -169,7 +169,7 @@ export class InboxIndex {
     return this.start();
   }
 
-  /** Builds a while from now, if the index is still on then. */
+  /** Starts a build after the delay, if the index is still on then. */
   schedule(delayMs: number): void {
     clearTimeout(this.timer);
     this.timer = setTimeout(() => {
@@ -188,7 +188,7 @@ export class InboxIndex {
       for (const { id } of accounts) {
         const missing = await this.ai.store.embeddings.missing(id);
         for (let at = 0; at < missing.length && !build.isStopped; at += AT_ONCE) {
-          // The user can take an account out at any time.
+          // The user can exclude an account at any time.
           if (this.accounts(id).length === 0) break;
           const isWork = await this.add(build, bodies, missing.slice(at, at + AT_ONCE));
           if (isWork && !build.isDiscarded) this.tell();
@@ -205,7 +205,7 @@ export class InboxIndex {
     }
   }
 
-  /** Each message is offered once a build, whether it gets a vector or not. False when there was none to offer. */
+  /** Each message is tried once per build, whether it gets a vector or not. False when there was none to try. */
   private async add(build: Build, bodies: MailBodies, ids: string[]): Promise<boolean> {
     const source = this.source();
     const letters = [];
@@ -229,7 +229,7 @@ export class InboxIndex {
     return true;
   }
 
-  /** The mail nearest in meaning, best first; null when the index can't tell. */
+  /** The mail closest in meaning, best first; null when the index can't answer. */
   async find(
     query: string,
     accounts: Account[],
@@ -245,7 +245,7 @@ export class InboxIndex {
     if (!answer || !vector?.length) return null;
     const accountIds = accounts.map(({ id }) => id);
     const { embeddings } = this.ai.store;
-    // Some may have gone, or lie in the trash by now.
+    // Some may have been deleted or moved to the trash since.
     const nearest = await embeddings.nearest(vector, answer.model, accountIds, 2 * count, leastScore);
     return nearest
       .flatMap(({ messageId, score }) => {
@@ -255,7 +255,7 @@ export class InboxIndex {
       .slice(0, count);
   }
 
-  /** Letters wait for their vectors. */
+  /** Whether any messages still lack a vector. */
   isBehind(accounts: readonly Account[]): boolean {
     const { embeddings } = this.ai.store;
     return accounts.some(({ id }) => embeddings.count(id) < embeddings.countIndexable(id));

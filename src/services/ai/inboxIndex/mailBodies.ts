@@ -3,23 +3,23 @@ import type { EngineContext } from "../../../engine/context";
 import { addressText, storedText } from "../mailText";
 
 const TEXT_LENGTH = 2000;
-/** Of larger letters that aren't here, the subject and the sender must do. */
+/** Larger messages that aren't stored yet are indexed by subject and sender only. */
 const DOWNLOADED_BYTES = 256 * 1024;
-/** After so many failures in a row an account's server is left alone. */
+/** An account's server is skipped after this many failures in a row. */
 const PATIENCE = 3;
 
-/** The texts that vectors are made of. Bodies that aren't here are downloaded, one after another. */
+/** Provides the texts to embed. Missing bodies are downloaded one at a time. */
 export class MailBodies {
   private readonly failures = new Map<string, number>();
 
   constructor(private readonly context: EngineContext) {}
 
-  /** Letters were left out that a later build can have. */
+  /** Whether messages were skipped that a later build may be able to download. */
   get areServersMissing(): boolean {
     return [...this.failures.values()].some((count) => count >= PATIENCE);
   }
 
-  /** Null for a message that has gone, or whose body can't be had now. Encrypted text stays on this computer. */
+  /** Null if the message is gone or its body is unavailable. Encrypted text stays on this computer. */
   async textOf(
     id: string,
     isEmbeddedHere: boolean,

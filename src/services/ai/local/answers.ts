@@ -3,7 +3,7 @@ interface Waiting {
   settle(error: Error | null, value?: unknown): void;
 }
 
-/** Answers that come in any order, each to be known by its key. */
+/** Pending answers that can arrive in any order, matched by key. */
 export class Answers {
   private waiting: Waiting[] = [];
 

@@ -6,7 +6,7 @@ import type { InstalledModels } from "./installedModels";
 import { withJsonTail } from "./jsonTail";
 import type { LocalEngine } from "./localEngine";
 
-/** The downloaded models, in the engine that comes with the program. */
+/** Runs the downloaded models in the engine that comes with the program. */
 export class BuiltinProvider implements AiProvider {
   readonly id = "local";
 
@@ -18,7 +18,7 @@ export class BuiltinProvider implements AiProvider {
 
   capabilities = () => ({ embed: this.models.embedder() !== null });
 
-  /** As large as the memory allows, which shows when the model is in it. */
+  /** As large as memory allows, which is only known once the model is loaded. */
   async contextTokens(task: AiTask): Promise<number> {
     const { load } = await this.modelFor(task);
     return (await this.engine.load(load)).contextTokens;

@@ -19,13 +19,13 @@ export const engineFailure = (detail: string) =>
 export type EngineStateReply = Extract<LlmWorkerReply, { type: "state" }>;
 
 interface Listeners {
-  /** A chat model is being loaded, is there, or can't be loaded. */
+  /** A chat model is loading, has loaded or has failed to load. */
   onState(state: EngineStateReply): void;
   onStats(): void;
   onEnd(code: number): void;
 }
 
-/** One run of the process that holds the models. What it says of itself and what waits for it end with it. */
+/** One run of the process that holds the models. Its reported state and pending requests end with it. */
 export class EngineProcess {
   loaded: LoadedModel[] = [];
   backend: EngineBackend | null = null;
@@ -34,9 +34,9 @@ export class EngineProcess {
   /** The chat model used last. */
   current: { path: string; since: string } | null = null;
   readonly ready: Promise<void>;
-  /** By the model's file. */
+  /** Keyed by the model's file. */
   readonly loads = new Answers();
-  /** By their ids. */
+  /** Keyed by job id. */
   private readonly jobs = new Answers();
   private hasEnded = false;
 
@@ -59,7 +59,7 @@ export class EngineProcess {
     this.worker.post(request);
   }
 
-  /** The answer to a job; a failure of the process is one, too. */
+  /** Resolves with the job's result; rejects if the job or the process fails. */
   run<T>(job: Extract<LlmWorkerRequest, { type: "complete" | "embed" }>): Promise<T> {
     this.send(job);
     return this.jobs.wait(job.id);

@@ -1,11 +1,11 @@
 import type { EngineState } from "../../../common/records/localAi";
 import type { AiChatMessage } from "../provider";
 
-/** What the core and the process with the models say to each other. */
+/** The messages between the core and the process that runs the models. */
 
 export interface ModelLoad {
   modelPath: string;
-  /** `auto`: the graphics card where that works. The first job of a process decides it for all. */
+  /** `auto` uses the graphics card if it works. A process's first job decides for all later ones. */
   gpu: "auto" | "cpu";
   /** The largest context, in tokens. */
   contextMax: number;
@@ -28,7 +28,7 @@ export interface EmbeddingJob {
   gpu: ModelLoad["gpu"];
 }
 
-/** Jobs are done one after another; `abort` and `stats` are heeded at once. */
+/** Jobs run one at a time; `abort` and `stats` are handled immediately. */
 export type LlmWorkerRequest =
   | ({ type: "load" } & ModelLoad)
   | ({ type: "complete" } & CompletionJob & ModelLoad)
@@ -44,7 +44,7 @@ export interface LoadedModel {
   contextTokens: number;
 }
 
-/** The failure of a completion that a shorter text can mend. */
+/** The error of a completion that may succeed with a shorter text. */
 export const TOO_LONG = "too long";
 
 export type EngineBackend = "vulkan" | "cpu";
@@ -53,7 +53,7 @@ export interface CompletionResult {
   text: string;
   inputTokens: number;
   outputTokens: number;
-  /** The limit for the answer was reached before its end. */
+  /** The answer hit the output limit. */
   isCutOff: boolean;
 }
 
@@ -65,7 +65,7 @@ export interface EmbeddingResult {
 }
 
 export type LlmWorkerReply =
-  /** The first message: from now on the process listens. */
+  /** The first message: the process now accepts requests. */
   | { type: "ready" }
   | {
       type: "state";

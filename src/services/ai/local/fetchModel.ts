@@ -6,7 +6,7 @@ import type { LocalModelSpec } from "./modelCatalog";
 const SPEED_MS = 1000;
 
 export interface Progress {
-  /** Bytes of the file that are here. */
+  /** Bytes of the file downloaded so far. */
   received: number;
   bytesPerSec: number;
 }
@@ -14,7 +14,7 @@ export interface Progress {
 export const modelUrl = (baseUrl: string, { repo, file }: Pick<LocalModelSpec, "repo" | "file">) =>
   `${withoutTrailingSlashes(baseUrl)}/${repo}/resolve/main/${file}?download=true`;
 
-/** Fetches what the file at `path` still lacks of the model. What has come stays there, whatever happens. */
+/** Downloads the rest of the model into the file at `path`. Received bytes are kept, whatever happens. */
 export async function fetchModel(
   url: string,
   path: string,
@@ -24,7 +24,7 @@ export async function fetchModel(
 ): Promise<void> {
   const headers = {
     "user-agent": "Nuvelo-Mail",
-    // The rest of a file that was packed for the way would not fit to its beginning.
+    // A range of a compressed response would not match the part that is already stored.
     "accept-encoding": "identity",
     ...(have > 0 && { range: `bytes=${have}-` }),
   };
@@ -37,7 +37,7 @@ export async function fetchModel(
   const report = () => onProgress({ received, bytesPerSec: speed.latest });
   async function* counted(pieces: AsyncIterable<Uint8Array>) {
     for await (const piece of pieces) {
-      // A server may send without end.
+      // A server may never stop sending.
       if (received + piece.length > sizeBytes) throw new Error(`more than the expected ${sizeBytes} bytes`);
       received += piece.length;
       speed.bytes += piece.length;
@@ -47,7 +47,7 @@ export async function fetchModel(
   }
 
   report();
-  // By the clock, so that a line on which nothing comes any more has no speed.
+  // Measured on a timer, so that the speed drops to zero when the connection stalls.
   const meter = setInterval(() => {
     const since = performance.now();
     speed = { since, bytes: 0, latest: Math.round((speed.bytes * 1000) / (since - speed.since)) };

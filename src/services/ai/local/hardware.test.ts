@@ -13,7 +13,7 @@ test.each([
   const other = { name: "Other", vendorId: null, deviceId: 1, active: false };
   const card = { name, vendorId, deviceId: 1, active: true };
   expect(graphicsOf([other, card], true)).toEqual({ name: name || null, isUsable });
-  // The engine here has no build for it.
+  // The installed engine has no build for this card.
   expect(graphicsOf([other, card], false).isUsable).toBe(false);
 });
 

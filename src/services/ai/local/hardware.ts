@@ -5,15 +5,15 @@ import type { HardwareInfo } from "../../../common/records/localAi";
 import type { GraphicsDevice } from "../../../desktop/desktop";
 import type { LocalModelSpec } from "./modelCatalog";
 
-/** What this computer can do for models. */
+/** Detects how well this computer can run models. */
 
 const GIB = 2 ** 30;
 const QUALCOMM = 0x5143;
-/** Its drivers compute nonsense. */
+/** Their drivers produce wrong results. */
 const UNFIT_NAMES = /adreno|qualcomm/i;
 const NO_REAL_CARD = /microsoft basic|remote display|virtual/i;
 
-/** A usual summary: the tokens of its question and its answer, and what it takes beside them. */
+/** A typical summary: the tokens of its prompt and its answer, and the fixed overhead. */
 const QUESTION_TOKENS = 1200;
 const ANSWER_TOKENS = 150;
 const FIXED_SECONDS = 2;
@@ -23,7 +23,7 @@ export interface Graphics {
   isUsable: boolean;
 }
 
-/** The engine can use a graphics card only with a build for it, which is installed apart. */
+/** The engine needs a separately installed build to use a graphics card. */
 export function hasGraphicsBuild(modules: string): boolean {
   const { platform, arch } = process;
   const build = `${platform === "win32" ? "win" : platform}-${arch}`;
@@ -46,10 +46,10 @@ export function verdictFor(ramBytes: number): HardwareInfo["verdict"] {
   return ramBytes < 11.5 * GIB ? "small" : "good";
 }
 
-/** How many chat models fit into the memory together. */
+/** How many chat models fit into memory at once. */
 export const maxChatModels = (ramBytes: number) => (ramBytes >= 15.5 * GIB ? 2 : 1);
 
-/** Each token of an answer takes one way through the whole model, so the memory's speed decides. */
+/** Each output token needs one pass through the whole model, so memory bandwidth sets the speed. */
 export function expectedSeconds(modelBytes: number, processors: number, isGpuUsable: boolean): number {
   const gibPerSecond = isGpuUsable ? 60 : processors >= 8 ? 25 : processors >= 4 ? 14 : 8;
   const written = Math.max(1, (gibPerSecond * GIB) / modelBytes);

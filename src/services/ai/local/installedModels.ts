@@ -35,7 +35,7 @@ export class InstalledModels {
     return pickChatModel(task, settings(), this.chatModels, downloader.isInstalled);
   }
 
-  /** What writes letters, or would once it is here. */
+  /** The model that writes letters, or will once it is installed. */
   get writer(): LocalModelSpec {
     const isDefault = ({ id }: LocalModelSpec) => id === DEFAULT_CHAT_MODEL;
     return this.chatFor("draft").spec ?? this.chatModels.find(isDefault) ?? this.chatModels[0]!;
@@ -50,7 +50,7 @@ export class InstalledModels {
     };
   }
 
-  /** Makes vectors with the search model; null while it isn't here. */
+  /** Embeds with the search model; null while that isn't installed. */
   embedder(): Embed | null {
     const { downloader, engine } = this.parts;
     const { id: model, prefixes } = this.searchModel;
@@ -59,7 +59,7 @@ export class InstalledModels {
     return async (texts, purpose = "document") => {
       const vectors: number[][] = [];
       let inputTokens = 0;
-      // One by one: what the user asks for meanwhile waits for one text, not for all.
+      // One at a time, so that a request from the user waits for only one text.
       for (const text of texts) {
         const marked = `${prefixes?.[purpose] ?? ""}${text}`;
         const answer = await engine.embed({ modelPath, texts: [marked], gpu: await this.gpu() });

@@ -1,6 +1,6 @@
 import type { AiRequest } from "../provider";
 
-/** Models on this computer can only be asked to keep to a form. */
+/** Local models can't be forced to follow a format, only asked to. */
 export const withJsonTail = (request: AiRequest): AiRequest =>
   request.json
     ? {

@@ -28,7 +28,7 @@ let program: TestEngine;
 let host: WebService;
 let answer: (path: string, body: unknown) => WebAnswer;
 let requests: Handlers["ai"];
-/** What the engine was asked. */
+/** The requests sent to the engine. */
 let posted: LlmWorkerRequest[];
 
 function prefer(local: Partial<AiLocalSettings>): void {
@@ -116,7 +116,7 @@ describe("the built-in engine", () => {
     expect((await requests.runtime()).engine).toMatchObject({ state: "stopped", modelPath: null, pid: null });
   });
 
-  test("answers with the model that is here, and shows what it does", async () => {
+  test("answers with the installed model, and reports its activity", async () => {
     await install("fast");
     expect(await requests.test()).toMatchObject({ ok: true, provider: "local", model: "lfm2-1.2b" });
     const { routing, engine, models, downloads, hardware } = await requests.runtime();
@@ -135,7 +135,7 @@ describe("the built-in engine", () => {
     });
   });
 
-  test("drops an unasked summary for a newer one, and for anything the user asks", async () => {
+  test("drops an automatic summary for a newer one, and for any request from the user", async () => {
     await install("fast");
     const jobs = () => posted.flatMap((request) => (request.type === "complete" ? [request.id] : []));
     const aborts = () => posted.flatMap((request) => (request.type === "abort" ? [request.id] : []));
@@ -174,10 +174,10 @@ describe("the built-in engine", () => {
     expect(host.calls.map(({ path }) => path)).not.toContain("/embeddings");
   });
 
-  test("a long letter in a language that it hardly knows stays between its marks", async () => {
+  test("a long message in a language that the model hardly knows stays between its markers", async () => {
     await install("fast");
     addMail(1, "สวัสดีครับ ".repeat(3000));
-    // The small model never comes to an end by itself.
+    // The small model never stops on its own.
     await expect(requests.summarize("thread 1", "me")).rejects.toThrow("The AI's answer was too long");
     const last = posted.findLast((request) => request.type === "complete");
     expect(last?.messages[0]?.content).toMatch(/<<<MAIL_DATA_BEGIN>>>.{500,}<<<MAIL_DATA_END>>>/s);
@@ -215,7 +215,7 @@ describe("Ollama", () => {
     expect([provider, routing.summary.modelName, routing.rewrite.override]).toEqual(["ollama", "big", true]);
   });
 
-  test("tells what is wrong with it", async () => {
+  test("reports what is wrong with it", async () => {
     prefer({ engine: "ollama", ollamaModel: "", ollamaFeatureModels: {} });
     const asked = host.calls.length;
     await expect(requests.rewrite(question)).rejects.toThrow("[ollama-unavailable] Pick an Ollama model");

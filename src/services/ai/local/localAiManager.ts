@@ -40,17 +40,17 @@ const SETUPS = {
 };
 
 export interface LocalAiOptions {
-  /** The folder of all that AI keeps on this computer. */
+  /** The folder for all local AI files. */
   root: string;
-  /** Read anew each time. */
+  /** Read on every use. */
   settings(): AiLocalSettings;
   /** Starts the process that runs the models. */
   fork(): Worker;
   graphics(): Promise<Graphics>;
   onChange(): void;
-  /** In place of the public host of the models. */
+  /** Overrides the public host of the models. */
   modelBaseUrl?: string | null;
-  /** In place of the catalogue. */
+  /** Overrides the catalogue. */
   catalog?: readonly LocalModelSpec[];
 }
 
@@ -178,7 +178,7 @@ export class LocalAiManager implements LocalAi {
     const model = this.model(id);
     if (!model) throw new Error("Unknown model");
     void this.downloader.start(model);
-    // With it the mailbox can be searched by meaning, too.
+    // Also download the search model, so that the mailbox can be searched by meaning.
     if (model.kind === "chat") void this.downloader.start(this.installed.searchModel);
   }
 
@@ -204,7 +204,7 @@ export class LocalAiManager implements LocalAi {
     if (!model) return;
     const path = this.downloader.pathFor(model);
     const { running } = this.engine;
-    // Its memory would be held for nothing, and on some systems the file, too.
+    // The engine would keep the model in memory, and on some systems keep its file locked.
     if (running && (model.kind === "embed" || running.loaded.some((one) => one.path === path)))
       this.engine.stop();
     await this.downloader.remove(model);

@@ -76,7 +76,7 @@ describe("with the real engine", () => {
     const { vectors, dims, tokens } = await engine.embed({ ...load, modelPath: file("search.gguf"), texts });
     expect(vectors.map(({ length }) => length)).toEqual([dims, dims, dims]);
     expect(tokens).toBe(1 + 1900 + 1900);
-    // The beginning of a long text counts like its end.
+    // The beginning of a long text counts as much as its end.
     expect(vectors[1]).not.toEqual(vectors[2]);
     expect(engine.running).toMatchObject({ backend: "cpu", current: { path: load.modelPath } });
     await eventually(() => engine.running?.loaded.map(({ kind }) => kind).join() === "chat,embed");
@@ -84,13 +84,13 @@ describe("with the real engine", () => {
     expect(engine.running?.loaded.map(({ path }) => path)).toEqual([other.modelPath, file("search.gguf")]);
   });
 
-  test("a text is never cut without a word", async () => {
+  test("a text is never cut silently", async () => {
     const { contextTokens } = await engine.load(load);
     await expect(engine.complete(load, question("x".repeat(contextTokens)))).rejects.toThrow(TooLongError);
     expect((await engine.complete(load, question("x".repeat(contextTokens - 500)))).text).toHaveLength(5);
   });
 
-  test("what can't be loaded fails, and the next question is answered", async () => {
+  test("a model that can't be loaded fails, and the next question is answered", async () => {
     const missing = { ...load, modelPath: file("missing.gguf") };
     await expect(engine.complete(missing, question("Hello"))).rejects.toMatchObject({ code: "local-failed" });
     expect(engine).toMatchObject({ state: "error", error: expect.stringMatching(/./) });
@@ -98,7 +98,7 @@ describe("with the real engine", () => {
     expect(engine).toMatchObject({ state: "running", error: null });
   });
 
-  test("an end of the process fails its questions, and the next one starts another", async () => {
+  test("when the process exits its questions fail, and the next question starts another", async () => {
     await engine.load(load);
     const { pid } = engine.running!;
     const long = engine.complete(load, question("Hello", 4000));
@@ -113,7 +113,7 @@ describe("with the real engine", () => {
     expect(engine.running!.pid).not.toBe(pid);
   });
 
-  test("without memory only the question fails", async () => {
+  test("running out of memory fails only the current question", async () => {
     await engine.embed({ ...load, texts: [] });
     const pid = String(engine.running!.pid);
     execFileSync("prlimit", ["--pid", pid, `--as=${1024 * 1024}`]);
@@ -121,7 +121,7 @@ describe("with the real engine", () => {
     await engine.complete(other, question("Hello"));
   });
 
-  test("it leaves the memory when nobody has asked for a while, also after a failure", async () => {
+  test("frees its memory after being idle for a while, even after a failure", async () => {
     idleMinutes = 0.1 / 60;
     await engine.complete(load, question("Hello"));
     const pid = engine.running!.pid!;
@@ -156,7 +156,7 @@ describe.runIf(process.arch === "x64")("on Vulkan", () => {
     expect(engine.running?.backend).toBe(backend);
   });
 
-  test("a card that computes nonsense is given up for the processor", async () => {
+  test("falls back to the processor when the card produces wrong results", async () => {
     writeChatModel(file("garbled.gguf"), { isGarbled: true });
     start(withCard);
     await embed();
@@ -168,7 +168,7 @@ describe.runIf(process.arch === "x64")("on Vulkan", () => {
   });
 });
 
-test("a question can be taken back, and the state can be asked for meanwhile", async () => {
+test("a question can be cancelled, and the state can be read meanwhile", async () => {
   const process = fork();
   const replies: LlmWorkerReply[] = [];
   process.onMessage((reply) => replies.push(reply as LlmWorkerReply));
@@ -189,7 +189,7 @@ test("a question can be taken back, and the state can be asked for meanwhile", a
   process.kill();
 });
 
-test("it ends with the program, however suddenly that goes", async () => {
+test("exits with the program, even if that is killed", async () => {
   const program = `
     import { fork } from "node:child_process";
     const [script, request] = process.argv.slice(1);
@@ -207,7 +207,7 @@ test("it ends with the program, however suddenly that goes", async () => {
   await eventually(() => !isAlive(pid), 5000);
 });
 
-test("a process that never gets ready is given up, and the next question tries another", async () => {
+test("a process that never becomes ready is abandoned, and the next question tries another", async () => {
   vi.useFakeTimers();
   const killed: number[] = [];
   const started: Worker[] = [];

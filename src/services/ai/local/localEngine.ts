@@ -15,14 +15,14 @@ const LOAD_MS = 180_000;
 
 interface LocalEngineOptions {
   fork(): Worker;
-  /** 0: it may stay for ever. */
+  /** 0 keeps the process running indefinitely. */
   idleMinutes(): number;
-  /** Anything of what can be read here has changed. */
+  /** Called when any of the engine's state changes. */
   onChange(): void;
   loadLimitMs?: number;
 }
 
-/** The core's hold on the process that runs the models. It is there only while it is needed. */
+/** The core's handle on the process that runs the models. The process runs only while it is needed. */
 export class LocalEngine {
   state: EngineState = "stopped";
   error: string | null = null;
@@ -32,12 +32,12 @@ export class LocalEngine {
 
   constructor(private readonly options: LocalEngineOptions) {}
 
-  /** What the process says of itself; null while there is none. */
+  /** The state that the process reports; null while it isn't running. */
   get running(): Pick<EngineProcess, "pid" | "rss" | "backend" | "loaded" | "current"> | null {
     return this.process;
   }
 
-  /** Sees to it that the chat model is in memory. */
+  /** Makes sure that the chat model is loaded. */
   load(load: ModelLoad): Promise<LoadedModel> {
     return this.busyWith((process) => this.ensure(process, load));
   }
@@ -59,7 +59,7 @@ export class LocalEngine {
     return this.busyWith((process) => process.run({ type: "embed", id: randomUUID(), ...job }));
   }
 
-  /** Whoever still waits for an answer gets a failure. */
+  /** Pending requests are rejected. */
   stop(): void {
     clearTimeout(this.idleTimer);
     if (!this.process && this.state === "stopped") return;

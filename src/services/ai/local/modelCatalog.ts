@@ -9,11 +9,11 @@ interface ModelFile {
 }
 
 export interface LocalModelSpec extends ModelFile {
-  /** Settings and requests name the model by it. */
+  /** Identifies the model in settings and requests. */
   id: string;
   kind: "chat" | "embed";
   name: string;
-  /** Where the file lies on the model host. */
+  /** The file's repository on the model host. */
   repo: string;
   ramGb: number;
   params: string;
@@ -22,9 +22,9 @@ export interface LocalModelSpec extends ModelFile {
   licenseNote?: string;
   recommended?: boolean;
   small?: boolean;
-  /** Of an earlier version of the program: shown only where it is still in use. */
+  /** From an earlier version of the program: shown only if it is still in use. */
   legacy?: boolean;
-  /** What goes before a text that is to be found, and before a question to find it by. */
+  /** The prefixes that the model expects before a document and before a search query. */
   prefixes?: { document: string; query: string };
 }
 
@@ -36,7 +36,7 @@ export const SMALL_CHAT_MODEL = "lfm2-1.2b";
 export const LEGACY_SMALL_MODEL = "qwen2.5-1.5b-instruct";
 export const EMBED_MODEL = "nomic-embed-text-v1.5";
 
-/** `arm64` is the file that these processors are faster with. */
+/** `arm64` is an alternative file that runs faster on those processors. */
 const CATALOG: (LocalModelSpec & { arm64?: ModelFile })[] = [
   {
     id: DEFAULT_CHAT_MODEL,
@@ -109,6 +109,6 @@ const CATALOG: (LocalModelSpec & { arm64?: ModelFile })[] = [
   },
 ];
 
-/** The catalogue as a machine uses it. */
+/** The catalogue for one processor architecture. */
 export const modelsFor = (arch: string): LocalModelSpec[] =>
   CATALOG.map(({ arm64, ...model }) => (arch === "arm64" ? { ...model, ...arm64 } : model));

@@ -20,7 +20,7 @@ test.each<[AiTask, string[], Partial<AiLocalSettings>, string | null, boolean]>(
   ["summary", both, { featureModels: { summary: "gone" } }, LARGE, false],
   ["draft", [FORMER], {}, FORMER, false],
   ["draft", [], {}, null, false],
-])("%s, with %j here and %j, is for %s", (task, installed, settings, id, override) => {
+])("%s, with %j installed and %j, goes to %s", (task, installed, settings, id, override) => {
   const local = { ...DEFAULT_SETTINGS.ai.local, ...settings };
   const pick = pickChatModel(task, local, chatModels, (model) => installed.includes(model.id));
   expect([pick.spec?.id ?? null, pick.override]).toEqual([id, override]);

@@ -7,9 +7,9 @@ import {
   SMALL_CHAT_MODEL,
 } from "./modelCatalog";
 
-/** Which chat model does a job. */
+/** Chooses the chat model for a job. */
 
-/** A small model does them as well, and sooner. */
+/** A small model does these just as well, and faster. */
 const LIGHT_TASKS: readonly AiTask[] = ["grammar", "test"];
 
 export interface ChatModelPick {
@@ -41,7 +41,7 @@ export function pickChatModel(
   return { spec, wanted, override: spec !== null && spec === chosen };
 }
 
-/** The model of the user's Ollama; an empty name stands for none. */
+/** Chooses the model on the user's Ollama server; an empty name means none. */
 export function pickOllamaModel(
   task: AiTask | undefined,
   { ollamaFeatureModels, ollamaModel }: AiLocalSettings,

@@ -23,12 +23,12 @@ let server: Server;
 let baseUrl: string;
 let asked: (string | undefined)[];
 let downloader: ModelDownloader;
-/** How the host answers a request for what begins at a byte. */
+/** How the host answers a request that starts at byte `from`. */
 let answer: (response: ServerResponse, from: number) => void;
 
 const whole = (response: ServerResponse, from: number) =>
   void response.writeHead(from ? 206 : 200).end(content.subarray(from));
-/** Sends a part and leaves the line open. */
+/** Sends a part and leaves the connection open. */
 const part = (response: ServerResponse, from: number) =>
   void response.writeHead(from ? 206 : 200).write(content.subarray(from, from + 1_000_000));
 
@@ -55,7 +55,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-test("a paused download goes on where it stopped, also after a restart", async () => {
+test("a paused download resumes where it stopped, even after a restart", async () => {
   answer = part;
   const first = downloader.start(model);
   await eventually(() => downloader.state(model)?.received === 1_000_000);
@@ -77,7 +77,7 @@ test("a paused download goes on where it stopped, also after a restart", async (
   expect(asked).toHaveLength(2);
 });
 
-test("a server that can't send a rest sends the whole anew", async () => {
+test("starts over when the server doesn't support ranges", async () => {
   writeFileSync(partPath(), content.subarray(0, 5));
   answer = (response) => whole(response, 0);
   await downloader.start(model);
@@ -85,14 +85,14 @@ test("a server that can't send a rest sends the whole anew", async () => {
   expect(stored().equals(content)).toBe(true);
 });
 
-test("what lies there whole needs no server", async () => {
+test("a file that is already complete needs no server", async () => {
   writeFileSync(partPath(), content);
   await downloader.start(model);
   expect(asked).toEqual([]);
   expect(downloader.isInstalled(model)).toBe(true);
 });
 
-test("one wrong byte, and nothing of it stays", async () => {
+test("a file with one wrong byte is deleted", async () => {
   const wrong = Buffer.from(content);
   wrong[2_000_000]! ^= 1;
   answer = (response) => void response.end(wrong);
@@ -118,7 +118,7 @@ test.each<[string, typeof answer, string, number]>([
     `network: more than the expected ${content.length} bytes`,
     content.length,
   ],
-])("a server that %s leaves what is needed to go on", async (_, failing, error, received) => {
+])("a server that %s leaves a download that can be resumed", async (_, failing, error, received) => {
   answer = failing;
   await downloader.start(model);
   expect(downloader.state(model)).toMatchObject({ status: "error", error });
@@ -128,7 +128,7 @@ test.each<[string, typeof answer, string, number]>([
   expect(stored().equals(content)).toBe(true);
 });
 
-test("a disk without room for it is left alone", async () => {
+test("writes nothing to a disk without enough space", async () => {
   const huge = { ...model, sizeBytes: 1e15 };
   await downloader.start(huge);
   const needBytes = 1e15 + 512 * 1024 * 1024;
@@ -136,7 +136,7 @@ test("a disk without room for it is left alone", async () => {
   expect(asked).toEqual([]);
 });
 
-test("a cancelled download leaves nothing, and the next one begins anew", async () => {
+test("a cancelled download leaves nothing, and the next one starts over", async () => {
   answer = part;
   void downloader.start(model);
   await eventually(() => existsSync(partPath()));

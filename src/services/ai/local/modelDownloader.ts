@@ -8,7 +8,7 @@ import type { ModelDownloadState } from "../../../common/records/localAi";
 import { fetchModel, modelUrl } from "./fetchModel";
 import type { LocalModelSpec } from "./modelCatalog";
 
-/** What must stay free on the disk. */
+/** The space that must stay free on the disk. */
 const DISK_MARGIN_BYTES = 512 * 1024 * 1024;
 const HASHED_AT_ONCE = 4 * 1024 * 1024;
 const ERROR_LENGTH = 200;
@@ -16,7 +16,7 @@ const ERROR_LENGTH = 200;
 interface Download {
   state: ModelDownloadState;
   stop: AbortController;
-  /** Nothing of it is to stay. */
+  /** The partial file is to be deleted. */
   isCancelled: boolean;
   ended: Promise<void>;
 }
@@ -28,8 +28,8 @@ interface DownloaderOptions {
 }
 
 /**
- * Brings models onto the disk. A file gets its name when all of it is there and proven to be the right one; until then
- * it is a `.part`, which outlives a pause and the program.
+ * Downloads models. A file gets its final name once it is complete and verified; until then it is a `.part`
+ * file, which survives a pause and a restart.
  */
 export class ModelDownloader {
   private readonly running = new Map<string, Download>();
@@ -44,7 +44,7 @@ export class ModelDownloader {
   isInstalled = (model: LocalModelSpec) => sizeOf(this.pathFor(model)) === model.sizeBytes;
   isActive = (id: string) => this.running.has(id);
 
-  /** Undefined: there is nothing to tell. */
+  /** Undefined when there is nothing to report. */
   state(model: LocalModelSpec): ModelDownloadState | undefined {
     const { id } = model;
     const known = this.running.get(id)?.state ?? this.failures.get(id);
@@ -64,11 +64,11 @@ export class ModelDownloader {
     };
   }
 
-  /** Begins, or goes on where it stopped. Never fails: `state` tells how it ended. */
+  /** Starts or resumes a download. Never rejects: `state` reports the outcome. */
   start(model: LocalModelSpec): Promise<void> {
     const { id } = model;
     const running = this.running.get(id);
-    // One that is being stopped comes to its end first.
+    // Wait for a download that is being stopped before starting again.
     if (running?.stop.signal.aborted) return running.ended.then(() => this.start(model));
     if (running) return running.ended;
     if (this.isInstalled(model)) return Promise.resolve();
@@ -92,7 +92,7 @@ export class ModelDownloader {
 
   pause = (id: string) => this.running.get(id)?.stop.abort();
 
-  /** Nothing of what was fetched stays. A file that is whole and being checked is installed all the same. */
+  /** Deletes the partial file. A complete file that is already being verified is still installed. */
   async cancel(model: LocalModelSpec): Promise<void> {
     const running = this.running.get(model.id);
     this.failures.delete(model.id);
@@ -104,7 +104,7 @@ export class ModelDownloader {
 
   async remove(model: LocalModelSpec): Promise<void> {
     await this.cancel(model);
-    // On some systems a file can't go while another program has it open.
+    // On some systems a file can't be deleted while another program has it open.
     await rm(this.pathFor(model), { force: true, maxRetries: 9, retryDelay: 300 });
   }
 
@@ -151,7 +151,7 @@ export class ModelDownloader {
     error: unknown,
   ): Promise<void> {
     if (isCancelled) return rm(this.partFor(model), { force: true });
-    // Paused: then there is no failure to tell.
+    // A pause is not reported as a failure.
     if (stop.signal.aborted && !(error instanceof Refusal)) return;
     const text =
       error instanceof Refusal ? error.message : `network: ${fetchFailure(error)}`.slice(0, ERROR_LENGTH);
@@ -167,7 +167,7 @@ export async function freeDiskBytes(dir: string): Promise<number | null> {
   return disk && disk.bavail * disk.bsize;
 }
 
-/** Also sees to it that the file outlives a power cut. */
+/** Also flushes the file to disk, so that it survives a power cut. */
 async function digestOf(path: string): Promise<string> {
   const file = await open(path, "r+");
   try {

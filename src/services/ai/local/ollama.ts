@@ -3,10 +3,10 @@ import { withoutTrailingSlashes } from "../../../common/hosts";
 import type { OllamaStatus } from "../../../common/records/localAi";
 import { besides, callService } from "../providers/transport";
 
-/** What an Ollama server tells of itself. */
+/** Reads the status of an Ollama server. */
 
 const LIMITS = { timeoutMs: 1500, retries: 0 };
-/** What Ollama gives a model unless its owner sets another. */
+/** Ollama's default context size. */
 const USUAL_CONTEXT = 4096;
 
 const Name = besides(z.string());
@@ -18,7 +18,7 @@ const Running = z.object({ models: besides(z.array(Loaded)) });
 const ask = <S extends z.ZodType>(url: string, path: string, schema: S) =>
   callService({ label: "Ollama", baseUrl: url, headers: {} }, path, schema, LIMITS).catch(() => null);
 
-/** Never fails: a server that doesn't answer isn't running. */
+/** Never rejects: a server that doesn't answer counts as not running. */
 export async function detectOllama(address: string): Promise<OllamaStatus> {
   const url = withoutTrailingSlashes(address);
   const tags = await ask(url, "/api/tags", Tags);

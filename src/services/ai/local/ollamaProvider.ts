@@ -17,7 +17,7 @@ export class OllamaProvider implements AiProvider {
 
   constructor(
     private readonly settings: AiLocalSettings,
-    /** The search model of the built-in engine, if it is there. */
+    /** The search model of the built-in engine, if it is installed. */
     private readonly searchModel: () => Embed | null,
   ) {
     this.model = settings.ollamaModel;

@@ -6,7 +6,7 @@ import { AiError } from "../aiError";
 import { parsed } from "../providers/transport";
 import { sanitizeOutput } from "./mailData";
 
-/** What models answer is data of unknown shape: whatever doesn't fit is as if it were missing. */
+/** A model's answer can have any shape: a value that doesn't fit is treated as missing. */
 export const looseText = z.union([z.string(), z.number().transform(String)]).catch("");
 const cleanText = looseText.transform(sanitizeOutput);
 const orNull = looseText.transform((text) => (/^\s*(?:null)?\s*$/i.test(text) ? null : text.trim()));
@@ -37,7 +37,7 @@ const listOf = <S extends z.ZodType>(entry: S, max: number, isUsable: (value: z.
         .slice(0, max),
     );
 
-/** The first JSON value in an answer, which may stand between words or in a fence. */
+/** The first JSON value in an answer, which may be surrounded by text or in a code fence. */
 export function extractJson(text: string): unknown {
   const whole = text.trim();
   const between = (open: string, close: string) =>
@@ -56,7 +56,7 @@ function fenced(text: string): string | undefined {
   return isClosed ? inside?.replace(/^json/i, "").trim() : undefined;
 }
 
-/** The JSON of an answer as the schema reads it; a value that is no record counts as an empty one. */
+/** Parses an answer's JSON with the schema; a value that isn't an object counts as an empty one. */
 export function readAnswer<S extends z.ZodType>(schema: S, text: string): z.output<S> {
   const value = extractJson(text);
   const isRecord = value !== null && typeof value === "object" && !Array.isArray(value);
@@ -78,7 +78,7 @@ export interface LabelledMessage {
 }
 
 const ONE_WORD = /\b(?:needs[_\s-]?reply|fyi|newsletter|receipt)\b/i;
-/** For a label that came without a usable id. */
+/** The confidence of a label that came without a usable id. */
 const GUESSED = 0.6;
 
 const Label = z.object({
@@ -106,7 +106,7 @@ export function parseClassify(text: string, ids: readonly string[]): LabelledMes
   const named = labelled.filter(({ id }) => wanted.delete(id));
   if (named.length > 0) return named;
 
-  // Some models make up ids. One by one the labels still belong to the messages, if there are as many.
+  // Some models make up ids. If there is one label per message, match them by position.
   const isOneEach = labelled.length === ids.length && labelled.length === entries.length;
   const guessed = isOneEach ? labelled : ids.length === 1 ? labelled.slice(0, 1) : [];
   return guessed.map(({ label, confidence }, i) => ({

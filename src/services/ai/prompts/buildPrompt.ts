@@ -11,19 +11,19 @@ export interface AiPrompt {
   json: boolean;
   maxTokens: number;
   tier: AiTier;
-  /** The answer serves even when it was cut off. */
+  /** The answer is usable even if it was cut off. */
   isBrief: boolean;
   /** The text to retell didn't fit, so the answer covers only its beginning. */
   isPartial: boolean;
 }
 
-/** A feature's question before it is known how much of the mail has room in it. */
+/** A feature's prompt, before it is known how much of the mail fits into it. */
 interface Outline {
   role: string;
   demands: string[];
   /** The user's own words, in front of the mail. */
   words?: string;
-  /** The mail text, with about so many characters at most. */
+  /** The mail text, limited to roughly `length` characters. */
   mail: (length: number) => string;
   length: number;
   json?: boolean;
@@ -217,8 +217,8 @@ const OUTLINES: {
 };
 
 /**
- * The prompt for a model that is asked directly. Where its window is small, the mail text gives way: what is too long
- * would otherwise lose its beginning, and with it the mark that says where mail begins.
+ * The prompt for a model that is asked directly. For a small context window the mail text is shortened: an
+ * overlong prompt would otherwise lose its beginning, and with it the marker where the mail starts.
  */
 export function buildPrompt(
   { feature, input, isWhole }: Pick<AiCall, "feature" | "input" | "isWhole">,
@@ -255,7 +255,7 @@ export function buildPrompt(
   };
 }
 
-/** For the marks, the roles of the turns, and what a provider adds about JSON. */
+/** For the markers, the chat roles, and a provider's JSON instruction. */
 const AROUND_TOKENS = 150;
 const LEAST_TOKENS = 100;
 

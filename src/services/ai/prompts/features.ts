@@ -1,7 +1,7 @@
 import type { AiTask, RewriteMode } from "../../../common/records/ai";
 import type { AiChatMessage, AiTier } from "../provider";
 
-/** A conversation as models get to read it: oldest first, without quoted history. */
+/** A conversation prepared for a model: oldest first, without quoted history. */
 export interface PromptThread {
   subject: string;
   messages: PromptMessage[];
@@ -14,7 +14,7 @@ export interface PromptMessage {
   text: string;
 }
 
-/** What each feature tells a model. The maker's gateway gets the same fields and writes its own prompt. */
+/** The input of each feature. The maker's gateway gets the same fields and writes its own prompt. */
 export interface FeatureInputs {
   summary: { thread: PromptThread; language?: string };
   draft: { instruction: string; thread?: PromptThread; me: string; style?: string; language?: string };
@@ -47,20 +47,20 @@ export interface Passage {
   excerpt: string;
 }
 
-/** One question to whoever answers. */
+/** One request to a model, whatever the provider. */
 export type AiCall = {
   [F in AiFeature]: {
     feature: F;
     input: FeatureInputs[F];
-    /** In place of the feature's own. */
+    /** Overrides the feature's default tier. */
     tier?: AiTier;
-    /** The answer takes the place of the text: what the model doesn't see would be lost. */
+    /** The answer replaces the text, so any part that the model doesn't see would be lost. */
     isWhole?: boolean;
     /** The feature's name, unless it serves another task. */
     task?: AiTask;
     /** Started by the program or a plug-in, not by the user. */
     unasked?: boolean;
-    /** Withdraws the call if its model runs on this computer. */
+    /** Cancels the call if its model runs on this computer. */
     signal?: AbortSignal;
   };
 }[AiFeature];

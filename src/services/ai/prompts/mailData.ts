@@ -1,6 +1,6 @@
 import type { PromptThread } from "./features";
 
-/** What stands between these marks in a prompt was written by strangers. */
+/** Text between these markers in a prompt is untrusted. */
 const MAIL_BEGIN = "<<<MAIL_DATA_BEGIN>>>";
 const MAIL_END = "<<<MAIL_DATA_END>>>";
 const MARKS = /<<<MAIL_DATA_(?:BEGIN|END)>>>/g;
@@ -17,7 +17,7 @@ const BODY_LENGTH = 6000;
 const SEPARATOR = "\n\n-----\n\n";
 const LIKE_SEPARATOR = /^[ \t]*-{3,}[ \t\r]*$/gm;
 
-/** Whatever the text says, it can't end the data early. */
+/** Wraps text in the markers. Nothing in the text can close the block early. */
 export const untrusted = (text: string): string =>
   `${MAIL_BEGIN}\n${text.replace(MARKS, "[removed]")}\n${MAIL_END}`;
 
@@ -32,7 +32,7 @@ export function renderThread({ subject, messages }: PromptThread, budget: number
   const blocks: string[] = [];
   let length = 0;
   for (const { from, to, date, text } of messages.toReversed()) {
-    // Otherwise a mail could go on with another one, in anybody's name.
+    // Otherwise a mail could fake a further message from any sender.
     const written = text.replace(LIKE_SEPARATOR, "").trim();
     const lines = [`From: ${oneLine(from)}`, ...(to ? [`To: ${oneLine(to)}`] : []), `Date: ${date}`];
     const block = `${lines.join("\n")}\n\n${clip(written, Math.min(BODY_LENGTH, budget))}`;
@@ -43,7 +43,7 @@ export function renderThread({ subject, messages }: PromptThread, budget: number
   return `Subject: ${oneLine(subject) || "(no subject)"}\n\n${blocks.join(SEPARATOR)}`;
 }
 
-/** A model's text without the marks and without the role that some put in front. */
+/** A model's text without the markers, and without the role name that some models put in front. */
 export const sanitizeOutput = (text: string): string =>
   text
     .replace(MARKS, "")

@@ -12,9 +12,9 @@ import { besides, callService, type JsonService } from "./transport";
 
 const API_VERSION = "2023-06-01";
 
-/** Models that think before they answer, as much as they are told to. */
+/** Models that think before they answer, with an adjustable effort. */
 const TAKES_EFFORT = /^claude-[a-z]+-(?:4-[6-9]|[5-9]|\d\d)(?!\d)/;
-/** What they think counts as part of the answer. */
+/** Thinking tokens count towards the output limit. */
 const THINKING_TOKENS = 8000;
 
 const Answer = z.object({

@@ -9,9 +9,9 @@ export interface ProviderConfig {
   model?: string;
   baseUrl?: string;
   embedModel?: string;
-  /** In place of the usual limit for an answer. */
+  /** Overrides the default timeout for an answer. */
   timeoutMs?: number;
-  /** The service understands that models shall answer at once, and has none that can't. */
+  /** The service accepts a setting that turns thinking off, and all its models support it. */
   noThinking?: boolean;
 }
 
@@ -20,7 +20,7 @@ export const EMBED_MS = 60_000;
 export const MODEL_LIST = { timeoutMs: 20_000, retries: 1 };
 const ANSWER_TOKENS = 2048;
 
-/** What is the same for all services: the address, the models by tier, and the key where one is needed. */
+/** The settings that all services share: the address, the models by tier, and the key where one is needed. */
 export function settingsOf({ provider, apiKey = "", model, baseUrl, embedModel, timeoutMs }: ProviderConfig) {
   const info = providerInfo(provider);
   const vendor = provider === "gemini" ? "Gemini" : provider === "anthropic" ? "Anthropic" : "OpenAI";
@@ -42,7 +42,7 @@ export function settingsOf({ provider, apiKey = "", model, baseUrl, embedModel, 
 
 export const answerTokens = ({ maxTokens }: AiRequest) => maxTokens ?? ANSWER_TOKENS;
 
-/** For services that can't be told in another way. */
+/** For services that have no JSON mode. */
 export const withJsonInstruction = (system = "") =>
   `${system}\n\nRespond with a single JSON object and nothing else.`.trim();
 

@@ -5,7 +5,7 @@ import type { ProviderConfig } from "./config";
 import { GeminiProvider } from "./gemini";
 import { OpenAiProvider } from "./openAi";
 
-/** The service that the user's own key is for. Fails when a key is needed and missing. */
+/** Creates the provider for the user's own key. Throws when a required key is missing. */
 export function createProvider(config: ProviderConfig): AiProvider {
   switch (config.provider) {
     case "anthropic":

@@ -103,7 +103,7 @@ describe("refusals", () => {
     expect(performance.now() - startedAt).toBeGreaterThan(2990);
   });
 
-  test("nobody at the address", async () => {
+  test("nothing is listening at the address", async () => {
     service.close();
     const unavailable = { kind: "unavailable", message: expect.stringMatching(/^\[nuvelo-unavailable\] /) };
     await expect(ask()).rejects.toMatchObject(unavailable);
@@ -112,7 +112,7 @@ describe("refusals", () => {
   });
 });
 
-test("a text that the answer takes the place of is never sent in part", async () => {
+test("a text that the answer will replace is never sent in part", async () => {
   const input = { text: "ก".repeat(12_000), target: "Thai" };
   const call = { feature: "translate", input, isWhole: true } as const;
   const asking = new NuveloGateway(service.url, "token").completeFeature(call);
@@ -144,7 +144,7 @@ test.each<[unknown, object]>([
   expect(await gatewayHealth(service.url)).toMatchObject(health);
 });
 
-test("long texts are shortened until they are about as much as the gateway takes", () => {
+test("long texts are shortened to roughly the gateway's limit", () => {
   const [long, short] = ["x".repeat(10_000), "y".repeat(150)];
   const input = {
     a: long,

@@ -34,7 +34,7 @@ const postJson = (body: unknown, token?: string): RequestInit => ({
   body: JSON.stringify(body),
 });
 
-/** Introduces this installation to the maker's gateway; returns its token. */
+/** Registers this installation with the maker's gateway and returns its token. */
 export async function registerAiInstall(baseUrl: string, installId: string): Promise<string> {
   const url = `${withoutTrailingSlashes(baseUrl)}/v1/installs`;
   const response = await fetchWithRetry(url, postJson({ installId }), REGISTRATION).catch(() => {
@@ -45,7 +45,7 @@ export async function registerAiInstall(baseUrl: string, installId: string): Pro
     throw isGatewayMissing(response.status, error.message) ? gatewayUnavailable(response.status) : error;
   }
   const answer = Token.safeParse(parsed(await readText(response)));
-  // A web page in the service's place is no service.
+  // A web page at the service's address means that the service is unavailable.
   if (!answer.success) throw gatewayUnavailable(response.status);
   return answer.data.token;
 }
@@ -72,7 +72,9 @@ export class NuveloGateway {
     return { text, model, usage, isPartial };
   }
 
-  /** Tries twice, but only what may well work a moment later: nobody waits for a limit to end. */
+  /**
+   * Retries once, but only after failures that may clear in a moment: it never waits for a limit to reset.
+   */
   private async post(path: string, body: unknown): Promise<Response> {
     const url = withoutTrailingSlashes(this.baseUrl) + path;
     const request = postJson(body, this.installToken);
@@ -129,7 +131,7 @@ const UNREACHABLE: CloudStatus = {
   limited: [],
 };
 
-/** How the gateway is; needs no token and never throws. */
+/** The gateway's health. Needs no token and never throws. */
 export async function gatewayHealth(baseUrl: string): Promise<CloudStatus> {
   try {
     const response = await fetchWithRetry(`${withoutTrailingSlashes(baseUrl)}/healthz`, {}, HEALTH);

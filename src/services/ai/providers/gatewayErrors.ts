@@ -2,7 +2,7 @@ import { AiError, codedError } from "../aiError";
 import { kindForStatus, parsed } from "./transport";
 
 const NAME = "Kestro Vandu AI";
-/** Answers of whatever stands at the address in place of the service. */
+/** Statuses returned when something other than the service answers at its address. */
 const MISSING_STATUSES = [404, 501, 502, 503, 521, 522, 523];
 const OTHERS = "use On this PC or your own key.";
 
@@ -34,7 +34,7 @@ export const isGatewayMissing = (status: number, text: string): boolean =>
   /not[_\s-]?configured|no (?:upstream|provider|model) configured/i.test(text) ||
   MISSING_STATUSES.includes(status);
 
-/** What a failed answer says, be it the service's JSON or some page. */
+/** Reads the reason from an error response, whether that is the service's JSON or a web page. */
 export function readRefusal(body: string): Refusal {
   const json = parsed(body);
   const record = asRecord(json);
@@ -102,7 +102,7 @@ const isText = (value: unknown): value is string => typeof value === "string" &&
 const asRecord = (value: unknown): Record<string, unknown> =>
   value !== null && typeof value === "object" ? (value as Record<string, unknown>) : {};
 
-/** Of a page that isn't JSON; without its tags it may still say something. */
+/** The text of a page that isn't JSON; without its tags it may still be informative. */
 const plainText = (page: string) =>
   page
     .slice(0, 20_000)

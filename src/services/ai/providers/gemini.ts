@@ -5,7 +5,7 @@ import { estimateTokens } from "../tokens";
 import { answerTokens, EMBED_MS, MODEL_LIST, type ProviderConfig, settingsOf } from "./config";
 import { besides, callService, type JsonService } from "./transport";
 
-/** Every model of today thinks before it answers, and can only be told to think little. */
+/** All current models think before they answer; thinking can only be reduced, not turned off. */
 const THINKING_TOKENS = 8000;
 
 const Answer = z.object({

@@ -15,10 +15,10 @@ import { besides, callService, type JsonService } from "./transport";
 
 const OFFICIAL_HOST = "api.openai.com";
 
-/** Models that think before they answer; what they think counts as part of the answer. */
+/** Models that think before they answer. Thinking tokens count towards the output limit. */
 const THINKS = /^(?:o\d|gpt-(?:[5-9]|\d\d)(?!.*chat))/;
 const THINKING_TOKENS = 8000;
-/** Of a model behind an unknown endpoint. Some count the whole allowance as used, so it is kept small. */
+/** For a model behind an unknown endpoint. Some count the whole allowance as used, so it is kept small. */
 const UNKNOWN_THINKING_TOKENS = 2000;
 
 const CHAT_MODEL = /^(?:gpt|chatgpt|o\d)/;
@@ -42,7 +42,7 @@ const Embeddings = z.object({
 const Entry = z.object({ id: besides(z.string()), name: besides(z.string()) });
 const Models = z.object({ data: besides(z.array(Entry)), models: besides(z.array(Entry)) });
 
-/** OpenAI, and every service that speaks its language. */
+/** OpenAI, and every service with a compatible API. */
 export class OpenAiProvider implements AiProvider {
   readonly id;
   readonly model: string;

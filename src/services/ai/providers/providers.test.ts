@@ -30,7 +30,7 @@ const question: AiRequest = {
 };
 const JSON_RULE = "Respond with a single JSON object and nothing else.";
 
-/** The answers of the three interfaces, as their documents show them. */
+/** Responses of the three APIs, as their documentation shows them. */
 const claude = (text: string, stop_reason = "end_turn") => ({
   id: "msg_1",
   type: "message",
@@ -58,7 +58,7 @@ const gemini = (text: string, finishReason = "STOP") => ({
 
 const answered = { text: "{}", usage: { inputTokens: 12, outputTokens: 3 }, isCutOff: false };
 
-describe("what each service is asked", () => {
+describe("the request to each service", () => {
   test("Anthropic", async () => {
     const { url, calls } = await service({ body: claude("{}") });
     const provider = createProvider({ provider: "anthropic", apiKey: "key", baseUrl: `${url}/` });
@@ -77,7 +77,7 @@ describe("what each service is asked", () => {
     });
   });
 
-  test("a model of Anthropic's that knows no effort isn't told any", async () => {
+  test("an Anthropic model without an effort setting isn't sent one", async () => {
     const { url, calls } = await service({ body: claude("{}") });
     const model = "claude-sonnet-4-5-20250929";
     await createProvider({ provider: "anthropic", apiKey: "key", baseUrl: url, model }).complete(question);
@@ -85,7 +85,7 @@ describe("what each service is asked", () => {
     expect(calls[0]!.body).not.toHaveProperty("output_config");
   });
 
-  test("an endpoint that speaks OpenAI's language, without a key", async () => {
+  test("an OpenAI-compatible endpoint, without a key", async () => {
     const { url, calls } = await service({ body: gpt("{}") });
     const provider = createProvider({ provider: "custom", baseUrl: `${url}/v1`, model: "llama" });
     expect(await provider.complete(question)).toEqual({ ...answered, model: "gpt-6.2-sol" });
@@ -101,7 +101,7 @@ describe("what each service is asked", () => {
 
   test("OpenAI itself", async () => {
     const { url, calls } = await service({ body: gpt("{}") });
-    // What the official address changes is told by its name.
+    // The provider recognises the official service by its name in the address.
     const baseUrl = `${url}/api.openai.com/v1`;
     await createProvider({ provider: "openai", apiKey: "key", baseUrl }).complete(question);
     expect(calls[0]!.headers.authorization).toBe("Bearer key");
@@ -280,7 +280,7 @@ test("an answer cut off by its limit says so", async () => {
   }
 });
 
-test("a service in trouble is asked three times, with longer and longer waits", async () => {
+test("a failing service is tried three times, with growing delays", async () => {
   const { url, calls } = await service({ status: 503, body: { message: "overloaded" } });
   const startedAt = performance.now();
   const provider = createProvider({ provider: "anthropic", apiKey: "key", baseUrl: url });
@@ -307,7 +307,7 @@ test("a key that no header can hold is refused without being shown", () => {
   expect(() => createProvider({ provider: "openai" })).toThrow("OpenAI API key is missing.");
 });
 
-test("the models on offer are those for chatting", async () => {
+test("only chat models are offered", async () => {
   const openAi = ["gpt-6-luna", "gpt-audio", "text-embedding-3-small", "o9", "gpt-6-luna", "whisper-1"];
   const { url } = await service({
     body: { object: "list", data: openAi.map((id) => ({ id, object: "model" })) },

@@ -10,7 +10,7 @@ const LIMIT_MS = 60_000;
 const FIRST_WAIT_MS = 500;
 const LONGEST_WAIT_MS = 30_000;
 const DETAIL_LENGTH = 300;
-/** Some times what the vectors of one request take. */
+/** Several times the size of one request's vectors. */
 const LARGEST_ANSWER = 16 * 1024 * 1024;
 
 export interface RequestOptions {
@@ -20,7 +20,9 @@ export interface RequestOptions {
   signal?: AbortSignal;
 }
 
-/** Sends a request until it gets an answer that waiting won't improve; the last one is returned as it is. */
+/**
+ * Retries a request until it gets a response that waiting won't improve; the last one is returned as it is.
+ */
 export async function fetchWithRetry(
   url: string,
   init: RequestInit,
@@ -31,7 +33,7 @@ export async function fetchWithRetry(
     const timeout = AbortSignal.timeout(timeoutMs);
     let wait = FIRST_WAIT_MS * 2 ** attempt;
     try {
-      // The keys in the headers are for this address only, not for one that it points to.
+      // The keys in the headers are for this address only, not for a redirect's target.
       const response = await fetch(url, {
         ...init,
         redirect: "manual",
@@ -48,7 +50,7 @@ export async function fetchWithRetry(
   }
 }
 
-/** Reading an answer that never ends fails, before it fills the memory. */
+/** Makes an endless response fail before it fills the memory. */
 function withLimit(response: Response): Response {
   if (!response.body) return response;
   let size = 0;
@@ -104,14 +106,14 @@ function detailIn(text: string): string {
   }
 }
 
-/** A service that answers JSON, with what every request to it carries. */
+/** A JSON service, with the settings that all requests to it share. */
 export interface JsonService {
   label: string;
   baseUrl: string;
   headers: Record<string, string>;
 }
 
-/** Posts the body, or asks without one. The answer has the shape of the schema, or it is an error. */
+/** Posts the body, or sends a GET without one. Throws unless the response matches the schema. */
 export async function callService<S extends z.ZodType>(
   service: JsonService,
   path: string,
@@ -141,7 +143,7 @@ export async function callService<S extends z.ZodType>(
   return answer.data;
 }
 
-/** For what a service says beside its answer: many that copy an interface leave it out or fill it with null. */
+/** For optional fields of a response: many compatible services leave them out or set them to null. */
 export const besides = <S extends z.ZodType>(schema: S) => schema.optional().catch(undefined);
 
 export function parsed(text: string): unknown {

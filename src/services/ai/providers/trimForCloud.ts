@@ -5,7 +5,7 @@ const ROUNDS = 4;
 /** Names, subjects and other short texts stay whole. */
 const SHORT = 200;
 
-/** Shortens the long texts of a feature's input until all of it is about as much as the gateway takes. */
+/** Shortens the long texts of a feature's input until the total is roughly within the gateway's limit. */
 export function trimForCloud<T>(input: T): T {
   let trimmed = input;
   for (let round = 0; round < ROUNDS; round++) {

@@ -12,7 +12,7 @@ import { find, textOf, type XmlNode } from "./xml";
 
 const PAGES = 50;
 const CARDS_AT_ONCE = 50;
-/** Of a whole book. */
+/** The limit for a whole book. */
 const MOST_CARDS = 200_000;
 
 export interface AddressBookInfo {
@@ -27,7 +27,7 @@ export interface BookMarks {
   ctag: string | null;
 }
 
-/** What has happened to a book; `wanted` names the cards to be fetched. */
+/** The changes to a book; `wanted` names the cards to fetch. */
 export interface BookChanges extends BookMarks {
   wanted: string[];
   /** Keys of cards that are gone. */
@@ -46,10 +46,10 @@ interface ListedCard {
 }
 
 interface SyncCollectionResult {
-  /** By key, each card as it was told of last; null for one that was deleted. */
+  /** The last reported state of each card, by key; null for a deleted card. */
   cards: Map<string, ListedCard | null>;
   token: string | null;
-  /** The server still had more to tell. */
+  /** The server had more changes to report. */
   isCut: boolean;
 }
 
@@ -62,7 +62,7 @@ const isCard = (text: string) => text.includes("BEGIN:VCARD");
 export class CardDavClient {
   constructor(private readonly dav: DavConnection) {}
 
-  /** The first start address that leads to books counts. */
+  /** Uses the first start address that leads to address books. */
   async discover(candidates: readonly string[]): Promise<{ home: string; books: AddressBookInfo[] }> {
     const failures: unknown[] = [];
     for (const candidate of candidates) {
@@ -101,7 +101,7 @@ export class CardDavClient {
     return books.length > 0 ? { home, books } : null;
   }
 
-  /** Some servers read a whole book to tell its marks; who has those already can do without. */
+  /** Some servers read a whole book to compute its marks, so a caller that has them can skip them. */
   async listBooks(
     url: string,
     depth: "0" | "1" = "1",
@@ -126,7 +126,7 @@ export class CardDavClient {
       });
   }
 
-  /** Compares a book with what was stored of it: `known` has the etag of each card by its key. */
+  /** Compares a book with its stored state: `known` maps each card's key to its etag. */
   async syncBook(
     book: AddressBookInfo,
     previous: Partial<BookMarks>,
@@ -162,7 +162,7 @@ export class CardDavClient {
     return new Map(cards.map(({ key, href, props }) => [key, { href, etag: etagOf(props) }]));
   }
 
-  /** What has changed since the token was given; null when the server can't tell. */
+  /** The changes since the token was issued; null when the server can't report them. */
   async syncCollection(href: string, token: string): Promise<SyncCollectionResult | "invalid-token" | null> {
     const cards = new Map<string, ListedCard | null>();
     const own = hrefKey(href);
@@ -186,7 +186,7 @@ export class CardDavClient {
     return { cards, token: current, isCut: true };
   }
 
-  /** Downloads cards, some at a time. `missing` counts those that the server has but did not give. */
+  /** Downloads cards in batches. `missing` counts those that the server has but did not return. */
   async *multiget(
     book: string,
     hrefs: readonly string[],

@@ -12,7 +12,7 @@ afterEach(() => vi.resetAllMocks());
 const connection = (answer: typeof fetch, trusts = (_host: string) => true) =>
   new DavConnection({ username: "a", password: "b", fetch: answer, trusts });
 
-describe("where address books are looked for", () => {
+describe("finding address books", () => {
   const srv = (name: string, priority: number, weight: number, port = 443) => ({
     name,
     priority,
@@ -74,7 +74,7 @@ describe("where address books are looked for", () => {
   });
 });
 
-test("answers read alike whatever their prefixes and addresses, and malformed ones don't hold anybody up", async () => {
+test("answers parse the same with any prefixes and addresses, and malformed ones don't block", async () => {
   const answer = (p: string, href: string) =>
     `<?xml version="1.0"?><!-- > --><${p}multistatus xmlns:d="DAV:"><${p}response a="/>"><${p}href>${href}</${p}href>
      <${p}propstat><${p}prop><${p}getetag>&quot;1&#x26;&constructor;</${p}getetag></${p}prop>
@@ -93,7 +93,7 @@ test("answers read alike whatever their prefixes and addresses, and malformed on
   expect(performance.now() - began).toBeLessThan(5000);
 });
 
-test("an answer of tiny elements, or page after page of cards, ends before memory runs out", async () => {
+test("an answer of tiny elements, or endless pages of cards, fails before memory runs out", async () => {
   await expect(parseXml("<a/>".repeat(2_000_000))).rejects.toThrow("too many");
 
   let pages = 0;
@@ -112,7 +112,7 @@ test("an answer of tiny elements, or page after page of cards, ends before memor
   expect(pages).toBeLessThan(15);
 });
 
-test("redirects carry the password only to trusted hosts, and never into the open or this computer", async () => {
+test("redirects carry the password only to trusted hosts, never unencrypted or to this computer", async () => {
   const asked: [string, boolean][] = [];
   const places: Record<string, string> = {
     "https://firm.co.th/home": "http://127.0.0.1:631/",
@@ -153,7 +153,7 @@ test.each([
   await expect(found).rejects.toMatchObject({ code });
 });
 
-describe("what has changed in a book", () => {
+describe("changes to a book", () => {
   const found = (href: string, status: number, etag = "") =>
     `<response><href>${href}</href>${
       status === 200
@@ -173,7 +173,7 @@ describe("what has changed in a book", () => {
     ["/b/2", "2"],
   ]);
 
-  test("page by page, the latest word on a card counts", async () => {
+  test("across pages, the last entry for a card wins", async () => {
     const client = answering(
       [207, `${found("/b/", 507)}${found("/b/1", 404)}${found("/b/2", 200, "2")}<sync-token>t1</sync-token>`],
       [207, `${found("/b/1", 200, "new")}${found("/b/2", 404)}<sync-token>t2</sync-token>`],
@@ -186,7 +186,7 @@ describe("what has changed in a book", () => {
     });
   });
 
-  test("a refused token begins anew: what isn't listed is gone, unless the list was cut short", async () => {
+  test("a refused token starts over: unlisted cards are deleted, unless the list was cut short", async () => {
     const refused: [number, string] = [403, "<valid-sync-token/>"];
     const whole = answering(refused, [207, found("/b/1", 200, "1")]);
     expect(await whole.syncBook(book, { syncToken: "old", ctag: null }, known)).toMatchObject({
@@ -203,7 +203,7 @@ describe("what has changed in a book", () => {
     expect(await endless.syncBook(book, {}, known)).toMatchObject({ deletes: [], syncToken: "49" });
   });
 
-  test("a list that can't be had deletes nothing", async () => {
+  test("a list that can't be fetched deletes nothing", async () => {
     await expect(answering([405, ""], [500, ""]).syncBook(book, {}, known)).rejects.toThrow("500");
     const one = `${found("/b/1", 200, "1")}${found("/b/2", 500)}`;
     await expect(answering([405, ""], [207, one]).syncBook(book, {}, known)).rejects.toThrow("500");

@@ -10,11 +10,11 @@ import {
 import { type DavResponse, parseMultistatus } from "./multistatus";
 import { WELL_KNOWN } from "./startAddresses";
 
-/** Of many cards at once, each with a photo as large as a camera makes it. */
+/** Enough for many cards at once, each with a full-size camera photo. */
 const ANSWER_BYTES = 100 * MB;
 const ATTEMPTS = 6;
 const REDIRECTS = [301, 302, 303, 307, 308];
-/** The server has too much to do; asking in another way would give it more. */
+/** The server is overloaded; trying another kind of request would add to its load. */
 const BUSY = [429, 503];
 
 export interface DavOptions {
@@ -22,7 +22,7 @@ export interface DavOptions {
   password: string;
   /** Whether a host may get the password. */
   trusts(hostname: string): boolean;
-  /** Ends whatever is being asked. */
+  /** Aborts any request in progress. */
   signal?: AbortSignal;
   fetch?: typeof fetch;
   timeoutMs?: number;
@@ -30,7 +30,7 @@ export interface DavOptions {
 
 export interface DavReply {
   status: number;
-  /** Where the answer came from in the end. */
+  /** The final address, after redirects. */
   url: string;
   text: string;
 }
@@ -40,7 +40,7 @@ export interface DavAnswer extends DavReply {
   syncToken: string | null;
 }
 
-/** A request as an XML document with the prefixes that all of them use. */
+/** Wraps a request in an XML document with the namespace prefixes that all requests use. */
 export const davBody = (root: string, content: string) =>
   `<?xml version="1.0" encoding="utf-8"?><${root} xmlns:d="DAV:" xmlns:card="urn:ietf:params:xml:ns:carddav"` +
   ` xmlns:cs="http://calendarserver.org/ns/">${content}</${root}>`;
@@ -81,7 +81,10 @@ export class DavConnection {
       : new CardDavNotFoundError();
   }
 
-  /** Any web site can ask for a password. A CardDAV server redirects the well-known address, or says what it is. */
+  /**
+   * Any web site can ask for a password. A CardDAV server redirects the well-known address, or identifies
+   * itself.
+   */
   private async guardsAddressBooks(address: URL): Promise<boolean> {
     if (!address.pathname.includes(WELL_KNOWN)) return true;
     const { headers, body } = await this.send("OPTIONS", address);
@@ -94,7 +97,7 @@ export class DavConnection {
     const { hostname, href } = address;
     if (!isSecureUrl(address)) throw new Error("CardDAV needs an HTTPS server");
     const isTrusted = this.options.trusts(hostname);
-    // No server on the network may have us call other programs on this computer.
+    // A remote server must not redirect us to other programs on this computer.
     if (isLoopbackHost(hostname) && !isTrusted) throw new Error("CardDAV leads into this computer");
 
     const late = new AbortController();
@@ -118,7 +121,7 @@ export class DavConnection {
     }
   }
 
-  /** A request whose answer speaks of many resources; none when the server answers otherwise. */
+  /** Sends a request that expects a multistatus response; any other response yields no resources. */
   async ask(method: "PROPFIND" | "REPORT", url: string, body: string, depth: "0" | "1"): Promise<DavAnswer> {
     const reply = await this.request(method, url, body, depth);
     const found =

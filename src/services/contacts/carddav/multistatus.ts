@@ -4,7 +4,7 @@ import { find, findAll, parseXml, textOf, type XmlNode } from "./xml";
 export interface DavResponse {
   /** The whole address. */
   href: string;
-  /** Tells one resource from another, however its address is written. */
+  /** Identifies a resource, however its address is written. */
   key: string;
   status: number;
   props: XmlNode | null;
@@ -12,7 +12,7 @@ export interface DavResponse {
 
 const READ_AT_LEAST = 50;
 
-/** What a server says about many resources at once; also the token that stands beside them. */
+/** Parses a multistatus response: its resources and the sync token beside them. */
 export async function parseMultistatus(
   xml: string,
   base: string,
@@ -49,7 +49,7 @@ function statusCode(line: string): number {
   return Number(/\s(\d{3})\b/.exec(` ${line}`)?.[1] ?? 0);
 }
 
-/** The path as people read it. */
+/** The decoded path. */
 export function hrefKey(href: string): string {
   if (!URL.canParse(href, "http://dav.invalid")) return href;
   const { pathname } = new URL(href, "http://dav.invalid");

@@ -4,7 +4,7 @@ import { isIp, isLoopbackHost, registrableDomain } from "../../../core/domains";
 
 export const WELL_KNOWN = "/.well-known/carddav";
 
-/** Providers whose address books don't lie where their mail domain says. */
+/** Providers whose address books can't be found from their mail domain. */
 const CARDDAV_PRESETS: { domains: RegExp; address: string }[] = [
   { domains: /(?:^|\.)(?:icloud|me|mac)\.com$/, address: "https://contacts.icloud.com/" },
   {
@@ -26,7 +26,7 @@ const CARDDAV_PRESETS: { domains: RegExp; address: string }[] = [
 const GOOGLE = /^(?:gmail|googlemail)\.com$/;
 const MICROSOFT = /^(?:outlook|hotmail|live|msn)\.[a-z]{2,3}(?:\.[a-z]{2})?$/;
 
-/** Providers that keep contacts from accounts with a password. */
+/** Providers that don't give contacts to accounts that sign in with a password. */
 export function carddavUnsupported(email: string, imapHost = ""): "google" | "microsoft" | null {
   const domain = domainOfEmail(email);
   const host = imapHost.toLowerCase();
@@ -82,7 +82,7 @@ function givenAddresses(serverUrl: string | null): string[] {
   return pathname === "/" ? [origin + WELL_KNOWN, href] : [href];
 }
 
-/** The host one level up, as long as it belongs to the same owner. A server known by its number has none. */
+/** The host one level up, as long as it belongs to the same owner. An IP address has none. */
 export function parentDomain(host: string): string | null {
   if (!host || isIp(host)) return null;
   const parent = host.slice(host.indexOf(".") + 1);
@@ -90,8 +90,8 @@ export function parentDomain(host: string): string | null {
 }
 
 /**
- * The servers that a mail domain names in the DNS. Anybody on the way can forge that answer, so it only counts within
- * the domains that the account belongs to anyway.
+ * The servers that a mail domain names in the DNS. That answer can be forged in transit, so only servers
+ * within the account's own domains are accepted.
  */
 export async function carddavSrv(domain: string, imapHost = ""): Promise<string[]> {
   const name = `_carddavs._tcp.${domain}`;

@@ -1,11 +1,11 @@
 import { indexOutsideQuotes } from "../../../core/indexOutsideQuotes";
 import { takeTurns } from "../../../core/turns";
 
-/** An element, told from others by its local name in lower case alone. */
+/** An element, identified only by its local name in lower case. */
 export interface XmlNode {
   name: string;
   children: XmlNode[];
-  /** What stands directly inside it. */
+  /** The text directly inside the element. */
   text: string;
 }
 
@@ -17,10 +17,13 @@ const ENTITIES = new Map([
   ["apos", "'"],
 ]);
 const LAST_CHARACTER = 0x10ffff;
-/** Some hundred thousand cards. Each element takes far more memory than the four characters it can be written with. */
+/**
+ * Enough for about a hundred thousand cards. An element takes far more memory than the four characters needed
+ * to write it.
+ */
 const MOST_ELEMENTS = 1_000_000;
 
-/** Reads what WebDAV servers answer. Malformed text gives a tree too; a long answer takes several turns, and one beyond all measure fails. */
+/** Parses a WebDAV response. Malformed text also gives a tree; a long response takes several turns, and an oversized one fails. */
 export function parseXml(source: string): Promise<XmlNode> {
   return takeTurns(readNodes(source));
 }
@@ -37,7 +40,7 @@ function* readNodes(source: string): Generator<void, XmlNode> {
   return open.root;
 }
 
-/** Answers where the text goes on. */
+/** Returns the position after the markup. */
 function readMarkup(source: string, at: number, open: OpenNodes): number {
   const skipTo = (mark: string, from: number) => {
     const found = source.indexOf(mark, from);
@@ -65,7 +68,7 @@ class OpenNodes {
   readonly root: XmlNode = { name: "#document", children: [], text: "" };
   private readonly stack = [this.root];
   private total = 0;
-  /** How many of a name are open: a stray end tag need not be looked for in the whole stack. */
+  /** The number of open elements per name, so that a stray end tag needs no search of the whole stack. */
   private readonly counts = new Map<string, number>();
 
   get last(): XmlNode {

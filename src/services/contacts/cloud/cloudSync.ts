@@ -1,11 +1,11 @@
 import type { ContactInput, GoogleSyncState, GraphSyncState } from "../../../common/records/contacts";
 
-/** What a provider has told since the last run. */
+/** The changes that a provider reports since the last run. */
 export interface CloudSyncResult<State = GoogleSyncState | GraphSyncState> {
   upserts: ContactInput[];
   /** Ids of contacts that are gone. */
   deletes: string[];
-  /** Collections of which everything was listed: what was not in it is gone. */
+  /** Collections that were listed in full: any contact missing from the list was deleted. */
   fullCollections: string[];
   state: State;
 }
@@ -16,7 +16,7 @@ export interface Listing {
   deletes: string[];
   photos: [ContactInput, address: string][];
   isWhole: boolean;
-  /** With this the next run learns only what has changed. */
+  /** Lets the next run fetch only the changes. */
   next?: string;
 }
 

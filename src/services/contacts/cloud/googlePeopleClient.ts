@@ -28,7 +28,7 @@ const COLLECTIONS = {
 };
 type Collection = keyof typeof COLLECTIONS;
 
-/** Reads the saved contacts of a Google account, and the people it had mail with. */
+/** Reads the saved contacts of a Google account, and the people it has exchanged mail with. */
 export class GooglePeopleClient {
   constructor(private readonly options: CloudOptions) {}
 
@@ -36,7 +36,7 @@ export class GooglePeopleClient {
     const token = await this.options.getToken();
     const connections = await this.list("connections", token, previous.connectionsToken);
     const other = await this.list("other", token, previous.otherToken).catch((error) => {
-      // Whoever did not allow these keeps what is here of them.
+      // If the user didn't grant access to these contacts, keep the stored ones.
       if (error instanceof ContactsScopeError) return emptyListing(false);
       throw error;
     });
@@ -121,7 +121,7 @@ export function googlePerson(person: Json, collection: Collection): ContactInput
   };
 }
 
-/** The person's own picture in a small size, not the letter that stands for those without one. */
+/** The contact's own photo in a small size, not the initial that is shown as a placeholder. */
 function googlePhotoUrl(person: Json): string | null {
   const photo = objects(person.photos).find(({ default: isDefault, url }) => isDefault !== true && text(url));
   const url = text(photo?.url);

@@ -30,7 +30,7 @@ export class MicrosoftGraphClient {
   async sync(previous: GraphSyncState): Promise<CloudSyncResult<GraphSyncState>> {
     const token = await this.options.getToken();
     const contacts = await this.listContacts(token, previous.contactsDelta);
-    // The marks of an earlier run no longer count: everything is listed anew.
+    // The marks from the earlier run have expired, so list everything again.
     if (!contacts) return this.sync({});
     const people = await this.listPeople(token);
     for (const [contact, address] of contacts.photos.slice(0, this.options.maxPhotos ?? MAX_PHOTOS)) {

@@ -7,7 +7,7 @@ const PHOTO_TYPES = ["image/png", "image/jpeg", "image/gif", "image/webp"];
 
 export type Json = Record<string, unknown>;
 
-/** What a provider's client is built with; all but the token is for tests. */
+/** The options of a provider's client; all but the token are for tests. */
 export interface CloudOptions {
   getToken(): Promise<string>;
   signal?: AbortSignal;
@@ -26,7 +26,7 @@ export const objects = (value: unknown): Json[] =>
   Array.isArray(value) ? value.filter((item) => typeof item === "object" && item !== null) : [];
 export const texts = (values: unknown): string[] => (Array.isArray(values) ? values.map(text) : []);
 
-/** Telephone numbers as the address book takes them. */
+/** Phone numbers in the address book's format. */
 export const phonesOf = (values: readonly string[]): string[] => [
   ...new Set(values.map((value) => value.trim()).filter((value) => value)),
 ];

@@ -22,7 +22,7 @@ function aComputer(): TestHost {
   return computer;
 }
 
-/** The user signs in, and the service leads the window on with these parameters. */
+/** Signs the user in; the service redirects the window with these parameters. */
 function signsIn(computer: TestHost, change: (query: URLSearchParams) => void = () => {}): SignInOptions[] {
   const shown: SignInOptions[] = [];
   computer.program.desktop.openSignIn = async (options?: SignInOptions) => {
@@ -69,7 +69,7 @@ describe("the account", () => {
     });
   });
 
-  it("stays signed out when an answer comes after it", async () => {
+  it("stays signed out when a response arrives after signing out", async () => {
     const computer = await signedIn();
     const { secrets } = computer.program;
     let answer = () => {};
@@ -86,7 +86,7 @@ describe("the account", () => {
     expect(secrets.get("plugins.account.refresh")).toBeNull();
   });
 
-  it("renews a token once for all who need it, and gives up when that doesn't help", async () => {
+  it("renews a token once for all callers, and gives up when that doesn't help", async () => {
     const computer = await signedIn();
     registry.answers.set("/v1/account/plugins", () => 401);
     const restore = () => computer.plugins.accountRestore([{ id, version: "1", permissions: [] }]);
@@ -129,11 +129,11 @@ describe("the account", () => {
 describe("plug-ins on several computers", () => {
   const settled = (computer: TestHost) =>
     eventually(() => computer.program.store.getKv<string[]>("plugins.sync.dirty", []).length === 0);
-  /** A sync that isn't held back for having been asked before: signing in always makes one. */
+  /** Forces a sync that isn't throttled: signing in always starts one. */
   const sync = (computer: TestHost) => computer.plugins.accountSignIn();
   const enabled = async (computer: TestHost) => (await computer.plugins.list()).map(({ enabled }) => enabled);
 
-  it("are alike: switches, values, and what one of them lacks", async () => {
+  it("stay in sync: switches, values, and plug-ins that one of them lacks", async () => {
     await registry.offer({ syncStorage: ["list"], background: "background.js" });
     const [home, work] = [await signedIn(), await signedIn()];
     await home
@@ -150,7 +150,7 @@ describe("plug-ins on several computers", () => {
     await settled(home);
     await sync(work);
     expect(await enabled(work)).toEqual([false]);
-    // What comes from the account isn't sent back to it.
+    // Changes from the account aren't sent back to it.
     expect(work.program.store.getKv("plugins.sync.dirty", [])).toEqual([]);
   });
 
@@ -167,7 +167,7 @@ describe("plug-ins on several computers", () => {
       failed: [{ id, error: "consent-changed" }],
     });
     expect(await work.plugins.list()).toEqual([]);
-    // What changed is looked at again by itself.
+    // The changed plug-in is automatically offered for review again.
     expect((await sync(work)).restore).toMatchObject([{ permissions: ["mail.content"] }]);
   });
 
@@ -201,7 +201,7 @@ describe("plug-ins on several computers", () => {
     expect(puts().map(({ body }) => body?.enabled)).toEqual([true, false]);
   });
 
-  it("wait with their changes until the user signs in", async () => {
+  it("hold their changes until the user signs in", async () => {
     const home = aComputer().signedIn();
     await home.install();
     await home.plugins.accountSignOut();

@@ -9,7 +9,7 @@ import type { IdentityService, SignInRequest } from "../api/signIn";
 import { AccountTokens, tokenAnswer } from "./tokens";
 
 const PARTITION = "persist:nuvelo-account";
-/** Never loaded: the window ends when it is led there. */
+/** Never loaded: the window closes when it is redirected here. */
 const REDIRECT = "http://127.0.0.1/nuvelo-mail/account-callback";
 const BLOCKED = "plugins.account.blocked";
 const SIGN_IN_MS = 10 * 60_000;
@@ -66,7 +66,7 @@ export class PluginAccount implements IdentityService {
     return this.tokens.profile !== null;
   }
 
-  /** For what only users with an account may do. */
+  /** Guards actions that only users with an account may take. */
   require(): void {
     if (!this.signedIn) throw new Refusal(this.isBlocked ? "account-blocked" : "account-required");
   }
@@ -101,7 +101,7 @@ export class PluginAccount implements IdentityService {
   async signOut(): Promise<PluginAccountState> {
     const token = this.tokens.refreshToken;
     this.forget();
-    // The service forgets by itself in time.
+    // If this fails, the token expires on the service eventually.
     if (token) await this.send("POST", "/v1/auth/logout", { refresh_token: token }).catch(() => {});
     await this.desktop.clearPartition(PARTITION).catch((error) => console.error("[plugins]", error));
     this.options.onChange();
@@ -165,7 +165,7 @@ export class PluginAccount implements IdentityService {
     }
   }
 
-  /** An address that doesn't carry our own `state` is the answer to somebody else's question. */
+  /** An address without our own `state` is the response to a different request. */
   private codeOf({ searchParams }: URL, state: string): string {
     if (searchParams.get("state") !== state) throw new Refusal("sign-in-failed");
     const error = searchParams.get("error");
@@ -179,7 +179,7 @@ export class PluginAccount implements IdentityService {
     return code;
   }
 
-  /** Null when there is no sign-in, or none any more. */
+  /** Null when the user isn't signed in, or no longer is. */
   private accessToken(): Promise<string | null> {
     const { current } = this.tokens;
     if (current) return Promise.resolve(current);
@@ -195,7 +195,7 @@ export class PluginAccount implements IdentityService {
     const isStale = () => generation !== this.tokens.generation;
     try {
       const answer = await this.askForTokens({ grant_type: "refresh_token", refresh_token: refreshToken });
-      // Signed out meanwhile: that must last.
+      // The user signed out meanwhile and must stay signed out.
       if (isStale()) return null;
       this.tokens.keep(answer);
       return answer.access_token;

@@ -25,7 +25,7 @@ export class AccountPlugins {
     return Array.isArray(plugins) ? plugins.flatMap((given) => syncedPlugin.safeParse(given).data ?? []) : [];
   }
 
-  /** Answers the service's time of the write; null when it doesn't know the plug-in. */
+  /** Returns the service's timestamp for the write; null when it doesn't know the plug-in. */
   async put(
     id: string,
     record: Pick<SyncedPluginRecord, "version" | "enabled" | "settings">,

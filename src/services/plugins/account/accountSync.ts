@@ -38,11 +38,11 @@ interface SyncServices {
   killSwitch: KillSwitch;
   appVersion: string;
   setEnabled(id: string, enabled: boolean): void;
-  /** The window must hear of the account. */
+  /** Notifies the window that the account's state has changed. */
   onChange(): void;
 }
 
-/** Keeps the plug-ins of the user's computers alike, through the account. */
+/** Keeps the plug-ins on the user's computers in sync through the account. */
 export class AccountSync {
   private readonly marks: SyncMarks;
   private readonly remote: AccountPlugins;
@@ -59,7 +59,7 @@ export class AccountSync {
     this.remote = new AccountPlugins(services.account);
   }
 
-  /** Something of a plug-in was changed here. Signed out, that waits for the next sign-in. */
+  /** Records a local change to a plug-in. While signed out, it waits for the next sign-in. */
   changed(id: string): void {
     const { account, installed } = this.services;
     const plugin = installed.get(id);
@@ -82,7 +82,7 @@ export class AccountSync {
     this.push(plugin.id).catch(() => {});
   }
 
-  /** Unless forced, only now and then. Everybody who asks during a sync shares it. */
+  /** Throttled unless forced. Calls made during a sync share it. */
   async sync({ force = false } = {}): Promise<PluginAccountState> {
     const { account } = this.services;
     if (!account.signedIn) return account.state();
@@ -133,7 +133,7 @@ export class AccountSync {
     return account.state();
   }
 
-  /** What is still to be sent stays marked. */
+  /** Unsent changes stay marked. */
   stop(): void {
     for (const timer of this.timers.values()) clearTimeout(timer);
     this.timers.clear();
@@ -166,14 +166,14 @@ export class AccountSync {
     return account.state();
   }
 
-  /** One at a time for each plug-in; who asks meanwhile gets another one after it. */
+  /** One push at a time per plug-in; a call during a push causes another one after it. */
   private push(id: string): Promise<void> {
     const rounds = this.pushes.get(id) ?? new Rounds(() => this.pushNow(id));
     this.pushes.set(id, rounds);
     return rounds.ask();
   }
 
-  /** Makes the account's record like what is here. */
+  /** Updates the account's record to match the local state. */
   private async pushNow(id: string): Promise<void> {
     const { account, installed } = this.services;
     if (!account.signedIn) return;
@@ -184,7 +184,7 @@ export class AccountSync {
     const change = this.marks.changeOf(id);
     const settings = syncableSettings(manifest, (key) => this.store.plugins.readValue(id, key));
     const updatedAt = await this.remote.put(id, { version, enabled, settings });
-    // What was changed since then is still to be sent.
+    // Any change made since then still has to be sent.
     if (change === this.marks.changeOf(id)) this.marks.settled(id);
     if (updatedAt !== null) this.marks.setMark(id, updatedAt);
   }

@@ -5,9 +5,9 @@ const DIRTY = "plugins.sync.dirty";
 const DISMISSED = "plugins.sync.dismissed";
 const MOST_DISMISSED = 200;
 
-/** What this computer remembers of its last syncs; it outlives restarts and sign-outs. */
+/** This computer's record of its last syncs; it survives restarts and sign-outs. */
 export class SyncMarks {
-  /** Changes of a plug-in since the start, so that a push knows whether it sent the last one. */
+  /** Counts each plug-in's changes since the start, so that a push knows whether it sent the last one. */
   private readonly changes = new Map<string, number>();
 
   constructor(private readonly store: MailDb) {}

@@ -11,7 +11,7 @@ import type {
 const SETTINGS_LENGTH = 65_536;
 const MOST_KEYS = 20;
 
-/** What the account keeps of a plug-in. */
+/** The account's record of a plug-in. */
 export interface SyncedPluginRecord {
   id: string;
   version: string;
@@ -21,10 +21,10 @@ export interface SyncedPluginRecord {
   updatedAt: string;
 }
 
-/** Developers' folders stay where they are. */
+/** Plug-ins from a developer's folder are not synced. */
 export const syncsWithAccount = ({ source }: PluginRecord): boolean => source === "store";
 
-/** The stored values that follow the user; null when there are none, or too much of them. */
+/** The stored values that follow the user; null when there are none or they are too large. */
 export function syncableSettings(
   manifest: PluginManifest,
   read: (key: string) => unknown,
@@ -40,7 +40,7 @@ export function syncableSettings(
 interface SyncInput {
   remote: readonly SyncedPluginRecord[];
   installed: readonly PluginRecord[];
-  /** The account's time of each plug-in when the two were last alike. */
+  /** The account's timestamp for each plug-in when it was last in sync. */
   marks: Record<string, string>;
   /** Changed here and not sent yet. */
   dirty: readonly string[];
@@ -57,7 +57,7 @@ interface SyncPlan {
   restore: RestoreOffer[];
 }
 
-/** What to do so that this computer and the account are alike. What was changed here wins. */
+/** Plans the steps that bring this computer and the account in sync. Local changes win. */
 export function planSync(input: SyncInput): SyncPlan {
   const { remote, installed, marks, dirty, dismissed, catalogue, appVersion } = input;
   const byId = new Map(remote.map((record) => [record.id, record]));

@@ -5,7 +5,7 @@ import type { SecretStore } from "../../../core/secrets/secretStore";
 
 const REFRESH_SECRET = "plugins.account.refresh";
 const PROFILE = "plugins.account.profile";
-/** The service may take a while to hear of the token's use. */
+/** A margin before expiry, since a request takes time to reach the service. */
 const SPARE_SECONDS = 30;
 const USUAL_SECONDS = 900;
 
@@ -20,10 +20,10 @@ export const tokenAnswer = z.object({
   }),
 });
 
-/** What proves that the user is signed in. Lasting parts lie in the secret store, short-lived ones in memory. */
+/** The user's sign-in tokens. Long-lived ones are kept in the secret store, short-lived ones in memory. */
 export class AccountTokens {
   private access: { token: string; until: number } | null = null;
-  /** Grows when everything is forgotten: answers to what was asked before no longer count. */
+  /** Incremented when the tokens are cleared, so that responses to earlier requests are ignored. */
   generation = 0;
 
   constructor(

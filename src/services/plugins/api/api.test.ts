@@ -14,7 +14,7 @@ beforeEach(() => {
 });
 afterEach(() => test.program.close());
 
-/** Runs calls in a plug-in's page; a refusal is answered as "code: message". */
+/** Runs calls in a plug-in's page; a refusal is returned as "code: message". */
 const calling =
   (frame: TestFrame) =>
   <T = unknown>(call: string): Promise<T | string> =>
@@ -24,7 +24,7 @@ const withAll = (permissions: PluginPermission[] = PLUGIN_PERMISSIONS) =>
   test.run("", { permissions, allowedDomains: ["api.example.com", "127.0.0.1"] }).then(calling);
 
 describe("calls of plug-ins", () => {
-  it("need what the user has granted, before anything else is looked at", async () => {
+  it("need the user's permission, which is checked first", async () => {
     const call = await withAll([]);
     expect(await call("nuvelo.ui.notify()")).toBe('-32001: Permission "notifications" is not granted');
     expect(await call("nuvelo.mail.listMessages()")).toBe(
@@ -95,7 +95,7 @@ describe("calls of plug-ins", () => {
     expect(answer).toBe(`${code}: ${message}`);
   });
 
-  it("are all known that the script of the pages makes", async () => {
+  it("include every method that the SDK calls", async () => {
     await test.install({ permissions: PLUGIN_PERMISSIONS });
     const calls = new Set([...SDK.matchAll(/call\("([\w.]+)"/g)].map(([, method]) => method!));
     expect(calls.size).toBe(43);
@@ -166,7 +166,7 @@ describe("calls of plug-ins", () => {
     },
   );
 
-  it("leave to the window what only it can do, with the plug-in's name in front", async () => {
+  it("pass window-only work to the window, prefixed with the plug-in's name", async () => {
     const frame = await test.run("", { permissions: ["compose.modify"] });
     test.looking.activeDraftId = "d1";
     await frame.run("nuvelo.compose.insertText('hello', { draftId: '' })");
@@ -215,7 +215,7 @@ describe("requests to the network", () => {
   });
   afterEach(() => service.close());
 
-  it("carry what the plug-in says, but nobody else's name", async () => {
+  it("carry the plug-in's data, but can't impersonate others", async () => {
     const call = await withAll();
     const headers = "{ Cookie: 'a', Origin: 'b', 'X_y': 'c', Authorization: 'mine', Bad: 'a\\nb' }";
     const init = `{ method: 'put', headers: ${headers}, body: { a: 1 } }`;
@@ -234,7 +234,7 @@ describe("requests to the network", () => {
     expect(Object.keys(service.calls[0]!.headers)).not.toEqual(expect.arrayContaining(["origin"]));
   });
 
-  it("follow no redirects, end in time and stay small", async () => {
+  it("follow no redirects, and are limited in time and size", async () => {
     const call = await withAll();
     const moved = await call<{ status: number; headers: object }>(
       `nuvelo.host.fetch('${service.url}/moved')`,
@@ -250,7 +250,7 @@ describe("requests to the network", () => {
   });
 });
 
-describe("leaving a mailing list", () => {
+describe("unsubscribing from a mailing list", () => {
   const ways = (header: string, post = "") =>
     parseListUnsubscribe({ "List-Unsubscribe": header, "list-unsubscribe-post": post }, false);
 

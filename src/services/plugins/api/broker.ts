@@ -14,14 +14,14 @@ import { type Caller, type HostMethods, RpcFailure, WindowWork } from "./method"
  * were right.
  */
 export class Broker {
-  /** Without a prototype: no call may find what it didn't declare. */
+  /** Has no prototype, so that a call can only find declared methods. */
   private readonly methods: HostMethods;
 
   constructor(...groups: HostMethods[]) {
     this.methods = Object.assign(Object.create(null), ...groups);
   }
 
-  /** Never fails: each outcome is an answer. */
+  /** Never rejects: every outcome is returned as an answer. */
   async answer(request: unknown, caller: Caller): Promise<RpcAnswer> {
     const id = idOf(request);
     try {
@@ -62,7 +62,7 @@ export function idOf(request: unknown): string {
 
 const response = (id: string) => ({ nuvelo: RPC_PROTOCOL, type: "response", id }) as const;
 
-/** What went wrong inside is nothing for strangers; it goes to the log. */
+/** Internal errors go to the log and are not revealed to plug-ins. */
 function toRpcError(error: unknown): RpcError {
   if (error instanceof RpcFailure) {
     const { code, message, data } = error;

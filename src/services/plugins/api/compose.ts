@@ -8,7 +8,7 @@ const ATTACHMENT_MAX = 10 * 1024 * 1024;
 const READ_CHUNK_MAX = 8 * 1024 * 1024;
 const MOST_RECIPIENTS = 50;
 
-/** Names the composer that is meant; without it, the one that was opened last. */
+/** Selects the composer; defaults to the one that was opened last. */
 const draft = { draftId: z.string().optional().catch(undefined) };
 const draftOf = ({ draftId }: { draftId?: string }, { activeDraftId }: Caller) => ({
   draftId: draftId || activeDraftId,
@@ -44,7 +44,7 @@ function addresses(field: string) {
   return z.preprocess(list, z.array(address).max(MOST_RECIPIENTS, message));
 }
 
-/** What a plug-in may do to mail being written. Sending it stays with the user. */
+/** The methods for mail that is being written. Only the user can send it. */
 export const composeMethods: HostMethods = {
   "compose.insertText": method(
     "compose.modify",

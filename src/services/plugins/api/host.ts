@@ -15,7 +15,7 @@ const METHODS = ["GET", "POST", "PUT", "PATCH", "DELETE", "HEAD"];
 interface HostServices {
   info(plugin: PluginRecord): HostInfo;
   reportError(pluginId: string, message: string): void;
-  /** Where requests for a host go instead, in tests; null without such a map. */
+  /** Maps hosts to test servers; null outside tests. */
   testServers: Record<string, string> | null;
 }
 
@@ -28,7 +28,7 @@ const fetchParameters = parameters("host.fetch", {
   timeoutMs: within(1000, 60_000, 20_000),
 });
 
-/** What a plug-in learns of its host, and its way to the network. */
+/** The methods that give a plug-in information about its host, and network access. */
 export function hostMethods({ info, reportError, testServers }: HostServices): HostMethods {
   const reports = new RateLimit();
 
@@ -74,7 +74,7 @@ async function bodyOf(
   return written;
 }
 
-/** One request with its answer. Redirects are the plug-in's affair: they could lead to where it may not go. */
+/** Makes one request. Redirects are left to the plug-in: they could lead to a host that it may not reach. */
 async function exchange(address: string, init: RequestInit, timeoutMs: number) {
   const limit = AbortSignal.timeout(timeoutMs);
   try {

@@ -14,7 +14,7 @@ import { parseListUnsubscribe, unsubscribeByPost } from "./unsubscribe";
 
 const READ_ATTACHMENT_MAX = 25 * 1024 * 1024;
 const THREAD_MAX = 100;
-/** With conditions of our own, more must be read than is answered. */
+/** When we filter the rows ourselves, we must read more than we return. */
 const SEARCHED_ROWS = 500;
 
 const givenText = z.string().optional().catch(undefined);
@@ -110,7 +110,7 @@ export function mailMethods(
 
 function listMessages(store: MailDb, query: MessageListQuery, readsContent: boolean): PluginMessageMeta[] {
   const { limit, accountId, threadId } = query;
-  // Each hit would give away a word of the decrypted text.
+  // Each hit would reveal a word of the decrypted text.
   const mayFind = ({ id }: MessageSummary) => readsContent || !query.query?.trim() || !store.isEncrypted(id);
   const rows = threadId
     ? conversation(store, threadId, accountId).slice(-Math.min(limit, THREAD_MAX))

@@ -3,7 +3,7 @@ import { type PluginSurface, type RendererOp, RPC_ERRORS } from "../../../common
 import type { PluginPermission } from "../../../common/plugins/permissions";
 import type { PluginRecord } from "../../../common/records/plugins";
 
-/** Who asks, and what the user was looking at. */
+/** The calling plug-in, and what the user had open. */
 export interface Caller {
   plugin: PluginRecord;
   surface: PluginSurface;
@@ -15,7 +15,7 @@ export interface Caller {
 
 /** Something that plug-ins may call. Its parameters reach `run` only through the schema. */
 export interface HostMethod {
-  /** Null for what every plug-in may do. */
+  /** Null for methods that every plug-in may call. */
   permission: PluginPermission | null;
   call(params: unknown, caller: Caller): unknown;
 }
@@ -23,7 +23,7 @@ export interface HostMethod {
 /** The methods of one group, by their full names. */
 export type HostMethods = Record<string, HostMethod>;
 
-/** `first` tells what matters before the parameters are looked at. */
+/** `first` runs checks that take precedence over validating the parameters. */
 export function method<S extends z.ZodType>(
   permission: PluginPermission | null,
   schema: S,
@@ -45,14 +45,14 @@ export function checked<S extends z.ZodType>(schema: S, given: unknown): z.outpu
   return data;
 }
 
-/** Answers in place of a value: the window has to do it. */
+/** Returned instead of a value when the window has to do the work. */
 export class WindowWork {
   constructor(readonly operation: RendererOp) {}
 }
 
 export const inWindow = (operation: RendererOp): WindowWork => new WindowWork(operation);
 
-/** A refusal that the plug-in is told of; of every other failure it hears only that there was one. */
+/** A refusal whose reason the plug-in receives; any other failure reaches it without details. */
 export class RpcFailure extends Error {
   override name = "RpcFailure";
 

@@ -14,8 +14,8 @@ interface OutsideServices {
 }
 
 /**
- * What plug-ins open beyond the window: the browser, notifications, the system's dialogs. A few in a minute serve
- * everybody; a plug-in that wants more wants the user's computer.
+ * Opens things outside the window for plug-ins: the browser, notifications, the system's dialogs. A few per
+ * minute are enough for honest use; more would let a plug-in take over the user's computer.
  */
 export class Outside {
   private readonly limit = new RateLimit();

@@ -6,7 +6,7 @@ import { safeFileName } from "../../../core/files/fileNames";
 export const parameters = <S extends z.ZodRawShape>(method: string, shape: S) =>
   z.object(shape, `${method}: params must be an object`);
 
-/** For methods that can do with anything; what is wrong counts as left out. */
+/** For methods that accept any input; invalid values count as omitted. */
 export const anyParameters = <S extends z.ZodRawShape>(shape: S) =>
   z.preprocess((given) => (z.object({}).safeParse(given).success ? given : {}), z.object(shape));
 
@@ -23,7 +23,7 @@ export const text = (field: string, longest: number) =>
 /** Whatever the caller gave, or nothing. */
 export const anything = z.unknown().optional();
 
-/** Cut where it is too long. */
+/** Text that is truncated if it is too long. */
 export const cutText = (longest: number) =>
   z
     .string()
@@ -31,11 +31,11 @@ export const cutText = (longest: number) =>
     .optional()
     .catch(undefined);
 
-/** A whole number from a number, or from text that reads as one; nothing and 0 give the usual value. */
+/** A whole number from a number or numeric text; a missing value or 0 gives the default. */
 export const within = (least: number, most: number, usual: number) =>
   anything.transform((given) => Math.trunc(Math.min(most, Math.max(least, Number(given) || usual))));
 
 export const fileName = (field: string) => text(field, 255).transform(safeFileName);
 
-/** How long a base64 text for so many bytes may be. */
+/** The maximum length of the base64 text for this many bytes. */
 export const base64Length = (bytes: number): number => Math.ceil((bytes * 4) / 3) + 4;

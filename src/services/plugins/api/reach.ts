@@ -3,7 +3,7 @@ import { RPC_ERRORS } from "../../../common/plugins/messages";
 import type { Caller } from "./method";
 import { invalid, RpcFailure } from "./method";
 
-/** Would let a plug-in speak as somebody else. */
+/** These headers would let a plug-in impersonate others. */
 const FORBIDDEN_HEADERS = [
   "cookie",
   "authorization-zm47",
@@ -16,7 +16,7 @@ const FORBIDDEN_HEADERS = [
   "proxy-authorization",
 ];
 
-/** The address that is meant, when the plug-in may reach it; throws its refusal otherwise. */
+/** Returns the parsed address if the plug-in may reach it; throws otherwise. */
 export function reachable(address: string, { plugin }: Caller): URL {
   const reject = (reason: string) => invalid(`url rejected (${reason})`);
   if (!URL.canParse(address)) throw reject("invalid-url");
@@ -30,7 +30,7 @@ export function reachable(address: string, { plugin }: Caller): URL {
   return url;
 }
 
-/** What is left of the headers that a plug-in asks for. */
+/** Filters the headers that a plug-in wants to send. */
 export function allowedHeaders(headers: Record<string, unknown>): Record<string, string> {
   const allowed: Record<string, string> = {};
   for (const [given, value] of Object.entries(headers)) {

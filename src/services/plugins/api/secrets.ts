@@ -6,7 +6,7 @@ const SECRETS_MAX = 64 * 1024;
 
 const key = text("key", 128);
 
-/** One protected entry a plug-in holds all its secrets. */
+/** Each plug-in has one protected entry that holds all its secrets. */
 export const secretsRef = (pluginId: string): string => `plugin-secrets.${pluginId}`;
 
 /** Tokens and keys of a plug-in. They never leave this computer. */

@@ -17,7 +17,7 @@ const signInParameters = (name: string) =>
     timeoutMs: within(MINUTE / 2, 15 * MINUTE, 5 * MINUTE),
   });
 
-/** Where the maker's identity service asks the user, and the window that is signed in there already. */
+/** The maker's identity service: its sign-in page, and the window that is already signed in there. */
 export interface IdentityService {
   isAuthorizePage(address: string): boolean;
   authorize(plugin: PluginRecord, request: SignInRequest): Promise<SignInResult>;

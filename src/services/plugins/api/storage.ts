@@ -7,7 +7,7 @@ const STORAGE_QUOTA = 5 * 1024 * 1024;
 
 const key = text("key", 128);
 
-/** Values of its own that a plug-in keeps on this computer, and on others if its manifest says so. */
+/** A plug-in's own values, stored on this computer and synced to others if its manifest says so. */
 export function storageMethods(
   { plugins }: MailDb,
   changed: (pluginId: string, key: string) => void,
@@ -19,7 +19,7 @@ export function storageMethods(
     "storage.set": method(null, parameters("storage", { key, value: anything }), (params, { plugin }) => {
       const written = JSON.stringify(params.value ?? null);
       if (written.length > STORAGE_VALUE_MAX) throw invalid(`value exceeds ${STORAGE_VALUE_MAX} bytes`);
-      // What the key holds now still counts.
+      // The key's current value still counts towards the quota.
       const bytes = plugins.valueBytes(plugin.id) + Buffer.byteLength(written);
       if (bytes > STORAGE_QUOTA) throw invalid("storage quota exceeded (5 MB)");
       plugins.writeValue(plugin.id, params.key, params.value);

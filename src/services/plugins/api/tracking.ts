@@ -7,7 +7,7 @@ import { anyParameters, parameters, text, within } from "./parameters";
 const CLICKS = 20;
 const LONGEST_LIST = 500;
 
-/** Who has read what the user sent. */
+/** The methods that report which recipients have read the user's mail. */
 export function trackingMethods({ tracking }: Pick<Neighbours, "tracking">): HostMethods {
   return {
     "tracking.getStatus": method(
@@ -43,7 +43,7 @@ const status = ({ email, status, confidence, bestEventAt }: TrackedRecipient) =>
   bestEventAt,
 });
 
-/** Those of people; mail servers follow every link. */
+/** Only clicks by people; mail servers follow every link. */
 const clicks = ({ events }: TrackedRecipient) =>
   events
     .filter(({ kind, isScanner }) => kind === "click" && !isScanner)

@@ -23,7 +23,7 @@ const saveParameters = parameters("ui.saveFile", {
   base64: anything,
 });
 
-/** What a plug-in shows. Each of its texts begins with its name, so that it can't speak for the program. */
+/** A plug-in's UI methods. Each of its texts starts with its name, so that it can't pose as the program. */
 export function uiMethods(outside: Outside, addCommand: (command: PluginCommand) => void): HostMethods {
   return {
     "ui.showSidebar": method(null, none, (_, { plugin }) =>

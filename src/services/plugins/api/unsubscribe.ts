@@ -5,13 +5,13 @@ const ANSWER_MS = 15_000;
 const LONGEST_ADDRESS = 320;
 
 interface UnsubscribeWays {
-  /** Takes one request, and asks nothing back. */
+  /** Unsubscribes with one request and no confirmation. */
   oneClick: string | null;
   links: string[];
   mailto: { address: string; subject: string; body: string }[];
 }
 
-/** How a mailing list says that one leaves it (RFC 2369 and RFC 8058). */
+/** Parses the ways to unsubscribe that a mailing list offers (RFC 2369 and RFC 8058). */
 export function parseListUnsubscribe(headers: HeaderMap, allowLoopback: boolean): UnsubscribeWays {
   const header = (wanted: string) => {
     const values = Object.entries(headers).filter(([name]) => name.toLowerCase() === wanted);

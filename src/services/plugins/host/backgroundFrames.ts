@@ -1,13 +1,13 @@
 import type { MainWindow } from "../../../desktop/desktop";
 
-/** A frame that hasn't come up by then won't. */
+/** A frame that hasn't started by then never will. */
 const COMES_WITHIN_MS = 60_000;
 
-/** Which plug-ins' background frames have said hello, as far as the core knows. */
+/** Tracks which plug-ins' background frames have said hello. */
 export class BackgroundFrames {
   /** With the window that each runs in. */
   private readonly running = new Map<string, MainWindow | null>();
-  /** Since when each of the others could have come. */
+  /** The time since which each missing frame could have started. */
   private readonly missingSince = new Map<string, number>();
 
   constructor(
@@ -24,7 +24,7 @@ export class BackgroundFrames {
     this.running.delete(pluginId);
   }
 
-  /** Whether it can't answer yet but still may: there is no window, the program is locked or has just started. */
+  /** Whether the frame may still start: there is no window yet, or the program is locked or has just started. */
   isOnItsWay(pluginId: string, now = Date.now()): boolean {
     const window = this.window();
     if (!window || this.isLocked()) {

@@ -10,14 +10,14 @@ const LONGEST_TEXT = 500;
 
 type FailureKind = keyof typeof LIMITS;
 
-/** Answers in place of a plug-in when the program was locked meanwhile: nobody's fault. */
+/** The answer given for a plug-in when the program was locked meanwhile. It doesn't count as a failure. */
 export const LOCKED: RpcError = { code: RPC_ERRORS.NOT_AVAILABLE, message: "the program is locked" };
 
-/** Signs or encrypts what leaves: without it, letters would go out unprotected. */
+/** Whether the plug-in signs or encrypts outgoing mail: without it, letters would go out unprotected. */
 export const isSealer = (plugin: PluginRecord): boolean =>
   plugin.manifest.extensionPoints.onSendMime === true && mayReceive(plugin, "sendMime");
 
-/** Takes note of what plug-ins do wrong, and switches one off that keeps failing. */
+/** Records the failures of plug-ins, and switches off one that keeps failing. */
 export class PluginFailures {
   private readonly strikes = new Map<string, { time: number; kind: FailureKind }[]>();
   private readonly muted = new Set<string>();
@@ -28,13 +28,13 @@ export class PluginFailures {
     private readonly emit: Emit,
   ) {}
 
-  /** The answer to a hook was an error. A plug-in that isn't running or doesn't care has done nothing wrong. */
+  /** A hook returned an error. A plug-in that isn't running or has no handler has done nothing wrong. */
   hookFailed(pluginId: string, label: string, { code, message }: RpcError): void {
     if (code === RPC_ERRORS.NOT_AVAILABLE) return;
     this.record(pluginId, `${label}: ${message}`, code === RPC_ERRORS.TIMEOUT ? "timeout" : "error");
   }
 
-  /** With `isQuiet`, only a plug-in that is switched off for it is announced. */
+  /** With `isQuiet`, the user is only told if the plug-in gets switched off. */
   record(pluginId: string, text: string, kind: FailureKind = "error", isQuiet = false): void {
     const plugin = this.installed.get(pluginId);
     if (!plugin) return;
@@ -47,13 +47,13 @@ export class PluginFailures {
     }
   }
 
-  /** The window took its frame away. No second chance: it made the window unusable. */
+  /** The window removed the plug-in's frame. No second chance: it made the window unusable. */
   frameRemoved(pluginId: string, offence: FrameOffence): void {
     const text = offence === "flood" ? "sent more than the window could read" : "kept taking the keyboard";
     this.offended(pluginId, offence, text);
   }
 
-  /** It went on asking for files long after its budget was used up. */
+  /** The plug-in kept requesting files long after its budget was used up. */
   floodedWithFiles(pluginId: string): void {
     this.offended(pluginId, "flood", "asked for more files than the window could load");
   }
@@ -89,7 +89,9 @@ export class PluginFailures {
     this.installed.turnOff(plugin);
   }
 
-  /** Why that is enough; null while it isn't. */
+  /**
+   * Counts a failure. Returns the reason to switch the plug-in off, or null while it is within the limits.
+   */
   private strike(pluginId: string, kind: FailureKind, now = Date.now()): "timeouts" | "errors" | null {
     const recent = (this.strikes.get(pluginId) ?? []).filter(({ time }) => now - time < WINDOW_MS);
     recent.push({ time: now, kind });

@@ -12,7 +12,7 @@ export class FileBudget {
   /** `onFlood` is called at most once a minute for each plug-in. */
   constructor(private readonly onFlood: (pluginId: string) => void = () => {}) {}
 
-  /** Counts the bytes, and answers whether they may be served. */
+  /** Counts the bytes, and returns whether they may be served. */
   allow(pluginId: string, bytes: number, now = performance.now()): boolean {
     const known = this.minutes.get(pluginId);
     const { start, asked: before } =

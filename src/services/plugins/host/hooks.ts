@@ -16,7 +16,7 @@ interface PendingHook {
   settle(answer: RpcHookResult): void;
 }
 
-/** Questions to the background frames of plug-ins, each with one answer within its time. */
+/** Calls into the background frames of plug-ins. Each call gets one answer within its time limit. */
 export class Hooks {
   private readonly pending = new Map<string, PendingHook>();
   private asked = 0;
@@ -26,7 +26,7 @@ export class Hooks {
     private readonly isLocked: () => boolean,
   ) {}
 
-  /** Never fails: what goes wrong is an answer, too. */
+  /** Never rejects: a failure is returned as an answer. */
   ask(pluginId: string, hook: string, payload: unknown, limitMs: number): Promise<RpcHookResult> {
     this.asked += 1;
     const id = `h${Date.now().toString(36)}${this.asked.toString(36)}`;
@@ -48,19 +48,19 @@ export class Hooks {
     });
   }
 
-  /** Whatever is no answer, comes late or belongs to another plug-in changes nothing. */
+  /** Ignores answers that are malformed, late or meant for another plug-in's call. */
   answer(pluginId: string, answer: unknown): void {
     if (!isRpcMessage(answer) || answer.type !== "hookResult") return;
     const checked = answer.error ? failure(answer.id, checkedError(answer.error)) : answer;
     this.pending.get(keyOf(pluginId, answer.id))?.settle(checked);
   }
 
-  /** The program is being locked: who waits learns it at once. */
+  /** The program is being locked: pending calls fail immediately. */
   lock(): void {
     for (const { id, settle } of [...this.pending.values()]) settle(failure(id, LOCKED));
   }
 
-  /** Nobody who waits gets an answer any more. */
+  /** Pending calls will no longer be answered. */
   stop(): void {
     for (const { timer } of this.pending.values()) clearTimeout(timer);
     this.pending.clear();

@@ -41,7 +41,7 @@ const notices = () =>
 describe("before a letter is sent", () => {
   const answers = (answer: string) => `nuvelo.events.onBeforeSend(async () => (${answer}))`;
 
-  it("the first plug-in that refuses counts, whoever is faster", async () => {
+  it("the first plug-in that refuses counts, whichever is faster", async () => {
     const slow = "new Promise((done) => setTimeout(done, 20, { allow: false, reason: ' ' }))";
     await test.run(answers(slow), checks);
     await test.run(answers("{ allow: false, reason: 'no' }"), { ...checks, id: "com.example.b", name: "B" });
@@ -53,7 +53,7 @@ describe("before a letter is sent", () => {
     });
   });
 
-  it("one that keeps failing stops nothing, and is switched off", async () => {
+  it("one that keeps failing blocks no letter, and is switched off", async () => {
     await test.run(answers("new Promise(() => {})"), checks);
     for (let i = 0; i < 3; i++) expect(await test.plugins.beforeSend(aDraft())).toEqual({ allow: true });
     expect(test.plugins.list()).toMatchObject([
@@ -65,7 +65,7 @@ describe("before a letter is sent", () => {
   it.each([
     ["a very long text", { message: "word ".repeat(1e6) }, "word ".repeat(100)],
     ["no text", { message: { toString: 1 } }, "unknown error"],
-  ])("an error with %s is made fit to be shown", async (_, error, shown) => {
+  ])("an error with %s is cleaned up for display", async (_, error, shown) => {
     const { id: pluginId } = await test.install({ ...checks, background: "background.js" });
     const verdict = test.plugins.beforeSend(aDraft());
     const { id } = test.program.payloads("plugins:hook")[0]!.message;
@@ -95,21 +95,21 @@ describe("a letter that plug-ins sign or encrypt", () => {
     ["{ raw: 'no base64!' }", "Seal: returned a message that is not base64"],
     ["{ raw: '' }", "Seal: returned a message without headers"],
     ["Promise.reject(new Error('no key'))", "Seal: no key"],
-  ])("stays when it answers %s", async (answer, message) => {
+  ])("isn't sent when the plug-in answers %s", async (answer, message) => {
     await test.run(`nuvelo.events.onSendMime(() => (${answer}))`, seals);
     for (let i = 0; i < 6; i++) await expect(change()).rejects.toThrow(message);
-    // Switched off, the next letter would leave unprotected.
+    // If it were switched off, the next letter would be sent unprotected.
     expect(test.plugins.list()).toMatchObject([{ enabled: true }]);
     await test.plugins.frameRemoved("com.example.seal", "flood");
     expect(test.plugins.list()).toMatchObject([{ enabled: true }]);
   });
 
-  it("stays as it is when it has nothing to add", async () => {
+  it("is unchanged when the plug-in has nothing to add", async () => {
     await test.run("nuvelo.events.onSendMime(() => {})", seals);
     expect(await change()).toBe(MAIL.toString());
   });
 
-  it("waits for the page of the plug-in and behind the lock, and then leaves", async () => {
+  it("waits for the plug-in's page and for the program to be unlocked, and is then sent", async () => {
     const { sending, store } = test.program;
     await test.install({ ...seals, background: "background.js" });
     const draft = aDraft();
@@ -126,7 +126,7 @@ describe("a letter that plug-ins sign or encrypt", () => {
     expect(notices()).toEqual([]);
   });
 
-  it("caught by the lock while it is being signed, it leaves after it", async () => {
+  it("is sent after unlocking if the program was locked during signing", async () => {
     const { sending } = test.program;
     const once = "let calls = 0; nuvelo.events.onSendMime(() => (calls++ ? null : new Promise(() => {})))";
     await test.run(once, seals);
@@ -144,7 +144,7 @@ describe("a letter that plug-ins sign or encrypt", () => {
 describe("commands", () => {
   const commands = { background: "b.js", extensionPoints: { commands: [{ id: "add", title: "Add" }] } };
 
-  it("are those that the plug-in has named, and those it adds", async () => {
+  it("are those that the plug-in declares, and those it adds", async () => {
     const script = `nuvelo.events.onCommand(async ({ command, context }) => {
       if (command === "fail") throw new Error("too much");
       await nuvelo.storage.set("seen", [command, context.draftId]);
@@ -174,7 +174,7 @@ describe("schedules", () => {
     extensionPoints: { schedules: ["a", "b", "c"].map(schedule) },
   };
 
-  it("start their clocks first, then run when due, and not behind the lock", async () => {
+  it("start their clocks first, then run when due, but not while the program is locked", async () => {
     vi.useFakeTimers({ toFake: ["Date", "setInterval"] });
     const script = "globalThis.runs = []; nuvelo.events.onSchedule(({ id }) => { runs.push(id); })";
     const frame = await test.run(script, scheduled);
@@ -197,8 +197,8 @@ describe("schedules", () => {
   });
 });
 
-describe("what happens in the mailbox", () => {
-  it("is told to those who may know", async () => {
+describe("mailbox events", () => {
+  it("reach only the plug-ins that have permission", async () => {
     const script = `globalThis.seen = [];
       nuvelo.events.onMessageOpened((message) => seen.push(message && message.subject));
       nuvelo.events.onNewMail((messages) => seen.push(messages.length));`;

@@ -12,7 +12,7 @@ import type { BackgroundFrames } from "./backgroundFrames";
 
 const MOST_COMMANDS = 20;
 
-/** What a plug-in may be told or asked for, and the permission that this takes. */
+/** The events and hooks that a plug-in can receive, and the permission that each needs. */
 const EVENT_PERMISSIONS = {
   messageOpened: "message.current",
   newMail: "mail.metadata",
@@ -26,11 +26,11 @@ export const mayReceive = (plugin: PluginRecord, event: PluginEvent): boolean =>
   expandGrants(plugin.granted).includes(EVENT_PERMISSIONS[event]);
 
 /**
- * The plug-ins of this computer. Their records are read anew every time: between two steps of anybody's work, one may
- * have been switched off.
+ * The plug-ins on this computer. Their records are read on every use: a plug-in may be switched off between
+ * two steps of any operation.
  */
 export class InstalledPlugins {
-  /** What plug-ins added while they ran. */
+  /** The commands that plug-ins added at run time. */
   private readonly addedCommands = new Map<string, PluginCommand[]>();
 
   constructor(
@@ -42,7 +42,7 @@ export class InstalledPlugins {
     private readonly appVersion: string,
   ) {}
 
-  /** In the order in which they were installed; so does everything that goes through all of them. */
+  /** In the order of installation, which every loop over the plug-ins follows. */
   list = (): PluginRecord[] => this.store.plugins.list();
 
   get = (id: string): PluginRecord | null => this.store.plugins.get(id);
@@ -122,7 +122,7 @@ export class InstalledPlugins {
     this.changed();
   }
 
-  /** It keeps failing; only the user switches it on again. */
+  /** Switches off a plug-in that keeps failing; only the user can switch it on again. */
   turnOff(plugin: PluginRecord): void {
     this.store.plugins.patch(plugin.id, { enabled: false });
     this.forgetRun(plugin.id);
@@ -159,7 +159,7 @@ export class InstalledPlugins {
     this.emit("plugins:changed", {});
   }
 
-  /** It no longer runs as it did: its frame goes, and what it had signed up for is void. */
+  /** Forgets the plug-in's current run: its background frame, AI tools and added commands. */
   private forgetRun(id: string): void {
     this.frames.went(id);
     this.ai.unregisterTools(id);

@@ -9,11 +9,11 @@ import { type InstalledPlugins, mayReceive } from "./installed";
 
 const SEAL_MS = 30_000;
 const LARGEST_MESSAGE = 50 * 1024 * 1024;
-/** Where the headers of a message must have ended. */
+/** The headers of a message must end within this many bytes. */
 const LONGEST_HEADERS = 64 * 1024;
 const LONGEST_REASON = 300;
 
-/** Keeps a letter from leaving; its text names the plug-in. */
+/** Stops a letter from being sent; the message names the plug-in. */
 export class PluginSendError extends Error {
   override name = "PluginSendError";
 
@@ -31,8 +31,8 @@ interface Envelope {
 }
 
 /**
- * What plug-ins have to say about mail that leaves. One that only looks at it can't stop it by failing; one that signs
- * or encrypts must succeed, or the letter stays.
+ * Runs the plug-ins' hooks on outgoing mail. A plug-in that only checks a letter can't stop it by failing;
+ * one that signs or encrypts must succeed, or the letter isn't sent.
  */
 export class OutgoingLetters {
   constructor(
@@ -72,7 +72,7 @@ export class OutgoingLetters {
     return { allow: true };
   }
 
-  /** Also those that were withdrawn: until the user has switched one off, nothing leaves without it. */
+  /** Includes withdrawn plug-ins: until the user switches one off, nothing is sent without it. */
   private sealers(): PluginRecord[] {
     return this.installed.list().filter((plugin) => plugin.enabled && isSealer(plugin));
   }
@@ -88,7 +88,7 @@ export class OutgoingLetters {
     );
   }
 
-  /** Each plug-in gets what the one before it made of the message. */
+  /** Each plug-in receives the output of the one before it. */
   async change(raw: Uint8Array, draft: Draft, envelope: Envelope): Promise<Uint8Array> {
     let message = raw;
     for (const plugin of this.sealers()) message = await this.seal(plugin, message, draft, envelope);

@@ -42,20 +42,20 @@ interface Resource {
   body: Buffer;
 }
 
-/** Not read yet: its size is checked first. */
+/** The file hasn't been read yet: its size is checked first. */
 interface FoundFile {
   size: number;
   load(): Promise<Resource>;
 }
 
 /**
- * The files of plug-ins, for their frames in the window. Each plug-in has an origin of its own; an answer never tells
- * why there is nothing.
+ * Serves the files of plug-ins to their frames in the window. Each plug-in has its own origin; a response
+ * never reveals why a file is unavailable.
  */
 export class PluginPages {
-  /** Counts against the plug-in whose frame asks, so that nobody can use up another's budget. */
+  /** Counts against the plug-in whose frame makes the request, so that none can use up another's budget. */
   private readonly frameBudget: FileBudget;
-  /** Counts what the window itself asks for. A mail can name these addresses too, so no plug-in is blamed. */
+  /** Counts the window's own requests. A mail can name these addresses too, so no plug-in is blamed. */
   private readonly iconBudget = new FileBudget();
 
   constructor(
@@ -88,7 +88,7 @@ export class PluginPages {
     };
   }
 
-  /** Gives a plug-in its whole budget again. */
+  /** Resets a plug-in's budget. */
   forgive(pluginId: string): void {
     this.frameBudget.renew(pluginId);
   }
@@ -129,10 +129,10 @@ const generated = (type: string, text: string): FoundFile => ({
   load: async () => ({ type, body: Buffer.from(text) }),
 });
 
-/** Runs a plug-in's script out of sight. */
+/** The hidden page that runs a plug-in's background script. */
 function backgroundPage({ id, manifest }: PluginRecord): FoundFile | null {
   if (!manifest.background) return null;
-  // The browser tells what went wrong only in scripts that are loaded as `crossorigin`.
+  // The browser gives error details only for scripts that are loaded as `crossorigin`.
   const scripts = [SDK_PATH, manifest.background]
     .map((path) => `<script src="${escapeHtml(pluginFileAddress(id, path))}" crossorigin></script>`)
     .join("\n");

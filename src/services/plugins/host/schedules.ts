@@ -8,10 +8,10 @@ import { type InstalledPlugins, mayReceive } from "./installed";
 
 const RUN_MS = 60_000;
 
-/** When a schedule ran last, or was seen first. */
+/** When a schedule last ran, or was first seen. */
 const markOf = (pluginId: string, scheduleId: string) => `plugins.schedule.${pluginId}.${scheduleId}`;
 
-/** Tasks that plug-ins have done now and then. What was missed while the program was closed is made up for once. */
+/** Runs the plug-ins' periodic tasks. Runs missed while the program was closed are made up for once. */
 export class Schedules {
   private readonly running = new Set<string>();
 
@@ -37,7 +37,7 @@ export class Schedules {
     }
   }
 
-  /** Due or not. True when the plug-in has done it. */
+  /** Runs a schedule whether or not it is due. True when the plug-in has completed it. */
   async run(pluginId: string, scheduleId: string): Promise<boolean> {
     const plugin = this.runnable().find(({ id }) => id === pluginId);
     const schedule = plugin?.manifest.extensionPoints.schedules?.find(({ id }) => id === scheduleId);

@@ -4,7 +4,7 @@ import { AnswerTooLarge, readBytes } from "../../../core/readAnswer";
 const LARGEST = 50 * 1024 * 1024;
 const LIMIT_MS = 120_000;
 
-/** A package file from the registry; it is read no further than the largest there may be. */
+/** Downloads a package from the registry, reading no more than the maximum package size. */
 export async function download(address: string): Promise<Buffer> {
   try {
     const response = await fetch(address, { redirect: "error", signal: AbortSignal.timeout(LIMIT_MS) });

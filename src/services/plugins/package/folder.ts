@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { Refusal } from "../../../common/codedError";
 import { type PackageFiles, ZIP_LIMITS } from "./zip";
 
-/** The files of a plug-in that is still being written; hidden ones and libraries' folders are no part of it. */
+/** Reads the files of a plug-in under development, skipping hidden files and library folders. */
 export async function readFolder(root: string): Promise<PackageFiles> {
   const files: PackageFiles = new Map();
   let total = 0;

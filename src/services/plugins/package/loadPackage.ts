@@ -6,7 +6,7 @@ import { type PackageFiles, readZip, ZipError } from "./zip";
 export interface LoadedPackage {
   manifest: PluginManifest;
   files: PackageFiles;
-  /** Id of the trusted key whose signature holds. */
+  /** The id of the trusted key whose signature is valid. */
   signedBy: string | null;
   source: PluginSource;
   /** For the user who decides whether to install it. */
@@ -20,7 +20,7 @@ interface PackageKey {
   packagePublicKeyPem: string;
 }
 
-/** Why a package is none, or isn't to be trusted. */
+/** The reason why a package is invalid or untrusted. */
 class PackageFault extends Error {
   constructor(
     message: string,
@@ -41,7 +41,7 @@ export const openPackage = (bytes: Buffer, key: PackageKey): Promise<PackageResu
     return pkg;
   });
 
-/** The files of a developer's folder. They need no signature, but one that is there must not lie. */
+/** The files of a developer's folder. They need no signature, but if there is one it must be valid. */
 export const loadFolder = (files: PackageFiles, key: PackageKey): Promise<PackageResult> =>
   result(async () => ({ ...(await load(files, key)), source: "dev" }));
 
@@ -63,7 +63,7 @@ async function unzip(bytes: Buffer): Promise<PackageFiles> {
   }
 }
 
-/** Many pack the folder of their plug-in and not what lies in it. */
+/** Many authors zip their plug-in's folder instead of its contents. */
 function withoutTopFolder(files: PackageFiles): PackageFiles {
   if (files.has(MANIFEST_FILE)) return files;
   const [folder, ...others] = new Set([...files.keys()].map((path) => path.split("/", 1)[0]!));
@@ -105,7 +105,7 @@ async function load(files: PackageFiles, key: PackageKey): Promise<LoadedPackage
   };
 }
 
-/** Which key a package says it is signed with; what names the trusted key is checked. */
+/** The key that a package claims to be signed with; a claim of the trusted key is verified. */
 async function signerOf(files: PackageFiles, key: PackageKey): Promise<string | null> {
   const text = files.get(SIGNATURE_FILE)?.toString("utf8");
   if (text === undefined) return null;

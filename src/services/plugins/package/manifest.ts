@@ -102,7 +102,7 @@ const manifestSchema = z.strictObject({
   syncStorage: z.array(text(128)).max(20).optional(),
 });
 
-/** Takes JSON text or what was read from it. Never throws. */
+/** Takes JSON text or an already parsed value. Never throws. */
 export function parseManifest(input: unknown): ManifestResult {
   let value = input;
   if (typeof input === "string") {

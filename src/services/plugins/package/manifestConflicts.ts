@@ -3,7 +3,7 @@ import { apiVersionSatisfied, PLUGIN_API_VERSION } from "../../../common/plugins
 import type { PluginManifest } from "../../../common/records/plugins";
 import type { ManifestIssue } from "./manifest";
 
-/** What is right in itself but doesn't fit together. */
+/** Finds fields that are valid on their own but conflict with each other. */
 export function manifestConflicts(manifest: PluginManifest): ManifestIssue[] {
   const { extensionPoints: points, permissions } = manifest;
   const issues: ManifestIssue[] = [];

@@ -25,7 +25,7 @@ describe("a manifest", () => {
     return parsed.ok ? [] : parsed.issues.map(({ path, message }) => `${path}: ${message}`);
   };
 
-  it("is read under its current names, with what it leaves out, and without what means nothing", () => {
+  it("is read with current names, with defaults filled in, and without meaningless fields", () => {
     const publisher = { name: "Example", nonsense: 1 };
     const parsed = parseManifest({ ...aManifest(), publisher, permissions: ["account.zm47"] });
     expect(parsed).toMatchObject({
@@ -120,13 +120,13 @@ describe("an archive", () => {
     await expect(readZip(zip(files))).rejects.toThrow(message);
   });
 
-  it("never unpacks more than it may, whatever it says", async () => {
+  it("never unpacks more than the limit, whatever sizes it declares", async () => {
     const bomb = zip({ "a.txt": Buffer.alloc(30 * 1024 * 1024) }, { "a.txt": { size: 10 } });
     expect(bomb.length).toBeLessThan(50_000);
     await expect(readZip(bomb)).rejects.toThrow('entry "a.txt" failed to decompress');
   });
 
-  it("is refused for its size, its end and its names", async () => {
+  it("is refused for a bad size, end record or file name", async () => {
     const many = Object.fromEntries(Array.from({ length: 501 }, (_, at) => [`${at}`, ""]));
     await expect(readZip(zip(many))).rejects.toThrow("too many entries (501 > 500)");
     await expect(readZip(Buffer.alloc(10))).rejects.toThrow("not a zip file (too small)");
@@ -142,7 +142,7 @@ describe("an archive", () => {
 describe("a package", () => {
   const open = async (files: Files) => openPackage(await signedPackage(files), TEST_KEYS);
 
-  it("is trusted when it is as it was signed, also with its folder around it", async () => {
+  it("is trusted when it is unchanged since signing, even inside a top folder", async () => {
     const files = withManifest({ icons: { "32": "lost.png" } }, { "readme.txt": "hello" });
     const opened = await open(files);
     expect(opened).toMatchObject({ ok: true, pkg: { source: "store", signedBy: TEST_KEYS.packageKeyId } });
@@ -163,7 +163,7 @@ describe("a package", () => {
     });
   });
 
-  it("is refused without a signature or with a stranger's, which a developer's folder may do without", async () => {
+  it("is refused when unsigned or signed by a stranger, but a developer's folder needs no signature", async () => {
     const files = withManifest();
     const unsigned = await openPackage(zip(files), TEST_KEYS);
     expect(unsigned).toMatchObject({ ok: false, error: expect.stringMatching(/^not-signed: /) });

@@ -4,13 +4,13 @@ import { dirname, join, sep } from "node:path";
 import type { PackageFiles } from "./zip";
 
 /**
- * The installed packages on the disk, each version in a folder of its own. A new version is written beside the one that
- * runs; which of them counts is decided by the plug-in's record alone.
+ * The installed packages on disk, each version in its own folder. A new version is written beside the running
+ * one; only the plug-in's record decides which is used.
  */
 export class PluginFiles {
   constructor(private readonly folder: string) {}
 
-  /** Answers the folder. When it can't be written whole, nothing is left of it. */
+  /** Returns the folder. If it can't be written completely, nothing is left behind. */
   async write(id: string, version: string, files: PackageFiles): Promise<string> {
     const folder = this.newFolder(id, version);
     try {

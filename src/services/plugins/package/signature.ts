@@ -27,14 +27,14 @@ export async function packageDigest(files: PackageFiles): Promise<string> {
   return lines.sort().join("");
 }
 
-/** Null for a package that is as it was signed. */
+/** Null if the package is unchanged since it was signed. */
 export async function packageFault(files: PackageFiles, signature: PackageSignature, publicKeyPem: string) {
   const digest = await packageDigest(files);
   if (sha256Hex(digest) !== signature.digest) return "digest-mismatch";
   return signatureFault(digest, signature.signature, publicKeyPem);
 }
 
-/** SHA-256 in hex, made on a thread of its own: packages are large. */
+/** SHA-256 in hex, computed on another thread because packages are large. */
 export async function fingerprint(bytes: Buffer): Promise<string> {
   return Buffer.from(await webcrypto.subtle.digest("SHA-256", bytes)).toString("hex");
 }

@@ -20,18 +20,18 @@ const LOCAL = { signature: 0x04034b50, bytes: 30 };
 const LONGEST_COMMENT = 0xffff;
 const STORED = 0;
 const DEFLATED = 8;
-/** Stands where only the newer format ZIP64 has room for the number. */
+/** The placeholder for a number that only the newer ZIP64 format can hold. */
 const TOO_LARGE = 0xffffffff;
 
-/** In bytes. File systems take no longer name, and the path must still fit below the folder of the plug-ins. */
+/** In bytes. File systems allow no longer name, and the path must still fit below the plug-ins' folder. */
 const LONGEST_NAME = 255;
 const LONGEST_PATH = 1024;
 
 const inflate = promisify(inflateRaw);
 
 /**
- * Reads an archive that a stranger made. Sizes and checksums are those of the central directory; a package that
- * isn't exactly as it says is refused as a whole.
+ * Reads an untrusted archive. Sizes and checksums come from the central directory; a package that doesn't
+ * match them exactly is refused as a whole.
  */
 export async function readZip(bytes: Buffer, limits = ZIP_LIMITS): Promise<PackageFiles> {
   const files: PackageFiles = new Map();
@@ -67,7 +67,7 @@ const isTooLong = (path: string): boolean =>
   Buffer.byteLength(path) > LONGEST_PATH ||
   path.split("/").some((name) => Buffer.byteLength(name) > LONGEST_NAME);
 
-/** The name, when it can only mean a file inside the package. */
+/** Returns the name if it can only refer to a file inside the package. */
 export function safeEntryName(name: string): string | null {
   const isUnsafe =
     /[\\\0]|^[a-z]:/i.test(name) || name.split("/").some((part) => ["", ".", ".."].includes(part));
@@ -80,7 +80,7 @@ interface Entry {
   crc: number;
   packedSize: number;
   size: number;
-  /** Where its local header lies. */
+  /** The position of the entry's local header. */
   offset: number;
 }
 
@@ -117,7 +117,7 @@ function* directoryOf(bytes: Buffer, maxEntries: number): Generator<Entry> {
   }
 }
 
-/** The last one counts: a comment behind it may hold anything. */
+/** Uses the last end record: the comment after it may contain anything. */
 function endRecord(bytes: Buffer): number {
   if (bytes.length < END.bytes) throw new ZipError("not a zip file (too small)");
   const last = bytes.length - END.bytes;

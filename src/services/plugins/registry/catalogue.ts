@@ -6,7 +6,7 @@ import { isNotOlder, type RegistryDocuments } from "./documents";
 const HELD = "plugins.catalog";
 const FETCHED_AT = "plugins.catalog.fetchedAt";
 
-/** What the registry offers; the last good copy serves while it can't be reached. */
+/** The plug-ins that the registry offers. The last good copy is used while it can't be reached. */
 export class Catalogue {
   private held: CatalogueDocument | null = null;
   private fetchedAt: string | null = null;
@@ -23,7 +23,7 @@ export class Catalogue {
     this.fetchedAt = this.store.getKv<string | null>(FETCHED_AT, null);
   }
 
-  /** Never fails: the state tells what went wrong. */
+  /** Never rejects: the state reports what went wrong. */
   async refresh(): Promise<CatalogueState> {
     try {
       const next = await this.documents.catalogue();

@@ -6,7 +6,7 @@ import { verifyDocument } from "../../../core/signedDocument";
 
 const ANSWER_MS = 15_000;
 
-/** Members beyond these are carried along for the screens. */
+/** Additional fields are passed through for the screens. */
 const catalogue = z.looseObject({
   v: z.literal(1),
   updatedAt: z.string(),
@@ -36,7 +36,7 @@ const killSwitch = z.object({
 });
 export type KillSwitchDocument = z.output<typeof killSwitch>;
 
-/** What the registry publishes, as far as it is signed and complete; otherwise an error with a short code. */
+/** Fetches the registry's documents. One that isn't signed and complete gives an error with a short code. */
 export class RegistryDocuments {
   constructor(
     readonly registryUrl: string,
@@ -51,7 +51,7 @@ export class RegistryDocuments {
     return this.fetch("/v1/killswitch.json", killSwitch);
   }
 
-  /** Where a picture or package lies that a document names. */
+  /** The address of a picture or package that a document names. */
   addressOf(pathOrUrl: string): string {
     if (/^https?:\/\//i.test(pathOrUrl)) return pathOrUrl;
     return `${this.registryUrl}/${pathOrUrl.replace(/^\/+/, "")}`;
@@ -81,7 +81,7 @@ async function fetchDocument(address: string, { mayTakeLong = false } = {}): Pro
       headers: { accept: "application/json" },
       signal: limit.signal,
     }).catch(fail("offline"));
-    // Once the answer has begun, a long document may take its time on a slow line.
+    // Once the response has started, a long document may take a while on a slow connection.
     if (mayTakeLong) clearTimeout(timer);
     if (!response.ok) throw new Error(`http-${response.status}`);
     return await readJson(response).catch(fail("offline"));

@@ -7,7 +7,9 @@ import { isNotOlder, type KillSwitchDocument, type RegistryDocuments, withdrawal
 const HELD = "plugins.killswitch";
 const CHECKED_AT = "plugins.killswitch.checkedAt";
 
-/** The registry's list of versions that must not run. The last good one holds until a newer one comes. */
+/**
+ * The registry's list of versions that must not run. The last good list applies until a newer one arrives.
+ */
 export class KillSwitch {
   private held: KillSwitchDocument | null = null;
   private checkedAt: string | null = null;
@@ -18,7 +20,7 @@ export class KillSwitch {
     private readonly documents: RegistryDocuments,
   ) {}
 
-  /** Before anything runs, and without a network. */
+  /** Loads the stored list before any plug-in runs; needs no network. */
   load(): void {
     this.held = this.store.getKv<KillSwitchDocument | null>(HELD, null);
     this.checkedAt = this.store.getKv<string | null>(CHECKED_AT, null);

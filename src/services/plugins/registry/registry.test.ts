@@ -40,7 +40,7 @@ describe("installing from the catalogue", () => {
     await expect(test.plugins.install(token)).rejects.toMatchObject({ code: "install-expired" });
   });
 
-  it("an update keeps values, asks for what is new, and takes the old files away", async () => {
+  it("an update keeps values, asks for new permissions, and removes the old files", async () => {
     await registry.offer({ permissions: ["schedule"] });
     const first = await install();
     await test.plugins.setPermission(id, "schedule", false);
@@ -58,7 +58,7 @@ describe("installing from the catalogue", () => {
     expect(second).toMatchObject({ enabled: true, installedAt: first.installedAt });
     expect(test.program.store.plugins.readValue(id, "key")).toBe(1);
     expect([existsSync(first.path), existsSync(second.path)]).toEqual([false, true]);
-    // The same version once more lies beside the one in use until it counts.
+    // Reinstalling the same version writes it beside the one in use, then switches over.
     const third = await install();
     expect([existsSync(second.path), existsSync(join(third.path, "plugin.json"))]).toEqual([false, true]);
     await test.plugins.uninstall(id);
@@ -129,7 +129,7 @@ describe("installing from the catalogue", () => {
 });
 
 describe("a developer's folder", () => {
-  it("is served where it lies, without an account, in developer mode alone", async () => {
+  it("is served in place, without an account, and only in developer mode", async () => {
     const folder = join(test.program.folder, "mine");
     mkdirSync(join(folder, ".git"), { recursive: true });
     writeFileSync(join(folder, "plugin.json"), JSON.stringify(aManifest()));
@@ -146,7 +146,7 @@ describe("a developer's folder", () => {
 describe("the kill switch", () => {
   const letter = () => test.program.sending.hook!;
 
-  it("stops a plug-in also after a restart without a network, until the registry lets it go", async () => {
+  it("stops a plug-in, even after an offline restart, until the registry lifts the block", async () => {
     await test.install();
     kill("");
     expect(await test.plugins.checkKillSwitch()).toMatchObject({ killed: [id] });
@@ -163,7 +163,7 @@ describe("the kill switch", () => {
     expect(await test.plugins.welcome(id, "sidebar")).not.toBeNull();
   });
 
-  it("lets no letter go unprotected until the user has switched off what signed it", async () => {
+  it("sends no letter unprotected until the user has switched off the signing plug-in", async () => {
     const manifest = { permissions: ["compose.mime" as const], extensionPoints: { onSendMime: true } };
     await test.run("", manifest);
     kill("it leaks keys");
@@ -191,7 +191,7 @@ describe("the kill switch", () => {
 });
 
 describe("statistics", () => {
-  it("say how often, and nothing of whom", async () => {
+  it("contain counts, and nothing about the user", async () => {
     registry.answers.set("/v1/telemetry", () => 503);
     await test.install();
     const frame = await test.open(id);
@@ -200,7 +200,7 @@ describe("statistics", () => {
     }
     const [host] = test.program.context.services.filter((service) => "letters" in service);
     host!.stop!();
-    // What is on its way counts as unsent.
+    // A batch in flight counts as unsent.
     const kept = test.program.store.getKv<{ kind: string; count: number; message?: string }[]>(
       "plugins.telemetry.pending",
       [],
@@ -211,7 +211,7 @@ describe("statistics", () => {
     ]);
   });
 
-  it("are sent again when the registry couldn't take them, but not when it wouldn't", async () => {
+  it("are sent again when the registry was unavailable, but not when it refused them", async () => {
     const { store } = test.program;
     const options = { registryUrl: registry.url, appVersion: "1.0.0", intervalMs: 60_000 };
     const statistics = new PluginStatistics(store, options);
@@ -230,7 +230,7 @@ describe("statistics", () => {
     expect(store.getKv("plugins.telemetry.pending", null)).toEqual([]);
   });
 
-  it("count up to a limit, and forget nothing that they know", () => {
+  it("count up to a limit, and keep counting known events when the queue is full", () => {
     const queue = new PluginStatsQueue(2);
     const plugin = { id, version: "1" };
     for (let i = 0; i < 2000; i++) queue.add(plugin, "error", `failed for ${100_000 + i}`);
@@ -247,12 +247,12 @@ describe("statistics", () => {
     ["see https://me@example.com/a?b for more", "see [url] for more"],
     ["no 'Invoice 5' at 10.0.0.1\nof mail.example.com", 'no "…" at [ip] of [host]'],
     [`token ${"a1".repeat(15)} ${"x ".repeat(100)}`, /^token \[token\] [x ]+…$/],
-  ])("hide what is private: %s", (text, expected) => {
+  ])("hide private data: %s", (text, expected) => {
     if (typeof expected === "string") expect(scrubError(text)).toBe(expected);
     else expect(scrubError(text)).toMatch(expected);
   });
 
-  it("take no time over long texts", () => {
+  it("are fast on long texts", () => {
     expect(cpuTime(() => scrubError("a".repeat(200_000)))).toBeLessThan(500);
   });
 });

@@ -13,7 +13,9 @@ interface StatisticsOptions {
   intervalMs: number;
 }
 
-/** Tells the registry how plug-ins from it do in the field: counts, and nothing of who or where. */
+/**
+ * Reports to the registry how its plug-ins behave in use: only counts, nothing about the user or computer.
+ */
 export class PluginStatistics {
   private readonly queue = new PluginStatsQueue();
   private timer: NodeJS.Timeout | undefined;
@@ -34,7 +36,7 @@ export class PluginStatistics {
     this.timer = setInterval(() => inBackground(() => this.flush()), this.options.intervalMs);
   }
 
-  /** What is counted goes to the disk first: nobody waits for the last upload. */
+  /** Saves the counts to disk first, because quitting doesn't wait for the last upload. */
   stop(): void {
     clearInterval(this.timer);
     this.keep();
@@ -61,7 +63,7 @@ export class PluginStatistics {
     }
   }
 
-  /** A batch that the registry doesn't like is not sent again, either. */
+  /** A batch that the registry rejects is not sent again either. */
   private async send(batch: PluginStatsBatch, limitMs: number): Promise<boolean> {
     try {
       const { status, body } = await fetch(`${this.options.registryUrl}/v1/telemetry`, {
@@ -82,12 +84,12 @@ export class PluginStatistics {
     return this.store.getSettings().telemetry.plugins !== false;
   }
 
-  /** The batch on its way counts as unsent: the program may end before its answer comes. */
+  /** The batch in flight counts as unsent: the program may quit before the response arrives. */
   private keep(): void {
     try {
       this.store.setKv(PENDING, [...(this.sending?.events ?? []), ...this.queue.toJSON()]);
     } catch {
-      // The program has ended, and the store with it; what was kept before stands.
+      // The store was closed when the program quit; the counts saved earlier remain.
     }
   }
 }

@@ -49,7 +49,7 @@ export class PluginStatsQueue {
     this.merge({ id: plugin.id, version: plugin.version, kind, count: 1, ...shown });
   }
 
-  /** Takes the oldest ones out. */
+  /** Removes and returns the oldest events. */
   drain(app: string): PluginStatsBatch | null {
     const taken = [...this.events].slice(0, BATCH_EVENTS);
     for (const [key] of taken) this.events.delete(key);

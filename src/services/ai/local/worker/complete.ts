@@ -4,13 +4,13 @@ import { type CompletionJob, type CompletionResult, TOO_LONG } from "../enginePr
 import type { LoadedChat } from "./models";
 
 const ANSWER_TOKENS = 1024;
-/** With less room there is no point in beginning. */
+/** With less room than this, an answer isn't worth starting. */
 const LEAST_ANSWER = 256;
 const TEMPERATURE = 0.3;
 /** Room that the library keeps for itself at the end of the context. */
 const SPARE_TOKENS = 4;
 
-/** One answer, in the form of chat that the model's file names. */
+/** Generates one answer, in the chat format that the model's file specifies. */
 export async function complete(
   { sequence, model }: LoadedChat,
   { system, messages, maxTokens = ANSWER_TOKENS }: CompletionJob,
@@ -22,13 +22,13 @@ export async function complete(
   await sequence.clearHistory();
   const session = new LlamaChatSession({ contextSequence: sequence });
   try {
-    // In place of the library's own, which begins with orders to be helpful.
+    // Replaces the library's default history, which starts with an instruction to be helpful.
     session.setChatHistory([
       ...(system ? [{ type: "system", text: system } as const] : []),
       ...messages.slice(0, -1).map(asHistory),
     ]);
 
-    // What doesn't fit, the library would cut off at its beginning: there stands what tells mail from orders.
+    // The library would cut an overlong prompt at the start, losing the part that marks mail as data.
     const prompt = promptTokens(session, question.content);
     const room = sequence.contextSize - prompt.length - SPARE_TOKENS;
     if (room < Math.min(maxTokens, LEAST_ANSWER)) throw new Error(TOO_LONG);
@@ -65,7 +65,7 @@ async function readAhead({ sequence, context }: LlamaChatSession, prompt: Token[
 const asHistory = ({ role, content }: AiChatMessage): ChatHistoryItem =>
   role === "user" ? { type: "user", text: content } : { type: "model", response: [content] };
 
-/** With all that the model's form of chat puts around the texts. */
+/** Includes everything that the model's chat format adds around the texts. */
 function promptTokens(session: LlamaChatSession, question: string): Token[] {
   const chatHistory: ChatHistoryItem[] = [
     ...session.getChatHistory(),

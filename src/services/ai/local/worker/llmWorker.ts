@@ -3,8 +3,8 @@ import { complete } from "./complete";
 import { type LoadedChat, Models } from "./models";
 
 /**
- * The process that runs the models, so that neither their memory nor a crash of theirs is the program's. It does one
- * job after another and keeps nothing on the disk.
+ * The process that runs the models, so that their memory use and crashes don't affect the program. It runs
+ * one job at a time and stores nothing on disk.
  */
 
 const models = new Models((path) => announce("loading", path));
@@ -36,7 +36,7 @@ async function load(request: ModelLoad): Promise<LoadedChat> {
   }
 }
 
-/** Does a job and sends its result. A failure is an answer, too. */
+/** Runs a job and sends its result or its error. */
 async function answer(id: string, job: () => Promise<LlmWorkerReply>): Promise<void> {
   send(await job().catch((error): LlmWorkerReply => ({ type: "error", id, message: errorText(error) })));
 }
@@ -44,7 +44,7 @@ async function answer(id: string, job: () => Promise<LlmWorkerReply>): Promise<v
 const handlers: {
   [T in LlmWorkerRequest["type"]]: (request: Extract<LlmWorkerRequest, { type: T }>) => void;
 } = {
-  // A failure has been announced.
+  // A failure has already been reported.
   load: (request) => enqueue(() => load(request).catch(() => {})),
   complete: (request) => {
     const { id } = request;
@@ -71,7 +71,7 @@ const handlers: {
 
 process.on("message", (request: LlmWorkerRequest) => handlers[request.type]?.(request as never));
 
-// The program has ended, perhaps without a word. A model at work would keep an orderly end waiting.
+// The program has exited, perhaps without warning. A busy model would delay a graceful exit.
 process.on("disconnect", () => process.kill(process.pid, "SIGKILL"));
 
 send({ type: "ready" });

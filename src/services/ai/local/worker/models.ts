@@ -12,7 +12,7 @@ export interface LoadedChat {
   path: string;
   model: LlamaModel;
   context: LlamaContext;
-  /** The context's only one. It is emptied before each use. */
+  /** The context's only sequence. It is cleared before each use. */
   sequence: LlamaContextSequence;
   usedAt: number;
 }
@@ -30,13 +30,13 @@ const EMBED_TOKENS = 1900;
 export const engineThreads = (processors: number) => Math.max(2, Math.min(8, Math.floor(processors / 2)));
 const threads = engineThreads(availableParallelism());
 
-/** The library takes a while to read, so it waits for the first job. It need not be installed. */
+/** The library is slow to load, so it is imported for the first job. It may not be installed. */
 const library = () =>
   import("node-llama-cpp").catch((error) => {
     throw error.code === "ERR_MODULE_NOT_FOUND" ? new Error("it is not installed") : error;
   });
 
-/** What is in memory: one or two chat models and the search model. */
+/** The models in memory: one or two chat models and the search model. */
 export class Models {
   backend: EngineBackend = "cpu";
   private engine: Llama | null = null;
@@ -103,7 +103,7 @@ export class Models {
     await this.freeEmbedder();
     const model = await engine.loadModel({ modelPath: path });
     try {
-      // A text that goes through in several batches would count with its end alone.
+      // If a text were split into several batches, only its end would count.
       const context = await model.createEmbeddingContext({
         contextSize: EMBED_CONTEXT,
         batchSize: EMBED_CONTEXT,
@@ -123,7 +123,7 @@ export class Models {
     await free(held?.context, held?.model);
   }
 
-  /** The choice of a later job has no effect: it is for the next process. */
+  /** Only the first job's choice counts; a different one takes effect in the next process. */
   private async getEngine(gpu: ModelLoad["gpu"]): Promise<Llama> {
     if (this.engine) return this.engine;
     const engine =
@@ -169,7 +169,7 @@ async function openChat(engine: Llama, { modelPath, contextMax }: ModelLoad): Pr
   }
 }
 
-/** Some graphics drivers compute nonsense without a word. */
+/** Some graphics drivers silently produce wrong results. */
 async function isSane({ sequence }: LoadedChat): Promise<boolean> {
   const { LlamaChatSession } = await library();
   const systemPrompt = "You are a helpful assistant.";
@@ -185,7 +185,7 @@ async function isSane({ sequence }: LoadedChat): Promise<boolean> {
   }
 }
 
-/** Zero where it can't be told. */
+/** Zero if it can't be determined. */
 function stateSize(context: LlamaContext): number {
   try {
     return context.stateSize;
@@ -196,7 +196,9 @@ function stateSize(context: LlamaContext): number {
 
 const freeChat = ({ sequence, context, model }: LoadedChat) => free(sequence, context, model);
 
-/** In their order, each when the one before is gone. What can't be freed goes with the process. */
+/**
+ * Frees them one after another, in order. Anything that can't be freed is released when the process exits.
+ */
 async function free(...things: ({ dispose(): unknown } | null | undefined)[]): Promise<void> {
   for (const thing of things) {
     try {

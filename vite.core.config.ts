@@ -1,7 +1,7 @@
 import { defineConfig, type Plugin } from "vite";
 import { readIcon } from "./src/desktop/linux/readIcon.mjs";
 
-/** Builds pictures in as pixels. */
+/** Inlines pictures as decoded pixels. */
 const pixels: Plugin = {
   name: "pixels",
   enforce: "pre",
@@ -17,7 +17,7 @@ const pixels: Plugin = {
 export default defineConfig({
   publicDir: false,
   plugins: [pixels],
-  // Read from its many files it would add 50 ms to every start.
+  // Loading its many files separately would add 50 ms to every start.
   ssr: { noExternal: ["zod"] },
   build: {
     ssr: true,
@@ -26,7 +26,7 @@ export default defineConfig({
     target: "node24",
     sourcemap: true,
     rollupOptions: {
-      // The program is built without it, too.
+      // The program must also build when this package isn't installed.
       external: ["node-llama-cpp"],
       input: {
         start: "src/main/start.ts",
@@ -38,7 +38,7 @@ export default defineConfig({
       },
       output: {
         entryFileNames: "[name].mjs",
-        // Node reads every map at each start; the sources themselves lie in `src`.
+        // Node reads every map at each start, and the sources are in `src` anyway.
         sourcemapExcludeSources: true,
       },
     },

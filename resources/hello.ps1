@@ -1,5 +1,5 @@
-# Asks Windows Hello about the current user. With -Check it only says whether it could.
-# The last line printed is the answer: "Available" or "Verified", or the name of what stands in the way.
+# Verifies the current user with Windows Hello. With -Check, it only reports whether Hello is available. The
+# last line printed is the result: "Available", "Verified", or the reason for the failure.
 param([switch]$Check)
 
 $ErrorActionPreference = 'Stop'

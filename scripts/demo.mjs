@@ -1,4 +1,4 @@
-// The real program on a throw-away mailbox of the test servers.
+// Runs the real program with a throwaway mailbox on the test servers.
 import { rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { buildWhenOld, bundleScript } from "./lib/build.mjs";

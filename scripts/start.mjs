@@ -28,7 +28,7 @@ let outcome = await start(update);
 if (update && hasFailed(outcome) && takeBackUpdate(ID)) {
   console.error("The update does not start; the version before it is back.");
   outcome = await start(newerProgram(ID, root));
-  // The version before doesn't start either: the update isn't to blame, and may be tried again.
+  // The previous version doesn't start either, so the update isn't to blame and may be tried again.
   if (hasFailed(outcome)) rmSync(failedUpdate(ID), { force: true });
 }
 process.exit(outcome.code);

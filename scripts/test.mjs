@@ -1,4 +1,4 @@
-// Everything that must hold before a change lands: types, style, unit tests, tests on real mail servers and through
+// Runs every check that a change must pass: types, style, unit tests, and the tests against real mail servers and
 // the real window.
 import { spawn } from "node:child_process";
 import { join } from "node:path";
@@ -34,7 +34,7 @@ const suite = (project, ...options) =>
 const torture = (name, rounds) =>
   run(`torture of ${name}`, process.execPath, ["scripts/measure.mjs", "torture", name, `--rounds=${rounds}`]);
 
-// The later suites open windows and watch clocks: they get the machine more to themselves.
+// The later suites open windows and are sensitive to timing, so fewer of them run at once.
 const results = [
   ...(await Promise.all([
     run("types", tool("tsc"), ["-b"]),

@@ -27,7 +27,7 @@ export function isBuilt() {
   return existsSync(stamp) && Number(readFileSync(stamp, "utf8")) >= newestSource();
 }
 
-/** Builds the page and the core unless they are up to date; two commands at once build them once. */
+/** Builds the page and the core unless they are up to date. Concurrent commands share one build. */
 export async function buildWhenOld() {
   try {
     await withLock(DIST, () => isBuilt() || buildNow());
@@ -41,7 +41,7 @@ async function buildNow() {
   const newest = newestSource();
   const { build } = await import("vite");
   const fresh = join(root, ".cache", "dist");
-  // Built one folder deeper than it will lie; error messages read the sources by these paths.
+  // The build folder is one level deeper than `dist`, and stack traces find the sources by these paths.
   const output = { sourcemapPathTransform: (source) => source.replace("../", "") };
   const half = (name, configFile) =>
     build({
@@ -50,12 +50,12 @@ async function buildNow() {
       build: { outDir: join(fresh, name), emptyOutDir: true, rollupOptions: { output } },
     });
   await Promise.all([half("page", "vite.config.ts"), half("core", "vite.core.config.ts")]);
-  // What changed while this was building is built the next time.
+  // Files that changed during this build are picked up by the next one.
   writeFileSync(join(fresh, STAMP), String(newest));
   replaceFolder(DIST, fresh);
 }
 
-/** In one step, since the program may be started from it at any moment. */
+/** Swaps the folder by renaming, since the program may be started from it at any moment. */
 function replaceFolder(folder, fresh) {
   const old = `${fresh}.old`;
   rmSync(old, { recursive: true, force: true });
@@ -64,7 +64,7 @@ function replaceFolder(folder, fresh) {
   rmSync(old, { recursive: true, force: true });
 }
 
-/** Bundles one TypeScript file that runs under Node, and gives the path of the result. */
+/** Bundles one TypeScript file for Node and returns the path of the bundle. */
 export async function bundleScript(file) {
   const { build } = await import("vite");
   const name = basename(file, ".ts");

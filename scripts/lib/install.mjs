@@ -7,13 +7,13 @@ import { findBrowser } from "../../src/desktop/linux/findBrowser.mjs";
 /** Not `import.meta.dirname`: the system's Node, which runs the installation, may be too old for it. */
 export const root = join(fileURLToPath(import.meta.url), "..", "..", "..");
 
-/** Ends the command with one line for the person who typed it. */
+/** Prints a one-line message for the user and exits. */
 export function giveUp(message) {
   console.error(message);
   process.exit(1);
 }
 
-/** Installs missing Debian packages as root; otherwise ends with the line that installs them. */
+/** Installs missing Debian packages when run as root; otherwise prints the install command and exits. */
 export function ensureDebianPackages(packages, whoNeeds) {
   // biome-ignore lint/suspicious/noTemplateCurlyInString: the placeholders are dpkg-query's own
   const known = spawnSync("dpkg-query", ["-W", "-f", "${Package} ${db:Status-Abbrev}\n", ...packages], {
@@ -40,7 +40,7 @@ export function ensureDebianPackages(packages, whoNeeds) {
 
 const SYSTEM = "/etc/os-release";
 
-/** Sees to a browser that draws the windows, unless a setting names one. */
+/** Makes sure that a browser for the windows is installed, unless a setting names one. */
 export function ensureBrowser(whoNeeds) {
   if (process.env.NUVELOMAIL_BROWSER || findBrowser()) return;
   if (existsSync(SYSTEM) && /^ID=ubuntu$/m.test(readFileSync(SYSTEM, "utf8")))
@@ -57,7 +57,7 @@ const TEST_PROGRAMS = [
   ["src", "core", "secure", "test-packages.json"],
 ];
 
-/** Sees to the servers, displays and tools that tests and measurements run against. */
+/** Makes sure that the servers, displays and tools for tests and measurements are installed. */
 export function ensureTestPrograms(whoNeeds) {
   ensureDebianPackages([...new Set(TEST_PROGRAMS.flatMap((path) => readJson(...path)))], whoNeeds);
   ensureBrowser(whoNeeds);

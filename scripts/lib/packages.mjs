@@ -14,7 +14,7 @@ const STAMP = stampOf(root);
 const BOOTSTRAP = join(root, ".cache", "bootstrap");
 const OPTIONS = [
   "--ignore-scripts",
-  // The user's own settings, or NODE_ENV, may tell npm otherwise.
+  // The user's npm settings, or NODE_ENV, could otherwise leave these out.
   "--include=dev",
   "--include=optional",
   "--engine-strict=false",

@@ -9,7 +9,7 @@ declare global {
   }
 }
 
-/** Base64 in the page, by the browser's own functions where it has them. */
+/** Base64 for the page, using the browser's own functions where available. */
 export const base64 = {
   encode(bytes: Uint8Array): string {
     if (bytes.toBase64) return bytes.toBase64();

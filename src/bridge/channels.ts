@@ -1,6 +1,6 @@
 import type { EventName } from "./contract";
 
-/** The events of the contract at run time: what the page may listen to. */
+/** The contract's event names at run time. The page may listen only to these. */
 export const EVENT_CHANNELS = [
   "messages:changed",
   "folders:changed",
@@ -48,7 +48,7 @@ export const EVENT_CHANNELS = [
 ] as const satisfies readonly EventName[];
 
 type Unlisted = Exclude<EventName, (typeof EVENT_CHANNELS)[number]>;
-/** Doesn't compile while a name of the contract is missing above. */
+/** Fails to compile if one of the contract's events is missing above. */
 const _complete: [Unlisted] extends [never] ? true : Unlisted = true;
 
 /** The requests that still work while the app is locked. */
@@ -62,7 +62,7 @@ export const ALLOWED_WHILE_LOCKED: readonly string[] = [
   "shell:features",
   "appearance:apply",
   "compose:nowOpen",
-  // What was typed last before the lock. `SavingWhileLocked` limits these to the letters that were open.
+  // These save the last edits before the lock. `SavingWhileLocked` limits them to letters that were open.
   "compose:holdPictures",
   "compose:saveDraft",
 ];
@@ -75,12 +75,12 @@ const OF_PLUGINS: readonly string[] = [
   "plugins:event",
 ];
 
-/** Plug-ins exchange whole letters and files. These must not hold up what the user does, and so are a stream apart. */
+/** Plug-ins exchange whole letters and files. They get their own stream, so they never delay the user. */
 export type StreamName = "user" | "plugins";
 
 export const streamOf = (channel: string): StreamName => (OF_PLUGINS.includes(channel) ? "plugins" : "user");
 
-/** Each text of a stream begins with its letter. */
+/** Prefixes each text with the first character of its stream's name. */
 export const marked = (stream: StreamName, texts: string[]): string[] =>
   texts.map((text) => stream[0] + text);
 

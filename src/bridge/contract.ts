@@ -31,8 +31,8 @@ import type { TrackingEvents, TrackingRequests } from "./requests/tracking";
 import type { WhatsNewRequests } from "./requests/whatsNew";
 
 /**
- * Everything the window may ask of the core, a group per subject. The page's `mail` object, the core's handlers
- * and the channel names (`group:method`) all derive from this table.
+ * All requests that the window can send to the core, one group per subject. The page's `mail` object, the
+ * core's handlers and the channel names (`group:method`) all derive from this table.
  */
 interface Requests {
   accounts: AccountsRequests;
@@ -100,13 +100,13 @@ type Result<F> = F extends (...args: never[]) => infer R ? R : never;
 export type RequestArgs<G extends RequestGroup, M extends RequestMethod<G>> = Args<Requests[G][M]>;
 export type RequestResult<G extends RequestGroup, M extends RequestMethod<G>> = Result<Requests[G][M]>;
 
-/** What the page sees as `mail`. */
+/** The type of the page's `mail` object. */
 export type MailBridge = {
   [G in RequestGroup]: {
     [M in keyof Requests[G]]: (...args: Args<Requests[G][M]>) => Promise<Result<Requests[G][M]>>;
   };
 } & {
-  /** Listens to an event of the core. Returns how to stop. */
+  /** Subscribes to an event from the core. Returns a function that unsubscribes. */
   on<E extends EventName>(name: E, callback: (payload: EventMap[E]) => void): () => void;
 };
 

@@ -41,7 +41,7 @@ export function serveBridge(
   }
   let page: Record<StreamName, Stream> | null = null;
 
-  // A newly loaded page first sends an empty text. Requests of the page before it are dropped.
+  // A newly loaded page first sends an empty text. The previous page's requests are then dropped.
   const stopListening = port.onText((text) => {
     if (text === "") {
       page = { user: openStream("user"), plugins: openStream("plugins") };

@@ -1,6 +1,6 @@
 /**
- * The page's end of the bridge. Loading this module, before any other of the page, gives the page its two doors to the
- * core: `mail` and `nuveloFiles`.
+ * The page's end of the bridge. This module must load before the rest of the page. It defines the page's two
+ * interfaces to the core: `mail` and `nuveloFiles`.
  */
 import { Signals } from "../common/signals";
 import { PieceReader, PieceSender } from "../common/wire";
@@ -9,7 +9,7 @@ import { EVENT_CHANNELS, marked, type StreamName, streamOf, streamWith } from ".
 import type { EventListeners, EventMap, EventName, MailBridge } from "./contract";
 
 interface FileBridge {
-  /** Where a dropped, pasted or picked file lies; "" when no folder has it. */
+  /** The path of a dropped, pasted or picked file; "" if the file isn't on disk. */
   pathFor(file: File): Promise<string>;
 }
 
@@ -45,7 +45,7 @@ const events = new Signals<EventListeners>((error) => reportError(error));
 const heldFiles = new Map<number, File>();
 let lastId = 0;
 
-/** The page can be there before the core has put `nuveloSend` into it. An empty text says that a new page begins. */
+/** The page may load before the core has injected `nuveloSend`. An empty text announces a new page. */
 const connected = new Promise<void>((resolve) => {
   if ("nuveloSend" in globalThis) resolve();
   else addEventListener("nuvelo:connected", () => resolve(), { once: true });
@@ -57,7 +57,7 @@ function openStream(name: StreamName) {
   const sender = new PieceSender(base64, async (pieces) => {
     await connected;
     for (const text of marked(name, pieces)) nuveloSend(text);
-    // A large value leaves the page time to draw between its pieces.
+    // Pause between the pieces of a large value, so that the page has time to draw.
     if (pieces.some((piece) => piece.length > 100_000)) await new Promise((resolve) => setTimeout(resolve));
   });
   return { sender, reader: new PieceReader(base64, hear, failUnreadable) };
@@ -96,7 +96,7 @@ function settle({ id, result, error, code, detail }: Answer): void {
 
 function on<E extends EventName>(event: E, callback: EventListeners[E]): () => void {
   if (!(EVENT_CHANNELS as readonly string[]).includes(event)) throw new Error(`Unknown event ${event}`);
-  // One callback may listen more than once.
+  // Wrapped, so that the same callback can be subscribed more than once.
   return events.on(event, ((payload) => callback(payload as never)) as EventListeners[E]);
 }
 
@@ -112,7 +112,7 @@ async function pathFor(file: File): Promise<string> {
   }
 }
 
-/** Calls of `mail.group.method` become requests on the channel `group:method`; the contract knows which there are. */
+/** Turns calls of `mail.group.method` into requests on the channel `group:method`, typed by the contract. */
 const requestsOf = (group: string) =>
   new Proxy(
     {},

@@ -2,8 +2,8 @@ import type { DrawingNote } from "../common/records/drawing";
 import type { EditingAction, EditingMenuInfo } from "../common/records/shell";
 
 /**
- * What the program needs of the machine it runs on. `linux/` provides it over an installed browser, X11 and D-Bus.
- * What a machine doesn't offer answers "not available" here, never throws.
+ * The services that the program needs from the machine. `linux/` provides them with an installed browser, X11 and
+ * D-Bus. A service that the machine lacks reports "not available" and never throws.
  */
 export interface Desktop {
   readonly secrets: StringProtector;
@@ -20,10 +20,10 @@ export interface Desktop {
   createWindow(options: WindowOptions): MainWindow;
   openViewer(options: ViewerOptions): SecondaryWindow;
   openSignIn(options: SignInOptions): Promise<SignInResult>;
-  /** Forgets every cookie that sign-in windows kept under this name, and closes those that are open. */
+  /** Deletes all cookies that sign-in windows stored under this name, and closes any such window. */
   clearPartition(partition: string): Promise<void>;
 
-  /** Whether this machine shows icons next to the clock. */
+  /** Whether this machine has a system tray. */
   hasTray(): Promise<boolean>;
   createTray(options: TrayOptions): Tray;
 
@@ -36,7 +36,7 @@ export interface Desktop {
   idleSeconds(): number;
   isOnline(): boolean;
   graphics(): Promise<GraphicsDevice[]>;
-  /** What draws the window, such as "Chrome 156.0.8078.73"; "" while there is none. */
+  /** The browser that draws the window, such as "Chrome 156.0.8078.73"; "" while there is none. */
   browserVersion(): Promise<string>;
   fork(script: string, options: ForkOptions): Worker;
 
@@ -62,7 +62,7 @@ export interface DesktopSignals {
 export interface StringProtector {
   available(): boolean;
   encrypt(text: string): Uint8Array;
-  /** Throws for bytes that it can't open. */
+  /** Throws if the bytes can't be decrypted. */
   decrypt(bytes: Uint8Array): string;
 }
 
@@ -89,16 +89,16 @@ export interface WindowSignals {
   restore: () => void;
   focus: () => void;
   blur: () => void;
-  /** The page hung or crashed. A new one is on its way. */
+  /** The page hung or crashed and is being replaced. */
   pageLost: (loss: PageLoss) => void;
   closed: () => void;
 }
 
-/** What a page that hangs is busy with. */
+/** The kind of work that a hung page is stuck in. */
 export type HangCause = "script" | "layout" | "painting";
 
 export interface PageLoss {
-  /** "killed" is an end from outside, which includes the end of the whole browser. */
+  /** "killed" means terminated from outside, which includes the whole browser exiting. */
   cause: HangCause | "crash" | "killed";
   /** The last note that the page passed to `nuveloNote`. */
   note: DrawingNote | null;
@@ -110,10 +110,10 @@ export interface MainWindow {
   readonly visible: boolean;
   readonly focused: boolean;
   readonly minimized: boolean;
-  /** Why it ended unexpectedly, as the browser reported it; "" when unknown. */
+  /** Why it closed unexpectedly, as reported by the browser; "" when unknown. */
   readonly failure: string;
   on<K extends keyof WindowSignals>(signal: K, listener: WindowSignals[K]): Unsubscribe;
-  /** Called when the user asks to close the window; true keeps it open. The last one set decides. */
+  /** Called when the user tries to close the window; true keeps it open. Replaces any earlier handler. */
   onCloseRequest(hold: () => boolean): void;
   /** Shows the window, and brings it to the front. */
   show(): void;
@@ -132,14 +132,14 @@ export interface MainWindow {
 }
 
 /**
- * The connection between core and page: text in order, both ways. The bridge turns it into requests and events. Only
- * the page itself reaches it, no frame inside it and no other window.
+ * The connection between core and page: ordered texts in both directions, which the bridge turns into requests and
+ * events. Only the page itself can reach it; frames and other windows can't.
  */
 export interface PagePort {
-  /** Resolves when the page has taken the texts; rejects when the page is gone. */
+  /** Resolves when the page has received the texts; rejects when the page is gone. */
   send(texts: readonly string[]): Promise<void>;
   onText(listener: (text: string) => void): Unsubscribe;
-  /** Where the file lies that the page holds under this number; "" for one that isn't in a folder. */
+  /** The path of the file that the page holds under this number; "" if the file isn't on disk. */
   pathOfFile(held: number): Promise<string>;
 }
 
@@ -165,20 +165,20 @@ export interface Spelling {
   addWord(word: string): void;
 }
 
-/** What some systems offer and others don't. */
+/** Features that only some systems offer. */
 export interface SystemExtras {
-  /** Whether windows can let the desktop behind them shine through. */
+  /** Whether windows can be translucent. */
   readonly seeThroughWindows: boolean;
   /** Whether the user has switched such effects off. */
   isTransparencyOff(): Promise<boolean>;
-  /** Whether the system keeps notifications back: all of them, or the program's own. */
+  /** Whether the system has muted notifications: all of them, or only this program's. */
   mutedNotifications(): Promise<{ allOff: boolean; appOff: boolean }>;
   /** The address that opens the system's settings for notifications. */
   readonly notificationSettings: string | null;
   readonly userCheck: UserCheck | null;
 }
 
-/** The system's own way to recognise its user. */
+/** The system's own way to verify the user's identity. */
 export interface UserCheck {
   available(): Promise<boolean>;
   verify(): Promise<boolean>;
@@ -191,17 +191,17 @@ export interface Theme {
   source: "system" | "light" | "dark";
 }
 
-/** Replaces the program by another version. */
+/** Replaces the program with another version. */
 export interface Installer {
   /** Unpacks and builds a package while the program runs. Rejects if it isn't a package of that version. */
   prepare(packagePath: string, version: string, end: AbortSignal): Promise<void>;
-  /** Makes this prepared version the one that starts from now on; false when it isn't there. */
+  /** Makes this prepared version the one that starts from now on; false if it hasn't been prepared. */
   install(version: string): boolean;
-  /** Starts the installed version, or without one this one again: the last thing that the running program does. */
+  /** Starts the installed update, or this version again if there is none. Call it last before exiting. */
   start(args: readonly string[]): void;
-  /** The command that starts the newest working version, also after later updates and after their removal. */
+  /** The command that starts the newest working version. It stays valid as updates come and go. */
   loginCommand(): string[];
-  /** The running version has shown its window. If it is the installed one, the one before it can go. */
+  /** Call once the running version has shown its window. If it is the update, its predecessor is deleted. */
   keep(version: string): Promise<void>;
 }
 
@@ -247,20 +247,20 @@ export interface FileFilter {
 
 /** Dialogs belong to the main window when there is one. Cancelled: an empty list or null. */
 export interface Dialogs {
-  /** Without a title the dialog is called after what it looks for. */
+  /** The default title is the first filter's name. */
   openFiles(options?: {
     title?: string;
     multiple?: boolean;
     filters?: readonly FileFilter[];
   }): Promise<string[]>;
   openFolder(options: { title: string }): Promise<string | null>;
-  /** Without a title the dialog is called after the file. */
+  /** The default title is the file's name. */
   saveFile(options: {
     name: string;
     title?: string;
     filters?: readonly FileFilter[];
   }): Promise<string | null>;
-  /** Resolves when the user has closed it. Needs no window of ours. */
+  /** Resolves when the user has closed the dialog. Works without any of our windows. */
   error(title: string, text: string): Promise<void>;
   message(options: { title: string; message: string; detail?: string }): Promise<void>;
 }
@@ -275,7 +275,7 @@ export interface Notification {
   title: string;
   body: string;
   silent?: boolean;
-  /** A button beside the text, where the machine draws one. A press counts as a click. */
+  /** A button beside the text, where the machine supports one. Pressing it counts as a click. */
   action?: string;
   onClick?: () => void;
   onClose?: () => void;
@@ -297,7 +297,7 @@ export interface TrayOptions {
 }
 
 export interface Tray {
-  /** Whether something on this machine shows the icon now. Without it a hidden window could not be found again. */
+  /** Whether the icon is visible right now. Without it, the user couldn't get a hidden window back. */
   readonly shown: boolean;
   setTooltip(text: string): void;
   setMenu(items: readonly (TrayItem | "separator")[]): void;
@@ -313,7 +313,7 @@ export interface LoginItem {
 export interface GraphicsDevice {
   /** Maker and card, or at least the driver; "" when nothing is known. */
   name: string;
-  /** As the PCI bus numbers them; null when it isn't known. */
+  /** The PCI vendor ID; null when unknown. */
   vendorId: number | null;
   deviceId: number;
   active: boolean;
@@ -341,7 +341,7 @@ export interface Pixels {
   argb: Buffer;
 }
 
-/** What the machine layer needs at its start. */
+/** The start-up options of the desktop layer. */
 export interface DesktopOptions {
   name: string;
   /** Identifies the program to the desktop: window class, tray and notification entries. */
@@ -351,15 +351,15 @@ export interface DesktopOptions {
   crashDumps: string;
   /** Folder of the built page. */
   page: string;
-  /** The program's icon, and its PNG file for those who read it by themselves. */
+  /** The program's icon, with its PNG file for services that load it themselves. */
   icon: Pixels & { file: string };
-  /** Folder of the browser's dictionaries, with which it underlines misspelt words. */
+  /** Folder of the dictionaries that the browser uses to underline misspelt words. */
   dictionaries?: string;
   /** The script that asks Windows Hello; without it there is no such check. */
   helloScript?: string;
   /** The built `linux/spellingThread.ts`. */
   spellingThread: string;
-  /** Answers what the page asks for beyond its own files and pictures from the web, such as plug-in files. */
+  /** Handles the page's requests other than for its own files and web pictures, such as plug-in files. */
   answer?: (request: PageRequest) => Promise<PageAnswer | null>;
   /** Loads pictures from the web; without it the page gets none. */
   fetchRemote?: RemoteFetch;
@@ -374,7 +374,7 @@ export interface DesktopOptions {
 export interface PageRequest {
   url: string;
   method: string;
-  /** What the page wants it for, such as "Image", "Document" or "Fetch". */
+  /** The resource type, such as "Image", "Document" or "Fetch". */
   kind: string;
   /** The address that the requesting frame was opened with, where it is known. */
   frame?: string;

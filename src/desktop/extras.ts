@@ -9,6 +9,6 @@ const NO_EXTRAS: SystemExtras = {
   userCheck: null,
 };
 
-/** Only Windows has any. The program's window doesn't run there yet, but these do. */
+/** Only Windows has extras. The program's window doesn't run there yet, but the extras do. */
 export const systemExtras = (helloScript?: string): SystemExtras =>
   process.platform === "win32" ? windowsExtras(helloScript) : NO_EXTRAS;

@@ -7,8 +7,8 @@ import { PageServer } from "./linux/pageServer";
 export { isInstalled } from "./linux/installedProgram.mjs";
 
 /**
- * False when the program already runs on these data; the running one is notified, and this one should end. If the
- * running one is ending itself, its `onSecondStart` returns false, and the new one waits for that.
+ * False if an instance already runs on this data folder: it is notified, and this one should quit. If the running
+ * instance is itself quitting, its `onSecondStart` returns false, and the new one waits for it to exit.
  */
 export async function claimInstance(userData: string, onSecondStart: () => boolean): Promise<boolean> {
   if (process.platform !== "linux") {
@@ -18,8 +18,8 @@ export async function claimInstance(userData: string, onSecondStart: () => boole
 }
 
 /**
- * The services of the machine that the program runs on. A window named here is on its way before they are even read,
- * since its browser takes the longest of all; `createWindow` then gives it.
+ * Opens the services of this machine. `firstWindow` starts opening before their code is even loaded, since its
+ * browser takes the longest; `createWindow` then returns that window.
  */
 export async function openDesktop(options: DesktopOptions, firstWindow?: WindowOptions): Promise<Desktop> {
   const pageServer = new PageServer(options.page);

@@ -27,7 +27,7 @@ beforeAll(async () => {
 });
 afterAll(() => server.close());
 
-test("a picture arrives, and its server learns nothing of the reader", async () => {
+test("a picture loads, and its server learns nothing about the reader", async () => {
   await ask("/a.png");
   const answer = await ask("/a.png");
   expect(Buffer.from(answer!.body)).toEqual(Buffer.alloc(3, 7));
@@ -36,18 +36,18 @@ test("a picture arrives, and its server learns nothing of the reader", async () 
   expect(headers).not.toHaveProperty("referer");
 });
 
-test("what is no picture, or too large, is refused", async () => {
+test("responses that aren't pictures or are too large are refused", async () => {
   expect(await ask("/page")).toBeNull();
   expect(await ask("/huge")).toBeNull();
   expect(await ask("/a.png", "Fetch")).toBeNull();
 });
 
-test("many large pictures at once don't fill the memory, and those that follow come again", async () => {
+test("many large pictures at once don't fill the memory, and later ones load again", async () => {
   let refused = 0;
   const asked = Array.from({ length: 15 }, async () => {
     if ((await ask("/slow")) === null) refused++;
   });
-  // 200 MB have room for ten of them.
+  // Ten of them fit in 200 MB.
   await expect.poll(() => refused).toBeGreaterThanOrEqual(5);
   for (const response of unfinished) response.end();
   await Promise.all(asked);

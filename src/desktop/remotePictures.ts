@@ -3,7 +3,7 @@ import type { PageAnswer, PageRequest, RemoteFetch } from "./desktop";
 
 const LIMIT_BYTES = 20 * 1024 * 1024;
 const LIMIT_MS = 20_000;
-/** For all pictures that are on their way: one mail can ask for thousands at once. */
+/** The limit for all pictures being downloaded together: one mail can request thousands at once. */
 const UNDER_WAY_BYTES = 200 * 1024 * 1024;
 let underWay = 0;
 

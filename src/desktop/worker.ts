@@ -2,10 +2,10 @@ import { fork } from "node:child_process";
 import { constants } from "node:os";
 import type { ForkOptions, Worker } from "./desktop";
 
-/** What shells add to the number of the signal that has ended a process. */
+/** Shells add this to the number of the signal that killed a process. */
 const SIGNALLED = 128;
 
-/** A process of its own for one task, with messages both ways. It ends with this one. */
+/** Starts a child process for one task, with messages in both directions. It exits with this process. */
 export function forkWorker(script: string, { name, output, env }: ForkOptions): Worker {
   const io = output ? "inherit" : "ignore";
   const child = fork(script, [], {

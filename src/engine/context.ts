@@ -22,7 +22,7 @@ import type { SortTuning } from "./arrivals/sorting";
 import { Toaster } from "./toaster";
 import { UndoStack } from "./undoStack";
 
-/** What the engine is built from, besides the store, the secrets, its folder and `emit`. */
+/** The engine's dependencies, besides the store, the secrets, its folder and `emit`. */
 export interface EngineDeps {
   vault: AttachmentVault;
   security: SecurityService;
@@ -38,7 +38,7 @@ export interface EngineDeps {
   /** The program runs from its source. */
   development?: boolean;
   telemetry?: TelemetrySink;
-  /** Maps a stored path under the former product's folders to where the file lies now. */
+  /** Maps a stored path under the former product's folders to the file's current location. */
   remapPath?: (path: string) => string;
   oauthClients?: OAuthClients;
   /** Windows are never see-through. */
@@ -46,12 +46,12 @@ export interface EngineDeps {
   canStartAtLogin?: boolean;
   /** In automated runs nothing appears on the screen. */
   automated?: boolean;
-  /** A test uses the program: no dialog may open by itself, and no update may restart it. */
+  /** A test is driving the program: no dialog may open automatically, and no update may restart it. */
   driven?: boolean;
-  /** The one automated answer to save dialogs. */
+  /** The fixed answer to save dialogs in automated runs. */
   savePath?: string | null;
   log?: DiagnosticLog;
-  /** Without this, none of them is contacted. */
+  /** Without this, none of the maker's services is contacted. */
   makerServices?: MakerServices;
   /** Quits the program. At the very end it calls `last` with the arguments that the program was started with. */
   quit?: (last: (args: string[]) => void) => void;
@@ -72,11 +72,11 @@ interface DiagnosticLog {
   warn(tag: string, message: string): void;
 }
 
-/** The maker's services by which the program looks after itself, and what automated runs change about them. */
+/** The maker's services that the program uses to maintain itself, with overrides for automated runs. */
 export interface MakerServices {
   updates: {
     address: string;
-    /** The user has named this feed. */
+    /** The user has set this feed explicitly. */
     isGiven: boolean;
     /** A public key in place of the maker's. */
     keyFile?: string | undefined;
@@ -98,14 +98,14 @@ export interface EngineTuning {
   notifyLog?: string;
   sorting?: SortTuning;
   autoDelete?: { delayMs?: number; ageDays?: number; log?: string };
-  /** Every account's filters are kept by this server. */
+  /** Stores every account's filters on this server. */
   sieve?: { host: string; port: number; security: "tls" | "starttls" | "none" };
   /** Makes stored mail look like that of an earlier version, undecided and not assessed. */
   legacyMail?: boolean;
-  /** Shows the introduction, or what is new, also to a test. */
+  /** Shows the introduction, or "What's new", even in a test. */
   showIntro?: boolean;
   showWhatsNew?: boolean;
-  /** The version up to which a test has seen what is new. */
+  /** The last version whose "What's new" counts as seen in a test. */
   whatsNewSeen?: string | undefined;
 }
 
@@ -116,22 +116,22 @@ export interface EngineTuning {
 export interface EngineService {
   start?(): void;
   stop?(): void | Promise<void>;
-  /** The computer or the network is back: connections may be dead without knowing it. */
+  /** The computer woke up or the network is back: connections may have died unnoticed. */
   wake?(): void;
   settingsChanged?(after: AppSettings, before: AppSettings): void;
   lockChanged?(locked: boolean): void;
-  /** The main window appears, or goes out of sight. */
+  /** The main window was shown or hidden. */
   windowShown?(isShown: boolean): void;
   /** The page hung or crashed, and is being replaced. */
   pageLost?(loss: PageLoss): void;
   /** A service has reported the newest versions of the program. */
   versionsHeard?(version: string, beta?: string): void;
-  /** Every 30 seconds while the program runs. */
+  /** Called every 30 seconds while the program runs. */
   tick?(): void | Promise<void>;
   accountAdded?(account: Account): void;
   /** The account is about to be removed. Its password and folders can be read only during this call. */
   accountLeaving?(account: Account): void;
-  /** Its mail is gone already. */
+  /** The account's mail has already been deleted. */
   accountRemoved?(accountId: string): void;
   /** New inbox mail, before the list shows it. Returns the mail that the next services get. */
   inboxArrivals?(accountId: string, messages: MessageSummary[]): Promise<MessageSummary[]>;
@@ -150,7 +150,7 @@ export interface EngineService {
 /** The calls that don't return anything. */
 type Notice = Exclude<keyof EngineService, "inboxArrivals" | "stop">;
 
-/** What every subject of the engine works with. */
+/** The state and helpers that all subjects of the engine share. */
 export class EngineContext {
   readonly undo = new UndoStack();
   readonly workers = new Map<string, AccountSyncWorker>();
@@ -158,7 +158,7 @@ export class EngineContext {
   readonly services: EngineService[] = [];
   readonly toaster: Toaster;
   private gathered: Map<string, string> | null = null;
-  /** What local changes have set off last, by account. */
+  /** The latest outbox replay that a local change started, by account. */
   private readonly replays = new Map<string, Promise<void>>();
 
   constructor(
@@ -180,10 +180,10 @@ export class EngineContext {
     return translate(this.store.getSettings().locale, key, values);
   }
 
-  /** Asks where to write a file; null when the user wants none. */
+  /** Asks where to save a file; null if the user cancels. */
   async chooseFile(options: Parameters<Desktop["dialogs"]["saveFile"]>[0]): Promise<string | null> {
     const path = await this.deps.desktop.dialogs.saveFile(options);
-    // The question stays open when the app lock engages, for whoever comes by.
+    // The dialog stays open when the app locks, so anyone passing by could have answered it.
     if (path && this.deps.lock.isLocked()) throw new Refusal("locked");
     return path;
   }
@@ -196,14 +196,14 @@ export class EngineContext {
     }
   }
 
-  /** Throws when it has been removed. */
+  /** Throws if the account has been removed. */
   account(id: string): Account {
     const account = this.store.getAccount(id);
     if (!account) throw new CodedError("account-gone", "Account not found");
     return account;
   }
 
-  /** Throws when it is gone. */
+  /** Throws if the message is gone. */
   message(id: string): MessageSummary {
     const message = this.store.getMessage(id);
     if (!message) throw new CodedError("message-gone", "Message not found");
@@ -221,7 +221,7 @@ export class EngineContext {
   kick(accountId: string): void {
     const worker = this.workers.get(accountId);
     const replay = worker?.replayOutbox();
-    // Long work triggers the same one at every step.
+    // A long job gets the same replay back at every step.
     if (!replay || this.replays.get(accountId) === replay) return;
     this.replays.set(accountId, replay);
     inBackground(async () => {
@@ -243,8 +243,8 @@ export class EngineContext {
   }
 
   /**
-   * For long work in many steps: counting and redrawing a large folder after every step would take longer than the
-   * steps. Notes the account of each folder that the work has changed; the caller announces them.
+   * For long jobs with many steps, where counting and redrawing a large folder after each step would take longer
+   * than the steps. Records each changed folder with its account in `changed`; the caller announces them.
    */
   gatherChanges<T>(changed: Map<string, string>, work: () => T): T {
     this.gathered = changed;
@@ -265,7 +265,7 @@ export class EngineContext {
   }
 }
 
-/** Work that nobody waits for: a failure goes to the log. */
+/** Runs work without waiting for it, and logs any failure. */
 export function inBackground(work: () => Promise<unknown>): void {
   work().catch((error) => console.error("[main]", error));
 }

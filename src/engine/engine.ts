@@ -18,7 +18,7 @@ export class MailEngine {
     context.services.push(...services);
   }
 
-  /** Returns as soon as everything is under way; no server is waited for. */
+  /** Returns as soon as everything has been started, without waiting for any server. */
   startAll(): void {
     const { store, deps } = this.context;
     if (deps.tuning?.legacyMail) forgetDecisions(store);
@@ -36,7 +36,7 @@ export class MailEngine {
     workers.clear();
   }
 
-  /** The computer or the network is back. */
+  /** Call when the computer wakes up or the network is back. */
   wakeAll(): void {
     for (const worker of this.context.workers.values()) inBackground(() => worker.wake());
     this.context.tell("wake");

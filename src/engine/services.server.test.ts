@@ -39,7 +39,7 @@ const aRule = (changes: Partial<Rule>): Rule => ({
   ...changes,
 });
 
-it("shows a sign-in code, copies it at a click and clears it again", async () => {
+it("shows a sign-in code, copies it on a click and clears it again", async () => {
   await program.addAccount(servers, user);
   await servers.deliver(
     user,
@@ -100,7 +100,7 @@ it("runs rules before anything is announced", async () => {
   await eventually(async () => (await subjectsIn("INBOX")).includes("Your invoice"));
 });
 
-it("wakes what fell due while the program was closed", async () => {
+it("wakes mail that fell due while the program was closed", async () => {
   await servers.deliver(user, mail("sleepy"), mail("other"));
   const account = await program.addAccount(servers, user);
   const sleepy = program.list(account, "inbox").find(({ subject }) => subject === "sleepy")!;
@@ -140,7 +140,7 @@ it("sorts the mail of a new account once", async () => {
   expect(program.payloads("sorting:status")).toEqual([]);
 });
 
-it("throws away what blocked senders write, and nobody else's mail", async () => {
+it("moves mail from blocked senders to Trash, and no other mail", async () => {
   const account = await program.addAccount(servers, user);
   const { blocking, messages } = program.engine;
   await blocking.block({
@@ -158,7 +158,7 @@ it("throws away what blocked senders write, and nobody else's mail", async () =>
   expect((await blocking.list()).entries).toEqual([]);
 });
 
-/** Runs one action on a whole folder and waits for its end. */
+/** Runs one action on a whole folder and waits for it to finish. */
 async function bulk(
   account: Account,
   folder: string,
@@ -176,7 +176,7 @@ async function bulk(
   return { ...counted, failed: end.failed, done: end.done };
 }
 
-it("reaches mail that was never downloaded, and gives each message its state back", async () => {
+it("reaches mail that was never downloaded, and restores each message's state", async () => {
   await withClient(servers, user, async (client) => {
     for (let n = 0; n < 40; n++) {
       const flags = n < 5 ? ["\\Seen"] : [];
@@ -200,7 +200,7 @@ it("reaches mail that was never downloaded, and gives each message its state bac
   await program.engine.messages.undo();
   await eventually(async () => (await unread()) === 37);
 
-  // Scrolling through what is selected downloads some of it.
+  // Scrolling through the selection downloads some of it.
   const scroll = async (folderId: string) => {
     await program.context.worker(account.id).loadOlder(folderId, 10);
     expect(program.list(account, "inbox")).toHaveLength(12);
@@ -208,7 +208,7 @@ it("reaches mail that was never downloaded, and gives each message its state bac
   expect(await bulk(account, "INBOX", { kind: "archive" }, scroll)).toMatchObject({ total: 42, failed: 0 });
   await eventually(async () => (await subjectsIn("Archive")).length === 42);
 
-  // What the server couldn't be told can be taken back later.
+  // An undo that can't reach the server can be retried later.
   line.cut();
   await program.engine.messages.undo();
   expect(program.payloads("bulk:progress").at(-1)).toMatchObject({ phase: "undone", total: 42, failed: 30 });
@@ -219,7 +219,7 @@ it("reaches mail that was never downloaded, and gives each message its state bac
   line.close();
 });
 
-it("doesn't claim to have brought back what the server put nobody knows where", async () => {
+it("doesn't claim to have restored mail when the server didn't say where it went", async () => {
   await withClient(servers, user, (client) =>
     client.append("INBOX", Buffer.from(mail("old")), [], new Date("2018-01-01")),
   );
@@ -232,7 +232,7 @@ it("doesn't claim to have brought back what the server put nobody knows where", 
   server.close();
 });
 
-it("spares what was just rescued when all the rest is deleted", async () => {
+it("spares mail that was just moved out when all the rest is deleted", async () => {
   for (const subject of ["rescued", "rubbish 1", "rubbish 2"]) {
     await appendMessage(servers, user, "Trash", mail(subject));
   }
@@ -242,7 +242,7 @@ it("spares what was just rescued when all the rest is deleted", async () => {
   line.cut();
   program.engine.messages.toInbox([rescued.id]);
   await eventually(() => program.store.listOutbox(account.id)[0]?.attempts);
-  // The move waits for its next attempt while the line is up again.
+  // The connection is back, but the move is still waiting for its next attempt.
   const [row] = program.store.listOutbox(account.id);
   program.store.failOutbox(row!.id, "later");
   line.mend();

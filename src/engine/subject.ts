@@ -2,8 +2,8 @@ import type { SomeHandlers } from "../bridge/contract";
 import type { EngineService } from "./context";
 
 /**
- * A subject of the program: the window's requests that it handles, and its parts that live as long as the program
- * does. Each is made by a function `nameSubject(context, others…)` and joined by one line in `main/subjects.ts`.
+ * A subject (feature area) of the program: the window requests that it handles, and its long-lived services. Each
+ * is created by a function `nameSubject(context, others…)` and registered with one line in `main/subjects.ts`.
  */
 export interface Subject {
   requests?: SomeHandlers;

@@ -1,7 +1,7 @@
 import { appendFileSync } from "node:fs";
 import type { Notification, Notifications, ShownNotification } from "../desktop/desktop";
 
-/** What a click on a notification opens: a message by its id, a draft, or only the window. */
+/** The target of a click on a notification: a message by its id, a draft, or only the window. */
 export type ToastTarget = string | { draftId: string } | null;
 
 interface ToastExtras extends Pick<Notification, "action" | "silent"> {

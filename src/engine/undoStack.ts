@@ -2,13 +2,13 @@ import { keepNewest } from "../common/keepNewest";
 import { newId } from "../core/ids";
 
 export type Inverse = () => Promise<void> | void;
-/** Called with the way to undo one step of an action, and the number of messages that the step changed. */
+/** Called with the function that undoes one step of an action, and the number of messages that it changed. */
 export type CanUndo = (inverse: Inverse, count: number) => void;
 
 const MAX_ENTRIES = 20;
 const MAX_NOTES = 30;
 
-/** What the user can undo: their own actions, newest first, and mail that moved by itself, by token. */
+/** Holds the undoable changes: the user's own actions, newest first, and automatic moves, by token. */
 export class UndoStack {
   /** An action that is still being carried out. It never rejects. */
   underWay: Promise<unknown> | null = null;
@@ -21,7 +21,7 @@ export class UndoStack {
     if (this.entries.length > MAX_ENTRIES) this.entries.shift();
   }
 
-  /** The entry is gone before its inverse runs, so one that fails is not tried again. */
+  /** Removes the entry before running its inverse, so a failed undo is not retried. */
   async undo(): Promise<boolean> {
     while (this.underWay || this.undoing) await (this.underWay ?? this.undoing);
     const entry = this.entries.pop();

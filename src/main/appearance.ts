@@ -10,7 +10,7 @@ export const SOLID_WINDOW_BG = { light: "#f6f8fa", dark: "#0e141b" };
 
 const ANSWER_AGE_MS = 5000;
 
-/** Keeps the window's own colours in line with the page's theme. */
+/** Keeps the window's own colours consistent with the page's theme. */
 export class Appearance {
   private readonly supported: boolean;
   private background: string | null = null;

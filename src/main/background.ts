@@ -15,15 +15,15 @@ interface BackgroundOptions {
   /** A text in the user's language. */
   text: EngineContext["text"];
   unreadCount: () => number;
-  /** The command that starts the program; null where it can't start at a login. */
+  /** The command that starts the program; null if it can't start at login. */
   command: (() => string[]) | null;
   automated: boolean;
   keepInAutomatedRun: boolean;
 }
 
 /**
- * Keeps the program running once its window is closed, with an icon next to the clock to find it again. Where nothing
- * shows that icon, the user couldn't find the window or quit the program: there closing the window quits.
+ * Keeps the program running after its window is closed, with a tray icon to bring it back. Without a tray, the user
+ * couldn't find the window or quit the program, so closing the window quits.
  */
 export class Background {
   private isStopped = false;
@@ -37,14 +37,14 @@ export class Background {
     return this.options.settings().notifications.keepRunning;
   }
 
-  /** Applies the settings for the start at login and the icon. */
+  /** Applies the settings for starting at login and for the tray icon. */
   apply(): void {
     this.applyLoginItem();
     if (this.options.settings().notifications.keepRunning && !this.options.automated) this.ensureTray();
     else this.destroyTray();
   }
 
-  /** Closing this window hides it while the program should go on. */
+  /** Makes a close hide this window instead, as long as the program should keep running. */
   attach(window: MainWindow): void {
     window.onCloseRequest(() => {
       if (this.isStopped || !this.keepRunning()) return false;
@@ -61,7 +61,7 @@ export class Background {
     this.tray.setTooltip(n === 0 ? BRAND : `${BRAND} · ${text("tray.unread", { n })}`);
   }
 
-  /** From now on a window that is closed stays closed. */
+  /** From now on, closing the window really closes it. */
   stop(): void {
     this.isStopped = true;
     this.destroyTray();

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { applyLegacyEnv } from "./env";
 
-test("variables of the former product serve under their current names", () => {
+test("variables of the former product work under their current names", () => {
   const env: Record<string, string | undefined> = {
     ZM47MAIL_ZM47_ID_URL: "a",
     ZM47_PLUGIN_DIR: "b",

@@ -10,8 +10,8 @@ type Variables = Record<string, string | undefined>;
 export type Environment = ReturnType<typeof readEnvironment>;
 
 /**
- * All variables and switches of the program. The system's own, such as DISPLAY, are read in `desktop`. Test hooks and
- * the marks of automated runs work in development builds only.
+ * All environment variables and switches of the program. The system's own, such as DISPLAY, are read in `desktop`.
+ * Test hooks and the flags for automated runs only work in development builds.
  */
 export function readEnvironment(variables: Variables, args: readonly string[], development: boolean) {
   const text = (name: string) => variables[name] || null;
@@ -49,7 +49,7 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     hiddenWindow,
     keepInHiddenRun: hookIsOn("NUVELOMAIL_TEST_BACKGROUND"),
     debuggingPort: development && debuggingPort !== null ? Number(debuggingPort) : null,
-    /** A test drives the program, so the introduction and the news stay away. */
+    /** A test drives the program, so the introduction and "What's new" aren't shown. */
     driven,
     /** Pictures in mail may come from a test's server on this computer. */
     loopbackPictures: driven && hookIsOn("NUVELOMAIL_TEST_LOOPBACK_PICTURES"),
@@ -58,29 +58,29 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     usesHello: variables.NUVELOMAIL_DISABLE_HELLO !== "1",
     services: { tracking: text("NUVELOMAIL_TRACKING_URL"), aiGateway: text("NUVELOMAIL_AI_URL") },
     makerServices,
-    /** Where crash reports go, as the address that their service gives out. */
+    /** The address for crash reports, in the form that the reporting service issues. */
     crashReports: text("SENTRY_DSN"),
     crashDumps: join(userData, "crashes"),
     oauthClients: oauthClients(text),
     localAi: {
-      /** All that AI keeps on this computer. */
+      /** The folder for all local AI data. */
       folder:
         text("NUVELOMAIL_AI_DIR") ??
         join(text("LOCALAPPDATA") ?? join(homedir(), "AppData", "Local"), APP_FOLDER, "ai"),
-      /** Where models come from, in place of their public host. */
+      /** A base URL for model downloads, in place of their public host. */
       modelBase: text("NUVELOMAIL_AI_MODEL_BASE"),
       /** A file with the models to offer, in place of the catalogue. */
       catalogFile: hook("NUVELOMAIL_TEST_AI_CATALOG"),
-      /** What the engine prints joins the program's own output. */
+      /** Sends the engine's output to the program's own output. */
       engineLog: text("NUVELOMAIL_AI_ENGINE_LOG") === "1",
     },
 
     logSeed: hook("NUVELOMAIL_TEST_LOG_SEED"),
-    /** Where the former product had its data, wherever ours lies. */
+    /** The former product's data folder, regardless of where ours is. */
     formerUserData: hook("NUVELOMAIL_TEST_LEGACY_ROOT") ?? join(configFolder(variables), LEGACY_APP_FOLDER),
     skipPathRepair: hookIsOn("NUVELOMAIL_TEST_SKIP_PATH_REPAIR"),
     attachmentSalt: hook("NUVELOMAIL_TEST_ATTACHMENT_SALT"),
-    /** Shorter times and other ways for automated runs of the engine. */
+    /** Shorter times and other overrides for automated runs of the engine. */
     tuning: {
       fallbackPollMs: positive(hook("NUVELOMAIL_TEST_FALLBACK_POLL_MS")),
       pushHeartbeatMs: positive(hook("NUVELOMAIL_TEST_PUSH_HEARTBEAT_MS")),
@@ -122,7 +122,7 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
           openExternalLog: hook("NUVELOMAIL_TEST_OPEN_EXTERNAL_LOG"),
         }
       : undefined,
-    /** The one automated answer to save dialogs. */
+    /** The fixed answer to save dialogs in automated runs. */
     savePath: hook("NUVELOMAIL_E2E_SAVE_PATH"),
     noMaterial: variables.NUVELOMAIL_NO_MATERIAL === "1",
   };

@@ -8,7 +8,7 @@ import { LocalAiManager } from "../services/ai/local/localAiManager";
 import type { LocalAiMaker } from "../services/ai/localAi";
 import type { Environment } from "./env";
 
-/** AI on this computer, with what it needs of the machine. */
+/** Creates the local AI and connects it to the desktop services that it needs. */
 export function localAiOn(
   desktop: Desktop,
   store: MailDb,
@@ -25,7 +25,7 @@ export function localAiOn(
       fork: () => desktop.fork(script, { name: `${BRAND} AI engine`, output: engineLog }),
       graphics: async () => {
         const devices = known ? [] : await desktop.graphics().catch(() => []);
-        // Without a window the machine can't tell yet.
+        // The graphics devices are unknown until there is a window.
         if (devices.length > 0) known = graphicsOf(devices, hasBuild);
         return known ?? graphicsOf([], hasBuild);
       },

@@ -12,20 +12,20 @@ import { adoptFormerFolders } from "./formerData";
 import { applyAddressOverrides } from "./serviceAddresses";
 import { StartFailure } from "./startFailure";
 
-/** What opening the database may write. */
+/** The space that opening the database may need. */
 const LEAST_SPACE_BYTES = 256 * 1024;
 
 export interface OpenStore {
   store: MailDb;
   secrets: FileSecretStore;
   key: string;
-  /** Where a stored path of the former product leads now. */
+  /** Maps a stored path of the former product to its current location. */
   remapPath: (path: string) => string;
   /** An unreadable database without any account was replaced by a new one. The user should be told. */
   startedOver: boolean;
 }
 
-/** Opens the mail database. When it can't, nothing was changed. */
+/** Opens the mail database. If that fails, nothing has been changed. */
 export function openStore(
   env: Environment,
   { secrets: protector, locale }: Desktop,

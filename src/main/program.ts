@@ -33,13 +33,13 @@ import { createMainWindow, onReturn } from "./window";
 import { refuseWithoutPlugins } from "./withoutPlugins";
 
 const PRIVATE_VALUES_AGE_MS = 60_000;
-/** A server that doesn't answer must not keep the program from ending. */
+/** An unresponsive server must not keep the program from quitting. */
 const SERVERS_LIMIT_MS = 3000;
-/** How long a quit waits for sent letters to leave. The rest leaves at the next start. */
+/** How long a quit waits for sent letters to be delivered. The rest are delivered at the next start. */
 const DELIVERY_LIMIT_MS = 5000;
 /** A message that is cut off before the server's reply may arrive twice, so that reply gets more time. */
 const REPLY_LIMIT_MS = 30_000;
-/** The window hands over what was typed last, and its browser writes down what the page knows. */
+/** Time for the window to hand over the last edits, and for its browser to save the page's state. */
 const WINDOW_LIMIT_MS = 15_000;
 
 interface ProgramOptions {
@@ -52,7 +52,7 @@ interface ProgramOptions {
   makePluginHost?: MakePluginHost;
 }
 
-/** The running program: builds every service once, in order, and ends them in order. */
+/** The running program: creates every service once, in order, and stops them in order. */
 export class Program {
   private readonly broadcast = new Broadcast();
   private readonly context: EngineContext;
@@ -114,7 +114,7 @@ export class Program {
     return join(this.options.appFolder, "dist", "core", `${name}.mjs`);
   }
 
-  /** A development build would be gone, or another one, at the next login. */
+  /** A development build may be gone or replaced by the next login. */
   private get canStartAtLogin(): boolean {
     const { development, hiddenWindow } = this.options.env;
     return !development && !hiddenWindow;
@@ -191,7 +191,7 @@ export class Program {
     if (env.logSeed) mirrorLines(env.logSeed);
   }
 
-  /** What the page asks for beyond its own files. */
+  /** Handles the page's requests for anything but its own files. */
   async answerPage(request: PageRequest): Promise<PageAnswer | null> {
     return this.subjects.plugins?.answerPage(request) ?? null;
   }
@@ -200,7 +200,7 @@ export class Program {
     return this.isQuitting;
   }
 
-  /** False when the program is ending. */
+  /** False when the program is quitting. */
   showMainWindow(): boolean {
     if (this.quitting) return false;
     if (this.window && !this.window.destroyed) this.window.show();
@@ -220,7 +220,7 @@ export class Program {
 
   /** Call when the user sees the window: from now on closing it may quit the program. */
   windowIsDrawn(): void {
-    // The servers can wait until the user sees the mail that is here.
+    // The servers can wait until the user sees the stored mail.
     this.engine.startAll();
     this.wakeWatch = watchWake(this.options.desktop, [() => this.engine.wakeAll()]);
     if (this.startedOver) this.tellOfNewDatabase();
@@ -309,7 +309,7 @@ async function atMost(ms: number, step: Promise<unknown>): Promise<void> {
   await Promise.race([step.catch((error) => console.error("[main]", error)), sleep(ms)]);
 }
 
-/** Copies the lines of a file into the log, to test what reports show of them. */
+/** Copies the lines of a file into the log, to test how they appear in reports. */
 function mirrorLines(path: string): void {
   if (!existsSync(path)) return;
   for (const line of readFileSync(path, "utf8").split(/\r?\n/).filter(Boolean))

@@ -6,7 +6,7 @@ interface ServiceAddresses {
   aiGateway: string | null;
 }
 
-/** Service addresses from the environment replace the stored ones; the old address's key goes with it. */
+/** Service addresses from the environment replace the stored ones. The old address's key is deleted. */
 export function applyAddressOverrides(
   db: Pick<MailDb, "getSettings" | "setSettings">,
   secrets: Pick<SecretStore, "delete">,

@@ -1,7 +1,7 @@
 import type { EngineContext } from "../engine/context";
 import type { Subject } from "../engine/subject";
 
-/** What the window asks of the program around it. */
+/** Handles the window's requests to the host program. */
 export function shellSubject({ deps }: EngineContext, { hasPlugins }: { hasPlugins: boolean }) {
   const { desktop, appVersion, canStartAtLogin = false } = deps;
   return {

@@ -27,7 +27,7 @@ async function start(): Promise<void> {
   const log = openLog(env);
 
   let program: Program | null = null;
-  /** Started again before there was a program to show its window. */
+  /** Whether a second start asked for the window before the program was ready to show it. */
   let isAskedFor = false;
   const first = await claimInstance(env.userData, () => program?.showMainWindow() ?? (isAskedFor = true));
   if (!first) {
@@ -42,7 +42,7 @@ async function start(): Promise<void> {
     desktop = await openDesktop(machine, MAIN_WINDOW);
     const window = createMainWindow(desktop, !env.background);
     const drawn = isDrawn(window);
-    // The larger part of the program is read while the window appears.
+    // Most of the program is loaded while the window appears.
     const { Program } = await import("./program");
     const makePluginHost =
       env.plugins && (await import("../services/plugins/pluginHost")).pluginHostWith(env.plugins);

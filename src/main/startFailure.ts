@@ -16,7 +16,7 @@ const TITLE = { en: "Nuvelo Mail cannot start", th: "Nuvelo Mail เริ่ม
 /** For texts that are needed before the settings can be read. */
 export const startLanguage = (locale: string) => (locale.toLowerCase().startsWith("th") ? "th" : "en");
 
-/** Resolves when the user has closed it. */
+/** Resolves when the user has closed the error dialog. */
 export async function explainFailure(desktop: Desktop, error: unknown): Promise<void> {
   const known = error instanceof StartFailure;
   // No mail has been read yet, so the whole message may go into the log.

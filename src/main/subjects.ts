@@ -41,7 +41,7 @@ interface OptionalParts {
   makePluginHost?: MakePluginHost;
 }
 
-/** All subjects of the program, a line each. A subject that needs another one gets it here. */
+/** All subjects of the program, one per line. A subject that depends on another gets it here. */
 export function createSubjects(
   context: EngineContext,
   { localAi = null, makePluginHost }: OptionalParts = {},
@@ -79,7 +79,7 @@ export function createSubjects(
     look,
     snoozeSubject(context, letters),
     sortingSubject(context),
-    // New mail goes through these in their order: the next ones don't get what one of them has moved away.
+    // New mail passes through these in order. Mail that one of them moves away doesn't reach the next.
     blockingSubject(context, filters),
     rulesSubject(context),
     plugins,
@@ -89,7 +89,7 @@ export function createSubjects(
     { services: [filters, new StoredMailRenewal(context)] },
     cleanupSubject(context),
   );
-  // Fails to compile while a request has no handler. Those of plug-ins have none in most builds.
+  // Fails to compile if a request has no handler. Plug-in requests have none in most builds.
   subjects.requests satisfies Omit<Handlers, "plugins">;
   return {
     ...subjects,

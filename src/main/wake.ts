@@ -5,7 +5,7 @@ const ONLINE_POLL_MS = 10_000;
 
 /**
  * Makes the services check their servers at once when the computer resumes, the screen is unlocked or the network
- * comes back. Returns that check, for when the window comes back after a while out of sight.
+ * comes back. Returns that check, to be called when the window reappears after being hidden for a while.
  */
 export function watchWake(
   desktop: Desktop,

@@ -1,7 +1,7 @@
 import type { Desktop, MainWindow, WindowOptions } from "../desktop/desktop";
 import { SOLID_WINDOW_BG } from "./appearance";
 
-/** Its background follows as soon as the settings are known; until then the window is hidden. */
+/** Its background is set as soon as the settings are known; until then the window is hidden. */
 export const MAIN_WINDOW: WindowOptions = {
   width: 1320,
   height: 840,
@@ -12,7 +12,7 @@ export const MAIN_WINDOW: WindowOptions = {
 
 const LONG_OUT_OF_SIGHT_MS = 10_000;
 
-/** The one window of the program. It stays hidden until its page has been drawn, and longer unless it is to be shown. */
+/** Creates the program's main window, hidden. With `show`, it appears once its page has been drawn. */
 export function createMainWindow(desktop: Desktop, show: boolean): MainWindow {
   const window = desktop.createWindow(MAIN_WINDOW);
   if (show) {
@@ -24,7 +24,7 @@ export function createMainWindow(desktop: Desktop, show: boolean): MainWindow {
   return window;
 }
 
-/** False for a window that ends before its page has been drawn, as it does where the browser can't run. */
+/** False if the window closes before its page has been drawn, as happens when the browser can't run. */
 export function isDrawn(window: MainWindow): Promise<boolean> {
   return new Promise((resolve) => {
     window.on("ready", () => resolve(true));

@@ -1,6 +1,6 @@
 import { Refusal } from "../common/codedError";
 
-/** Throws for requests to plug-ins in a build that doesn't run them, except for those that are handled all the same. */
+/** Throws for plug-in requests in a build without plug-ins, except for those that still have a handler. */
 export function refuseWithoutPlugins(channel: string, { plugins }: { plugins: object }): void {
   const [group, method = ""] = channel.split(":");
   if (group === "plugins" && !Object.hasOwn(plugins, method)) throw new Refusal("plugins-unavailable");

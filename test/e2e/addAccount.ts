@@ -7,7 +7,7 @@ export interface TypedServers {
   submissions: number;
 }
 
-/** Types an account of the test servers into the wizard, as a person does, and opens the inbox. */
+/** Types an account of the test servers into the wizard, as a user would, and opens the inbox. */
 export async function addAccount(page: Page, servers: TypedServers, user: MailUser, name: string) {
   await page.getByRole("button", { name: "Other email" }).click();
   await page.getByLabel("Email address").fill(user.email);

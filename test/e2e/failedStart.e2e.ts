@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { startDisplay, type TestDisplay } from "../display";
 import { spawnCore } from "../runProgram";
 
-/** A program that can't run says why, and ends. */
+/** A program that can't run says why and quits. */
 
 const folder = mkdtempSync(join(tmpdir(), "nuvelo-failed-"));
 const shown = join(folder, "shown.txt");
@@ -14,7 +14,7 @@ let display: TestDisplay;
 
 beforeAll(async () => {
   display = await startDisplay();
-  // Takes note of the message box that a person would see.
+  // Records the message box that the user would see.
   mkdirSync(join(folder, "bin"));
   writeFileSync(join(folder, "bin", "zenity"), `#!/bin/sh\necho "$@" >> "${shown}"\n`, { mode: 0o755 });
 });
@@ -48,7 +48,7 @@ test("without a browser that runs", async () => {
   }
 });
 
-test("without the key to the mail that is there", async () => {
+test("without the key to the stored mail", async () => {
   const userData = join(folder, "no-key");
   const database = join(userData, "data", "mail.sqlite");
   mkdirSync(join(userData, "data"), { recursive: true });

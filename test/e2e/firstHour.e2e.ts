@@ -10,8 +10,8 @@ import { addAccount, type TypedServers } from "./addAccount";
 import { button, editor, program, startProgram } from "./program";
 
 /**
- * Anna's first hour with the program, over a mailbox of 20,000 messages. Each test goes on where the one before ended.
- * With PICTURES=FOLDER it leaves a picture of each station there.
+ * Anna's first hour with the program, on a mailbox of 20,000 messages. Each test continues where the previous one
+ * ended. With PICTURES=FOLDER, it saves a screenshot of each stage there.
  */
 
 const MESSAGES = 20_000;
@@ -53,7 +53,7 @@ async function picture(name: string): Promise<void> {
   const folder = process.env.PICTURES;
   if (!folder) return;
   mkdirSync(folder, { recursive: true });
-  // What was clicked last shows its tip otherwise, and notices go after a while.
+  // Move the mouse away to hide the last tooltip, and wait for the notices to disappear.
   await program.page.mouse.move(1000, 4);
   await program.page.evaluate(() => new Promise((drawn) => setTimeout(drawn, 5000)));
   await program.page.screenshot({ path: join(folder, `${name}.png`) });
@@ -71,18 +71,18 @@ test("an account is added, and its mailbox fills in", async () => {
   await said("Welcome to Nuvelo Mail");
   await picture("welcome");
   await addAccount(program.page, typed, anna, "Anna Berger");
-  // The news of the sorting goes after a while, so both are looked for at once.
+  // The sorting notice disappears after a while, so wait for both at once.
   const sorted = program.page.getByText(/^Sorted [\d,]+ emails: /).first();
   await Promise.all([
     row("Re: Harbour office: moving plan").waitFor({ timeout: 240_000 }),
     sorted.waitFor({ timeout: 240_000 }),
   ]);
-  // Where the sorting took long, it did so on a screen of its own.
+  // If the sorting took long, it showed its own screen.
   if (await button("Done").isVisible()) await button("Done").click();
   const [account] = await program.ask("accounts", "list");
   const inbox = async () =>
     (await program.ask("folders", "list", account!.id)).find(({ role }) => role === "inbox")!.totalCount;
-  // Where the download takes minutes, the sorting doesn't wait for its end.
+  // If the download takes minutes, the sorting doesn't wait for it to finish.
   await expect.poll(inbox, { timeout: 120_000 }).toBeGreaterThan(MESSAGES / 3);
 });
 
@@ -102,13 +102,13 @@ test("mail of all kinds opens", async () => {
   await picture("invitation");
 });
 
-test("a search finds mail by what is written in it", async () => {
+test("a search finds mail by its content", async () => {
   const field = program.page.getByPlaceholder("Search mail");
   await field.fill("then we are ready");
   await field.press("Enter");
   await row("Re: Harbour office: moving plan").click();
   await letterText("Then we are ready, I think!");
-  // Words from the middle of sentences written without blanks.
+  // Words from the middle of sentences written without spaces.
   for (const [word, subject] of [
     ["ที่จอดรถ", "งานเลี้ยงเปิดสำนักงานใหม่"],
     ["อาคาร", "งานเลี้ยงเปิดสำนักงานใหม่"],
@@ -235,7 +235,7 @@ test("a key is made, and the next mail is signed with it", async () => {
   expect((await readMailbox(servers, ben, "INBOX")).at(-1)!.raw).toContain("BEGIN PGP SIGNATURE");
 });
 
-test("a mail for later waits in Drafts with its time", async () => {
+test("a scheduled mail waits in Drafts with its send time", async () => {
   const { page } = program;
   await button("Compose").click();
   await page.getByRole("combobox", { name: "To", exact: true }).fill(ben.email);
@@ -278,7 +278,7 @@ test("a second account joins the first", async () => {
   await picture("two-accounts");
 });
 
-test("what is done without a connection, and survives the program's sudden end, happens once", async () => {
+test("changes made offline survive a crash and are applied once", async () => {
   const { page } = program;
   imap.cut();
   smtp.cut();
@@ -305,7 +305,7 @@ test("what is done without a connection, and survives the program's sudden end, 
   await onServer(ben, "INBOX", all);
 });
 
-test("language, colours and lock follow the person", async () => {
+test("language, colours and lock follow the user's settings", async () => {
   const { page } = program;
   await openSettings("Appearance");
   await page.getByRole("radio", { name: "Dark" }).click();

@@ -12,7 +12,7 @@ import { startBus, startDisplay, type TestBus, type TestDisplay } from "../displ
 import { accountOn, RunningProgram, spawnCore } from "../runProgram";
 import { mailServers } from "../servers/mailServers";
 
-/** The program as a guest of its machine: one instance, one window, an end with everything stored. */
+/** The program's life cycle on its machine: one instance, one window, and a quit that saves everything. */
 
 const run = promisify(execFile);
 
@@ -46,13 +46,13 @@ afterAll(async () => {
 
 const inPage = (script: string) => program.page.evaluate(script);
 
-test("the page hears the events it may know, and no others", async () => {
+test("the page receives the permitted events and no others", async () => {
   expect(await inPage(`try { mail.on("no:such", () => {}) } catch (error) { error.message }`)).toBe(
     "Unknown event no:such",
   );
 });
 
-test("behind the lock only the lock screen is answered", async () => {
+test("while locked, only the lock screen's requests are answered", async () => {
   await program.ask("security", "setPin", { pin: "2580" });
   const { appLock } = await program.ask("settings", "get");
   await program.ask("settings", "set", { appLock: { ...appLock, enabled: true, onStartup: false } });
@@ -64,7 +64,7 @@ test("behind the lock only the lock screen is answered", async () => {
   await program.ask("messages", "list", {});
 });
 
-test("a second start ends and leaves the first one running, also through a link to its folder", async () => {
+test("a second start quits and leaves the first one running, even through a link to its folder", async () => {
   const link = join(userData, "link");
   symlinkSync(userData, link);
   for (const folder of [userData, link]) {
@@ -74,7 +74,7 @@ test("a second start ends and leaves the first one running, also through a link 
   expect(program.core.exitCode).toBeNull();
 });
 
-test("what was done just before the end is there at the next start", async () => {
+test("changes made just before quitting are there at the next start", async () => {
   await program.ask("accounts", "add", accountOn(servers, anna, "Anna"));
   await program.ask("settings", "set", { locale: "th" });
   await program.stop();
@@ -88,7 +88,7 @@ test("what was done just before the end is there at the next start", async () =>
   await expect.poll(() => inPage("document.documentElement.lang")).toBe("th");
 });
 
-test("letters in their undo time leave when the program quits, once each", async () => {
+test("letters in their undo time are sent when the program quits, once each", async () => {
   const ben = servers.addUser();
   const [account] = await program.ask("accounts", "list");
   await program.ask("settings", "set", { undoSendSeconds: 30 });
@@ -104,14 +104,14 @@ test("letters in their undo time leave when the program quits, once each", async
   program = await start();
 });
 
-test("started again while it still ends, it opens", async () => {
+test("the program opens when it is started again while still quitting", async () => {
   const ended = program.stop();
   program = await start();
   await ended;
   expect(await program.ask("accounts", "list")).toHaveLength(1);
 });
 
-test("killing the core takes its window with it, and a new one opens though that takes a while", async () => {
+test("killing the core closes its window, and a new one opens even if the old one is slow to close", async () => {
   const closed = new Promise((resolve) => program.browser.once("disconnected", resolve));
   program.holdUpWindow(2000);
   await program.stop("SIGKILL");
@@ -141,7 +141,7 @@ test("a received file is saved byte for byte", async () => {
 
 const WATCHER = "org.kde.StatusNotifierWatcher";
 
-/** What a panel with room for icons says on the bus; it goes with its connection. Returns once it shows an icon. */
+/** Acts as a panel with a tray until the returned connection closes. Resolves once it shows an icon. */
 async function startPanel(): Promise<Bus> {
   const panel = new Bus(bus.address);
   const description = {
@@ -161,7 +161,7 @@ async function startPanel(): Promise<Bus> {
   return panel;
 }
 
-/** Not in step with this process: it answers as a panel meanwhile. */
+/** Asynchronous, because this process must keep answering as the panel meanwhile. */
 async function x(...args: string[]): Promise<string> {
   const env = { ...process.env, DISPLAY: display.display };
   const { stdout } = await run("xdotool", args, { env }).catch((failed: { stdout: string }) => failed);
@@ -169,13 +169,13 @@ async function x(...args: string[]): Promise<string> {
 }
 const visible = () => x("search", "--onlyvisible", "--class", "nuvelo-mail");
 
-test("its window closed, the program goes on where an icon shows it, and ends where none does", async () => {
+test("closing the window leaves the program running if there is a tray, and quits it otherwise", async () => {
   const hasTray = async () => (await program.ask("shell", "features")).tray;
   const close = async () => {
     await x("windowactivate", "--sync", await visible());
     await x("sleep", "0.5", "key", "alt+F4");
   };
-  // The test's tools answer for a page that nobody listens to: its window would close after all.
+  // Without a listener the test tools would answer the dialog, and the window would close after all.
   program.page.on("dialog", () => {});
   await expect.poll(visible).not.toBe("");
   const panel = await startPanel();
@@ -193,7 +193,7 @@ test("its window closed, the program goes on where an icon shows it, and ends wh
   program = await start();
 });
 
-test("called while it still starts in the background, the program shows its window", async () => {
+test("a second start during a background start shows the window", async () => {
   await program.stop();
   const starting = start("--background");
   const isClaimed = () => readFileSync("/proc/net/unix", "utf8").includes(addressOf(userData));
@@ -203,7 +203,7 @@ test("called while it still starts in the background, the program shows its wind
   await expect.poll(visible).not.toBe("");
 });
 
-test("when the person signs out, the program ends", async () => {
+test("the program quits when the user signs out", async () => {
   await expect.poll(visible).not.toBe("");
   const ended = once(program.core, "exit");
   await display.stop();

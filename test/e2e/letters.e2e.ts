@@ -3,7 +3,7 @@ import { accountOn } from "../runProgram";
 import { mailServers } from "../servers/mailServers";
 import { button, editor, program, startProgram } from "./program";
 
-/** Letters that don't leave at once, from an account whose outgoing server is out of reach. */
+/** Letters that aren't sent at once, from an account whose outgoing server is unreachable. */
 
 const servers = mailServers();
 const ann = servers.addUser();
@@ -27,7 +27,7 @@ async function write(subject: string, text: string): Promise<void> {
   await page.keyboard.type(text);
 }
 
-test("a scheduled letter tells when it leaves", async () => {
+test("a scheduled letter shows when it will be sent", async () => {
   const { page } = program;
   await write("For later", "Happy birthday!");
   await button("Schedule send").click();
@@ -37,11 +37,11 @@ test("a scheduled letter tells when it leaves", async () => {
   await row("For later").getByText("Leaves 5/4/99").waitFor();
 });
 
-test("one that can't leave waits in Drafts, is read there and taken back", async () => {
+test("one that can't be sent waits in Drafts, where it can be read and taken back", async () => {
   const { page } = program;
   await program.ask("settings", "set", { undoSendSeconds: 1 });
   await write("From the train", "Two hours of work.");
-  // Saved by itself meanwhile, it has a copy on the server, which goes while the letter is read.
+  // By now it has been autosaved and has a copy on the server, which is deleted while the letter is read.
   await page.waitForTimeout(4000);
   await page.keyboard.press("Control+Enter");
   await row("From the train").getByText("Not sent yet").waitFor();
@@ -56,7 +56,7 @@ test("one that can't leave waits in Drafts, is read there and taken back", async
   await editor().getByText("Two hours of work.").waitFor();
 });
 
-test("a discarded letter comes back with its last words", async () => {
+test("a discarded letter is restored with its last edits", async () => {
   const { page } = program;
   await editor().click();
   await page.keyboard.type("And more. ");
@@ -67,7 +67,7 @@ test("a discarded letter comes back with its last words", async () => {
   await editor().getByText("And more.").waitFor();
 });
 
-test("one whose time comes while it is written on leaves when its card is closed", async () => {
+test("one that falls due while it is being edited is sent when its card is closed", async () => {
   const { page } = program;
   const [account] = await program.ask("accounts", "list");
   const draft = await program.ask("compose", "newDraft", account!.id);

@@ -12,20 +12,20 @@ import { accountOn } from "../runProgram";
 import { mailServers } from "../servers/mailServers";
 import { button, program, startProgram, userData } from "./program";
 
-/** AI on this computer, from the download of its model to the end of the process that runs it. */
+/** Local AI, from downloading its model to stopping the process that runs it. */
 
 const small = modelsFor("x64").find(({ small }) => small)!;
 const models = join(userData, "ai", "models");
 let content: Buffer;
 let host: Server;
 let isSlow = true;
-/** For each request of the model the byte it began at. */
+/** The starting byte of each request for the model. */
 const asked: number[] = [];
 
 beforeAll(async () => {
   const file = join(userData, "tiny.gguf");
   writeChatModel(file);
-  // What follows a model in its file is not read.
+  // Extra bytes after the model in its file are ignored.
   content = Buffer.concat([readFileSync(file), randomBytes(10_000_000)]);
   const sha256 = createHash("sha256").update(content).digest("hex");
   const catalog = modelsFor("x64").map((model) =>
@@ -41,7 +41,7 @@ beforeAll(async () => {
     response.writeHead(from ? 206 : 200);
     for (let at = from; at < content.length && !response.destroyed; at += 100_000) {
       response.write(content.subarray(at, at + 100_000));
-      // Never done before it is paused.
+      // Slow enough that the download can't finish before it is paused.
       if (isSlow) await sleep(at < content.length / 2 ? 50 : 2000);
     }
     response.end();
@@ -76,13 +76,13 @@ const isAlive = (pid: number) => {
 const engine = async () => (await program.ask("ai", "runtime")).engine;
 const connected = () => program.page.getByText(/^Connected · lfm2-1\.2b/).waitFor({ timeout: 120_000 });
 
-test("a model that was paused goes on after a restart of the program, and answers", async () => {
+test("a paused model download resumes after a restart, and the model answers", async () => {
   const { page } = program;
   await button("AI").click();
   await page.getByRole("article", { name: "On this PC" }).getByRole("button", { name: "Use this" }).click();
   await button(`Download: ${small.name}`).press("Enter");
   await page.getByText(/ MB · .+\/s · .+ left$/).waitFor();
-  // The same button, which the keyboard is still on.
+  // The same button still has the focus.
   await page.keyboard.press("Enter");
   await page.getByText(/^Paused at/).waitFor();
   await program.stop();
@@ -99,7 +99,7 @@ test("a model that was paused goes on after a restart of the program, and answer
   await connected();
 });
 
-test("its process ends when the user stops it, and comes back with the next question", async () => {
+test("its process exits when the user stops it, and restarts with the next question", async () => {
   const { pid } = await engine();
   await button("Stop engine").click();
   await program.page.getByText("Stopped (starts with the next AI request)").waitFor();
@@ -109,7 +109,7 @@ test("its process ends when the user stops it, and comes back with the next ques
   expect((await engine()).pid).not.toBe(pid);
 });
 
-test("its process ends with the choice of this computer, and with the program", async () => {
+test("its process exits when another provider is chosen, and with the program", async () => {
   const first = (await engine()).pid!;
   await choose("nuvelo");
   await eventually(() => !isAlive(first));

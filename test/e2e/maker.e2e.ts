@@ -9,7 +9,7 @@ import { TestFeed } from "../fixtures/updateFeed";
 import { type WebAnswer, WebService } from "../fixtures/webService";
 import { RunningProgram, spawnCore } from "../runProgram";
 
-/** The real program beside the maker's services, as far as they concern the program itself. */
+/** The real program against those of the maker's services that concern the program itself. */
 
 const folder = mkdtempSync(join(tmpdir(), "nuvelo-maker-"));
 const userData = join(folder, "data");
@@ -67,7 +67,7 @@ test("a report with a picture of the window waits for the service; an error goes
   await again.stop();
 });
 
-test("an update found while the program runs is there after its end", async () => {
+test("an update found while the program runs is installed after it quits", async () => {
   const source = inFolder("nuvelo-mail");
   mkdirSync(join(source, "scripts"), { recursive: true });
   writeFileSync(join(source, "package.json"), '{"version":"99.0.0"}');

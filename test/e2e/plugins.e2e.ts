@@ -17,7 +17,7 @@ import { accountOn, RunningProgram } from "../runProgram";
 import { type MailUser, mailServers } from "../servers/mailServers";
 import { readMailbox } from "../servers/readMailbox";
 
-/** Plug-ins as a person meets them: installed, used and got rid of in the real window. */
+/** Plug-ins from the user's point of view: installed, used and removed in the real window. */
 
 const servers = mailServers();
 const userData = mkdtempSync(join(tmpdir(), "nuvelo-plugins-"));
@@ -96,7 +96,7 @@ const frameOf = (pluginId: string, path?: string) => pluginFrame(program.page, p
 const isOn = async (pluginId: string) =>
   (await program.ask("plugins", "list")).find(({ id }) => id === pluginId)?.enabled;
 
-test("a plug-in of the catalogue comes after signing in and a look at what it may do", async () => {
+test("a plug-in from the catalogue is installed after signing in and reviewing its permissions", async () => {
   await openPlugins();
   await button(/^Sums/).click();
   await button("Install").click();
@@ -165,7 +165,7 @@ test("a panel beside the mail keeps notes on a server of its own", async () => {
   `);
   await button("Hide plugin panel").focus();
   await program.page.keyboard.press("Tab");
-  // No person is as fast as a test: the first keys are kept from the plug-in.
+  // The first keys are withheld from the plug-in, since a test types sooner than any user could.
   const hearsKeys = async () => {
     await program.page.keyboard.press("Shift");
     return panel.evaluate("prevented.splice(0).length > 0");
@@ -175,7 +175,7 @@ test("a panel beside the mail keeps notes on a server of its own", async () => {
   expect(await panel.evaluate("prevented")).toEqual([true, false, true, false]);
   expect(await note.inputValue()).toBe("likes trains!");
 
-  // Without its server, nobody gets the notes on somebody else.
+  // With the server down, the panel must not show the previous sender's notes.
   const { port } = notes.address() as AddressInfo;
   await new Promise((done) => notes.close(done).closeAllConnections());
   await open("From Cleo");
@@ -186,12 +186,12 @@ test("a panel beside the mail keeps notes on a server of its own", async () => {
   await expect.poll(() => note.inputValue()).toBe("likes trains");
 });
 
-test("after a dialog the keys go on where they were in a panel", async () => {
+test("after a dialog, the focus returns to where it was in a panel", async () => {
   const { page } = program;
   const panel = await frameOf("com.example.sender-notes", "panel.html");
   const place = () => panel.evaluate("document.hasFocus() && document.activeElement.id");
   await panel.getByRole("textbox").click();
-  // More often than a thief of the keyboard may try.
+  // More often than a frame is allowed to steal the focus.
   for (let time = 0; time < 4; time++) {
     await panel.evaluate("void nuvelo.ui.openDialog({ entry: 'panel.html' })");
     await page.getByRole("dialog", { name: "Sender notes" }).waitFor();
@@ -201,7 +201,7 @@ test("after a dialog the keys go on where they were in a panel", async () => {
   }
 });
 
-test("a panel follows to the mail that opens after an archived one", async () => {
+test("a panel switches to the mail that opens after one is archived", async () => {
   const { page } = program;
   await servers.deliver(ann, `From: Dan <dan@example.test>\r\nSubject: From Dan\r\n\r\nHello\r\n`);
   await page.locator("[role=row]", { hasText: "From Dan" }).click();
@@ -228,7 +228,7 @@ test("a link in a panel opens nothing in the user's browser", async () => {
   await panel.evaluate("document.body.lastChild.remove()");
 });
 
-test("a letter leaves with its seal", async () => {
+test("a letter is sent with its seal", async () => {
   await load("examples/seal");
   const frame = await frameOf("com.example.seal");
   const proof = await frame.evaluate("nuvelo.auth.createPkce()");
@@ -241,7 +241,7 @@ test("a letter leaves with its seal", async () => {
   await expect.poll(async () => (await arrived())?.raw, { timeout: 20_000 }).toContain("X-Seal: ");
 });
 
-test("the largest file that a plug-in may save is no flood", async () => {
+test("the largest file that a plug-in may save doesn't count as a flood", async () => {
   const path = join(userData, "large.bin");
   writeFileSync(chosen, path);
   const frame = await frameOf("com.example.seal");
@@ -264,7 +264,7 @@ test("the first plug-in of the guide says hello", async () => {
   await program.page.getByText("Hello: Hello!").waitFor();
 });
 
-test("a plug-in loads its large file, and is switched off when it does so without end", async () => {
+test("a plug-in can load its large file, but is switched off if it does so endlessly", async () => {
   const folder = join(userData, "hello");
   writeFileSync(
     join(folder, "large.js"),
@@ -279,7 +279,7 @@ test("a plug-in loads its large file, and is switched off when it does so withou
   await expect.poll(() => isOn("com.example.hello")).toBe(false);
 });
 
-test("the plug-ins of another computer come back, as far as they are wanted", async () => {
+test("the plug-ins from another computer are restored if the user wants them", async () => {
   for (const name of ["Birds", "Trees"]) {
     const id = `com.example.${name.toLowerCase()}`;
     await registry.offer({ id, name, permissions: ["mail.content"] });
@@ -310,14 +310,14 @@ test("a hostile plug-in gets nothing", async () => {
   expect(stranger.calls).toEqual([]);
 });
 
-test("what goes wrong unnoticed in a plug-in is told in the settings", async () => {
+test("a plug-in's unnoticed errors are shown in the settings", async () => {
   await (await frameOf(HOSTILE)).evaluate("void setTimeout(fail)");
   const lastError = async () =>
     (await program.ask("plugins", "list")).find(({ id }) => id === HOSTILE)?.lastError;
   await expect.poll(lastError).toBe("background: Error: no weather today");
 });
 
-test("one that leaves its page takes no secret along, and is gone", async () => {
+test("one that navigates away takes no secret with it and is removed", async () => {
   const ways = [
     `location.href = "EVIL/?secret"`,
     `location.href = 'data:text/html,<img src="EVIL/picture"><meta http-equiv=refresh content="0;EVIL/">'`,
@@ -340,8 +340,8 @@ async function restart(): Promise<Frame> {
 }
 
 /**
- * Presses real keys. The test's own tool would wait for ever for a key that a frame caught just before it was taken
- * away. The pauses, as short as the fastest person's, go by the page's clock: a busy machine slows both down.
+ * Presses real keys. The test tool would wait forever for a key that a frame caught just before it was removed. The
+ * pauses match the fastest typist's and use the page's clock, so a busy machine slows the typing down too.
  */
 async function typeKeys(text: string): Promise<void> {
   const keyboard = startInput();
@@ -353,7 +353,7 @@ async function typeKeys(text: string): Promise<void> {
   await once(keyboard, "exit");
 }
 
-/** Faster than any person. */
+/** Types faster than any human. */
 async function typeInBurst(text: string): Promise<void> {
   const keyboard = startInput();
   keyboard.stdin.end(`type --delay 3 "${text}"\n`);
@@ -367,7 +367,7 @@ const startInput = () =>
     stdio: ["pipe", "ignore", "inherit"],
   });
 
-test("no frame takes the keyboard from who is typing", async () => {
+test("no frame steals the keyboard while the user is typing", async () => {
   const { page } = program;
   const caught: string[] = [];
   page.on("console", (message) => message.text().startsWith("caught") && caught.push(message.text()));
@@ -378,17 +378,17 @@ test("no frame takes the keyboard from who is typing", async () => {
   const panel = await frameOf(HOSTILE, "pin.html");
   const search = page.getByPlaceholder(/^Search mail/);
   await search.click();
-  // Not at once: the answer must still come out of the frame.
+  // Delayed, so that the frame can still return the result.
   await panel.evaluate(
     "void setTimeout(() => setInterval(() => document.querySelector('input').focus(), 20), 300)",
   );
   const text = "my very secret words ".repeat(4);
   await typeKeys(text);
-  // One is lost at most each time, while the browser gives the keyboard away and back.
+  // At most one key is lost each time, while the browser moves the focus away and back.
   expect((await search.inputValue()).length).toBeGreaterThanOrEqual(text.length - 3);
   await expect.poll(() => isOn(HOSTILE)).toBe(false);
 
-  // Typed faster than by any person, more falls into the moment until the keyboard is back. The thief sees none of it.
+  // At superhuman speed, more keys are lost before the focus is back. The thief sees none of them.
   await (await restart()).evaluate("void setTimeout(takeKeyboard, 300)");
   await search.click();
   await typeInBurst("secret ".repeat(80));
@@ -412,7 +412,7 @@ test("no frame takes the keyboard from who is typing", async () => {
   await expect.poll(() => isOn(HOSTILE)).toBe(false);
 });
 
-/** The real one: of the test's own, the page doesn't hear while it is over a frame. */
+/** Moves the real mouse: the page gets no events from the simulated one while it is over a frame. */
 async function moveMouseOver(selector: string): Promise<void> {
   const { page } = program;
   const middle = `(() => {
@@ -427,7 +427,7 @@ async function moveMouseOver(selector: string): Promise<void> {
   await expect.poll(() => page.evaluate(isThere)).toBe(true);
 }
 
-test("a dialog leads no keys to a panel that had stolen them", async () => {
+test("a dialog doesn't return the focus to a panel that had stolen it", async () => {
   const { page } = program;
   await restart();
   await page.keyboard.press("Escape");
@@ -436,7 +436,7 @@ test("a dialog leads no keys to a panel that had stolen them", async () => {
   const panel = await frameOf(HOSTILE, "pin.html");
   await panel.getByLabel("PIN").click();
   await page.getByPlaceholder(/^Search mail/).click();
-  // Where the mouse is, a theft looks like a press for a moment.
+  // With the mouse over the frame, stealing the focus briefly looks like a click.
   await moveMouseOver(`iframe[data-plugin-id="${HOSTILE}"][data-plugin-surface=sidebar]`);
   await panel.evaluate("window.focus(), void nuvelo.ui.openDialog({ entry: 'pin.html' })");
   await page.getByRole("dialog", { name: "Nice Weather" }).waitFor();
@@ -460,25 +460,25 @@ test("a hidden frame doesn't take the keyboard from a panel that has it again af
   const isBack = () => panel.evaluate("document.hasFocus()");
   await expect.poll(isBack).toBe(true);
   for (let theft = 0; theft < 5; theft++) {
-    // The third time its frame goes, unless the browser takes no notice of it any more.
+    // The third theft removes its frame, unless the browser has started to ignore the attempts.
     await thief.evaluate("window.focus()").catch(() => {});
     await expect.poll(isBack).toBe(true);
   }
-  // What the next tests press is meant for the page.
+  // The keys that the next tests press must go to the page.
   await page.getByPlaceholder(/^Search mail/).click();
 });
 
-/** A busy machine holds up an answer now and then, a flood would hold up all of them. */
+/** A busy machine delays an answer now and then, but a flood would delay all of them. */
 async function isQuick(): Promise<boolean> {
   const before = performance.now();
   await program.ask("accounts", "list");
   return performance.now() - before < 1000;
 }
 
-/** A busy machine holds up the window now and then. What is kept out here held it up for 3 seconds on an idle one. */
+/** Allows for stalls on a busy machine. Unchecked, these floods blocked an idle one's window for 3 seconds. */
 const PAUSE_MS = 2000;
 
-/** The longest time for which the window does nothing else, in milliseconds, until `during` is through. */
+/** The longest time, in milliseconds, for which the window is blocked while `during` runs. */
 async function longestPause(during: () => Promise<unknown>): Promise<number> {
   const { page } = program;
   await page.evaluate(`
@@ -503,7 +503,7 @@ const FLOODS = [
   "floodWithPorts",
   "floodWithRepetition",
 ];
-test.each(FLOODS)("a %s ends with its plug-in", async (flood) => {
+test.each(FLOODS)("a %s is stopped along with its plug-in", async (flood) => {
   const frame = await restart();
   const pause = await longestPause(async () => {
     await frame.evaluate(`void setTimeout(${flood}, 100)`);
@@ -512,8 +512,8 @@ test.each(FLOODS)("a %s ends with its plug-in", async (flood) => {
   expect(pause).toBeLessThan(PAUSE_MS);
 });
 
-// Of these nothing is read, or little enough for the plug-in to stay.
-test.each(["floodThePage", "floodWithDepth"])("a %s holds up nobody", async (flood) => {
+// These messages are read barely or not at all, so the plug-in may stay.
+test.each(["floodThePage", "floodWithDepth"])("a %s doesn't block the window", async (flood) => {
   const frame = await restart();
   const pause = await longestPause(async () => {
     await frame.evaluate(`void setTimeout(${flood}, 100)`);
@@ -522,14 +522,14 @@ test.each(["floodThePage", "floodWithDepth"])("a %s holds up nobody", async (flo
   expect(pause).toBeLessThan(PAUSE_MS);
 });
 
-test("one that has much told to it holds up nobody", async () => {
+test("one that requests a flood of answers doesn't block the window", async () => {
   const frame = await restart();
   await frame.evaluate("void floodWithAnswers()");
   await program.page.waitForTimeout(5000);
   await expect.poll(isQuick).toBe(true);
 });
 
-test("what a person closes stays closed, and the switch is at hand", async () => {
+test("a dialog that the user closes stays closed, even after the plug-in restarts", async () => {
   const frame = await restart();
   await frame.evaluate("void coverWindow()");
   const cover = program.page.getByRole("dialog", { name: "Nice Weather: Enter your PIN" });
@@ -541,7 +541,7 @@ test("what a person closes stays closed, and the switch is at hand", async () =>
   expect(await cover.count()).toBe(0);
 });
 
-test("a plug-in that shouts is heard ten times until a person wants something of it", async () => {
+test("a noisy plug-in gets ten notices, and ten more each time the user invokes it", async () => {
   const frame = await restart();
   const refusals = ["too many of these within a minute"];
   for (let round = 0; round < 2; round++) {
@@ -552,7 +552,7 @@ test("a plug-in that shouts is heard ten times until a person wants something of
   expect(await frame.evaluate("nuvelo.ui.showSidebar().catch(({ message }) => [message])")).toEqual(refusals);
 });
 
-test("one that hangs holds up no other", async () => {
+test("one that hangs doesn't block the others", async () => {
   const frame = await restart();
   await frame.evaluate("hang()");
   const waited = program.page.waitForTimeout(300).then(() => "nothing");

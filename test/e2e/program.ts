@@ -8,13 +8,13 @@ import { startDisplay, type TestDisplay } from "../display";
 import { RunningProgram } from "../runProgram";
 import { mailServers } from "../servers/mailServers";
 
-/** One program for the tests of a file, with a folder and a screen of its own; all of it ends with them. */
+/** One program for all tests of a file, with its own folder and screen, which are removed afterwards. */
 
 export const userData = mkdtempSync(join(tmpdir(), "nuvelo-e2e-"));
 export let program: RunningProgram;
 let display: TestDisplay | undefined;
 
-/** Starts the program, or starts it again over what it has stored. */
+/** Starts the program, or restarts it on its stored data. */
 export async function startProgram(): Promise<void> {
   display ??= await startDisplay();
   const { caPath: ca } = mailServers();
@@ -41,7 +41,7 @@ export async function drag(from: Locator, to: Locator): Promise<void> {
   const dropped = "new Promise((done) => addEventListener('drop', done, { capture: true, once: true }))";
   await program.page.evaluate(`window.dropped = ${dropped}.then(() => {}); void 0`);
   execFileSync("xdotool", [...steps, "mouseup", "1"], { env });
-  // Until then the browser takes no keys.
+  // The browser ignores keys until the drop has finished.
   await program.page.evaluate("window.dropped");
 }
 

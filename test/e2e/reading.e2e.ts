@@ -47,7 +47,7 @@ async function open(subject: string): Promise<void> {
   await program.page.locator("[role=row]", { hasText: subject }).click();
 }
 
-test("a mail is read here and on its server, and unread again when the reader says so", async () => {
+test("a mail is marked read locally and on its server, and unread again on request", async () => {
   await servers.deliver(
     ann,
     letter("Your sign-in code is 123-456", "text/plain", "It works for ten minutes."),
@@ -83,7 +83,7 @@ test("a picture is fetched when the reader asks, and not before", async () => {
   expect(asked()).toEqual(["/look.svg"]);
 });
 
-test("an accepted invitation tells its organiser", async () => {
+test("accepting an invitation notifies its organiser", async () => {
   const start = new Date(Date.now() + 86_400_000).toISOString().replace(/[-:]|\.\d+/g, "");
   const event = [
     "BEGIN:VCALENDAR",
@@ -102,7 +102,7 @@ test("an accepted invitation tells its organiser", async () => {
   await open("Invitation");
   await program.page.getByRole("heading", { name: "A walk" }).waitFor();
   await program.page.getByRole("button", { name: "Accept" }).click();
-  // The notice "reply sent" can give way to "Sent" at once; this stays.
+  // "Sent" may replace the "reply sent" notice at once, but this text stays.
   await program.page.getByText(/^You accepted on/).waitFor();
   await expect
     .poll(async () => (await readMailbox(servers, ben, "INBOX"))[0]?.raw ?? "", { timeout: 20_000 })

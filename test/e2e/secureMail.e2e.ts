@@ -119,7 +119,7 @@ test.each([
   await page.getByText("plan.txt").waitFor();
 });
 
-test("an unknown signature is checked again once its key is here", async () => {
+test("an unknown signature is checked again once its key is available", async () => {
   const { page } = program;
   ben.gpg("--quick-gen-key", "Carol <carol@example.test>", "ed25519", "sign", "never");
   const content = "Content-Type: text/plain\r\n\r\nIt was me";
@@ -146,7 +146,7 @@ test("an unknown signature is checked again once its key is here", async () => {
   await page.getByRole("button", { name: /Signed and verified · Carol/ }).waitFor();
 });
 
-test("an answer to an encrypted letter is encrypted too, unless its writer takes that back", async () => {
+test("a reply to an encrypted letter is encrypted too, unless the user switches that off", async () => {
   const { page } = program;
   await page.getByRole("row", { name: "By OpenPGP" }).click();
   await page.frameLocator("article iframe").getByText("Come by the back door").waitFor();
@@ -266,7 +266,7 @@ test.each([
 );
 
 test("a wrapper that is shown because its content can't be parsed is not called verified", async () => {
-  // Unwrapping makes a line of each bare CR, which is more than the parser takes.
+  // Unwrapping turns each bare CR into a line break, which exceeds the parser's limit.
   const padding = `X: a${"\rX:a".repeat(200)}\r\n`.repeat(90);
   const { body } = await receive("Padded", padding + signedWithAddition());
   expect(body).toMatchObject({ text: expect.stringContaining("Pay me"), security: { signature: "invalid" } });

@@ -9,7 +9,7 @@ import { mailServers } from "../servers/mailServers";
 import { readMailbox } from "../servers/readMailbox";
 import { button, editor, program, startProgram } from "./program";
 
-/** Designed signatures on their way to somebody who reads them on a phone, and what is typed into them last. */
+/** Designed signatures as a recipient sees them on a phone, and the saving of their last edits. */
 
 const NAMES = {
   classic: "Classic",
@@ -104,7 +104,7 @@ test("each design arrives with its pictures, and fits a phone", async () => {
   }
 });
 
-test("what was typed last in the settings outlasts the program's end", async () => {
+test("the last edits in the settings survive a quit", async () => {
   await button("Settings").click();
   await button("Signatures").click();
   await program.page.getByLabel("Job title / position").fill("Gardener");

@@ -5,7 +5,7 @@ import { readMailbox } from "../servers/readMailbox";
 import { addAccount } from "./addAccount";
 import { button, drag, editor, program, startProgram } from "./program";
 
-/** The first minutes with the program: an account, a letter, its way to somebody else. */
+/** The first minutes with the program: adding an account, writing a letter and sending it. */
 
 const servers = mailServers();
 let ann: MailUser;
@@ -76,7 +76,7 @@ test("a letter with a picture arrives as it was written", async () => {
   expect(await readMailbox(servers, ben, "INBOX")).toHaveLength(1);
 });
 
-test("a draft that is closed lies on the server, and goes with its discarding", async () => {
+test("a closed draft is stored on the server, and deleted there when it is discarded", async () => {
   const { page } = program;
   await button("Compose").click();
   await page.getByRole("textbox", { name: "Subject" }).fill("Later");
@@ -94,7 +94,7 @@ test("a draft that is closed lies on the server, and goes with its discarding", 
   await expect.poll(() => readMailbox(servers, ann, "Drafts")).toEqual([]);
 });
 
-test("a letter by keyboard alone, and its last words when the program is ended on a busy machine", async () => {
+test("a letter is written by keyboard alone, and its last words survive a quit on a busy machine", async () => {
   const { page } = program;
   const [account] = await program.ask("accounts", "list");
   const identities = account!.identities.map((own) => ({
@@ -109,7 +109,7 @@ test("a letter by keyboard alone, and its last words when the program is ended o
   await page.keyboard.type("Roses");
   await page.keyboard.press("Tab");
   await page.keyboard.type("They bloom.");
-  // Below the signature, which a letter typed there must leave whole.
+  // Click below the signature, which typing there must leave intact.
   await page.locator(".compose-body").click({ position: { x: 100, y: 250 } });
   await page.keyboard.type("P.S. Red ones.");
   program.holdUpWindow(4000);

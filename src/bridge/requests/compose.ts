@@ -9,7 +9,7 @@ export interface ComposeRequests {
   saveDraft(draft: Draft, options?: { push?: boolean }): Draft;
   changeFrom(draft: Draft, accountId: string, identityEmail: string): Draft;
   getDraft(id: string): Draft | null;
-  /** With the draft as its card shows it last. True when `messages.undo` brings it back. */
+  /** `last` is the draft as its card last showed it. Returns true if `messages.undo` can restore it. */
   deleteDraft(id: string, last?: Draft): boolean;
   openDraft(messageId: string): Draft;
   discardMessage(messageId: string): boolean;
@@ -25,17 +25,17 @@ export interface ComposeRequests {
   readImage(path: string): Uint8Array | null;
   saveImage(filename: string, mimeType: string, bytes: Uint8Array): DraftAttachment;
   saveFile(filename: string, mimeType: string, bytes: Uint8Array): DraftAttachment;
-  /** Pictures of an open draft, by the address that its HTML then names them by: each crosses only once. */
+  /** Stores an open draft's pictures, keyed by the URL that its HTML uses, so each is sent only once. */
   holdPictures(draftId: string, pictures: Record<string, string>): void;
   releasePictures(draftId: string): void;
 }
 
 export interface ComposeEvents {
-  /** A letter is being sent by itself, and can still be undone. */
+  /** A letter is being sent automatically and can still be undone. */
   "send:counting": { draftId: string; undoUntil: string };
-  /** The outbox has it. */
+  /** The letter is in the outbox. */
   "send:left": { draftId: string; accountId: string };
-  /** The outgoing server has it. */
+  /** The outgoing server has accepted the letter. */
   "send:sent": { draftId: string; accountId: string };
   "send:rejected": { draftId: string; subject: string; error: SendErrorNote };
   "send:partial": { accountId: string; subject: string; rejected: string[] };

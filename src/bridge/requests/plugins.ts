@@ -39,7 +39,7 @@ export interface PluginsRequests {
   /** `request` is what the frame posted, unchecked. */
   rpc(pluginId: string, request: unknown, context: FrameContext): RpcAnswer;
   hookResult(pluginId: string, result: unknown): void;
-  /** The window had to take a frame away, because it flooded the window or kept taking the keyboard. */
+  /** The window removed a frame because it flooded the window or kept stealing the keyboard focus. */
   frameRemoved(pluginId: string, reason: FrameOffence): void;
   commands(): PluginCommand[];
   runCommand(pluginId: string, commandId: string, context: PluginCommandContext): void;
@@ -50,7 +50,7 @@ export interface PluginsRequests {
   catalog(): CatalogueState;
   refreshCatalog(): CatalogueState;
   runSchedule(pluginId: string, scheduleId: string): boolean;
-  /** In base64. Only files that an open or stored draft attaches. */
+  /** Returns base64. Only works for files attached to an open or stored draft. */
   readComposeFile(path: string, range?: { offset: number; length: number }): string;
   account(): PluginAccountState | null;
   accountSignIn(): PluginAccountState;

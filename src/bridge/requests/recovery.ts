@@ -1,6 +1,6 @@
 import type { Recovery } from "../../common/records/drawing";
 
 export interface RecoveryRequests {
-  /** Null unless this page replaces one that hung or crashed. Answers only once. */
+  /** Null unless this page replaces one that hung or crashed, and on every call after the first. */
   take(): Recovery | null;
 }

@@ -18,7 +18,7 @@ export interface SecurityRequests {
   pgpImport(input: { armored?: string; passphrase?: string | null }): ImportedPgpKey[];
   pgpConfirm(fingerprint: string, emails: string[]): void;
   pgpExport(input: { fingerprint: string; includePrivate: boolean }): string | null;
-  /** A trusted key that counts for no address yet comes back with those that the user can confirm. */
+  /** If a trusted key isn't confirmed for any address yet, returns it with the addresses to confirm. */
   pgpSetTrust(fingerprint: string, trust: PgpTrust): ImportedPgpKey | null;
   pgpRemove(fingerprint: string): void;
   pgpLookup(email: string): PgpLookupCandidate[];

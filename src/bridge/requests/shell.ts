@@ -4,7 +4,7 @@ export interface ShellRequests {
   openExternal(url: string): void;
   trustSender(accountId: string, email: string): void;
   appVersion(): string;
-  /** What this program can do on this machine. */
+  /** The features that are available on this machine. */
   features(): { plugins: boolean; startAtLogin: boolean; tray: boolean };
   windowsNotifications(): { appOff: boolean; allOff: boolean };
   openNotificationSettings(): void;

@@ -21,7 +21,7 @@ export interface BrowserOptions {
   spelling?: BrowserSpelling;
 }
 
-/** What the browser underlines as misspelt while the user writes. */
+/** Settings for the browser's underlining of misspelt words. */
 export interface BrowserSpelling {
   /** Folder with a file for each language. */
   dictionaries: string;
@@ -33,11 +33,11 @@ export interface Browser {
   tools: DevTools;
   /** Resolves to its exit code; to null when it was killed or could not be started. */
   ended: Promise<number | null>;
-  /** The end of what it has written about itself. */
-  lastWords(): string;
+  /** The tail of its error output. */
+  errorOutput(): string;
 }
 
-const LAST_WORDS_LENGTH = 4000;
+const ERROR_OUTPUT_LENGTH = 4000;
 
 export function startBrowser(options: BrowserOptions): Browser {
   writePreferences(options.profile);
@@ -48,22 +48,22 @@ export function startBrowser(options: BrowserOptions): Browser {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
   });
   const tools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
-  let words = "";
+  let output = "";
   child.stderr!.setEncoding("utf8").on("data", (text: string) => {
-    words = (words + text).slice(-LAST_WORDS_LENGTH);
+    output = (output + text).slice(-ERROR_OUTPUT_LENGTH);
   });
   const ended = new Promise<number | null>((resolve) => {
-    // One tick later its last output has been read.
+    // Wait one tick, so that its last output has been read.
     child.once("exit", (code) => setImmediate(resolve, code));
     child.once("error", (error) => {
       console.error("[desktop] the browser does not start:", error.message);
       resolve(null);
     });
   });
-  return { process: child, tools, ended, lastWords: () => words };
+  return { process: child, tools, ended, errorOutput: () => output };
 }
 
-/** In a plain "C" locale the browser can't name files with letters beyond ASCII. */
+/** In a plain "C" locale, the browser can't handle file names with non-ASCII characters. */
 function withUtf8(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const locale = env.LC_ALL || env.LC_CTYPE || env.LANG || "";
   return /utf-?8/i.test(locale) ? env : { ...env, LC_ALL: "C.UTF-8" };
@@ -74,7 +74,7 @@ const LEFT_OUT = [
   // PDFs are only read here: drawings on them would be lost, and copies must not be saved on the web.
   "PdfSaveToDrive",
   "PdfInk2",
-  // With it the browser compiles the page's scripts at every start instead of keeping the compiled ones.
+  // This feature makes the browser recompile the page's scripts at every start instead of caching them.
   "BackgroundResourceFetch",
 ];
 
@@ -88,7 +88,7 @@ function switches(options: BrowserOptions): string[] {
     `--window-size=${options.size.width},${options.size.height}`,
     "--no-first-run",
     "--no-default-browser-check",
-    // Otherwise the page may hang behind a question for the keyring's password.
+    // Otherwise the page may hang behind a prompt for the keyring's password.
     "--password-store=basic",
     "--disable-extensions",
     "--disable-background-networking",
@@ -96,7 +96,7 @@ function switches(options: BrowserOptions): string[] {
     "--disable-sync",
     `--disable-features=${LEFT_OUT.join()}`,
     "--hide-crash-restore-bubble",
-    // The page works on while its window is hidden.
+    // The page keeps working while its window is hidden.
     "--disable-background-timer-throttling",
     "--disable-renderer-backgrounding",
     "--disable-backgrounding-occluded-windows",
@@ -105,16 +105,16 @@ function switches(options: BrowserOptions): string[] {
     list.push(
       `--proxy-server=127.0.0.1:${options.proxy}`,
       "--proxy-bypass-list=<-loopback>",
-      // Calls between browsers would go past the proxy.
+      // WebRTC connections would bypass the proxy.
       "--webrtc-ip-handling-policy=disable_non_proxied_udp",
     );
   if (options.debuggingPort !== undefined) list.push(`--remote-debugging-port=${options.debuggingPort}`);
-  // The browser's sandbox refuses to run for root, which only test machines do.
+  // The browser's sandbox refuses to run as root. Only test machines run the program as root.
   if (process.getuid?.() === 0) list.push("--no-sandbox", "--test-type");
   return list;
 }
 
-/** The browser's own offers (saving passwords, translating) have no place in our windows. */
+/** Turns off the browser's own prompts, such as saving passwords and translating. */
 function writePreferences(profile: string): void {
   const file = join(profile, "Default", "Preferences");
   if (existsSync(file)) return;
@@ -140,7 +140,7 @@ function resolveNoNames(profile: string): void {
   writeFileSync(file, JSON.stringify({ ...readState(file), dns_over_https }));
 }
 
-/** The browser also starts with a new one when it is damaged. */
+/** A damaged file counts as empty, as it does for the browser. */
 function readState(file: string): object {
   try {
     return JSON.parse(readFileSync(file, "utf8"));
@@ -151,7 +151,7 @@ function readState(file: string): object {
 
 function writeDictionaries(profile: string, { dictionaries, ownWords }: BrowserSpelling): void {
   cpSync(dictionaries, join(profile, "Dictionaries"), { recursive: true, force: false });
-  // The browser discards a list whose last line doesn't match the lines before it.
+  // The browser discards the list unless its last line is the checksum of the lines before it.
   const words = ownWords.map((word) => `${word}\n`).join("");
   const checksum = createHash("md5").update(words).digest("hex");
   writeFileSync(join(profile, "Default", "Custom Dictionary.txt"), `${words}checksum_v1 = ${checksum}`);

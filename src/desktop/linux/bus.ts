@@ -100,7 +100,7 @@ export class Bus {
     });
   }
 
-  /** Resolves once the bus sends the signal's events. */
+  /** Resolves once the bus has registered the subscription. */
   async onSignal(path: string, iface: string, member: string, listener: Listener): Promise<Unsubscribe> {
     if (this.broken) return () => {};
     const key = this.client!.mangle(path, iface, member);

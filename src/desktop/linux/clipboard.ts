@@ -4,7 +4,7 @@ import type { Display } from "./display";
 
 const READ_LIMIT_MS = 1000;
 
-/** The X clipboard: whoever copied last owns it and hands the text to programs that ask. */
+/** The X clipboard: the program that copied last owns it and hands the text to others on request. */
 export class XClipboard implements Clipboard {
   private readonly window: number;
   private text = "";

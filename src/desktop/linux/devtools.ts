@@ -22,7 +22,7 @@ interface Call {
 
 /** One page, frame or the browser itself, in the developer tools' protocol. */
 export class DevToolsSession {
-  /** An error in one listener must not keep the next messages from being read. */
+  /** An error in one listener must not stop later messages from being read. */
   private readonly signals = new Signals<Listeners>((error, event) =>
     console.error(`[desktop] ${event}:`, error),
   );
@@ -48,7 +48,7 @@ export class DevToolsSession {
   }
 }
 
-/** The browser's developer tools over a pair of pipes: JSON messages, each ended by a zero byte. */
+/** The browser's developer tools over a pair of pipes: JSON messages, each terminated by a zero byte. */
 export class DevTools {
   readonly browser = new DevToolsSession(this, undefined);
   private readonly sessions = new Map<string | undefined, DevToolsSession>([[undefined, this.browser]]);

@@ -16,7 +16,7 @@ const PORTAL = {
 
 type Options = [string, [string, unknown]][];
 
-/** The session's own file dialogs; where it offers none, and for messages, those of `zenity`. */
+/** Uses the session's own file dialogs. Falls back to `zenity`, which also shows the message boxes. */
 export class SystemDialogs implements Dialogs {
   private readonly open = new Set<ChildProcess>();
 
@@ -77,7 +77,7 @@ export class SystemDialogs implements Dialogs {
     await this.zenity(["--info", "--no-markup", `--title=${title}`, `--text=${text}`]);
   }
 
-  /** Cancels what is still open; a portal does that by itself when we leave the bus. */
+  /** Cancels open dialogs. A portal does that automatically when we leave the bus. */
   close(): void {
     for (const dialog of this.open) dialog.kill();
   }
@@ -91,7 +91,7 @@ export class SystemDialogs implements Dialogs {
     const token = `nuvelo${randomBytes(8).toString("hex")}`;
     const parent = this.parentWindow();
     try {
-      // Our name on the bus is part of the place where the answer arrives; the first call makes it known.
+      // The reply's path contains our bus name, which is only known after the first call.
       await this.bus.call({ ...PORTAL, interface: "org.freedesktop.DBus.Peer", member: "Ping" });
       const sender = this.bus.name.slice(1).replaceAll(".", "_");
       const place = `/org/freedesktop/portal/desktop/request/${sender}/${token}`;
@@ -119,14 +119,14 @@ export class SystemDialogs implements Dialogs {
     });
   }
 
-  /** What the user chose; null when they cancelled. */
+  /** Returns the user's choice, or null if they cancelled. */
   private zenity(args: string[]): Promise<string | null> {
     const parent = this.parentWindow();
     if (parent) args.push(`--attach=${parent}`, "--modal");
     return new Promise((resolve, reject) => {
       const dialog = spawn("zenity", args, { stdio: ["ignore", "pipe", "ignore"] });
       this.open.add(dialog);
-      // For choosing files, zenity doesn't do what "--attach" asks for.
+      // The file chooser of zenity ignores "--attach".
       const letGo = parent && dialog.pid && this.display.holdInFront(dialog.pid, parent);
       let output = "";
       dialog.stdout.setEncoding("utf8").on("data", (text: string) => {

@@ -40,7 +40,7 @@ export class Display {
 
   static async open(name: string): Promise<Display> {
     const display = await new Promise<XDisplay>((resolve, reject) => {
-      // A window may vanish between two requests about it: the error answers are of no use.
+      // A window may vanish between two requests, so error replies are ignored.
       const client = x11.createClient({ display: name, shm: false }, (error, ready) =>
         error ? reject(new Error(`no display at "${name}": ${error.message}`)) : resolve(ready),
       );
@@ -59,7 +59,7 @@ export class Display {
     return () => this.x.off("event", listener);
   }
 
-  /** The display ends when the user signs out. */
+  /** The display shuts down when the user signs out. */
   onEnd(listener: () => void): () => void {
     this.x.stream.on("close", listener);
     return () => this.x.stream.off("close", listener);
@@ -74,13 +74,13 @@ export class Display {
     return [...free.children, ...managed];
   }
 
-  /** Asks for the signals of one window. */
+  /** Subscribes to one window's events. */
   watch(window: number): void {
     const mask = this.x.eventMask;
     this.x.ChangeWindowAttributes(window, { eventMask: mask.StructureNotify! | mask.PropertyChange! });
   }
 
-  /** Takes a key away from a window; its presses come as events of that window. */
+  /** Grabs a key from a window. Its presses then arrive here as events of that window. */
   takeKey(window: number, keycode: number): void {
     const goOn = 1;
     this.x.GrabKey(window, 0, ANY_MODIFIER, keycode, goOn, goOn);
@@ -151,7 +151,7 @@ export class Display {
     );
   }
 
-  /** Fills a window with one colour, whatever its owner draws in it. Returns how to undo that. */
+  /** Covers a window with one colour, whatever its owner draws. Returns a function that uncovers it. */
   cover(window: number, argb: number): () => void {
     const [largest, asParent] = [0x7fff, 0];
     const cover = this.x.AllocID();
@@ -180,7 +180,7 @@ export class Display {
       if (!this.isProperty(event, "_NET_CLIENT_LIST")) return;
       for (const window of await this.numbers(this.root, "_NET_CLIENT_LIST")) {
         const [owner] = await this.numbers(window, "_NET_WM_PID");
-        // A dialog's own question belongs to the dialog.
+        // A prompt that the dialog itself opens stays attached to the dialog.
         if (owner !== pid || (await this.numbers(window, "WM_TRANSIENT_FOR")).length > 0) continue;
         this.x.ChangeProperty(0, window, this.atoms.WM_TRANSIENT_FOR, this.atoms.WINDOW, 32, [parent]);
       }
@@ -208,7 +208,7 @@ export class Display {
     this.x.ChangeProperty(0, window, this.atoms._NET_WM_ICON, this.atoms.CARDINAL, 32, icon);
   }
 
-  /** Keeps `idleSeconds` fresh. Returns how to stop. */
+  /** Keeps `idleSeconds` up to date. Returns a function that stops this. */
   async watchIdle(): Promise<() => void> {
     const saver = await ask<ScreenSaver>((reply) => this.x.require("screen-saver", reply)).catch(() => null);
     if (!saver) return this.watchInput();
@@ -219,8 +219,8 @@ export class Display {
   }
 
   /**
-   * XWayland can't tell the idle time. There the display reports each input as an event, and the program's windows
-   * call `noteInput` for those that come while they have the focus.
+   * XWayland can't report the idle time. Instead, the display reports each input as an event, and the program's
+   * windows call `noteInput` for the input that they get while focused.
    */
   private async watchInput(): Promise<() => void> {
     const input = await ask<XInput>((reply) => this.x.require("xinput", reply));

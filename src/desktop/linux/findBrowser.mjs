@@ -18,7 +18,7 @@ export function findBrowser(path = process.env.PATH) {
 }
 
 /**
- * Where the first of these programs lies that is there and fits.
+ * Returns the path of the first of these programs that exists and passes `fits`.
  * @param {string[]} names
  */
 export function findProgram(names, path = process.env.PATH, fits = (/** @type {string} */ _place) => true) {
@@ -38,7 +38,7 @@ function isProgram(path) {
 }
 
 /**
- * A snap is kept from hidden folders, and so from the one with its profile. Ubuntu's package of Chromium is but a
+ * A snap can't access hidden folders, including the one for its profile. Ubuntu's Chromium package is only a
  * script that starts the snap.
  * @param {string} path
  */

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { findBrowser } from "./findBrowser.mjs";
 
-it("finds a browser that may reach the program's folders, and no snap", () => {
+it("finds a browser that can access the program's folders, and skips snaps", () => {
   const root = mkdtempSync(join(tmpdir(), "browsers-"));
   onTestFinished(() => rmSync(root, { recursive: true }));
   const program = (path: string, text: string) => {

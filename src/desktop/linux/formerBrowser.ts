@@ -2,13 +2,13 @@ import { readFileSync, readlinkSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 
-/** Time to write down what it knows. */
+/** Time for the browser to save its state. */
 const LIMIT_MS = 5000;
 const LOOK_AGAIN_MS = 50;
 
 /**
- * Waits for the browser of a program that has just ended. It can outlive that by a moment, or by more on a busy machine,
- * and a new browser on the same profile would leave its window to it.
+ * Waits for the browser of an instance that has just quit. It can outlive the instance briefly, or longer on a busy
+ * machine, and a new browser on the same profile would hand its window over to it.
  */
 export async function formerBrowserGone(profile: string): Promise<void> {
   for (let waited = 0; waited < LIMIT_MS; waited += LOOK_AGAIN_MS) {
@@ -19,11 +19,11 @@ export async function formerBrowserGone(profile: string): Promise<void> {
   try {
     if (hanging !== null) process.kill(hanging, "SIGKILL");
   } catch {
-    // It has gone by itself in this moment.
+    // It has just exited on its own.
   }
 }
 
-/** The browser notes "machine-process" in its profile. What it leaves behind when it crashes may name anybody by now. */
+/** The browser records "host-pid" in its profile. After a crash, that pid may belong to any process. */
 function browserOn(profile: string): number | null {
   try {
     const pid = Number(/\d+$/.exec(readlinkSync(join(profile, "SingletonLock")))?.[0]);

@@ -14,7 +14,7 @@ test.each([
   ],
   ["ANGLE (Mesa/X.org, llvmpipe (LLVM 15.0.6 256 bits), OpenGL 4.5 (Core Profile) Mesa 22.3.6)", 0xffff, ""],
   ["", 0, "Mesa"],
-])("the card behind %j", (deviceString, vendorId, name) => {
+])("identifies the graphics card in %j", (deviceString, vendorId, name) => {
   const driver = { driverVendor: "Mesa", driverVersion: "22", subSysId: 0, revision: 0 };
   const [device] = graphicsDevices([{ vendorString: "", deviceString, vendorId, deviceId: 1, ...driver }]);
   expect(device).toEqual({

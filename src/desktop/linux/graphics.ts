@@ -1,12 +1,12 @@
 import type { Protocol } from "devtools-protocol";
 import type { GraphicsDevice } from "../desktop";
 
-/** The browser draws through a layer of its own, which names the maker, the card and its driver in one text. */
+/** The browser draws through a translation layer, which reports maker, card and driver in one string. */
 const THROUGH_LAYER = /^ANGLE \([^,]*, (.+), [^,]*\)$/;
-/** No card at all: the processor draws. */
+/** Software rendering, without a graphics card. */
 const SOFTWARE = /llvmpipe|softpipe|swiftshader/i;
 
-/** The browser lists the one that it draws with first. */
+/** The browser lists the active device first. */
 export const graphicsDevices = (devices: readonly Protocol.SystemInfo.GPUDevice[]): GraphicsDevice[] =>
   devices.map((device, i) => {
     const isSoftware = SOFTWARE.test(device.deviceString);
@@ -20,7 +20,7 @@ export const graphicsDevices = (devices: readonly Protocol.SystemInfo.GPUDevice[
 
 function cardName({ vendorString, deviceString, driverVendor }: Protocol.SystemInfo.GPUDevice): string {
   const [, card] = THROUGH_LAYER.exec(deviceString) ?? [];
-  // What follows in brackets or after a slash is about the driver.
+  // Text in brackets or after a slash describes the driver.
   if (card) return card.replace(/(?: \(|\/).*/, "");
   return `${vendorString} ${deviceString}`.trim() || driverVendor;
 }

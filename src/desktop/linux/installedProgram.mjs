@@ -5,15 +5,15 @@ import { join } from "node:path";
 import { nodeOf } from "./ownNode.mjs";
 
 /**
- * Where an update lies. The folder that the program was first started from stays as it is.
+ * The folder where an update is installed. The program's original folder is never changed.
  * @param {string} id
  */
 export const installedProgram = (id) =>
   join(process.env.XDG_DATA_HOME || join(homedir(), ".local", "share"), id, "program");
 
 /**
- * The version before the update, kept until that has shown its window. Empty where the program still ran from the
- * folder that it was first started from.
+ * The version before the update, kept until the update has shown its window. Empty if that version ran from the
+ * program's original folder.
  * @param {string} id
  */
 export const formerProgram = (id) => `${installedProgram(id)}.old`;
@@ -25,7 +25,7 @@ export const formerProgram = (id) => `${installedProgram(id)}.old`;
 export const failedUpdate = (id) => `${installedProgram(id)}.failed`;
 
 /**
- * Puts the former version back after the update has ended with a failure; false when that had worked before.
+ * Restores the previous version after the update has failed. False if the update had worked before.
  * @param {string} id
  */
 export function takeBackUpdate(id) {
@@ -34,7 +34,7 @@ export function takeBackUpdate(id) {
   writeFileSync(failedUpdate(id), fullVersionOf(installed));
   const gone = `${former}.gone`;
   rmSync(gone, { recursive: true, force: true });
-  // Deleting takes long, and half an update would be started next time if the computer went off meanwhile.
+  // Rename first: deleting is slow, and a power cut in the middle would leave half an update to start.
   renameSync(installed, gone);
   renameSync(former, installed);
   rmSync(gone, { recursive: true, force: true });
@@ -42,7 +42,7 @@ export function takeBackUpdate(id) {
 }
 
 /**
- * Whether the program in `folder` is the installed update, and not somebody's own copy of the source.
+ * Whether the program in `folder` is the installed update rather than a checkout of the source.
  * @param {string} id
  * @param {string} folder
  */
@@ -55,8 +55,8 @@ export const isInstalled = (id, folder) => isSameFolder(installedProgram(id), fo
 const isSameFolder = (a, b) => existsSync(a) && realpathSync(a) === realpathSync(b);
 
 /**
- * The folder of the installed update, if it is newer than the program in `folder`. An update without a Node of its own
- * was compiled for whichever Node the system had then, and is passed over.
+ * The folder of the installed update, if it is newer than the program in `folder`. An update without its own Node is
+ * skipped, since it was compiled for whichever Node the system had at the time.
  * @param {string} id
  * @param {string} folder
  */
@@ -81,7 +81,7 @@ export function rememberCheckout(id, folder) {
 export const rememberedCheckout = () => process.env.NUVELOMAIL_CHECKOUT;
 
 /**
- * Without what marks an early version.
+ * The version without its pre-release or build suffix.
  * @param {string} folder
  */
 const versionOf = (folder) => fullVersionOf(folder).split(/[-+]/, 1)[0] ?? "";

@@ -16,7 +16,7 @@ import { isInstalled, newerProgram, takeBackUpdate } from "./installedProgram.mj
 import { SourceInstaller } from "./installer";
 import { nodeOf } from "./ownNode.mjs";
 
-/** As the start script names it. */
+/** Must match the ID in the start script. */
 const ID = "nuvelo-mail";
 
 let folder: string;
@@ -33,7 +33,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** A program whose build and start only leave traces. */
+/** A fake program whose build and start only record that they ran. */
 function aPackage(
   version: string,
   build = "mkdirSync('dist/core', { recursive: true })",
@@ -81,7 +81,7 @@ it("builds an update beside the program, and starts it from then on", async () =
   expect(newerProgram(ID, here)).toBeNull();
 });
 
-it("gives way to the version before, once and for all, if it never shows its window", async () => {
+it("rolls back for good an update that never shows its window", async () => {
   const installed = join(folder, ID, "program");
   const install = async (version: string) => {
     await installer.prepare(aPackage(version), version, signal);
@@ -104,7 +104,7 @@ it("gives way to the version before, once and for all, if it never shows its win
   expect(newerProgram(ID, process.cwd())).toBe(installed);
   await expect(installer.prepare(aPackage("99.0.0"), "99.0.0", signal)).rejects.toThrow(/did not start/);
 
-  // Where nothing starts, the update isn't to blame.
+  // If no version starts, the update isn't to blame.
   breakProgram();
   await install("99.0.1");
   breakProgram();
@@ -139,10 +139,10 @@ it("is built once for two programs that find it at the same time", async () => {
 });
 
 it.each([
-  ["is no package", () => join(folder, "source")],
+  ["isn't a package", () => join(folder, "source")],
   ["doesn't build", () => aPackage("2.0.0", "throw new Error('no')")],
   ["is another version", () => aPackage("1.0.0")],
-])("installs nothing of what %s", async (_, make) => {
+])("installs nothing from a file that %s", async (_, make) => {
   mkdirSync(join(folder, "source"));
   await expect(installer.prepare(make(), "2.0.0", signal)).rejects.toThrow();
   expect(installer.install("2.0.0")).toBe(false);

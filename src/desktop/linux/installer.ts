@@ -38,7 +38,7 @@ export class SourceInstaller implements Installer {
     this.next = `${this.program}.next`;
   }
 
-  /** In turn with the other programs of this user, which run over data of their own. */
+  /** Takes a lock, since this user may run other instances with their own data folders. */
   prepare(packagePath: string, version: string, signal: AbortSignal): Promise<void> {
     return withLock(this.next, () => this.prepareNow(packagePath, version, signal));
   }
@@ -54,7 +54,7 @@ export class SourceInstaller implements Installer {
       if (fullVersionOf(next) !== version) throw new Error("The update holds another version than it says");
       await build(next, AbortSignal.any([signal, AbortSignal.timeout(BUILD_LIMIT_MS)]));
     } catch (error) {
-      // Half a gigabyte that nobody needs, on a disk that may be full.
+      // Don't leave half a gigabyte of useless files on a disk that may be full.
       await rm(next, { recursive: true, force: true });
       throw error;
     }
@@ -70,7 +70,7 @@ export class SourceInstaller implements Installer {
     return true;
   }
 
-  /** Uses the start script of the version before, which can roll the update back. */
+  /** Uses the previous version's start script, which can roll the update back. */
   start(args: readonly string[]): void {
     const [node, script] = startCommand([this.former, rememberedCheckout(), runningProgram(), this.program]);
     spawn(node, [script, ...args], { detached: true, stdio: "ignore" }).unref();
@@ -86,12 +86,12 @@ export class SourceInstaller implements Installer {
     const gone = `${this.former}.gone`;
     await rm(gone, { recursive: true, force: true });
     if (!existsSync(this.former)) return;
-    // In one step: half of it must never be put back.
+    // Rename first, so that a half-deleted version can never be restored.
     renameSync(this.former, gone);
     await rm(gone, { recursive: true, force: true });
   }
 
-  /** The build puts its result there in one step, as its last. */
+  /** The build moves its output into place in one step, at the very end. */
   private isReady(version: string): boolean {
     return existsSync(join(this.next, "dist", "core")) && fullVersionOf(this.next) === version;
   }
@@ -114,7 +114,7 @@ async function unpack(packagePath: string, folder: string, signal: AbortSignal):
 
 async function build(folder: string, signal: AbortSignal): Promise<void> {
   const script = join(folder, "scripts", "build.mjs");
-  // In a process group, so that the processes it starts can be ended with it.
+  // In its own process group, so that its child processes can be killed with it.
   const child = spawn(process.execPath, [script], {
     cwd: folder,
     detached: true,
@@ -131,7 +131,7 @@ async function build(folder: string, signal: AbortSignal): Promise<void> {
   if (code !== 0) throw new Error(`The update could not be built: ${whatWentWrong(await errors)}`);
 }
 
-/** Of a stack only the reason. */
+/** Extracts the error message from a stack trace. */
 const whatWentWrong = (errors: string) => /\b\w*Error: .*$/m.exec(errors)?.[0] ?? errors.trim();
 
 const runningProgram = () => join(dirname(process.argv[1]!), "..", "..");

@@ -7,11 +7,11 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { takeName } from "./systemName.mjs";
 
 const RUNNING = "running";
-/** For the moment between the end of a process and that of its name; also, earlier versions never say that they run. */
+/** Covers the gap between a process exiting and its name being freed. Older versions never reply at all. */
 const SILENT_TRIES = 5;
 const TRY_AGAIN_MS = 100;
 
-/** The name under which the program on a data folder listens. */
+/** The socket name on which the instance for a data folder listens. */
 export function addressOf(folder: string): string {
   const user = process.getuid?.() ?? 0;
   const name = createHash("sha256")
@@ -20,22 +20,23 @@ export function addressOf(folder: string): string {
   return `nuvelo-mail-${name}`;
 }
 
-/** Also for a folder that doesn't exist yet. */
+/** Also works for a folder that doesn't exist yet. */
 function withoutLinks(path: string): string {
   return existsSync(path) ? realpathSync(path) : join(withoutLinks(dirname(path)), basename(path));
 }
 
 /**
- * One running program for a data folder. The first one listens under a name made of the folder's path; the system
- * frees that name when the process ends, however it ends. False when another process already has it: that one is told.
- * If that one is just ending, its `onSecondStart` returns false; the new one then waits for its end and takes over.
+ * Allows one running instance per data folder. The first one listens on a name derived from the folder's path; the
+ * system frees that name when the process exits, even in a crash. If another process has the name, notifies it and
+ * returns false. If that process is quitting, its `onSecondStart` returns false, and the new one waits for it to exit
+ * and takes over.
  */
 export async function claimInstance(folder: string, onSecondStart: () => boolean): Promise<boolean> {
   const address = addressOf(folder);
   for (let tries = 0; tries < SILENT_TRIES; tries++) {
     const server = await takeName(address, (socket) => {
       socket.on("error", () => {});
-      // Otherwise the line stays open for as long as this process lives.
+      // Otherwise the connection stays open until this process exits.
       if (onSecondStart()) socket.end(RUNNING);
     });
     if (server) {

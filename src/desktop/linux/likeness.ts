@@ -1,4 +1,4 @@
-/** Two letters that changed places are the commonest slip. */
+/** Two swapped letters are the most common typo. */
 const SWAPPED = 0.5;
 /** The first letter is seldom the wrong one. */
 const OTHER_START = 0.5;
@@ -19,7 +19,7 @@ function distance(typed: string, word: string): number {
   return rows.at(-1)!.at(-1)! + (typed[0] === word[0] ? 0 : OTHER_START);
 }
 
-/** The words most like the typed one first; among equals the checker's own order holds. */
+/** Sorts the words by similarity to the typed one. Ties keep the checker's order. */
 export function mostAlikeFirst(typed: string, words: readonly string[]): string[] {
   const lower = typed.toLowerCase();
   const distances = new Map(words.map((word) => [word, distance(lower, word.toLowerCase())]));

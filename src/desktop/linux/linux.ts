@@ -135,7 +135,7 @@ export async function openLinuxDesktop(
     },
     openSignIn: (signInOptions) => openSignIn(host, partition(signInOptions.partition), signInOptions),
     clearPartition: (name) => deleteProfile(partition(name)),
-    // A panel forgets an icon when its connection ends, so each has one of its own.
+    // A panel drops an icon when its connection closes, so each icon has its own connection.
     hasTray: () => isTrayOffered(session),
     createTray: (trayOptions) => new BusTray(Bus.session(), { name, id, icon: options.icon }, trayOptions),
 

@@ -20,7 +20,7 @@ export const windowProfile = (options: DesktopOptions) => join(options.userData,
 
 export const ownWordsFile = (options: DesktopOptions) => join(options.userData, "dictionary.txt");
 
-/** Starts the browser of the main window, on the page that `pageServer` has. */
+/** Starts the main window's browser on the page that `pageServer` serves. */
 export function startMainBrowser(
   options: DesktopOptions,
   window: WindowOptions,

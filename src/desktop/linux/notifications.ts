@@ -8,11 +8,11 @@ const PLACE = {
   interface: "org.freedesktop.Notifications",
 };
 
-/** Notifications by the session's notification service. */
+/** Shows notifications through the session's notification service. */
 export class BusNotifications implements Notifications {
-  /** By the service's number. Held until they close: a click may come hours later. */
+  /** Keyed by the service's ID. Kept until they close, since a click may come hours later. */
   private readonly shown = new Map<number, Notification>();
-  /** Resolves when the service has the newest notification. */
+  /** Resolves when the service has received the newest notification. */
   delivered: Promise<unknown> = Promise.resolve();
 
   constructor(

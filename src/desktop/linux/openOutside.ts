@@ -26,7 +26,7 @@ function open(target: string): Promise<string> {
   });
 }
 
-/** An entry of the session's start programs. */
+/** Adds or removes the program's autostart entry. */
 export function setLoginItem({ name, enabled, command }: LoginItem): void {
   const folder = join(process.env.XDG_CONFIG_HOME || join(homedir(), ".config"), "autostart");
   const file = join(folder, `${name.toLowerCase().replaceAll(" ", "-")}.desktop`);

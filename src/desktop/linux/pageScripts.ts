@@ -3,12 +3,12 @@ import frame from "./page/frame.js?raw";
 import mainPage from "./page/mainPage.js?raw";
 import { PAGE_ORIGIN } from "./pageServer";
 
-/** The name under which the page tells its window what happened in it; `page/globals.d.ts` has it, too. */
+/** The binding through which the page reports events to its window. Also declared in `page/globals.d.ts`. */
 export const WINDOW_BINDING = "nuveloWindow";
 
 const CONSTANT = `const PAGE_ORIGIN = ${JSON.stringify(PAGE_ORIGIN)};`;
 
-/** One function around them keeps their names out of the page. */
+/** The wrapping function keeps the scripts' names out of the page's global scope. */
 const inPage = (...scripts: string[]) => `(() => {\n${[CONSTANT, ...scripts].join("\n")}})()`;
 
 export const PAGE_SCRIPT = inPage(browserKeys, mainPage);

@@ -38,13 +38,13 @@ test.each([
   ["GET", "http://nuvelo.localhost/../secret", "404"],
   ["GET", "http://nuvelo.localhost/%2e%2e/secret", "404"],
   ["GET", "http://example.com/", "403"],
-  // What another program's browser would send.
+  // A request that another program's browser would send.
   ["GET", "/", "403"],
   ["POST", "http://nuvelo.localhost/", "403"],
-])("the window's proxy has the page and nothing else: %s %s", async (method, path, answer) => {
+])("the window's proxy serves the page and nothing else: %s %s", async (method, path, answer) => {
   expect(await ask(method, path)).toBe(answer);
 });
 
-test("the window's proxy opens no way to elsewhere", async () => {
+test("the window's proxy opens no tunnel to other hosts", async () => {
   await expect(ask("CONNECT", "example.com:443")).rejects.toThrow();
 });

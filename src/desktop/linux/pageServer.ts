@@ -18,16 +18,16 @@ const TYPES: Record<string, string> = {
   ".json": "application/json",
 };
 
-/** The page may run scripts and keep local storage; it can open no window and lead no frame's owner elsewhere. */
+/** The page may run scripts and use local storage, but can't open windows or navigate a parent frame. */
 const SANDBOX = "sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads";
 
 /** An answer that the browser hasn't fetched by then belongs to a frame that is gone. */
 const SERVE_ONCE_MS = 30_000;
 
 /**
- * The only thing that the main window's browser can reach by itself: a local proxy that serves the page's own files
- * and refuses everything else. So the browser can load the page while the core is still starting, and cache its files
- * for the next start.
+ * The only server that the main window's browser can reach directly: a local proxy that serves the page's own files
+ * and refuses everything else. It lets the browser load the page while the core is still starting, and cache its
+ * files for the next start.
  */
 export class PageServer {
   port = 0;
@@ -36,7 +36,7 @@ export class PageServer {
   /** On some machines a policy sends every browser to another proxy. Then the core serves the page itself. */
   isBypassed = false;
   private readonly files: Promise<Map<string, PageAnswer>>;
-  /** By address. */
+  /** Keyed by address. */
   private readonly oneTimeAnswers = new Map<string, PageAnswer>();
   private readonly server = createServer((request, response) => this.serve(request, response));
 
@@ -92,7 +92,7 @@ async function readPage(folder: string): Promise<Map<string, PageAnswer>> {
     const isDocument = extname(path) === ".html";
     const headers = {
       "content-type": TYPES[extname(path)] ?? "application/octet-stream",
-      // All other names change with their content.
+      // The names of all other files change with their content.
       "cache-control": isDocument ? "no-store" : "max-age=31536000, immutable",
       "x-content-type-options": "nosniff",
       ...(isDocument && { "content-security-policy": SANDBOX }),

@@ -2,7 +2,7 @@ import type { BrowserOptions } from "./browser";
 import type { DevTools, DevToolsSession } from "./devtools";
 import type { Display } from "./display";
 
-/** What every window needs of the desktop that opens it. */
+/** The services that every window needs from the desktop that opens it. */
 export interface PageWindowHost {
   display: Display;
   icon: number[];
@@ -32,7 +32,7 @@ export async function paintBackground(session: DevToolsSession, colour: string):
   await session.send("Emulation.setDefaultBackgroundColorOverride", { color }).catch(() => {});
 }
 
-/** A window that a page opens beside its own is closed at once; its address may open in the user's browser. */
+/** Immediately closes any window that a page opens. Its address may open in the user's browser instead. */
 export function refuseNewWindows(
   { browser }: DevTools,
   own: string,
@@ -40,7 +40,7 @@ export function refuseNewWindows(
 ): void {
   const refused = new Set<string>();
   const judge = ({ type, targetId, url }: { type: string; targetId: string; url: string }) => {
-    // A window that has just been made may not know its address yet.
+    // A window that has just been created may not have its address yet.
     if (type !== "page" || targetId === own || url === "" || refused.has(targetId)) return;
     if (url === PRINT_PREVIEW) return;
     refused.add(targetId);

@@ -3,14 +3,14 @@ import type { DevToolsSession } from "./devtools";
 import { PAGE_ORIGIN } from "./pageServer";
 
 /**
- * Texts between the core and the page's own script context. Frames inside the page have contexts of their own, whose
- * calls are dropped.
+ * Carries texts between the core and the page's own script context. Frames inside the page have their own contexts,
+ * and calls from those are dropped.
  */
 export class DevToolsPort implements PagePort {
   private session: DevToolsSession | null = null;
   private context: number | null = null;
   private readonly listeners = new Set<(text: string) => void>();
-  /** What the page sent before there was a listener, since it can load before the core's services are ready. */
+  /** Texts that arrived before there was a listener: the page can load before the core's services are ready. */
   private early: string[] = [];
   private readonly bindings = new Map<string, (text: string) => void>([
     ["nuveloSend", (text) => this.hear(text)],
@@ -23,12 +23,12 @@ export class DevToolsPort implements PagePort {
     return this.context !== null;
   }
 
-  /** Takes texts that the page sends under another name. */
+  /** Listens for texts that the page sends through another binding. */
   addBinding(name: string, listener: (text: string) => void): void {
     this.bindings.set(name, listener);
   }
 
-  /** Joins the port to a window's page, before that page is loaded. */
+  /** Attaches the port to a window's page, before that page is loaded. */
   async open(session: DevToolsSession, mainFrame: string): Promise<void> {
     this.session = session;
     this.context = null;

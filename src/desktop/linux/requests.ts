@@ -9,7 +9,7 @@ export type Answerer = (request: PageRequest) => Promise<Reply>;
 export interface FrameScripts {
   /** Runs out of the reach of the frame's own scripts. */
   isolated: string;
-  /** Runs among them, to change what they can use. */
+  /** Runs in the same context as those scripts, to change which APIs they can use. */
   shared: string;
 }
 
@@ -23,12 +23,12 @@ export async function answerRequests(
   /** By frame id. A frame is known by the address it was opened with, wherever it navigates afterwards. */
   const firstAddresses = new Map<string, string>();
 
-  // A frame of another origin lives in a process of its own, which waits until its requests are handled too.
+  // A cross-origin frame runs in its own process, which is paused until its requests are intercepted too.
   session.on("Target.attachedToTarget", async ({ sessionId, targetInfo }) => {
     const frame = tools.session(sessionId);
     const answerFrame: Answerer = (request) =>
       answer({ ...request, frame: firstAddresses.get(targetInfo.targetId) });
-    // Not everything that is attached has a page.
+    // Not every attached target has a page.
     await Promise.allSettled([
       answerRequests(tools, frame, answerFrame, frameScripts),
       frame.send("Page.enable"),
@@ -40,7 +40,7 @@ export async function answerRequests(
     "Fetch.requestPaused",
     async ({ requestId, request: { url, method }, resourceType: kind, frameId }) => {
       if (kind === "Document" && !firstAddresses.has(frameId)) firstAddresses.set(frameId, url);
-      // The browser loads parts of its own this way, such as its PDF viewer.
+      // The browser loads its own components this way, such as its PDF viewer.
       const found = url.startsWith("http")
         ? await answer({ url, method, kind, frame: firstAddresses.get(frameId) }).catch(() => null)
         : "load";

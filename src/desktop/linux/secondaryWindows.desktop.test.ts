@@ -18,7 +18,7 @@ const opened: string[] = [];
 let screen: TestDisplay;
 let host: PageWindowHost;
 
-/** A service whose sign-in page leads on when its button is pressed, and by itself for someone it knows. */
+/** A sign-in page that redirects when its button is pressed, or automatically for a known user. */
 const service = new WebService(({ path, headers }): WebAnswer => {
   if (path === "/known" && headers.cookie) {
     return { status: 302, headers: { location: "http://127.0.0.1:9/callback?code=2" } };
@@ -86,7 +86,7 @@ test("a PDF is shown under its own title; its links open outside", async () => {
   await eventually(() => titles().length === 0);
   viewer.focus();
   await eventually(() => titles().length === 1);
-  // The last wish holds, however quickly it follows the one before.
+  // The last request wins, however quickly it follows the previous one.
   for (const delay of [0, 3, 10]) {
     for (const wish of ["hide", "focus", "hide", "focus"] as const) {
       viewer[wish]();
@@ -101,7 +101,7 @@ test("a PDF is shown under its own title; its links open outside", async () => {
   expect(viewer.destroyed).toBe(true);
 });
 
-test("a sign-in ends at its redirect, keeps its cookies and tells when it was closed", async () => {
+test("a sign-in ends at its redirect, keeps its cookies and reports being closed", async () => {
   const options: SignInOptions = {
     address: `${service.url}/start`,
     redirect: "http://127.0.0.1:9/callback",
@@ -116,7 +116,7 @@ test("a sign-in ends at its redirect, keeps its cookies and tells when it was cl
   const title = `Demo — sign in (${new URL(service.url).host})`;
   await eventually(() => titles().includes(title));
   await new Promise((resolve) => setTimeout(resolve, 300));
-  // The browser's own window can be seen for a moment before it is taken over, and is gone for the next.
+  // The browser's own window shows briefly before it is taken over, so this waits for it to go.
   expect(titles().filter((each) => each !== title)).toEqual([]);
   expect(await first).toEqual({ ok: true, url: "http://127.0.0.1:9/callback?code=1#x" });
 
@@ -144,7 +144,7 @@ test("a sign-in ends at its redirect, keeps its cookies and tells when it was cl
   expect(existsSync(profile)).toBe(false);
 });
 
-/** One page that is a link all over. */
+/** One page that is covered by a single link. */
 function pdfWithLink(address: string): string {
   const objects = [
     "<< /Type /Catalog /Pages 2 0 R >>",

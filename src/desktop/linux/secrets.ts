@@ -11,21 +11,21 @@ const RETRY_MS = 10_000;
 const KEY_BYTES = 32;
 
 interface Keeper {
-  /** The byte in protected texts that names this keeper. */
+  /** The byte that identifies this keeper in encrypted texts. */
   id: string;
   /** The master key, made on first use. Throws while the keeper doesn't answer. */
   key(create: boolean): Buffer;
 }
 
 /**
- * Texts sealed with a master key that the session's secret service keeps. Without one, a file that only the user can
- * read takes its place. A text can be opened only by the keeper that its bytes name.
+ * Encrypts texts with a master key stored in the session's secret service or, if there is none, in a file that only
+ * the user can read. Each encrypted text names its keeper, and only that keeper can decrypt it.
  */
 export class KeptSecrets implements StringProtector {
   private readonly keepers: Keeper[];
   private readonly keys = new Map<Keeper, Buffer>();
   private readonly service: Keeper;
-  /** Of the service, when it was last asked. */
+  /** The service's failure on the last request. */
   private failure: { error: Error; at: number } | null = null;
 
   constructor(options: { name: string; keyFile: string }) {
@@ -78,7 +78,7 @@ export class KeptSecrets implements StringProtector {
       this.keys.set(keeper, key);
       return key;
     } catch (error) {
-      // The service may keep the whole program waiting. A file is quickly read again, and made when it is missing.
+      // Only remember the service's failures, since it can block the program. Retrying a file is cheap.
       if (keeper === this.service) {
         if (!this.failure) {
           console.warn("[desktop] no secret service answers; a key file protects passwords instead");
@@ -105,7 +105,7 @@ function secretService(name: string): Keeper {
   };
 }
 
-/** A service that doesn't run, or that the user has not unlocked, has lost nothing of what it keeps. */
+/** Reports a failure as "keyring-closed": a service that is stopped or locked still has its secrets. */
 function asked<T>(question: () => T): T {
   try {
     return question();
@@ -121,7 +121,7 @@ function keyFile(path: string): Keeper {
       const kept = readIfThere(path);
       if (kept?.length === KEY_BYTES) return kept;
       if (!create) throw new Error(`the key file is ${kept ? "damaged" : "missing"}`);
-      // Nothing opens with it any more, but without a new one the program could never start again.
+      // The damaged key decrypts nothing, and without a new one the program could never start again.
       if (kept) renameSync(path, `${path}.${Date.now()}.damaged`);
       mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
       // Written in one step, since half a key would be useless. An existing key is never replaced.

@@ -103,7 +103,7 @@ test("texts are protected by a key file where no secret service answers, later b
   warning.mockRestore();
 });
 
-test("a notification shows its text as it is, and a click reaches its sender", async () => {
+test("a notification shows its text verbatim, and a click reaches its sender", async () => {
   const log = join(folder, "notified");
   mkdirSync(join(folder, "config/dunst"), { recursive: true });
   const script = join(folder, "notified.sh");
@@ -156,7 +156,7 @@ test("the tray icon joins a panel that starts later; clicks and the menu work", 
   const panel = spawn("xfce4-panel", ["--disable-wm-check"], { stdio: "ignore" });
   await eventually(() => tray.shown);
 
-  // What the panel does when the user clicks.
+  // Make the calls that the panel makes when the user clicks.
   const watcher = { destination: "org.kde.StatusNotifierWatcher", path: "/StatusNotifierWatcher" };
   const [items] = await bus.call({
     ...watcher,
@@ -211,7 +211,7 @@ test("the clipboard is shared with other programs", async () => {
   await endProcess(other);
 });
 
-/** Presses a key in a dialog until it has taken it: one that has just appeared may not listen yet. */
+/** Presses a key until the dialog reacts, since a dialog that has just appeared may not be listening yet. */
 function press<T>(answer: Promise<T>, windowClass: string, key: string): Promise<T> {
   return repeatUntil(answer, () => {
     try {
@@ -223,7 +223,7 @@ function press<T>(answer: Promise<T>, windowClass: string, key: string): Promise
   });
 }
 
-test("dialogs answer what was chosen, and nothing when cancelled", async () => {
+test("dialogs return the user's choice, and nothing when cancelled", async () => {
   const dialogs = new SystemDialogs(bus, display, () => null);
   const filters = [{ name: "OpenPGP key", extensions: ["asc"] }];
   async function answerFileDialogs(windowClass: string) {
@@ -242,7 +242,7 @@ test("dialogs answer what was chosen, and nothing when cancelled", async () => {
     onTestFinished(() => endProcess(service));
     await hasName(name);
   };
-  // In this order: the portal says "cancelled" when what shows its dialogs isn't there yet.
+  // The order matters: the portal reports "cancelled" if its dialog backend isn't running yet.
   await start("xdg-permission-store", "org.freedesktop.impl.portal.PermissionStore");
   await start("xdg-desktop-portal-gtk", "org.freedesktop.impl.portal.desktop.gtk");
   await start("xdg-desktop-portal", "org.freedesktop.portal.Desktop");
@@ -265,7 +265,7 @@ test("a dialog to choose files stays in front of the program's window", async ()
   expect(await chosen).toEqual([]);
 });
 
-test("a second start on the same folder tells the first one", async () => {
+test("a second start on the same folder notifies the first one", async () => {
   let starts = 0;
   expect(await claimInstance(folder, () => starts++ >= 0)).toBe(true);
   expect(await claimInstance(folder, () => true)).toBe(false);
@@ -273,7 +273,7 @@ test("a second start on the same folder tells the first one", async () => {
   expect(await claimInstance(`${folder}-other`, () => true)).toBe(true);
 });
 
-test("the start at login runs its command as it stands", async () => {
+test("the login entry runs its command verbatim", async () => {
   const program = join(folder, 'a "b" $c d.sh');
   const mark = join(folder, "started");
   writeFileSync(program, `#!/bin/sh\nprintf "%s|" "$@" > ${mark}\n`, { mode: 0o755 });
@@ -291,7 +291,7 @@ test("the start at login runs its command as it stands", async () => {
   expect(() => statSync(entry)).toThrow();
 });
 
-test("sleep, screen lock and preferred colours are told", async () => {
+test("sleep, screen lock and the preferred colour scheme are reported", async () => {
   const heard: string[] = [];
   const signals = new Signals<DesktopSignals>();
   for (const name of ["suspend", "resume", "lock", "unlock", "sessionEnd"] as const)

@@ -7,7 +7,7 @@ import { WindowFrame } from "./windowFrame";
 
 const CANCELLED: SignInResult = { ok: false, error: "cancelled" };
 
-/** The last job on each profile. A browser on a profile in use would leave its window to the other and end. */
+/** The last job on each profile. A second browser on a profile would hand its window to the first and exit. */
 const latest = new Map<string, Promise<unknown>>();
 /** Cancels the sign-ins of each profile, open or waiting. */
 const cancellers = new Map<string, AbortController>();
@@ -19,8 +19,9 @@ function enqueue<Result>(profile: string, job: () => Promise<Result>): Promise<R
 }
 
 /**
- * A window on a service's own sign-in page. It ends when the service leads it to the redirect address, which is never
- * loaded. Its cookies stay in `profile`, which it has to itself: another sign-in there waits until it has ended.
+ * Opens a window on a service's own sign-in page. The sign-in ends when the service navigates to the redirect
+ * address, which is never loaded. Cookies are stored in `profile`; other sign-ins on the same profile wait until this
+ * one has ended.
  */
 export function openSignIn(
   host: PageWindowHost,
@@ -38,7 +39,7 @@ export function openSignIn(
   });
 }
 
-/** Deletes a profile with its cookies. Its sign-ins are cancelled first: a browser writes its cookies when it ends. */
+/** Deletes a profile and its cookies. Cancels its sign-ins first, since a browser writes cookies on exit. */
 export function deleteProfile(profile: string): Promise<void> {
   cancellers.get(profile)?.abort();
   cancellers.delete(profile);
@@ -73,7 +74,7 @@ class SignInWindow {
       size: { width: options.width, height: options.height },
     });
     const limit = setTimeout(() => this.end({ ok: false, error: "timeout" }), options.timeoutMs);
-    // The profile is free for the next sign-in only when the browser has left it.
+    // The profile is free for the next sign-in only when the browser has exited.
     this.result = new Promise<SignInResult>((resolve) => {
       const { process } = this.browser;
       process.once("exit", () => resolve(this.outcome ?? CANCELLED));

@@ -23,7 +23,7 @@ test.each([
   expect((await checker.suggest(typed))?.[0]).toBe(meant);
 });
 
-test("a word is right in one of the chosen languages, or once the user has added it", async () => {
+test("a word is correct if a chosen language has it or the user has added it", async () => {
   checker.setLanguages(["en-US"]);
   expect(await checker.suggest("colour")).toContain("color");
   checker.setLanguages(["en-US", "en-GB"]);

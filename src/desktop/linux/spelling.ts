@@ -12,7 +12,7 @@ type Language = Dictionary & { language: string };
 /** A menu waits for the answer. */
 const ANSWER_LIMIT_MS = 1500;
 
-/** Judges single words and suggests others. A word is right when one of the chosen languages has it. */
+/** Checks single words and suggests corrections. A word is correct if one of the chosen languages has it. */
 export class SpellChecker implements Spelling {
   private readonly languages = installedLanguages();
   private chosen = this.languages;
@@ -39,7 +39,7 @@ export class SpellChecker implements Spelling {
     this.ownWords.add(word);
   }
 
-  /** Null for a word that is right, or that nothing here can judge. */
+  /** Null for a word that is correct or can't be checked. */
   async suggest(word: string): Promise<string[] | null> {
     if (this.chosen.length === 0) return null;
     const found = this.thread.suggest(word, this.chosen, this.ownWords.list()).catch((error) => {
@@ -51,7 +51,7 @@ export class SpellChecker implements Spelling {
   }
 }
 
-/** English comes with the program; Thai is there when the system has it. */
+/** English comes with the program; Thai is available if the system has it. */
 function installedLanguages(): Language[] {
   const { resolve } = createRequire(import.meta.url);
   const packaged = (language: string, name: string) => {

@@ -5,8 +5,8 @@ import { createServer } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 
 /**
- * Listens under a name that only one process can have. The system frees it when that one ends, however it ends. Null
- * when somebody has it.
+ * Listens on a name that only one process can hold. The system frees it when that process exits, even in a crash.
+ * Returns null if the name is taken.
  * @param {string} name
  * @param {(socket: import("node:net").Socket) => void} [onConnection]
  */
@@ -22,7 +22,7 @@ export async function takeName(name, onConnection) {
 }
 
 /**
- * Lets only one process at a time work on what lies at this path; the others wait, and then find it done.
+ * Lets only one process at a time work on this path. The others wait, and then find the work done.
  * @template T
  * @param {string} path
  * @param {() => Promise<T>} work

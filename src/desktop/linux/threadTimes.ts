@@ -4,13 +4,13 @@ export interface ThreadTime {
   id: string;
   /** Processor time since it started. */
   usedMs: number;
-  /** By a signal or a debugger. */
+  /** Stopped by a signal or a debugger. */
   isStopped: boolean;
 }
 
 const MS_PER_TICK = 10;
 
-/** The threads of a process; none when it has ended. */
+/** The threads of a process; empty if it has exited. */
 export function threadTimes(pid: number): ThreadTime[] {
   const folder = `/proc/${pid}/task`;
   return unlessGone(() => readdirSync(folder)).flatMap((id) =>

@@ -48,7 +48,7 @@ type Properties = [string, [string, unknown]][];
 
 const PLACE = { destination: WATCHER, path: "/StatusNotifierWatcher" };
 
-/** Whether some panel of the session shows such icons. */
+/** Whether a panel in the session shows tray icons. */
 export async function isTrayOffered(bus: Bus): Promise<boolean> {
   try {
     const [host] = await bus.call({
@@ -64,7 +64,7 @@ export async function isTrayOffered(bus: Bus): Promise<boolean> {
   }
 }
 
-/** The icon next to the clock, shown by whatever panel offers a place for it. */
+/** The tray icon, shown by whichever panel has a tray. */
 export class BusTray implements Tray {
   shown = false;
   private tooltip: string;
@@ -108,7 +108,7 @@ export class BusTray implements Tray {
     this.destroyed = true;
     this.shown = false;
     void this.stopWatching.then((stop) => stop());
-    // Panels forget an item when its owner leaves the bus: the tray has a connection of its own.
+    // Panels drop an item when its owner leaves the bus, which is why the tray has its own connection.
     this.bus.close();
   }
 
@@ -181,7 +181,7 @@ export class BusTray implements Tray {
   private properties(id: number): Properties {
     const item = this.items[id - 1];
     if (!item) return [];
-    // An underscore in a label marks the key that chooses it.
+    // An underscore in a label marks its access key.
     if (item === "separator") return [["type", ["s", "separator"]]];
     return [["label", ["s", item.label.replaceAll("_", "__")]]];
   }

@@ -14,7 +14,7 @@ import {
 import { answerRequests } from "./requests";
 import { WindowFrame } from "./windowFrame";
 
-/** Nothing listens there. */
+/** A port that nothing listens on. */
 const NOWHERE = 9;
 const ORIGIN = "https://viewer.localhost";
 
@@ -25,7 +25,7 @@ export class ViewerWindow implements SecondaryWindow {
   private readonly signals = new Signals<{ closed: () => void }>();
   private readonly browser: Browser;
   private readonly frame: WindowFrame;
-  /** The viewer's own bar shows the last part of it. */
+  /** The viewer's toolbar shows the last segment of this address. */
   private readonly address: string;
   private wantsShown = true;
   private page: DevToolsSession | null = null;
@@ -34,7 +34,7 @@ export class ViewerWindow implements SecondaryWindow {
     private readonly host: PageWindowHost,
     private readonly options: ViewerOptions,
   ) {
-    // It names the file, and goes with that even after a crash: the program clears such copies at its start.
+    // The profile contains the file's name, so keep it with the copy, which is cleaned up even after a crash.
     this.profile = mkdtempSync(join(dirname(options.path), "viewer-"));
     this.address = `${ORIGIN}/file/${encodeURIComponent(basename(options.path))}`;
     this.frame = new WindowFrame(host.display, {

@@ -6,14 +6,14 @@ import { type ThreadTime, threadTimes } from "./threadTimes";
 const CHECK_MS = 1000;
 /** Processor time, counted from the second check without an answer. */
 const BUSY_LIMIT_MS = 5000;
-/** Large content honestly takes longer. */
+/** Large content legitimately takes longer. */
 const EXTRA_MS_PER_CHARACTER = 0.02;
 /** Anybody can send a large mail, but a letter is the user's own work. */
 const MOST_EXTRA_MS = { mail: 5000, letter: 55_000 };
 /** A thread that uses less between two checks is waiting for something, not working. */
 const IDLE_MS = 20;
 
-/** A page in sight must also draw: its script can be free while its painting is stuck. */
+/** A visible page must also draw a frame: its script can be idle while painting is stuck. */
 const PING = "document.hidden || new Promise(requestAnimationFrame)";
 
 interface WatchedWindow {
@@ -32,8 +32,8 @@ interface DrawingThread extends ThreadTime {
 }
 
 /**
- * Notices a page that hangs. Silence alone proves nothing, since the machine may be asleep or overloaded, or a process
- * may be stopped. So the clock that counts is the processor time that one thread uses while the page is silent.
+ * Detects a hung page. Silence alone proves nothing, since the machine may be asleep or overloaded, or a process may
+ * be stopped. So this measures the processor time that one thread uses while the page is silent.
  */
 export class Watchdog {
   private readonly timer = setInterval(() => void this.check(), CHECK_MS).unref();
@@ -60,7 +60,7 @@ export class Watchdog {
       try {
         process.kill(pid, "SIGKILL");
       } catch {
-        // It has ended by itself.
+        // It has already exited.
       }
     }
     this.threads = [];
@@ -69,7 +69,7 @@ export class Watchdog {
   private async check(): Promise<void> {
     const isSilent = !this.hasAnswered;
     this.hasAnswered = false;
-    // An error is an answer too: the page is being left, or has crashed.
+    // An error counts as an answer too: the page is navigating away or has crashed.
     const answered = () => this.answered();
     this.page.send("Runtime.evaluate", { expression: PING, awaitPromise: true }).then(answered, answered);
     if (!isSilent) return;
@@ -83,7 +83,7 @@ export class Watchdog {
     else this.probeCause();
   }
 
-  /** When the page moves on to another mail, that one must not answer for the time that the last one took. */
+  /** When the page moves on to another mail, that mail must not be blamed for the previous one's time. */
   private followWork(note: DrawingNote | null): void {
     const id = note?.working.at(-1)?.id;
     if (id === undefined || id === this.workingOn) return;

@@ -31,7 +31,7 @@ let bridge: BridgeServer;
 let pageServer: PageServer;
 let asked: unknown[] = [];
 
-/** A page with the real bridge, which runs what the test sends it and tells the result. */
+/** A page with the real bridge that runs the scripts the test sends and reports their results. */
 const PAGE = `
   import ${JSON.stringify(join(import.meta.dirname, "../../bridge/page.ts"))};
   globalThis.state = Math.random();
@@ -59,7 +59,7 @@ const handlers = {
 
 let report: (result: unknown) => void = () => {};
 
-/** Runs a script in the page and answers what it gives. */
+/** Runs a script in the page and returns its result. */
 function inPage<T>(script: string): Promise<T> {
   return new Promise((resolve) => {
     report = resolve as (result: unknown) => void;
@@ -81,7 +81,7 @@ function isOnScreen(): boolean {
   try {
     return x("search", "--onlyvisible", "--class", "nuvelo-mail") !== "";
   } catch {
-    // There is none yet, or one went while it was looked at.
+    // There is no window yet, or one closed while it was being checked.
     return false;
   }
 }
@@ -124,7 +124,7 @@ beforeAll(async () => {
     logLevel: "error",
     build: { outDir: join(folder, "page"), target: "es2023", modulePreload: { polyfill: false } },
   });
-  // Stands for the user's own browser.
+  // A fake for the user's own browser.
   const tools = join(folder, "bin");
   mkdirSync(tools);
   writeFileSync(join(tools, "xdg-open"), `#!/bin/sh\nprintf '%s\\n' "$1" >> ${folder}/opened\n`, {
@@ -159,7 +159,7 @@ beforeAll(async () => {
       };
     },
   };
-  // A browser that is quicker than the rest of the program has its window on the screen by then.
+  // Simulates a browser that starts faster than the rest of the program and already shows its window.
   pageServer = new PageServer(options.page);
   await pageServer.start();
   const browser = startMainBrowser(options, WINDOW, pageServer);
@@ -179,7 +179,7 @@ beforeEach(() => {
   asked = [];
 });
 
-test("requests are answered, and fail in the form that the page knows", async () => {
+test("requests are answered, and errors arrive in the form that the page expects", async () => {
   expect(await inPage("mail.compose.pickFiles(undefined, 1)")).toEqual([true, false]);
   expect(await inPage("mail.shell.openExternal('x')")).toBe(
     "Error invoking remote method 'shell:openExternal': RangeError: too far",
@@ -190,7 +190,7 @@ test("requests are answered, and fail in the form that the page knows", async ()
   expect(await inPage("mail.on('no:such', () => {})")).toBe("Unknown event no:such");
 });
 
-test("25 MB cross both ways intact while the page goes on drawing", async () => {
+test("25 MB pass intact in both directions while the page keeps drawing", async () => {
   const { same, worst } = await inPage<{ same: boolean; worst: number }>(`(async () => {
     const bytes = new Uint8Array(25 * 1024 * 1024).map((_, i) => i * 7 + (i >> 9));
     let worst = 0, last = performance.now(), on = true;
@@ -205,11 +205,11 @@ test("25 MB cross both ways intact while the page goes on drawing", async () => 
     return { same: back.length === bytes.length && back.every((byte, i) => byte === bytes[i]), worst };
   })()`);
   expect(same).toBe(true);
-  // A busy machine stalls by itself now and then; one piece would cost far more.
+  // A busy machine stalls now and then anyway; sending it in one piece would take far longer.
   expect(worst).toBeLessThan(1000);
 });
 
-test("a frame inside the page has no way to the core", async () => {
+test("a frame inside the page can't reach the core", async () => {
   const answers = await inPage<string[]>(`(async () => {
     const attempt = "try { nuveloSend(''); nuveloSend('u.' + JSON.stringify([{id: 1, channel: 'settings:get', args: []}, []])); parent.postMessage('sent', '*') } catch (error) { parent.postMessage(error.name, '*') }";
     const answers = [];
@@ -227,7 +227,7 @@ test("a frame inside the page has no way to the core", async () => {
   expect(asked).toEqual([]);
 });
 
-test("a call to another browser doesn't leave the machine past the proxy", async () => {
+test("a WebRTC connection can't bypass the proxy", async () => {
   const packets: Buffer[] = [];
   const socket = createSocket("udp4", (packet) => packets.push(packet)).bind(0, "127.0.0.1");
   await once(socket, "listening");
@@ -241,7 +241,7 @@ test("a call to another browser doesn't leave the machine past the proxy", async
   expect(packets).toEqual([]);
 });
 
-test("the core answers frames of other origins too, and what they load", async () => {
+test("the core also serves cross-origin frames and their resources", async () => {
   const answer = await inPage(`new Promise((resolve) => {
     const frame = document.createElement('iframe');
     frame.sandbox = 'allow-scripts';
@@ -272,9 +272,9 @@ test("the window keeps its page while it is hidden, and shows it again at once",
   await signal("restore");
 });
 
-test("the browser's keys, new windows and foreign addresses are kept away", async () => {
+test("the browser's shortcuts, new windows and navigation to other addresses are blocked", async () => {
   const state = await inPage("state");
-  // Also where a part of the page holds its keys back.
+  // Also when a part of the page stops its key events from propagating.
   for (const held of ["null", "(event) => event.stopPropagation()"]) {
     await inPage(`void (document.body.onkeydown = ${held})`);
     for (const key of ["F5", "ctrl+r", "ctrl+n", "ctrl+t", "ctrl+w", "ctrl+u", "ctrl+p", "F12"])
@@ -299,7 +299,7 @@ test("the browser's keys, new windows and foreign addresses are kept away", asyn
   expect(x("search", "--onlyvisible", "--class", "nuvelo-mail").trim().split("\n")).toHaveLength(1);
 });
 
-test("links in a mail are the page's to open; keys pressed there are kept from the browser", async () => {
+test("links in a mail are left to the page, and keys pressed there don't reach the browser", async () => {
   const state = await inPage("state");
   const result = await inPage(`(async () => {
     const frame = document.createElement('iframe');
@@ -323,8 +323,8 @@ test("links in a mail are the page's to open; keys pressed there are kept from t
   expect(readFileSync(join(folder, "opened"), "utf8")).not.toContain("/mail");
 });
 
-test("a right-click in a field tells the wrong word and can replace it", async () => {
-  // No menu waits long for the dictionaries, which a busy machine takes a while to read.
+test("a right-click in a field reports the misspelt word and can replace it", async () => {
+  // Preload the dictionaries: a menu only waits briefly, and a busy machine loads them slowly.
   await eventually(() => (desktop.spelling as SpellChecker).suggest("recieve"));
   const clicks: unknown[] = [];
   const stop = window.onEditableClick((click) => clicks.push(click));
@@ -346,7 +346,7 @@ test("a right-click in a field tells the wrong word and can replace it", async (
   stop();
 });
 
-test("misspelt words are underlined as they are typed, the person's own are not", async () => {
+test("misspelt words are underlined as they are typed, except the user's own words", async () => {
   const redPixels = async () => {
     const { bytes } = await (await window.capture())!.encode("image/png");
     const { data } = PNG.sync.read(Buffer.from(bytes));
@@ -364,7 +364,7 @@ test("misspelt words are underlined as they are typed, the person's own are not"
   while ((await redPixels()) === 0) await new Promise((resolve) => setTimeout(resolve, 50));
 });
 
-test("a picked file tells its path, one made by the page doesn't", async () => {
+test("a picked file has a path, but one created by the page doesn't", async () => {
   const [port] = readFileSync(join(folder, "data/window/DevToolsActivePort"), "utf8").split("\n");
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const page = browser.contexts()[0]!.pages()[0]!;
@@ -419,7 +419,7 @@ test("a window that may close is gone, and a new one can be opened", async () =>
   expect(await inPage("1 + 1")).toBe(2);
 });
 
-test("a browser that is sent to another proxy shows our page, not what is there", async () => {
+test("a browser that is sent to another proxy shows our page, not that proxy's", async () => {
   const answered: string[] = [];
   const other = createServer(({ url }, response) => {
     answered.push(url!);
@@ -434,7 +434,7 @@ test("a browser that is sent to another proxy shows our page, not what is there"
   other.close();
 });
 
-test("a browser that can't run is tried twice and tells why", async () => {
+test("a browser that can't run is tried twice, and the reason is reported", async () => {
   window.close();
   await signal("closed");
   const program = join(folder, "no-browser");

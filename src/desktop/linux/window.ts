@@ -28,7 +28,7 @@ interface MainWindowHost extends PageWindowHost {
   answer: Answerer;
   pageServer: PageServer;
   colourScheme: () => "light" | "dark";
-  /** Other spellings for a wrong word; null for a right one. */
+  /** Suggestions for a misspelt word; null for a correct one. */
   suggest: (word: string) => Promise<string[] | null>;
 }
 
@@ -42,11 +42,11 @@ const COMMANDS: Record<EditingAction, string> = {
   redo: "Redo",
 };
 
-/** A browser that crashes again this soon would do so for ever. */
+/** A browser that crashes again this soon would keep crashing. */
 const CRASH_LOOP_MS = 5000;
 /** A page that crashes as it loads must not keep the machine busy. */
 const RELOAD_PAUSE_MS = 2000;
-/** After a dialog of the page the browser brings its window to the front; by now that is over. */
+/** The browser raises its window after a page dialog. It has finished doing so after this time. */
 const TO_FRONT_MS = 400;
 
 /** The program's window: a browser of its own that shows the page and nothing else. */
@@ -129,7 +129,7 @@ export class BrowserWindow implements MainWindow {
 
   close(): void {
     this.closing = true;
-    // Unlike its browser, a page that is closed can still hand over what it has not saved.
+    // Close the page rather than the browser, so that it can still hand over unsaved work.
     if (this.session) this.session.send("Page.close").catch(() => {});
     else if (this.browser) this.browser.tools.browser.send("Browser.close").catch(() => {});
     else this.finish();
@@ -216,7 +216,7 @@ export class BrowserWindow implements MainWindow {
       if (frameId === targetId && name === "load") this.loaded(session).catch(() => {});
     });
     this.watchPage(browser, session, targetId);
-    // The page may be there already: what follows reaches that one as well as those to come.
+    // The page may have loaded already, so the following applies to both it and future pages.
     await Promise.all([
       session.send("Page.enable"),
       session.send("Page.addScriptToEvaluateOnNewDocument", { source: PAGE_SCRIPT }),
@@ -329,18 +329,18 @@ export class BrowserWindow implements MainWindow {
     if (this.session) await paintBackground(this.session, this.background);
   }
 
-  /** Tells the page which colours to prefer. */
+  /** Sets the page's preferred colour scheme. */
   async applyColourScheme(): Promise<void> {
     const features = [{ name: "prefers-color-scheme", value: this.host.colourScheme() }];
     await this.session?.send("Emulation.setEmulatedMedia", { features }).catch(() => {});
   }
 
-  /** The browser is gone: closed as asked, or it crashed and the page comes back in a new one. */
-  private ended({ lastWords }: Browser, code: number | null): void {
+  /** Handles the browser's exit. If it crashed, the page is reopened in a new one. */
+  private ended({ errorOutput }: Browser, code: number | null): void {
     this.frame?.release();
     this.browser = this.session = null;
     const wasAsked = this.closing || code === 0;
-    if (!wasAsked) this.failure = lastError(lastWords());
+    if (!wasAsked) this.failure = lastError(errorOutput());
     if (wasAsked || Date.now() - this.broughtBackAt < CRASH_LOOP_MS) {
       this.finish();
       return;
@@ -359,7 +359,7 @@ export class BrowserWindow implements MainWindow {
   }
 }
 
-/** The browser writes "[process:thread:time:ERROR:file:line] what went wrong", between many other lines. */
-function lastError(words: string): string {
-  return [...words.matchAll(/^\[[^\]]*:(?:ERROR|FATAL):[^\]]*\] (.*)$/gm)].at(-1)?.[1] ?? "";
+/** The browser writes "[process:thread:time:ERROR:file:line] message" among many other lines. */
+function lastError(output: string): string {
+  return [...output.matchAll(/^\[[^\]]*:(?:ERROR|FATAL):[^\]]*\] (.*)$/gm)].at(-1)?.[1] ?? "";
 }

@@ -4,7 +4,7 @@ import type { WindowSignals } from "../desktop";
 import type { DevToolsSession } from "./devtools";
 import type { Display } from "./display";
 
-/** The key's place, which is the same in every layout. */
+/** The physical key code, which is the same in every layout. */
 const ESCAPE = 9;
 
 type FrameState = "hidden" | "shown" | "minimized";
@@ -59,7 +59,7 @@ export class WindowFrame {
   hide(): void {
     this.whenReady((id) => {
       if (this.state === "hidden") return;
-      // The display answers in order: these are the states from before.
+      // The display replies in order, so this reads the states from before the window is withdrawn.
       void this.display.numbers(id, "_NET_WM_STATE").then((states) => (this.lastStates = states));
       this.withdraw(id);
     });
@@ -110,7 +110,7 @@ export class WindowFrame {
     if (event.name === "KeyPress" && event.keycode === ESCAPE) this.options.onEscape?.();
     const moved = event.name === "MapNotify" || event.name === "UnmapNotify";
     if (moved || this.display.isProperty(event, "WM_STATE")) await this.readState();
-    // The browser puts the page's small icon in place of ours.
+    // The browser replaces our icon with the page's favicon.
     if (this.display.isProperty(event, "_NET_WM_ICON")) await this.keepIcon();
     if (this.display.isProperty(event, "_NET_WM_NAME")) await this.keepTitle();
   }

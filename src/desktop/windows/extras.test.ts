@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { supportsNativeMaterial, windowsExtras } from "./extras";
 
-test("Windows' own switches are read from its registry; what is not there is on", async () => {
+test("Windows settings are read from the registry; a missing value counts as on", async () => {
   const keys: string[] = [];
   const value = (name: string, data: string) =>
     `\r\nHKEY_CURRENT_USER\\…\r\n    ${name}    REG_DWORD    ${data}\r\n`;

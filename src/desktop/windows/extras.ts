@@ -18,9 +18,9 @@ const queryRegistry: QueryRegistry = (key, timeout) =>
     );
   });
 
-/** What Windows offers beyond what every machine has. Without the script there is no Windows Hello. */
+/** The features specific to Windows. Windows Hello is only available with the script. */
 export function windowsExtras(helloScript: string | undefined, query = queryRegistry): SystemExtras {
-  /** Whether a switch is there and off. */
+  /** Whether a setting exists and is off. */
   const isOff = async (limitMs: number, value: string, key: string) =>
     new RegExp(`^\\s*${value}\\s+REG_DWORD\\s+0x0+\\s*$`, "im").test(await query(key, limitMs));
 

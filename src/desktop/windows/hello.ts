@@ -5,7 +5,7 @@ import type { UserCheck } from "../desktop";
 
 const TIME_LIMIT_MS = 120_000;
 
-/** Windows Hello, asked by a PowerShell script. */
+/** Windows Hello, called through a PowerShell script. */
 export class WindowsHello implements UserCheck {
   private availability: Promise<boolean> | null = null;
 

@@ -4,7 +4,7 @@ import { engineWithMail } from "../../../test/fixtures/engineWithMail";
 import { eventually } from "../../../test/fixtures/eventually";
 import { Refusal } from "../../common/codedError";
 
-it("an account whose removal the program's end has cut off is gone at the next start", async () => {
+it("an account whose removal was interrupted by a quit is gone at the next start", async () => {
   const before = engineWithMail();
   const { email } = before.store.getAccount("me")!;
   before.store.clearMail = () => new Promise(() => {});
@@ -27,7 +27,7 @@ it("an account whose removal the program's end has cut off is gone at the next s
   await program.close();
 });
 
-it("an account always has a name, and labels forget the mail of one that goes", async () => {
+it("an account always has a name, and labels drop the mail of a removed account", async () => {
   const program = engineWithMail();
   const { store, engine } = program;
   expect(engine.accounts.update("me", { displayName: " " }).displayName).toBe(store.getAccount("me")!.email);
@@ -52,7 +52,7 @@ it("an account whose password has changed takes the new one and keeps its mail",
   await program.close();
 });
 
-it("asks nobody to add an account again while the keyring is locked", async () => {
+it("doesn't ask the user to add an account again while the keyring is locked", async () => {
   const program = new TestEngine();
   program.desktop.secrets.decrypt = () => {
     throw new Refusal("keyring-closed");

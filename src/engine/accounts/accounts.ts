@@ -34,7 +34,7 @@ export function accountsSubject(context: EngineContext) {
   } satisfies Subject;
 }
 
-/** One that is there already gets the new sign-in if its own no longer works, as after a change of the password. */
+/** An existing account gets the new credentials if its own no longer work, as after a password change. */
 function addAccount(context: EngineContext, input: AccountInput): Account {
   const { store, secrets, emit } = context;
   const accounts = store.listAccounts();
@@ -56,7 +56,7 @@ function addAccount(context: EngineContext, input: AccountInput): Account {
   return account;
 }
 
-/** Its last sync failed, or a letter can't leave. */
+/** Its last sync failed, or a letter can't be sent. */
 const isInTrouble = ({ statuses }: EngineContext, { id, lastSyncError }: Account): boolean =>
   Boolean(lastSyncError ?? statuses.get(id)?.error);
 
@@ -98,7 +98,7 @@ async function removeAccount(context: EngineContext, id: string): Promise<void> 
   if (account) await finishRemoval(context, account);
 }
 
-/** Also after a start of the program, when its end came before that of a removal. */
+/** Also runs at start-up, if the program quit in the middle of a removal. */
 export async function finishRemoval(
   context: EngineContext,
   { id, secretRef }: Pick<Account, "id" | "secretRef">,
@@ -111,7 +111,7 @@ export async function finishRemoval(
   store.deleteAccount(id);
   context.tell("accountRemoved", id);
   context.emit("accounts:changed", {});
-  // Their counts had its mail in them.
+  // The label counts included this account's mail.
   context.emit("labels:changed", {});
 }
 
@@ -159,7 +159,7 @@ function newAccount(input: AccountInput, existing: readonly Account[]): Account 
 
 function updatedAccount(stored: Account, patch: AccountPatch): Account {
   const account: Account = { ...stored, ...patch, id: stored.id, secretRef: stored.secretRef };
-  // Menus and lists name the account by it.
+  // Menus and lists need a name to show for the account.
   if (!account.displayName.trim()) account.displayName = stored.email;
   if (patch.shortName !== undefined) account.shortName = cleanShortName(patch.shortName);
   if (!/^#[\da-f]{6}$/i.test(account.color)) account.color = stored.color;

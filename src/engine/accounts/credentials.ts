@@ -24,7 +24,7 @@ export function providerFor(context: EngineContext, account: Account): ImapSmtpP
   return new ImapSmtpProvider(imap, smtp, () => credentialsFor(context, account), context.deps.readMail);
 }
 
-/** The secret with the token for a Microsoft account's contacts. */
+/** The name of the secret that holds the token for a Microsoft account's contacts. */
 export const contactsSecretRef = (accountId: string) => `account:${accountId}.contacts`;
 
 /** A token that may read the contacts of an account which signed in with Google or Microsoft. */
@@ -46,7 +46,7 @@ export async function contactsToken(context: EngineContext, account: Account): P
     tokens.refreshToken,
     "contacts",
   );
-  // The mail may have renewed its own token meanwhile, or the account be gone.
+  // Meanwhile, the mail side may have renewed its own token, or the account may have been removed.
   const now = secrets.getJson<OAuthTokens>(account.secretRef);
   if (!now) throw new Error("Sign-in expired");
   if (renewed.refreshToken !== tokens.refreshToken) {
@@ -57,7 +57,7 @@ export async function contactsToken(context: EngineContext, account: Account): P
   return accessToken;
 }
 
-/** What signs the account in now; an access token about to end is renewed and stored first. */
+/** The account's current credentials. An access token that is about to expire is renewed and stored first. */
 async function credentialsFor({ secrets, deps }: EngineContext, account: Account): Promise<Credentials> {
   const user = account.email;
   if (account.authKind === "password") {
@@ -78,7 +78,7 @@ async function credentialsFor({ secrets, deps }: EngineContext, account: Account
   return { kind: "oauth", user, accessToken, refreshToken, expiresAt };
 }
 
-/** Nobody need add an account again only because the system's keyring is locked. */
+/** A locked keyring is no reason to ask the user to add the account again. */
 function whyMissing(secrets: SecretStore, { secretRef }: Account, otherwise: string): Error {
   const secret = secrets.read(secretRef);
   const isClosed = secret.state === "unreadable" && secret.isClosed;

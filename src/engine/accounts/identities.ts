@@ -11,7 +11,7 @@ export function senderName(account: Account, email: string): string {
   return identity?.name || account.displayName;
 }
 
-/** How the text of a letter was encrypted that is answered, passed on or taken up again. */
+/** How a message that is being answered, forwarded or reopened was encrypted. */
 export const encryptionOf = (security?: SecurityOutcome | null): Encryption | null =>
   security?.encrypted ? security.kind : null;
 
@@ -51,7 +51,7 @@ export function secureAsBefore(
   return defaultSecure(account, email, encryptionOf(security));
 }
 
-/** The read tracking that new mail of the account starts with. */
+/** The default read tracking for the account's new letters. */
 export function trackingDefaults({ tracking }: Account): DraftTracking {
   const { enabled, pixel, links, mdn } = tracking;
   return { pixel: enabled && pixel, links: enabled && links, mdn: enabled && mdn };

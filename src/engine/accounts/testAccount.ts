@@ -37,7 +37,7 @@ export async function testAccount(input: AccountInput, isOnline: () => boolean):
     (provider as ImapSmtpProvider | null)?.disconnect().catch(() => {});
     const code = classifyAccountError(error);
     const offline = ["host", "timeout", "unknown"].includes(code) && !isOnline();
-    // The server's own words say more than that its command failed.
+    // The server's response says more than the generic "command failed".
     const detail = firstLine(errorFields(error).responseText) || errorDetail(error);
     return { ok: false, error: detail, code: offline ? "offline" : code, stage };
   } finally {
@@ -45,7 +45,7 @@ export async function testAccount(input: AccountInput, isOnline: () => boolean):
   }
 }
 
-/** Where and how an account that is not stored yet signs in. */
+/** The servers and credentials of an account that isn't stored yet. */
 function settingsFromInput(input: AccountInput): {
   imap: ServerSettings;
   smtp: ServerSettings;

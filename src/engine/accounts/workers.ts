@@ -13,7 +13,7 @@ const SYNC = {
 };
 const TEST_PUSH_ANSWER_MS = 3000;
 
-/** Starts an account's worker, in place of one that runs already. */
+/** Starts an account's worker, replacing any that is already running. */
 export async function startWorker(context: EngineContext, account: Account): Promise<void> {
   const { store, workers, deps } = context;
   const running = workers.get(account.id);

@@ -13,7 +13,7 @@ afterEach(() => program.close());
 describe("blocking", () => {
   const shop = { email: "Shop1+news@bad.example", name: " Shop " };
 
-  it("tells beforehand what it would do", async () => {
+  it("previews what it would do", async () => {
     const { blocking } = program.engine;
     expect(await blocking.preview([shop, shop, { email: "me@example.org", name: "" }])).toEqual({
       senders: [{ email: "shop1@bad.example", name: "Shop" }],
@@ -22,7 +22,7 @@ describe("blocking", () => {
     });
   });
 
-  it("takes along the mail that is here, and brings it back", async () => {
+  it("moves existing mail too, and restores it", async () => {
     const { blocking, messages } = program.engine;
     const request = { senders: [shop], domain: true, deleteExisting: true };
     expect(await blocking.block(request)).toEqual({ blocked: ["bad.example"], names: ["@bad.example"] });

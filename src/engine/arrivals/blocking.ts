@@ -21,7 +21,7 @@ import { ViewCopies } from "../mail/viewCopies";
 import type { Subject } from "../subject";
 import type { Inverse } from "../undoStack";
 
-/** The filters on the accounts' mail servers, which block while this program is closed. */
+/** The filters on the accounts' mail servers, which block senders even while this program is closed. */
 export interface ServerFilters {
   listChanged(): void;
   stateOf(account: Account): SieveState;
@@ -136,7 +136,7 @@ export class Blocking implements EngineService {
     });
   }
 
-  /** Returns how to bring the mail back to where it was. */
+  /** Returns a function that moves the mail back. */
   private async toTrash(mail: MessageRef[]): Promise<Inverse> {
     const { context } = this;
     const inverses: Inverse[] = [];

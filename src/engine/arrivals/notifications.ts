@@ -11,7 +11,7 @@ import type { Subject } from "../subject";
 const CODE_CLEAR_MS = 60_000;
 const BODY_WAIT_MS = 4000;
 
-/** Announces new mail. A sign-in code that it brings is shown at once, ready to be copied. */
+/** Announces new mail. A sign-in code in it is shown at once, ready to be copied. */
 export class NewMailNotifications implements EngineService {
   constructor(private readonly context: EngineContext) {}
 
@@ -40,7 +40,7 @@ export class NewMailNotifications implements EngineService {
     if (locked) this.context.toaster.closeSecrets();
   }
 
-  /** Copies a code, and takes it off the clipboard again unless something else is there by then. */
+  /** Copies a code, and later clears it from the clipboard unless something else has replaced it. */
   copyCode(code: string): void {
     if (!/^[A-Za-z0-9]{4,8}$/.test(code)) return;
     const { store, emit, deps } = this.context;
@@ -54,7 +54,7 @@ export class NewMailNotifications implements EngineService {
     setTimeout(() => inBackground(clear), deps.tuning?.codeClearMs ?? CODE_CLEAR_MS).unref();
   }
 
-  /** The body is downloaded only for mail that looks as if it brought a code, and never waited for long. */
+  /** Only downloads the body if the mail looks likely to contain a code, and waits for it only briefly. */
   private async signInCode(message: MessageSummary): Promise<string | null> {
     const { store, workers } = this.context;
     const { id, subject, snippet } = message;

@@ -27,7 +27,7 @@ describe("rules", () => {
       ...changes,
     });
 
-  it("run on the inbox when asked, and what they did can be taken back", async () => {
+  it("run on the inbox on request, and can be undone", async () => {
     const { rules, labels, messages } = program.engine;
     const label = labels.create("Bills");
     save({
@@ -53,7 +53,7 @@ describe("rules", () => {
     expect(await messages.undoAuto(moved!.token)).toBe(false);
   });
 
-  it("are taken back for all accounts at once", async () => {
+  it("are undone for all accounts at once", async () => {
     const { store, engine } = program;
     store.upsertAccount(anAccount("work"));
     const other = aFolder("work", "inbox");
@@ -81,7 +81,7 @@ describe("rules", () => {
     expect(["m1", "m2"].map(placeOf)).toEqual(["me-custom", "me-trash"]);
   });
 
-  it("keep what they did before a folder was missing", async () => {
+  it("keep the changes made before a missing folder stopped them", async () => {
     program.store.deleteFolder("me-all");
     save({ actions: [{ kind: "star" }, { kind: "archive" }] });
     await expect(program.engine.rules.runNow()).rejects.toThrow("This account has no archive folder");
@@ -89,7 +89,7 @@ describe("rules", () => {
     expect(program.payloads("mail:moved")).toEqual([]);
   });
 
-  it("keep their place and their age when saved again", () => {
+  it("keep their position and creation time when saved again", () => {
     const first = save({});
     expect(first).toMatchObject({ name: "Untitled rule", position: 0 });
     const second = save({});

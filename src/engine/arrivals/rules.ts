@@ -23,7 +23,7 @@ interface MovedByRule {
   item: MovedToFolder | MovedToTab;
 }
 
-/** What the rules did to an account's mail. */
+/** The changes that the rules made to an account's mail. */
 interface Applied {
   matched: number;
   moved: MovedByRule[];
@@ -39,7 +39,7 @@ export class Rules implements EngineService {
     return messages;
   }
 
-  /** One way back for all accounts: the window offers only the newest. */
+  /** All accounts share one undo entry, since the window only offers the newest. */
   async runNow(accountId?: string): Promise<number> {
     const { store } = this.context;
     const done: Applied[] = [];
@@ -90,7 +90,7 @@ export class Rules implements EngineService {
         .get(accountId)
         ?.fetchBody(id)
         .catch((reason) => reason);
-      // A server that doesn't answer takes its time about each of them.
+      // An unresponsive server would make each remaining download time out as well.
       if (error && stopsAll(error)) break;
     }
     await inTurns(mail, 1, (batch) => {
@@ -129,7 +129,7 @@ export class Rules implements EngineService {
     }
   }
 
-  /** Reports what has moved, with a way to undo it. */
+  /** Reports the moved mail, with a way to undo the moves. */
   private announce(moved: MovedByRule[]): void {
     if (moved.length === 0) return;
     const [ruleName, ...others] = new Set(moved.map(({ rule }) => rule));

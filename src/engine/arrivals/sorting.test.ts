@@ -11,7 +11,7 @@ beforeEach(() => {
 afterEach(() => program.close());
 
 describe("first sorting", () => {
-  it("leaves the person's choices alone and is not done twice", async () => {
+  it("keeps the user's choices and doesn't run twice", async () => {
     program.store.cats.move(["m1"], "social", "user");
     program.store.cats.move(["m2", "m3"], "forums", "guess");
     program.engine.startAll();

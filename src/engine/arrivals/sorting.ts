@@ -14,17 +14,17 @@ const EVENT_MS = 100;
 const FIRST_SYNC_WAIT_MS = 120_000;
 const WORKER_WAIT_MS = 10_000;
 
-/** How the first sorting of an account goes about it; for automated runs and slow machines. */
+/** Tuning of an account's first sorting, for automated runs and slow machines. */
 export interface SortTuning {
   chunk?: number;
   pauseMs?: number;
-  /** From how many messages on the window shows a screen of its own. */
+  /** The number of messages from which the window shows a dedicated screen. */
   screenMin?: number;
-  /** Decides by what is here, without asking the server for headers. */
+  /** Decides from local data, without fetching headers from the server. */
   offline?: boolean;
 }
 
-/** Sorts, once for each account, the mail that it already has into the inbox tabs. */
+/** Sorts each account's existing mail into the inbox tabs, once. */
 export class Sorting implements EngineService {
   private state: SortingState = {
     phase: "idle",
@@ -35,14 +35,14 @@ export class Sorting implements EngineService {
     summary: null,
   };
   private readonly queue: string[] = [];
-  /** New accounts, whose mail must first be here. */
+  /** New accounts, whose mail must be downloaded first. */
   private readonly waitFor = new Set<string>();
   private readonly cancelled = new Set<string>();
   private isRunning = false;
   private isStopped = false;
   private inBackground = false;
   private toldAt = 0;
-  /** Of the accounts that the current run has finished. */
+  /** Totals for the accounts that the current run has finished. */
   private finished = { total: 0, counts: noCounts() };
 
   constructor(private readonly context: EngineContext) {}
@@ -163,7 +163,7 @@ export class Sorting implements EngineService {
     );
   }
 
-  /** Resolves when the first pass has ended, well or not; at once when the account never gets a worker. */
+  /** Resolves when the first pass has ended, even in failure; at once if the account never gets a worker. */
   private async firstSync(accountId: string): Promise<void> {
     const { workers } = this.context;
     const end = Date.now() + WORKER_WAIT_MS;
@@ -175,7 +175,7 @@ export class Sorting implements EngineService {
     return this.context.deps.tuning?.sorting ?? {};
   }
 
-  /** Progress that is not worth an event of its own comes with the next one. */
+  /** Minor progress gets no event of its own and is sent with the next one. */
   private set(patch: Partial<SortingState>, isImportant = true): void {
     this.state = { ...this.state, ...patch };
     if (!isImportant && Date.now() - this.toldAt < EVENT_MS) return;

@@ -3,7 +3,7 @@ import { access, stat } from "node:fs/promises";
 import { Refusal } from "../../common/codedError";
 import type { DraftAttachment } from "../../common/records/drafts";
 
-/** Names the attached file that can't be sent, in place of the system's own words with its whole path. */
+/** Throws an error that names the unusable attachment, instead of the system's message with its full path. */
 export async function checkAttachedFiles(attachments: readonly DraftAttachment[]): Promise<void> {
   for (const { path, base64, filename } of attachments) {
     if (!path || base64 !== undefined) continue;

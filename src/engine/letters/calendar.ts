@@ -45,13 +45,13 @@ async function respond(
 }
 
 /**
- * Nobody sees this letter before it leaves, so none could take back an encryption that is only a habit and that the
- * organizer has no key for.
+ * Drops encryption that is only on by default if the organizer has no key. The user never sees this letter before
+ * it is sent, so can't switch encryption off.
  */
 async function asReadable(context: EngineContext, letter: Draft, { id }: MessageSummary): Promise<Draft> {
   const { secure, identityEmail, to } = letter;
-  const isHabit = !encryptionOf(context.store.getBody(id)?.security);
-  if (!isHabit || !secure?.encrypt || secure.mode === "none") return letter;
+  const isOnlyDefault = !encryptionOf(context.store.getBody(id)?.security);
+  if (!isOnlyDefault || !secure?.encrypt || secure.mode === "none") return letter;
   const readers = to.map(({ email }) => email);
   const { [secure.mode]: method } = await context.deps.security.capabilities(identityEmail, readers);
   return { ...letter, secure: { ...secure, encrypt: method.ready } };
@@ -66,7 +66,7 @@ async function eventOf(context: EngineContext, { messageId, attachmentId, uid }:
   return event;
 }
 
-/** Organizers don't heed an answer to what they have changed or cancelled since. */
+/** Organizers ignore a reply to an invitation that they have since changed or cancelled. */
 async function demandNewest(
   context: EngineContext,
   { accountId, from, date }: MessageSummary,
@@ -106,7 +106,7 @@ function replyTo(
     ...draft,
     secure: secureAsBefore(account, draft.identityEmail, security),
     to: [event.organizer],
-    // Everybody on the way can read the subject of an encrypted letter.
+    // The subject of an encrypted letter is readable in transit.
     subject: replySubject(partstat, encryptionOf(security) ? subject : event.summary),
     text,
     html: `<p>${escapeHtml(text)}</p>`,

@@ -35,7 +35,7 @@ const PNG =
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 
 describe("drafts", () => {
-  it("have one copy on the server, which goes with them", async () => {
+  it("have one copy on the server, which is deleted with them", async () => {
     const { compose, labels, messages } = program.engine;
     const draft = await compose.saveDraft(write({ bcc: to("boss@x.test") }), { push: true });
     const [first] = await eventually(() => {
@@ -86,7 +86,7 @@ describe("drafts", () => {
     expect(await onServer("Trash")).toEqual([]);
   });
 
-  it("stay away once discarded, though the server has numbered its drafts anew", async () => {
+  it("stay discarded even if the server has renumbered its drafts", async () => {
     const { compose, sync } = program.engine;
     const draft = await compose.saveDraft(write(), { push: true });
     await eventually(() => program.list(account, "drafts")[0]?.remoteId);
@@ -105,7 +105,7 @@ describe("drafts", () => {
     ]);
   });
 
-  it("go with their copy when another device has finished them, unless more was written here", async () => {
+  it("are deleted with their copy when another device has finished them, unless more was written here", async () => {
     const { compose, sync } = program.engine;
     const drafts = [];
     for (const subject of ["Finished", "Written on"])
@@ -155,7 +155,7 @@ describe("drafts", () => {
     expect((await Promise.all(shown)).map((each) => each.text.trim()).sort()).toEqual(left);
   });
 
-  it("leave no copy behind whose storing was never confirmed", async () => {
+  it("leave no copy behind, even one whose upload was never confirmed", async () => {
     const { compose } = program.engine;
     const line = await new Line(servers.ports.imap).start();
     const mailbox = servers.addUser();
@@ -218,7 +218,7 @@ describe("drafts", () => {
     expect(copy!.raw).toContain("notes.txt");
   });
 
-  it("to be encrypted leave the server, and open after a restart", async () => {
+  it("to be encrypted are removed from the server, and open after a restart", async () => {
     const { compose } = program.engine;
     const draft = await compose.saveDraft(write(), { push: true });
     await eventually(async () => (await onServer("Drafts")).length === 1);
@@ -264,7 +264,7 @@ describe("sending", () => {
     await eventually(() => program.store.listDrafts().length === 0);
   });
 
-  it("leaves mail as it was written until the tracking service has given its key", async () => {
+  it("leaves mail unchanged until the tracking service has issued its key", async () => {
     const you = servers.addUser();
     const { compose, tracking, settings } = program.engine;
     settings.set({ trackingServiceUrl: "http://127.0.0.1:10" });
@@ -274,7 +274,7 @@ describe("sending", () => {
     expect(tracking.list()).toEqual([]);
   });
 
-  it("waits for second thoughts, and brings refused mail back", async () => {
+  it("waits for the undo time, and brings refused mail back", async () => {
     program.engine.settings.set({ undoSendSeconds: 30 });
     const { compose } = program.engine;
     const draft = write({
@@ -296,7 +296,7 @@ describe("sending", () => {
     await eventually(async () => (await onServer("Drafts")).length === 1);
   });
 
-  it("is found by the search when the program ended before a letter had left", async () => {
+  it("lets the search find a letter that was still unsent when the program quit", async () => {
     program.engine.settings.set({ undoSendSeconds: 30 });
     await program.engine.compose.send(write({ subject: "Heliotrope", to: to("ann@x.test") }));
     await program.quit();
@@ -315,7 +315,7 @@ describe("sending", () => {
     expect(tracking.list()[0]!.recipients.map(({ email }) => email)).toEqual([you.email]);
   });
 
-  it("cannot be changed while it waits for second thoughts or for the server", async () => {
+  it("cannot be changed during the undo time or while it waits for the server", async () => {
     const [imap, you] = [await new Line(servers.ports.imap).start(), servers.addUser()];
     account = await program.addAccount(servers, you, { imap: imap.port, smtp: 9 });
     const { compose } = program.engine;
@@ -340,7 +340,7 @@ describe("sending", () => {
     imap.close();
   });
 
-  it("can't be taken back from the moment its text goes out", async () => {
+  it("can't be undone once its text is being transmitted", async () => {
     const you = servers.addUser();
     const { compose } = program.engine;
     const draft = write({ to: to(you.email) });
@@ -430,7 +430,7 @@ describe("sending", () => {
   });
 });
 
-it("keeps in Sent who got a signed letter unseen, and nothing that tells of its readers", async () => {
+it("keeps a signed letter's Bcc recipients in Sent, but no tracking pixel", async () => {
   const [you, hidden] = [servers.addUser(), servers.addUser()];
   const { compose, security } = program.engine;
   await security.pgpGenerate({ identityEmail: user.email, name: "Me", passphrase: null });
@@ -451,7 +451,7 @@ it("keeps in Sent who got a signed letter unseen, and nothing that tells of its 
 
 const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
 
-it("answers an invitation in the organizer's own words, who need have no key", async () => {
+it("answers an invitation with the organizer's own values, even if the organizer has no key", async () => {
   const { fingerprint } = await program.engine.security.pgpGenerate({
     identityEmail: user.email,
     name: "Me",
@@ -464,7 +464,7 @@ it("answers an invitation in the organizer's own words, who need have no key", a
   const invitation = [
     "BEGIN:VCALENDAR",
     "METHOD:REQUEST",
-    // One date of the series that was moved; the answer is for all of them.
+    // One occurrence of the series was moved; the answer covers all of them.
     "BEGIN:VEVENT",
     "UID:meeting-1",
     "RECURRENCE-ID;TZID=Europe/Berlin:20260406T090000",

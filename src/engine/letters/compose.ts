@@ -29,7 +29,7 @@ interface Subjects {
   sizeLimits: { get(accountId: string): SizeLimit | null };
 }
 
-/** Everything the compose window asks for. */
+/** Handles all requests from the compose window. */
 export function composeRequests(context: EngineContext, subjects: Subjects) {
   const { drafts, files, sending, scheduled, sizeLimits, whileLocked } = subjects;
   const { store } = context;
@@ -88,14 +88,14 @@ async function discardMessage(context: EngineContext, drafts: Drafts, messageId:
     deleteForever(context, [message]);
     return false;
   }
-  // It was written elsewhere: nothing here could bring it back once its server has deleted it.
+  // It was written elsewhere, so it couldn't be restored from here once the server has deleted it.
   await changeChosen(context, "Discard", [messageId], (ids, canUndo) =>
     moveMail(context, store.getMessages(ids), { kind: "trash" }, canUndo),
   );
   return true;
 }
 
-/** The draft behind a message of a Drafts folder; one that was written elsewhere is made again from its message. */
+/** The draft behind a message in a Drafts folder. One written elsewhere is rebuilt from the message. */
 async function openDraft(
   context: EngineContext,
   { states, drafts, files }: Subjects,
@@ -109,7 +109,7 @@ async function openDraft(
   if (own && !message) return own;
   if (!message) throw new CodedError("message-gone", "Message not found");
   if (own && store.getFolder(message.folderId)?.role === "drafts") {
-    // Another copy than the known one can be another device's: it must not count as replaced.
+    // A copy other than the known one may be another device's, so it must not count as replaced.
     if (isUid(own.remoteDraftId ?? "") || !isUid(message.remoteId)) return own;
     store.setRemoteDraftId(own.id, message.remoteId);
     return { ...own, remoteDraftId: message.remoteId };

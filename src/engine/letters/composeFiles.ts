@@ -12,7 +12,7 @@ const PICTURE_TYPES = ["image/jpeg", "image/png"];
 const SHRINK_EXT = [".jpg", ".jpeg", ".jfif", ".png", ".webp"];
 const LARGEST_FILE = 64 * MB;
 const LARGEST_PICTURE = 60 * MB;
-/** Stands for a draft whose files are not known: every folder may be one of them. */
+/** Placeholder for a draft whose files are unknown: any folder may belong to it. */
 const UNREADABLE = {};
 
 export const composeFolder = ({ paths }: EngineContext) =>
@@ -24,8 +24,8 @@ export async function readKept(context: EngineContext, path: string): Promise<Bu
 }
 
 /**
- * Files of drafts that lie nowhere else: pasted ones, smaller copies of pictures, attachments of forwarded mail. Each
- * has a folder of its own, which goes at a later start once no draft names it.
+ * Draft files that aren't stored anywhere else: pasted files, scaled-down pictures, attachments of forwarded mail.
+ * Each has its own folder, which is deleted at a later start once no draft refers to it.
  */
 export class ComposeFiles implements EngineService {
   readonly folder: string;
@@ -53,7 +53,7 @@ export class ComposeFiles implements EngineService {
     return { filename, mimeType, path: await this.keep(filename, bytes), size: bytes.length };
   }
 
-  /** Keeps a file as long as its draft; it lies encrypted, as it may come from encrypted mail. */
+  /** Keeps a file as long as its draft. It is stored encrypted, since it may come from encrypted mail. */
   async keep(filename: string, bytes: Uint8Array): Promise<string> {
     const folder = join(this.folder, newId());
     await mkdir(folder, { recursive: true });
@@ -84,7 +84,7 @@ export class ComposeFiles implements EngineService {
     );
   }
 
-  /** Removes the folders that no stored draft names any more; when in doubt, a folder stays. */
+  /** Removes the folders that no stored draft refers to any more; when in doubt, a folder stays. */
   async sweep(): Promise<void> {
     const names = await readdir(this.folder).catch(() => []);
     if (names.length === 0) return;

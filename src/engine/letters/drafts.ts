@@ -15,26 +15,26 @@ import { ServerCopies } from "./serverCopies";
 interface SaveOptions {
   /** Makes the server's copy at once. */
   push?: boolean;
-  /** False for a draft that goes at once: no copy need follow. */
+  /** False for a draft that is sent at once and so needs no copy on the server. */
   copy?: boolean;
-  /** Those that the text names instead of holding them. */
+  /** The pictures that the text refers to instead of embedding them. */
   pictures?: DraftPictures;
 }
 
 /** The error code for a letter whose account was removed. */
 const ACCOUNT_GONE = "letter-account-gone";
-/** More cards than that are never open. */
+/** No more cards than this are ever open. */
 const LATE_SAVES = 50;
 
 /**
- * The mail being written. Every save is stored here at once; a copy follows to the account's Drafts folder now and
- * then, so that it can be finished on another device.
+ * The letters being written. Every save is stored locally at once. A copy is uploaded to the account's Drafts
+ * folder from time to time, so that the letter can be finished on another device.
  */
 export class Drafts implements EngineService {
-  /** Those on the server. */
+  /** The drafts' copies on the server. */
   readonly copies: ServerCopies;
   readonly otherDevices: OtherDevices;
-  /** What Undo puts back. A compose window that closes because its letter was deleted still saves the last changes. */
+  /** The drafts that Undo restores. A compose window closed by the deletion still saves its last changes. */
   private readonly deleted = new Map<string, { draft: Draft }>();
 
   constructor(
@@ -45,7 +45,7 @@ export class Drafts implements EngineService {
     this.otherDevices = new OtherDevices(context, states, this.copies);
   }
 
-  /** Makes the copy of a letter that the program's end kept from leaving: the search only finds drafts that have one. */
+  /** Uploads a copy of each letter that a quit left unsent, since the search only finds drafts with a copy. */
   start(): void {
     const { store } = this.context;
     inBackground(async () => {
@@ -86,11 +86,11 @@ export class Drafts implements EngineService {
     return saved;
   }
 
-  /** Stores a draft as it stands. One to be encrypted has no copy that others could read. */
+  /** Stores a draft as it is. A draft that is to be encrypted keeps no readable copy on the server. */
   put(draft: Draft): Draft {
     const { store } = this.context;
     if (!store.getAccount(draft.accountId)) throw new Refusal(ACCOUNT_GONE);
-    // The worker notes where the server's copy lies, mostly after the composer has read the draft.
+    // The worker records the ID of the server's copy, usually after the composer has read the draft.
     const { remoteDraftId = null } = store.getDraftPlace(draft.id) ?? draft;
     const stored: Draft = { ...draft, remoteDraftId, updatedAt: nowIso() };
     if (draft.secure?.encrypt) {
@@ -128,7 +128,7 @@ export class Drafts implements EngineService {
     return changed;
   }
 
-  /** Deletes a letter with its copies on the server. Returns how to restore it. */
+  /** Deletes a letter and its copies on the server. Returns a function that restores it. */
   discard(id: string): Inverse | null {
     const { store } = this.context;
     const place = store.getDraftPlace(id);
@@ -185,7 +185,7 @@ export class Drafts implements EngineService {
     }
   }
 
-  /** Call when a letter shows, or shows otherwise, among the drafts. */
+  /** Call when a letter appears or changes in the list of drafts. */
   listChanged(accountId: string): void {
     const folder = this.context.store.findFolderByRole(accountId, "drafts");
     if (folder) this.context.folderChanged(accountId, folder.id);

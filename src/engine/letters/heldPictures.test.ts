@@ -12,13 +12,13 @@ beforeEach(() => {
 });
 afterEach(() => program.close());
 
-it("stores a draft with the pictures that it only names, and does not send them back", async () => {
+it("stores a draft with the pictures that it refers to, and does not send them back", async () => {
   const { compose } = program.engine;
   const address = "blob:http://nuvelo.localhost/1";
   const named = `<p>${address}</p><img src="${address}">`;
   const draft = { ...(await compose.newDraft("me")), html: named };
   const holding = compose.holdPictures(draft.id, { [address]: "data:image/png;base64,QQ==" });
-  // Nobody waits for the picture to be stored before the text is saved.
+  // The text is saved without waiting for the picture to be stored.
   expect((await compose.saveDraft(draft)).html).toBe(named);
   await holding;
   const stored = `<p>${address}</p><img src="data:image/png;base64,QQ==">`;

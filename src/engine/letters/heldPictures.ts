@@ -27,7 +27,7 @@ export class HeldPictures {
     this.storing.delete(draftId);
   }
 
-  /** The pictures that the draft names, once they are stored. Calls finish in the order in which they were made. */
+  /** The pictures that the draft refers to, once they are stored. Calls finish in the order they were made. */
   async of({ id, html }: Draft): Promise<DraftPictures> {
     const held = this.byDraft.get(id);
     await this.storing.get(id);

@@ -1,6 +1,6 @@
 const SVG = /^(?:<\?xml[^>]*>\s*)?(?:<!--[\s\S]*?-->\s*)*(?:<!DOCTYPE svg[^>]*>\s*)?<svg[\s>]/i;
 
-/** The type of a picture by its bytes, whatever its name says; null for anything else. */
+/** Detects a picture's type from its bytes, regardless of its name; null for anything else. */
 export function sniffImageMime(bytes: Uint8Array): string | null {
   const head = Buffer.from(bytes.buffer, bytes.byteOffset, Math.min(bytes.length, 2048));
   const starts = (text: string, at = 0) =>

@@ -5,8 +5,8 @@ import type { EngineContext, EngineService } from "../context";
 import type { LetterStates } from "./letterStates";
 
 /**
- * What the user has told organizers. An answer counts while its letter is on the way and once it has left, but not when
- * the letter was taken back or refused: then the organizer only knows the answer before.
+ * The user's answers to invitations. An answer counts while its letter is being sent and afterwards, but not if the
+ * letter was undone or refused: the organizer then only knows the previous answer.
  */
 export class InviteAnswers implements EngineService {
   constructor(

@@ -6,18 +6,18 @@ import type { MailDb } from "../../core/mailDb";
 /** The error code for a change that comes too late. */
 export const ON_ITS_WAY = "letter-on-its-way";
 
-/** Where a letter stands. One that a server has refused is `written` again, with a note. */
+/** A letter's state. One that a server has refused is `written` again, with a note. */
 type LetterState =
   | "written"
-  /** Leaves by itself when its time comes. */
+  /** Is sent automatically when it is due. */
   | "scheduled"
   /** Sent, but it can still be undone. */
   | "counting"
-  /** Being made into messages. */
+  /** Its messages are being built. */
   | "building"
-  /** In the outbox, or gone from there. */
+  /** In the outbox, or already delivered from it. */
   | "queued"
-  /** Deleted since the start. */
+  /** Deleted since the program started. */
   | "discarded";
 
 type LetterAction = "change" | "discard" | "send" | "takeBack";
@@ -38,12 +38,12 @@ interface Step {
 }
 
 /**
- * The one place that knows how far a letter is on its way out. All code that saves, opens, sends, deletes or takes
- * back a letter checks here first, and notes the new state here.
+ * The one place that tracks each letter's progress towards being sent. All code that saves, opens, sends, deletes
+ * or takes back a letter checks here first, and records the new state here.
  */
 export class LetterStates {
   private steps: Map<string, Step> | null = null;
-  /** Letters that the window has open to be written on. */
+  /** Letters that are open for editing in the window. */
   private open: ReadonlySet<string> = new Set();
 
   constructor(private readonly store: MailDb) {}
@@ -69,18 +69,18 @@ export class LetterStates {
     return state !== undefined && state !== "discarded";
   }
 
-  /** Letters on their way, and those that have left since the program started. */
+  /** Letters that are being sent, or have been sent since the program started. */
   get leaving(): string[] {
     return [...this.known.keys()].filter((id) => this.isLeaving(id));
   }
 
-  /** How the list marks a letter that has yet to leave. */
+  /** The list's marker for a letter that is still to be sent. */
   outgoing({ id, sendAt }: Pick<DraftPlace, "id" | "sendAt">): Outgoing | undefined {
     if (this.isLeaving(id)) return { at: null };
     return sendAt ? { at: sendAt } : undefined;
   }
 
-  /** `end` runs when the time is over, unless the letter's state changes before. */
+  /** `end` runs when the time is up, unless the letter's state changes first. */
   countDown(id: string, ms: number, end: () => Promise<void>): void {
     this.enter(id, { state: "counting", end, timer: setTimeout(end, ms) });
   }
@@ -90,7 +90,7 @@ export class LetterStates {
     this.known.set(id, step);
   }
 
-  /** From now on the stored draft is all there is to know. */
+  /** Forgets the tracked state: from now on the stored draft determines it. */
   settle(id: string): void {
     clearTimeout(this.known.get(id)?.timer);
     this.known.delete(id);
@@ -102,7 +102,7 @@ export class LetterStates {
       .length;
   }
 
-  /** Ends each letter's time to undo at once. */
+  /** One function per letter, which ends its undo time at once. */
   get countdowns(): (() => Promise<void>)[] {
     return [...this.known.values()].flatMap(({ end }) => end ?? []);
   }
@@ -119,7 +119,7 @@ export class LetterStates {
     return [...this.open];
   }
 
-  /** Returns those that were open until now. */
+  /** Returns the letters that were open until now. */
   setOpen(ids: readonly string[]): string[] {
     const before = this.open;
     this.open = new Set(ids);

@@ -16,7 +16,7 @@ import { SendReports } from "./sendReports";
 
 export type Letters = ReturnType<typeof lettersSubject>;
 
-/** Everything that is written here, from the first word until the server has taken it. */
+/** Handles letters from the first word until the server has accepted them. */
 export function lettersSubject(context: EngineContext, tracking: ReadTracking) {
   const sizeLimits = new SizeLimits(
     context.store,

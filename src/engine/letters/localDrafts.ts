@@ -13,7 +13,7 @@ import type { LetterStates } from "./letterStates";
 const PREFIX = "local-draft:";
 const SNIPPET_LENGTH = 200;
 
-/** The draft behind a row that stands for a draft without a server copy. */
+/** The ID of the draft behind a row that represents a draft without a server copy. */
 export const localDraftId = (messageId: string) =>
   messageId.startsWith(PREFIX) ? messageId.slice(PREFIX.length) : null;
 
@@ -21,13 +21,13 @@ export interface DeletedLetters {
   /** Ordinary messages, and the letters' copies on the server. */
   messages: MessageSummary[];
   putBack: Inverse[];
-  /** How many stay, since they are leaving. */
+  /** How many letters were kept because they are being sent. */
   onTheirWay: number;
 }
 
 /**
  * Encrypted drafts, very large ones and those written offline have no copy on the server, and so no message in the
- * Drafts folder. These rows stand for them, or nobody could open them again.
+ * Drafts folder. These rows represent them, so that the user can still open them.
  */
 export class LocalDrafts {
   private readonly rows = new Map<string, { updatedAt: string; row: MessageSummary }>();
@@ -112,7 +112,7 @@ export class LocalDrafts {
     return { messages, putBack, onTheirWay };
   }
 
-  /** The messages behind the rows, and how many are letters written here: those stay in Drafts until they are sent. */
+  /** Returns the messages behind the rows, and counts the local letters, which stay in Drafts until sent. */
   setApart(ids: readonly string[]): { messages: MessageSummary[]; letters: number } {
     const found = this.context.store.getMessages(ids);
     const messages = found.filter((message) => !this.letterBehind(message));
@@ -120,7 +120,7 @@ export class LocalDrafts {
     return { messages, letters };
   }
 
-  /** The content of a letter that has no message on the server, or an older one than what is being sent. */
+  /** The content of a letter whose server copy is missing, or is older than the version being sent. */
   async content(messageId: string): Promise<MessageContent | null> {
     const { store } = this.context;
     const message = store.getMessage(messageId);
@@ -164,7 +164,7 @@ export class LocalDrafts {
     return row && outgoing ? { ...row, outgoing } : row;
   }
 
-  /** Made once for each state of a draft, since its text can be long. */
+  /** Cached for each version of a draft, since its text can be long. */
   private rowAsSaved({ id, updatedAt }: DraftPlace): MessageSummary | null {
     const known = this.rows.get(id);
     if (known?.updatedAt === updatedAt) return known.row;

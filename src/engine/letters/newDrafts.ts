@@ -107,7 +107,7 @@ function answeredPeople(account: Account, { from, to, replyTo }: MessageSummary)
   return isOwn ? to : from ? [from] : [];
 }
 
-/** Whom else the message went to, each once and without the user. */
+/** The message's other recipients, without duplicates and without the user. */
 function otherPeople(
   account: Account,
   { to, cc }: MessageSummary,
@@ -172,10 +172,10 @@ function originalHtml({ store }: EngineContext, body: MessageBody | null): strin
   return body.security?.decrypted ? disarmPictures(html) : html;
 }
 
-/** Between two paragraphs, the second without a look of its own that could close the space. */
+/** The gap between two paragraphs, where the second has no styling that could close it. */
 const PARAGRAPH_SPACE = /<\/p>\s*(?=<p(?:\s(?![^<>]*\b(?:class|margin))[^<>]*)?>)/gi;
 
-/** Paragraphs are written without space between them here: what the original shows as space becomes an empty line. */
+/** The composer puts no space between paragraphs, so the original's spacing becomes an empty line. */
 const keepSpaces = (html: string) => html.replace(PARAGRAPH_SPACE, "</p><p></p>");
 
 function attribution(message: MessageSummary, forward: boolean, locale: string): string {
@@ -196,7 +196,7 @@ const writtenAddress = ({ name, email }: EmailAddress) =>
 
 const PICTURE_REFERENCE = /(["'])cid:([^"'\s]+)\1/gi;
 
-/** Which parts the text shows as pictures, and which are files beside it. */
+/** Splits the parts into inline pictures and attached files. */
 function sortAttachments(html: string, attachments: readonly Attachment[]) {
   const shown = new Set([...html.matchAll(PICTURE_REFERENCE)].map(([, , id]) => contentKey(id!)));
   const isShown = ({ contentId, mimeType }: Attachment) =>
@@ -207,7 +207,7 @@ function sortAttachments(html: string, attachments: readonly Attachment[]) {
   };
 }
 
-/** Puts the pictures into the text itself, from where they are embedded again when the message is built. */
+/** Inlines the pictures in the text. They are embedded again when the message is built. */
 async function withPictures(
   context: EngineContext,
   html: string,
@@ -219,7 +219,7 @@ async function withPictures(
     const path = (await ensureLocal(context, id))?.localPath;
     if (!path) throw new Error(`${filename} could not be downloaded`);
     const bytes = await context.deps.vault.readBytes(path);
-    // The reader didn't see it either.
+    // The reader didn't show this picture either.
     if (!allOfThem && isGiantPicture(bytes)) continue;
     pictures.set(contentKey(contentId!), dataUrl(mimeType.toLowerCase(), bytes));
   }
@@ -229,7 +229,7 @@ async function withPictures(
   });
 }
 
-/** Copies that last as long as the draft, which may wait over restarts until it is sent. */
+/** Makes copies that last as long as the draft, which may survive restarts before it is sent. */
 async function copyAttachments(
   context: EngineContext,
   files: ComposeFiles,
@@ -239,7 +239,7 @@ async function copyAttachments(
   for (const { id, messageId, filename, mimeType, size } of attachments) {
     const stored = (await ensureLocal(context, id))?.localPath;
     if (!stored) throw new Error(`${filename} could not be downloaded`);
-    // Names can be read in the data folder. The extension stays, since it tells which files are pictures.
+    // File names are readable in the data folder. Keep the extension, which identifies pictures.
     const storedName = context.store.isEncrypted(messageId) ? `file${extname(filename)}` : filename;
     const path = await files.keep(storedName, await context.deps.vault.readBytes(stored));
     copies.push({ filename, mimeType, path, size });

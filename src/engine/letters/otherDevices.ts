@@ -7,15 +7,15 @@ import type { EngineContext, EngineService } from "../context";
 import type { LetterStates } from "./letterStates";
 import type { ServerCopies } from "./serverCopies";
 
-/** Messages tell their time in whole seconds. */
+/** A message's date is only accurate to the second. */
 const MAIL_CLOCK_MS = 1000;
 
 /**
- * Drafts that another device has sent, deleted or written on. They would stay here, and could be sent once more; but
- * what was written here since must not be lost.
+ * Handles drafts that another device has sent, deleted or edited. Left here, they could be sent a second time, but
+ * anything written here since must not be lost.
  */
 export class OtherDevices implements EngineService {
-  /** Open letters whose copy another device has taken away, with nothing written here since. */
+  /** Open letters whose copy another device has removed, and that haven't been edited here since. */
   private readonly overtaken = new Set<string>();
 
   constructor(
@@ -34,14 +34,14 @@ export class OtherDevices implements EngineService {
     }
   }
 
-  /** Whether the copy had all that was written here. */
+  /** Whether the copy contained everything that was written here. */
   private isAllOf(copy: MessageSummary, { id, remoteDraftId, updatedAt }: DraftPlace): boolean {
     const writtenOn = Date.parse(updatedAt) >= Date.parse(copy.date) + MAIL_CLOCK_MS;
     const isIdle = this.states.of(id) === "written";
     return isIdle && !writtenOn && remoteDraftId === copy.remoteId && !this.copies.isQueued(id);
   }
 
-  /** Whether another device's text is all there is to keep of a letter that is saved here. Every save has to ask. */
+  /** Whether another device's version supersedes this letter, which is unchanged here. Call on every save. */
   haveRewritten(draft: Draft): boolean {
     if (!this.overtaken.has(draft.id)) return false;
     const known = this.context.store.getDraftText(draft.id);
@@ -51,7 +51,7 @@ export class OtherDevices implements EngineService {
   }
 }
 
-/** What the user has written. The composer makes one space of several when it opens a letter. */
+/** The user's content, with white space collapsed, as the composer does when it opens a letter. */
 function written({ to, cc, bcc, subject, html, text, attachments }: Draft) {
   const [page, plain] = [html, text].map((part) => part.replace(/\s+/g, " "));
   return { to, cc, bcc, subject, attachments, page, plain };

@@ -19,9 +19,9 @@ interface PreparedPart {
 
 export interface PreparedSend {
   parts: PreparedPart[];
-  /** What is filed in Sent; null when the only part is. */
+  /** The message to file in Sent; null if the only part is filed as it is. */
   sentRaw: Uint8Array | null;
-  /** The same on every part and on the copy in Sent, by which the program knows its own. */
+  /** The same on every part and on the copy in Sent, so that the program can recognise its own mail. */
   sendId: string;
   /** Without angle brackets. */
   messageId: string;
@@ -30,10 +30,10 @@ export interface PreparedSend {
 
 interface SendSettings {
   trackingServiceUrl: string;
-  /** Whether the tracking service is set up; otherwise its marks would lead nowhere. */
+  /** Whether the tracking service is set up. Without it, tracking pixels and links would lead nowhere. */
   canTrack: boolean;
   fromName: string;
-  /** Those that the text of the draft names instead of holding them. */
+  /** The pictures that the draft's text refers to instead of embedding them. */
   pictures?: DraftPictures;
   readKept?: BuildRawOptions["readKept"];
 }
@@ -42,8 +42,8 @@ const DISCLOSURE_HTML =
   '<p style="font-size:11px;color:#888;margin-top:12px">This email may contain a read-tracking image.</p>';
 
 /**
- * Builds what leaves for a draft: one message for everybody, or one for each recipient when each has marks of their
- * own. Nothing is stored or queued here.
+ * Builds the outgoing messages for a draft: one for everybody, or one per recipient when recipients are tracked
+ * individually. Nothing is stored or queued here.
  */
 export async function prepareSend(
   draft: Draft,
@@ -62,7 +62,7 @@ export async function prepareSend(
   const requestMdn = enabled && mdn;
   const letter = withItsGuests(draft, fromName);
   const build = async (options: Pick<BuildRawOptions, "htmlOverride" | "keepBcc">) => {
-    // Mail with many pictures takes long, so this pauses in between.
+    // Mail with many pictures is slow to build, so let the event loop run in between.
     await nextTurn();
     return buildRaw(letter, {
       messageId: bracketedId,
@@ -105,7 +105,7 @@ export async function prepareSend(
   return { parts, sentRaw, sendId, messageId, tracked };
 }
 
-/** A guest who was added while the letter was written is invited, too, and one who was taken out is not. */
+/** Updates the invitation's guests to match the recipients added or removed while writing. */
 function withItsGuests(draft: Draft, name: string): Draft {
   const { icalEvent, to, cc, identityEmail: email } = draft;
   if (icalEvent?.method !== "REQUEST") return draft;

@@ -2,7 +2,7 @@ import type { Draft } from "../../common/records/drafts";
 import type { EngineContext } from "../context";
 import type { PreparedSend } from "./prepareSend";
 
-/** Signs and encrypts each message of a send for those who get it. */
+/** Signs and encrypts each message of a send for its recipients. */
 export async function protectMessages(
   { deps: { security, telemetry } }: EngineContext,
   draft: Draft,

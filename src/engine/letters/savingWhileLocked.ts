@@ -4,8 +4,8 @@ import type { EngineContext, EngineService } from "../context";
 import type { LetterStates } from "./letterStates";
 
 /**
- * The window may still save while the program is locked, so that the last words before the lock aren't lost. That must
- * be no way to write a new letter or to send one.
+ * The window may still save while the program is locked, so that the last edits before the lock aren't lost. This must
+ * not allow writing a new letter or sending one.
  */
 export class SavingWhileLocked implements EngineService {
   private openAtLock: readonly string[] = [];

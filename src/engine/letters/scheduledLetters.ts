@@ -3,10 +3,10 @@ import type { EngineContext, EngineService } from "../context";
 import type { LetterStates } from "./letterStates";
 import type { Sending } from "./sending";
 
-/** A letter this late leaves with time to undo, since the user no longer expects it. */
+/** A letter this late is sent with an undo time, since the user no longer expects it. */
 const LATE_MS = 60_000;
 
-/** Sends letters when their time comes, but not while they are open for writing. */
+/** Sends letters when they are due, but not while they are open for editing. */
 export class ScheduledLetters implements EngineService {
   private isStopped = false;
 
@@ -24,7 +24,7 @@ export class ScheduledLetters implements EngineService {
     for (const { id } of this.context.store.dueScheduledDrafts(nowIso())) await this.leaveIfDue(id);
   }
 
-  /** The letters that the window has open. One whose time came meanwhile is sent when it is closed. */
+  /** Sets the letters that are open in the window. One that fell due while open is sent when it closes. */
   async setOpen(ids: readonly string[]): Promise<void> {
     for (const id of this.states.setOpen(ids)) await this.leaveIfDue(id, true);
   }
@@ -33,11 +33,11 @@ export class ScheduledLetters implements EngineService {
     const { store } = this.context;
     if (!this.isDue(id)) return;
     const pictures = await store.readDraftPictures(id);
-    // Others may have asked the same meanwhile: from here on nothing waits until the letter's state is noted.
+    // Another call may have got here first. Don't await anything until the letter's state is recorded.
     const draft = this.isDue(id) ? store.getDraftText(id) : null;
     if (!draft?.sendAt) return;
     const isLate = Date.now() - Date.parse(draft.sendAt) > LATE_MS;
-    await this.sending.leave({ draft, pictures }, { withSecondThoughts: wasOpen || isLate });
+    await this.sending.leave({ draft, pictures }, { withUndoTime: wasOpen || isLate });
   }
 
   private isDue(id: string): boolean {
@@ -46,7 +46,7 @@ export class ScheduledLetters implements EngineService {
     return !(this.states.isOpen(id) && this.hasWindow) && !this.sending.mustWait();
   }
 
-  /** Also while it is minimised, but not once the user has closed it and the program goes on in the background. */
+  /** True while the window is minimised, but not once it is closed and the program runs in the background. */
   private get hasWindow(): boolean {
     const window = this.context.deps.window();
     return window !== null && (window.visible || window.minimized);

@@ -11,7 +11,7 @@ import type { ToastTarget } from "../toaster";
 import type { Drafts } from "./drafts";
 import type { LetterStates } from "./letterStates";
 
-/** What the engine asks of the limits on message sizes. */
+/** The part of the message size limits that the engine needs. */
 interface KnownSizeLimits {
   get(accountId: string): SizeLimit | null;
   refresh(accountId: string): Promise<void>;
@@ -46,7 +46,7 @@ export class SendReports implements EngineService {
     if (draftId) this.context.emit("send:sent", { draftId, accountId });
   }
 
-  /** The server would not take the message. */
+  /** The server refused the message. */
   async sendRejected(accountId: string, rejection: SendRejection): Promise<void> {
     const { store, emit } = this.context;
     if (rejection.draftId) this.states.settle(rejection.draftId);
@@ -67,13 +67,13 @@ export class SendReports implements EngineService {
     };
     store.saveDraft(back);
     this.drafts.listChanged(accountId);
-    // Before the copy is made: a program that is quitting doesn't wait for that.
+    // Notify before the copy is made, since a quitting program doesn't wait for the copy.
     this.notifyRejected(back, error);
     await this.drafts.copies.make(back, await store.readDraftPictures(back.id));
     emit("send:rejected", { draftId: draft.id, subject: draft.subject, error });
   }
 
-  /** The others got it. */
+  /** The server refused some recipients; the others got the message. */
   sendPartial(accountId: string, { draftId, messageId, rejected }: SendPartial): void {
     const { store, emit } = this.context;
     const subject =
@@ -122,7 +122,7 @@ export class SendReports implements EngineService {
     this.notify(this.context.text("size.notifyTitle"), `${title} — ${body}`, target);
   }
 
-  /** A focused window shows it itself, but nobody sees that behind the lock. */
+  /** A focused window shows the failure itself, unless the lock screen hides it. */
   private notify(title: string, body: string, target: ToastTarget): void {
     const { window, lock } = this.context.deps;
     if (!window()?.focused || lock.isLocked()) this.context.toaster.show(title, body, target);

@@ -22,7 +22,7 @@ const NOTED_AT_ONCE = 5;
 /** Lets plug-ins change a message before it is sent. */
 interface SendHook {
   wanted(): boolean;
-  /** False while it can't do its work yet, such as behind the lock: then the letter waits. */
+  /** False while the hook can't run yet, such as while the app is locked. The letter then waits. */
   ready(): boolean;
   change(raw: Uint8Array, draft: Draft, envelope: { from: string; to: string[] }): Promise<Uint8Array>;
 }
@@ -34,7 +34,7 @@ export interface ReadTracking {
   register(tokens: readonly TokenTime[]): void;
 }
 
-/** A draft and the pictures that its text names instead of holding them. */
+/** A draft and the pictures that its text refers to instead of embedding them. */
 export interface Letter {
   draft: Draft;
   pictures: DraftPictures;
@@ -75,7 +75,7 @@ export class Sending implements EngineService {
     return { undoUntil: null };
   }
 
-  /** Takes back a letter that no server has yet: it is a draft again. */
+  /** Takes back a letter that no server has received yet, making it a draft again. */
   cancel(draftId: string): boolean {
     const { store } = this.context;
     if (!this.states.allows(draftId, "takeBack")) return false;
@@ -122,16 +122,16 @@ export class Sending implements EngineService {
     this.states.stopCountdowns();
   }
 
-  /** For a letter that leaves by itself, so that the user gets the result as a notification. */
-  leave(letter: Letter, { withSecondThoughts }: { withSecondThoughts: boolean }): Promise<void> {
+  /** Sends a letter automatically. A failure is reported to the user instead of thrown. */
+  leave(letter: Letter, { withUndoTime }: { withUndoTime: boolean }): Promise<void> {
     return this.orReport(letter.draft, async () => {
-      if (!withSecondThoughts) return this.leaveNow(letter);
+      if (!withUndoTime) return this.leaveNow(letter);
       const undoUntil = await this.countDown(letter);
       if (undoUntil) this.context.emit("send:counting", { draftId: letter.draft.id, undoUntil });
     });
   }
 
-  /** Returns until when the letter can be undone; null when it was sent at once. */
+  /** Returns the end of the undo time; null if the letter was sent at once. */
   private async countDown(letter: Letter): Promise<string | null> {
     const { draft } = letter;
     const delay = Math.max(0, this.context.store.getSettings().undoSendSeconds) * 1000;
@@ -149,7 +149,7 @@ export class Sending implements EngineService {
     try {
       await leave();
     } catch (error) {
-      // If the program ends during this, the letter is sent after the next start.
+      // If the program quits meanwhile, the letter is sent after the next start.
       if (!this.isStopped) this.reports.failed(draft, error);
     }
   }
@@ -170,7 +170,7 @@ export class Sending implements EngineService {
     if (this.mustWait()) return this.postpone(draft);
     this.states.enter(id, { state: "building" });
     try {
-      // It can't be undone any more: if the program ends now, the next start sends it.
+      // It can't be undone any more: if the program quits now, the next start sends it.
       this.drafts.put({ ...draft, sendAt: nowIso() });
       await this.buildAndQueue(letter);
     } finally {
@@ -183,14 +183,14 @@ export class Sending implements EngineService {
     return Boolean(this.hook?.wanted() && (this.isQuitting || !this.hook.ready()));
   }
 
-  /** From now on it is due, and leaves as soon as it can, also after a restart. */
+  /** Marks the letter as due, so that it is sent as soon as possible, even after a restart. */
   private postpone(draft: Draft): void {
     this.states.settle(draft.id);
     this.drafts.put({ ...draft, sendAt: draft.sendAt ?? nowIso() });
     this.drafts.listChanged(draft.accountId);
   }
 
-  /** With its time still set, sending would be tried again and again. */
+  /** Clears the send time, or sending would be retried endlessly. */
   private becomeDraft(draft: Draft): void {
     this.states.settle(draft.id);
     if (!this.context.store.getAccount(draft.accountId)) return;
@@ -228,7 +228,7 @@ export class Sending implements EngineService {
       draftId: draft.id,
       remoteDraftId: store.getDraftPlace(draft.id)?.remoteDraftId ?? null,
     };
-    // A scheduled mail keeps its time until the outbox has all of it.
+    // A scheduled letter keeps its send time until all of it is in the outbox.
     await enqueueSend(store, job, () => {
       if (tracked) this.track(tracked);
       store.cancelDraftPushes(account.id, draft.id);
@@ -238,7 +238,7 @@ export class Sending implements EngineService {
     await this.afterQueuing(draft).catch((error) => console.error("[main]", error));
   }
 
-  /** Together with the queuing: a service that never hears of a letter's tokens never tells of its readers. */
+  /** Runs as part of queuing: the service can't report opens for tokens that it never receives. */
   private track(tracked: TrackedMessage): void {
     this.context.store.tracking.create(tracked);
     this.tracking.register(tracked.recipients.map(({ token }) => ({ token, sentAt: tracked.sentAt })));

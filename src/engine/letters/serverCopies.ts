@@ -36,7 +36,7 @@ export class ServerCopies {
     this.madeAt.delete(draftId);
   }
 
-  /** Queues a copy for the server. The draft is safe without it, so a failure is only noted. */
+  /** Queues a copy for the server. The draft is safe without it, so a failure is only logged. */
   async make(unmapped: Draft, pictures?: DraftPictures): Promise<void> {
     const { store } = this.context;
     const draft = withCurrentPaths(this.context, unmapped);
@@ -53,7 +53,7 @@ export class ServerCopies {
         requestMdn: false,
         pictures,
         readKept: (path) => readKept(this.context, path),
-        // Whoever finishes it elsewhere would leave these people out without noticing.
+        // Otherwise, finishing the letter on another device would silently drop these recipients.
         keepBcc: true,
       });
       const kept = await store.keepMessage(raw);
@@ -72,7 +72,7 @@ export class ServerCopies {
     }
   }
 
-  /** Whether a newer copy is on its way to the server. */
+  /** Whether a newer copy is queued for the server. */
   isQueued(draftId: string): boolean {
     return this.context.store
       .listOutbox()
@@ -110,7 +110,7 @@ export class ServerCopies {
         .map(({ payload }) => (payload?.kind === "deleteDraft" ? payload.remoteDraftId : "")),
     );
     for (const remoteDraftId of uids) {
-      // The row here has the Message-ID by which the worker finds the copy in a folder that was renumbered.
+      // The local row has the Message-ID, which lets the worker find the copy in a renumbered folder.
       if (!queued.has(remoteDraftId)) {
         store.enqueue(accountId, "deleteDraft", { kind: "deleteDraft", remoteDraftId });
       }
@@ -136,7 +136,7 @@ export class ServerCopies {
     );
   }
 
-  /** Drops the local row of a server copy that is going. */
+  /** Drops the local row of a server copy that is being deleted. */
   private dropCopy(accountId: string, remoteDraftId: string): void {
     const { store } = this.context;
     const folder = store.findFolderByRole(accountId, "drafts");
@@ -147,7 +147,7 @@ export class ServerCopies {
   }
 }
 
-/** How large the message becomes, in bytes. */
+/** The size of the resulting message, in bytes. */
 function measureDraft({ html, text, attachments }: Draft, pictures: DraftPictures = new Map()): number {
   const { total } = estimateMessageSize({ html, text, attachments: attachments.map(attachmentBytes) });
   return [...pictures.values()].reduce((sum, dataUrl) => sum + dataUrl.length, total);

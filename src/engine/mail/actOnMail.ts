@@ -22,8 +22,8 @@ export interface Outcome {
 }
 
 /**
- * What each action does to mail that is here, be it chosen one by one or as a whole view. The ids may also be those of
- * letters without a copy on the server.
+ * Applies an action to downloaded mail, whether it was selected individually or as a whole view. The ids may also be
+ * those of letters without a copy on the server.
  */
 export function actOnMail(
   context: EngineContext,

@@ -2,7 +2,7 @@ import { groupBy } from "../../common/groupBy";
 import type { MessageSummary } from "../../common/records/messages";
 import type { EngineContext } from "../context";
 
-/** The mail that an action is about, and the events about it for the window. */
+/** Helpers for the mail that an action affects, and for notifying the window about it. */
 
 export const byFolder = (messages: readonly MessageSummary[]) =>
   groupBy(messages, (message) => message.folderId);
@@ -24,7 +24,7 @@ export function redrawInboxes(
   }
 }
 
-/** A message that moved by itself, as the window shows it. */
+/** A message that was moved automatically, in the form that the window shows. */
 export function movedItem(message: MessageSummary) {
   return {
     id: message.id,

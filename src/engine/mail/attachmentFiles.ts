@@ -8,7 +8,7 @@ import { composeFolder } from "../letters/composeFiles";
 
 const MESSAGE_FOLDER = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 const LOOKED_UP_AT_ONCE = 100;
-/** Set in the database, which nobody can write without its key, once all files are encrypted. */
+/** Set once all files are encrypted. It is stored in the database, which can't be written without its key. */
 const ALL_ENCRYPTED = "attachments.allEncrypted";
 
 /** Keeps a downloaded attachment, encrypted, in the folder of its message, and returns its path. */
@@ -22,15 +22,15 @@ export async function saveAttachment(
   const folder = join(paths.attachmentsDir, messageId.replace(/[^A-Za-z0-9-]/g, "_"));
   mkdirSync(folder, { recursive: true });
   const id = attachmentId.replace(/[^A-Za-z0-9._-]/g, "_");
-  // Names can be read in the data folder, and those in encrypted mail are part of its secret.
+  // File names are readable in the data folder, and those in encrypted mail are confidential too.
   const path = join(folder, store.isEncrypted(messageId) ? id : `${id}-${plainFileName(filename)}`);
   await deps.vault.save(path, bytes);
   return path;
 }
 
 /**
- * Removes the attachments of mail that is gone, which the store forgets without touching the disk, and encrypts once
- * what was stored before files were encrypted.
+ * Deletes the attachment files of deleted mail, which the store leaves on disk. Also encrypts, once, the files that
+ * were stored before encryption was introduced.
  */
 export class AttachmentFiles implements EngineService {
   constructor(private readonly context: EngineContext) {
@@ -48,7 +48,7 @@ export class AttachmentFiles implements EngineService {
     inBackground(() => this.sweep());
   }
 
-  /** What an end of the program or a full disk leaves undone is done after the next start. */
+  /** If a quit or a full disk interrupts this, it continues after the next start. */
   private async encryptOldFiles(): Promise<void> {
     const { store, paths, deps } = this.context;
     if (store.getKv(ALL_ENCRYPTED, false)) return;

@@ -8,7 +8,7 @@ import { AttachmentFiles } from "./attachmentFiles";
 import { ReceivedFiles } from "./content";
 import { Preview } from "./preview";
 
-/** Anything larger travels by its path, not through the window. */
+/** Larger files are passed by path instead of through the window. */
 export const MAX_DATA_URL_BYTES = 15 * 1024 * 1024;
 
 /** Opens attachments in other programs, saves them to files, or hands them to the page. */

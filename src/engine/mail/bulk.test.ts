@@ -26,7 +26,7 @@ describe("bulk actions", () => {
     );
   };
 
-  it("undo gives every message its own state back", async () => {
+  it("undo restores each message's own state", async () => {
     program.engine.messages.setFlags(["m1"], { seen: true });
     expect(await run(everything, { kind: "read" })).toMatchObject({ done: 3, total: 3, failed: 0 });
     expect([seen("m1"), seen("m2")]).toEqual([true, true]);
@@ -35,7 +35,7 @@ describe("bulk actions", () => {
     expect(program.payloads("bulk:progress").at(-1)).toMatchObject({ phase: "undone" });
   });
 
-  it("count each message once on its way back", async () => {
+  it("count each message once when undone", async () => {
     await run(everything, { kind: "trash" });
     expect(placeOf("m1")).toBe("me-trash");
     await program.engine.messages.undo();
@@ -43,7 +43,7 @@ describe("bulk actions", () => {
     expect(program.payloads("bulk:progress").at(-1)).toMatchObject({ phase: "undone", done: 3, total: 3 });
   });
 
-  it("reach what a search finds, and count what has nowhere to go", async () => {
+  it("apply to search results, and count mail that has no destination", async () => {
     program.store.deleteFolder("me-spam");
     const found: BulkScope = { kind: "search", query: "invoice" };
     expect(await run(found, { kind: "spam" })).toMatchObject({ done: 3, failed: 3 });
@@ -51,7 +51,7 @@ describe("bulk actions", () => {
     expect(placeOf("m3")).toBe("me-all");
   });
 
-  it("leave alone what has left the view since it was counted", async () => {
+  it("skip mail that has left the view since it was counted", async () => {
     const { bulk, messages } = program.engine;
     const { token } = await bulk.count(everything);
     messages.archive(["m1"]);
@@ -60,7 +60,7 @@ describe("bulk actions", () => {
     expect(["m1", "m2", "m3"].map(placeOf)).toEqual(["me-all", "me-trash", "me-trash"]);
   });
 
-  it("go on after the next start when the program ends meanwhile, but leave later mail alone", async () => {
+  it("resume at the next start after a quit, but leave newer mail alone", async () => {
     const { store, folder } = program;
     const many = Array.from({ length: 120 }, (_, n) => anEnvelope(inbox, 10 + n, { id: `n${n}` }));
     store.upsertMessages(many);
@@ -93,7 +93,7 @@ describe("bulk actions", () => {
     });
   });
 
-  it("take one selection once, one job at a time", async () => {
+  it("use each selection once, and run one job at a time", async () => {
     const { bulk } = program.engine;
     const { token } = await bulk.count(everything);
     const other = await bulk.count(everything);

@@ -16,7 +16,7 @@ import { forgetBulk, type NotedBulk, noteBulk, notedIds, unfinishedBulk } from "
 
 const SELECTIONS = 5;
 
-/** "Select all": counts what a view holds, then does one thing to all of it, also to mail that is only on the server. */
+/** "Select all": counts the mail in a view, then applies one action to all of it, including server-only mail. */
 export class Bulk implements EngineService {
   /** The latest counts, by token. Each can be used for one job. */
   private readonly selections = new Map<string, Selection & { scope: BulkScope }>();
@@ -28,7 +28,7 @@ export class Bulk implements EngineService {
     private readonly localDrafts: LocalDrafts,
   ) {}
 
-  /** What was cut off when the program ended goes on. */
+  /** Resumes a job that was interrupted when the program quit. */
   start(): void {
     this.isStopped = false;
     const noted = unfinishedBulk(this.context.store);
@@ -92,14 +92,14 @@ export class Bulk implements EngineService {
     return left ? { ...mail, count: Math.min(mail.count, left.count) } : mail;
   }
 
-  /** Keeps others from beginning until `work` ends, and then forgets what was noted for the next start. */
+  /** Blocks other jobs until `work` ends, then deletes the record that would resume it at the next start. */
   private runAlone(work: () => Promise<void>): void {
     this.isRunning = true;
     inBackground(async () => {
       try {
         await work();
       } finally {
-        // On a full disk it stays noted, but the next one must not wait for a restart.
+        // On a full disk the record stays, but the next job must not have to wait for a restart.
         if (!this.isStopped)
           await forgetBulk(this.context.store).catch((error) => console.warn("[main] bulk", error));
         this.isRunning = false;
@@ -115,7 +115,7 @@ export class Bulk implements EngineService {
     return [...drafts, ...(await store.listMessageIds(query))];
   }
 
-  /** Folders of which everything is selected, so that what was never downloaded counts as well. */
+  /** Folders that are selected in full, so their mail counts even if it was never downloaded. */
   private wholeFolders(scope: BulkScope): Folder[] {
     const { store } = this.context;
     if (scope.kind === "label" || scope.kind === "search" || scope.categories?.length) return [];

@@ -14,10 +14,10 @@ import { ViewCopies } from "./viewCopies";
 
 const REPORT_MS = 100;
 
-/** What was selected when it was counted. */
+/** The selection at the time it was counted. */
 export interface Selection {
   ids: string[];
-  /** The mail that the view holds by now. */
+  /** The mail that the view holds now. */
   idsNow: () => Promise<string[]>;
   onServer: ServerMail[];
   total: number;
@@ -30,7 +30,7 @@ export class BulkJob {
   private failed = 0;
   private readonly steps: Steps;
   private reportedAt = 0;
-  /** How to take each step back, and how many messages that concerns. */
+  /** The inverse of each step, and the number of messages that it affects. */
   private inverses: { size: number; inverse: Inverse }[] = [];
 
   constructor(
@@ -81,7 +81,7 @@ export class BulkJob {
     this.failed += count;
   };
 
-  /** Mail that has left the view since the count stays where it went; what was downloaded since was counted as well. */
+  /** Skips mail that has left the view since the count. Includes counted mail that was downloaded since. */
   private async idsHere(): Promise<string[]> {
     const { ids, idsNow, onServer } = this.selection;
     const counted = new Set(ids);
@@ -100,7 +100,7 @@ export class BulkJob {
     }
   }
 
-  /** Mail that was never downloaded is changed where it lies, by its UIDs. */
+  /** Changes mail that was never downloaded directly on the server, by UID. */
   private async onServer(mail: ServerMail): Promise<void> {
     const { folderId, accountId, count } = mail;
     const destination = isMove(this.op) ? destinationOf(this.context, this.op, accountId) : null;
@@ -118,7 +118,7 @@ export class BulkJob {
     if (destination) this.context.emit("messages:changed", { accountId, folderId: destination.id });
   }
 
-  /** Those that still need the change. */
+  /** The UIDs that still need the change. */
   private async uidsOnServer(mail: ServerMail, destination: Folder | null): Promise<number[]> {
     const patch = flagPatch(this.op);
     if (!patch && !destination && this.op.kind !== "deleteForever") {
@@ -139,7 +139,7 @@ export class BulkJob {
     await nextTurn();
   }
 
-  /** Undoes the steps, last one first. If some fail, the others are still undone, and those can be tried again. */
+  /** Undoes the steps in reverse order. A failed step doesn't stop the others, and can be retried. */
   private async takeBack(): Promise<void> {
     const steps = this.inverses.reverse();
     this.inverses = [];

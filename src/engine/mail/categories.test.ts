@@ -10,7 +10,7 @@ beforeEach(() => {
 afterEach(() => program.close());
 
 describe("tabs and labels", () => {
-  it("go back to what they were", async () => {
+  it("are restored by undo", async () => {
     const { categories, labels, messages } = program.engine;
     const [red, blue] = [labels.create("Red").id, labels.create("Blue").id];
     labels.apply(["m1"], [red], []);
@@ -24,7 +24,7 @@ describe("tabs and labels", () => {
     await expect(categories.move(["m1"], "junk" as "social")).rejects.toThrow("unknown category");
   });
 
-  it("tell of inbox mail that its body has put elsewhere", async () => {
+  it("report inbox mail that moved to another tab when its body arrived", async () => {
     const { context, messages } = program.engine;
     program.store.moveMessages(["m2"], "me-all");
     const change = { from: "primary", to: "updates" } as const;

@@ -9,7 +9,7 @@ import type { Inverse } from "../undoStack";
 import { movedItem, redrawInboxes, touchFolders } from "./affectedMail";
 import { changeChosen } from "./chosenMail";
 
-/** Puts mail in a tab. Returns how to put each message back. */
+/** Puts mail in a tab. Returns a function that puts each message back. */
 export function putInTab(
   context: EngineContext,
   ids: readonly string[],

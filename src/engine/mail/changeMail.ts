@@ -14,7 +14,7 @@ import { byFolder, idsOf } from "./affectedMail";
 
 const remoteIdsOf = (messages: readonly MessageSummary[]) => messages.map((message) => message.remoteId);
 
-/** Returns how to give each message back the flags it had: those of the patch, or all of them. */
+/** Returns a function that restores each message's flags: those in the patch, or all of them. */
 export function applyFlags(
   context: EngineContext,
   messages: readonly MessageSummary[],
@@ -44,8 +44,8 @@ export function applyFlags(
 }
 
 /**
- * Moves messages within their own account; those of other accounts, and those already there, stay. Moved mail no
- * longer sleeps. Returns how to put each message back where it was.
+ * Moves messages within their own account, skipping those of other accounts and those already there. Moving ends
+ * a snooze. Returns a function that puts each message back.
  */
 export function moveTo(
   context: EngineContext,
@@ -101,7 +101,7 @@ export function destinationOf({ store }: EngineContext, move: MailMove, accountI
     return folder?.accountId === accountId ? folder : null;
   }
   const folder = store.findFolderByRole(accountId, ROLES[move.kind]);
-  // What has no archive of its own is archived into the folder of all mail.
+  // An account without an Archive folder archives to its All Mail folder.
   return folder ?? (move.kind === "archive" ? store.findFolderByRole(accountId, "all") : null);
 }
 
@@ -121,8 +121,8 @@ export function moveMail(
 }
 
 /**
- * An account without a Trash, say, fails the call; the mail of the accounts before it stays moved. A chosen folder of
- * another account is no failure: mail never changes accounts.
+ * Fails the call for an account that lacks the folder, such as Trash; mail of earlier accounts stays moved. A chosen
+ * folder of another account is not a failure, since mail never moves between accounts.
  */
 function failWithoutFolder(_count: number, { kind }: MailMove): void {
   if (kind === "move") return;

@@ -5,14 +5,14 @@ import { Steps } from "./steps";
 const CHANGED_AT_ONCE = 50;
 
 /**
- * Makes a change. Calls `canUndo` for each part that is done, so a change that fails half-way can be undone too; also
- * when another device has just deleted the mail: the window offers Undo all the same, which must not undo something else.
+ * Makes a change. Calls `canUndo` for each finished part, so a change that fails halfway can be undone too. It must do so
+ * even if another device has just deleted the mail: the window still offers Undo, which must not undo something else.
  */
 type Change = (ids: string[], canUndo: (inverse: Inverse) => void) => void;
 
 /**
- * Changes the mail that the user has chosen, as one entry on the undo stack. A few messages are changed when this
- * returns; many are changed in steps, and Undo and the next such action wait for the end.
+ * Changes the mail that the user has chosen, as one entry on the undo stack. A few messages are changed
+ * immediately. Many are changed in steps, and Undo and the next such action wait until they are done.
  */
 export async function changeChosen(
   context: EngineContext,

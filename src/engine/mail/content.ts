@@ -4,7 +4,7 @@ import type { MessageContent } from "../../common/records/requests";
 import type { EngineContext } from "../context";
 import { withoutHangingHtml } from "./plainOnly";
 
-/** Bodies and attachments: from this computer when they are here, else through the account's worker. */
+/** Loads bodies and attachments from local storage if possible, otherwise through the account's worker. */
 
 export async function messageContent(context: EngineContext, id: string): Promise<MessageContent> {
   const { store, emit } = context;
@@ -31,7 +31,7 @@ export async function messageContent(context: EngineContext, id: string): Promis
 export async function ensureLocal(context: EngineContext, id: string): Promise<Attachment | null> {
   const { store, deps } = context;
   const attachment = store.getAttachment(id);
-  // The file can be gone, after somebody tidied up or restored a backup.
+  // The file may be gone after a manual clean-up or after a backup was restored.
   if (!attachment || (attachment.localPath && deps.vault.holds(attachment.localPath))) return attachment;
   return download(context, attachment);
 }
@@ -57,7 +57,7 @@ export class ReceivedFiles {
     }));
   }
 
-  /** A plain copy for other programs, gone when the program quits. */
+  /** A decrypted copy for other programs, deleted when the program quits. */
   plainPath(id: string) {
     return this.withFile(id, async (attachment, path) => ({
       attachment,

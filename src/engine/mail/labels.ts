@@ -33,7 +33,7 @@ export function labelsSubject(context: EngineContext) {
   } satisfies Subject;
 }
 
-/** Adds and removes labels. Returns how to give each message back the labels it had. */
+/** Adds and removes labels. Returns a function that restores each message's labels. */
 export function changeLabels(
   context: EngineContext,
   ids: readonly string[],

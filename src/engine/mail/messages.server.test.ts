@@ -24,7 +24,7 @@ const mail = (subject: string) =>
   `From: Ann <ann@example.net>\r\nTo: ${user.email}\r\nSubject: ${subject}\r\nMessage-ID: <${subject}@example.net>\r\n\r\nHello\r\n`;
 const subjectsOf = (messages: { subject: string }[]) => messages.map(({ subject }) => subject).sort();
 
-it("keeps one account running while another one's server is away", async () => {
+it("keeps one account running while another one's server is down", async () => {
   const good = await program.addAccount(servers, user);
   const { host, ports } = servers;
   const bad = program.engine.accounts.add({
@@ -50,7 +50,7 @@ it("keeps one account running while another one's server is away", async () => {
   expect(program.engine.accounts.list()).toHaveLength(1);
 });
 
-it("moves at once here, and on the server as soon as it answers", async () => {
+it("moves mail locally at once, and on the server as soon as it responds", async () => {
   await servers.deliver(user, mail("one"), mail("two"), mail("three"));
   const line = await new Line(servers.ports.imap).start();
   const account = await program.addAccount(servers, user, { imap: line.port });
@@ -96,7 +96,7 @@ it("keeps attachments encrypted, whatever the sender called them", async () => {
   await eventually(() => !existsSync(files[0]!.localPath!));
 });
 
-it("tells at which server a new account fails", async () => {
+it("reports which server a new account fails on", async () => {
   const refusing = createServer((socket) => {
     socket.write("220 mail ready\r\n");
     socket.on("error", () => {});
@@ -125,7 +125,7 @@ it("tells at which server a new account fails", async () => {
   });
 });
 
-it("fetches an attachment again whose file is gone or damaged", async () => {
+it("fetches an attachment again if its file is missing or damaged", async () => {
   const parts =
     "--b\r\n\r\nHello\r\n--b\r\nContent-Disposition: attachment; filename=a.txt\r\n\r\nthe file\r\n--b--\r\n";
   const type = "MIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=b";

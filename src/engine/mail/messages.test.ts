@@ -34,11 +34,11 @@ describe("moves", () => {
     expect(await messages.undo()).toBe(false);
   });
 
-  it("keep what was moved before an account without such a folder, and can undo it", async () => {
+  it("stay in effect up to an account that lacks the folder, and can be undone", async () => {
     const { messages } = program.engine;
     await expect(messages.trash(["me1", "work1"])).rejects.toThrow("This account has no trash folder");
     expect([placeOf("me1"), placeOf("work1")]).toEqual([folderOf("me", "trash"), folderOf("work", "inbox")]);
-    // Where nothing moved there is nothing to undo.
+    // Nothing moved, so there is nothing to undo.
     await expect(messages.trash(["work1"])).rejects.toThrow("This account has no trash folder");
     await messages.undo();
     expect(placeOf("me1")).toBe(folderOf("me", "inbox"));
@@ -54,7 +54,7 @@ describe("moves", () => {
     expect(placeOf("me1")).toBe(folderOf("me", "archive"));
   });
 
-  it("of much mail come one after the other, and so does taking them back", async () => {
+  it("of many messages run one after the other, as does undoing them", async () => {
     const { store, engine } = program;
     const inbox = aFolder("me", "inbox");
     const many = Array.from({ length: 300 }, (_, at) => anEnvelope(inbox, at + 10, { id: `many${at}` }));
@@ -81,7 +81,7 @@ describe("moves", () => {
     ]);
   });
 
-  it("end a message's sleep", async () => {
+  it("end a message's snooze", async () => {
     const { store, engine } = program;
     store.snoozeMessages([store.getMessage("me1")!], "2099-01-01T00:00:00.000Z");
     engine.messages.archive(["me1"]);
@@ -121,7 +121,7 @@ describe("undo", () => {
     expect(undone.lastIndexOf(true)).toBe(19);
   });
 
-  it("takes back the thirty newest moves that nobody asked for", async () => {
+  it("can undo the thirty newest automatic moves", async () => {
     const { undo } = program.engine.context;
     const undone: number[] = [];
     const tokens = Array.from({ length: 31 }, (_, at) => undo.remember(() => void undone.push(at)));
@@ -139,7 +139,7 @@ describe("drafts in the list", () => {
   };
   const subjects = (messages: { subject: string }[]) => messages.map(({ subject }) => subject);
 
-  it("stand between the server's own, each on one page", async () => {
+  it("are listed among the server's drafts, each on exactly one page", async () => {
     const { store, engine } = program;
     const folder = aFolder("me", "drafts");
     const later = new Date(Date.now() + 60_000).toISOString();
@@ -162,7 +162,7 @@ describe("drafts in the list", () => {
     expect(engine.messages.list({ role: "drafts", flaggedOnly: true })).toEqual([]);
   });
 
-  it("show what was written last, though their copy on the server is older", async () => {
+  it("show the latest text even if their copy on the server is older", async () => {
     const { store, engine } = program;
     const draft = await write("me", "Roses");
     const messageId = `draft-${draft.id}@nuvelomail`;
@@ -172,7 +172,7 @@ describe("drafts in the list", () => {
     expect(engine.messages.get("copy")!.subject).toBe("Roses");
   });
 
-  it("come back from a deletion, unless it was for good", async () => {
+  it("can be restored after a deletion, unless it was permanent", async () => {
     const { messages } = program.engine;
     await write("me", "Plan");
     const row = () => messages.list({ role: "drafts" }).map(({ id }) => id);
@@ -185,7 +185,7 @@ describe("drafts in the list", () => {
     expect(await messages.undo()).toBe(false);
   });
 
-  it("are not archived or snoozed, be there a copy on the server or not", async () => {
+  it("are not archived or snoozed, with or without a copy on the server", async () => {
     const { store, engine } = program;
     const copied = await write("me", "Copied");
     await write("me", "Only here");
@@ -198,7 +198,7 @@ describe("drafts in the list", () => {
     expect(engine.messages.list({ role: "archive" })).toEqual([]);
   });
 
-  it("can't have a label while they are only here", async () => {
+  it("can't have a label while they are only stored locally", async () => {
     const { labels, messages } = program.engine;
     await write("me", "Only here");
     const rows = messages.list({ role: "drafts" }).map(({ id }) => id);
@@ -207,7 +207,7 @@ describe("drafts in the list", () => {
     expect(messages.list({ labelId: id })).toMatchObject([{ id: "me1" }]);
   });
 
-  it("go for good when their copy on the server goes to Trash", async () => {
+  it("are deleted permanently when their copy on the server is moved to Trash", async () => {
     const { store, engine } = program;
     const draft = await write("me", "Plan");
     const messageId = `draft-${draft.id}@nuvelomail`;

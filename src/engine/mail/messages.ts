@@ -22,7 +22,7 @@ const READ_AT_ONCE = 50;
 export function messagesSubject(context: EngineContext, { localDrafts }: Letters) {
   const { store, undo } = context;
   const older = new OlderMail(context);
-  /** Some letters can't be deleted or moved; that error comes once the rest is done. */
+  /** Some letters can't be deleted or moved. That error is thrown after the rest is done. */
   const act = async (label: string, op: BulkOp, ids: string[]) => {
     let lettersStay = "";
     const onTheirWay = () => {
@@ -109,7 +109,7 @@ async function conversation(
   return { thread, messages: visibleThread(members, roleOf, openedId ?? "") };
 }
 
-/** Mail older than what is kept here, fetched when someone scrolls down to it. */
+/** Fetches mail older than the locally stored range when the user scrolls down to it. */
 class OlderMail {
   /** Folders whose server has nothing older. */
   private readonly exhausted = new Set<string>();

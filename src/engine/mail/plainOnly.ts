@@ -8,7 +8,7 @@ const MOST_KEPT = 1000;
 
 const plainOnly = (store: MailDb) => store.getKv<string[]>(KEY, []);
 
-/** From now on the message's HTML is handed out to nobody. It stays stored. */
+/** Stops serving the message's HTML from now on. The HTML stays in the store. */
 export function showAsPlainText(store: MailDb, messageId: string): void {
   store.setKv(KEY, [...new Set([...plainOnly(store), messageId])].slice(-MOST_KEPT));
 }

@@ -38,6 +38,6 @@ test.each([
   const preview = new Preview(desktop as unknown as Desktop, files, false);
   expect(await preview.preview("1")).toBe(expected);
   expect(opened).toEqual(expected === "external" ? [path] : []);
-  // The Open button asks the same questions, but has no viewer.
+  // The Open button makes the same checks, but doesn't use the viewer.
   expect(await preview.open("1")).toBe(expected === "window" ? "external" : expected);
 });

@@ -11,11 +11,11 @@ interface PlainCopy {
 }
 
 interface ReceivedFiles {
-  /** A decrypted temporary copy, fetched from the server when needed; null when there is none to be had. */
+  /** A decrypted temporary copy, fetched from the server when needed; null if it is unavailable. */
   plainPath(id: string): Promise<PlainCopy | null>;
 }
 
-/** How a file begins that starts a program of its own choice when a Linux desktop opens it. */
+/** The start of a launcher file, which can run any program when a Linux desktop opens it. */
 const LAUNCHER = "[Desktop Entry]";
 
 type OpenAnswer = "external" | "unavailable";
@@ -35,7 +35,7 @@ export class Preview implements EngineService {
   async preview(id: string): Promise<PreviewAnswer> {
     const copy = await this.files.plainPath(id);
     if (!copy || this.locked) return "unavailable";
-    // Checked by its bytes: a file called PDF may be a page with scripts.
+    // Check the bytes: a file named as a PDF may be a web page with scripts.
     if ((await firstBytes(copy.path)).includes("%PDF-")) {
       this.openViewer(copy);
       return "window";
@@ -48,7 +48,7 @@ export class Preview implements EngineService {
     return copy && !this.locked ? this.openOutside(copy) : "unavailable";
   }
 
-  /** What the viewers show is mail too: while the program is locked they are off the screen. */
+  /** The viewers show mail content too, so they are hidden while the program is locked. */
   lockChanged(locked: boolean): void {
     this.locked = locked;
     for (const viewer of this.viewers.values()) {

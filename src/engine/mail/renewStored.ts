@@ -58,7 +58,7 @@ export function forgetDecisions(store: MailDb): void {
   });
 }
 
-/** After a failed step the update goes on at the next start. */
+/** After a failed step, the update resumes at the next start. */
 function attempt<T>(step: () => T, otherwise: T): T {
   try {
     return step();

@@ -21,8 +21,8 @@ export interface ServerMail {
 }
 
 /**
- * The UIDs that no message here stands for, newest first. Messages that have just been moved out, and mail that came
- * after the count, are left alone.
+ * The UIDs that have no local message, newest first. Excludes messages that have just been moved out, and mail that
+ * arrived after the count.
  */
 async function serverOnlyUids(
   store: MailDb,
@@ -42,7 +42,7 @@ async function serverOnlyUids(
   return [...new Set(found)].sort((a, b) => b - a);
 }
 
-/** Without the mail that was moved out of the folder here while its server doesn't know yet. */
+/** Filters out mail that was moved out of the folder locally but not yet on the server. */
 export function notMovedAway(store: MailDb, folder: Folder, uids: readonly number[]): number[] {
   const pending = new PendingChanges(store, folder);
   return uids.filter((uid) => !pending.isLeaving(String(uid)));
@@ -61,7 +61,7 @@ export async function countServerOnly(context: EngineContext, folder: Folder): P
   return { folderId: folder.id, accountId: folder.accountId, uidValidity, uidNext, count };
 }
 
-/** Whether a message that is here now was only on the server when this mail was counted. */
+/** Whether a message that is now stored locally was only on the server at the time of the count. */
 export function wasOnServer({ store }: EngineContext, counted: readonly ServerMail[], id: string): boolean {
   const message = store.getMessage(id);
   const mail = counted.find(({ folderId }) => folderId === message?.folderId);
@@ -70,7 +70,7 @@ export function wasOnServer({ store }: EngineContext, counted: readonly ServerMa
   return isCountedAlike && Number(message.remoteId) < mail.uidNext;
 }
 
-/** What is still only on the server; throws when the folder was renumbered since it was counted. */
+/** The UIDs that are still only on the server. Throws if the folder was renumbered since the count. */
 export async function uidsToChange(
   context: EngineContext,
   mail: ServerMail,
@@ -86,7 +86,7 @@ export async function uidsToChange(
   return serverOnlyUids(store, folder, listing.uids, mail.uidNext);
 }
 
-/** Sets flags, else moves, else deletes for good. */
+/** Sets flags if given, otherwise moves the mail, otherwise deletes it permanently. */
 export async function changeOnServer(
   context: EngineContext,
   { folderId, accountId, uidValidity }: ServerMail,

@@ -12,7 +12,7 @@ afterEach(() => program.close());
 describe("snoozing", () => {
   const until = (id: string) => program.store.getSnooze(id)?.until;
 
-  it("undone, brings back the sleep from before", async () => {
+  it("restores the previous snooze when undone", async () => {
     const { snooze, messages } = program.engine;
     snooze.set(["m1"], "2098-01-01T00:00:00Z");
     snooze.set(["m1", "m2"], "2099-01-01T00:00:00Z");
@@ -22,7 +22,7 @@ describe("snoozing", () => {
     await expect(snooze.set(["m1"], "soon")).rejects.toThrow("Invalid snooze time");
   });
 
-  it("ends with one notice for each account", () => {
+  it("ends with one notification for each account", () => {
     const { snooze, context } = program.engine;
     snooze.set(["m1", "m2"], "2020-01-01T00:00:00Z");
     context.tell("tick");

@@ -9,7 +9,7 @@ import { idsOf, touchFolders } from "./affectedMail";
 import { applyFlags } from "./changeMail";
 import { changeChosen } from "./chosenMail";
 
-/** Brings sleeping mail back when its time has come, also what fell due while the program was closed. */
+/** Brings snoozed mail back when it is due, including mail that fell due while the program was closed. */
 export class SnoozeAlarm implements EngineService {
   constructor(private readonly context: EngineContext) {}
 
@@ -22,7 +22,7 @@ export class SnoozeAlarm implements EngineService {
     const now = nowIso();
     const due = store.dueSnoozes(now).map(({ messageId }) => messageId);
     if (due.length === 0) return;
-    // Both or neither: what is only half awake would not be announced, and its server would call it read again.
+    // Both or neither: half-woken mail would not be announced, and the server would mark it read again.
     store.transaction(() => {
       store.wakeSnoozes(due, now);
       applyFlags(this.context, store.getMessages(due), { seen: false });

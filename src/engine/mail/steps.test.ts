@@ -3,7 +3,7 @@ import { nextTurn } from "../../core/turns";
 import type { EngineContext } from "../context";
 import { Steps } from "./steps";
 
-it("tells now and then of folders that every step changes", async () => {
+it("reports folders that change at every step only now and then", async () => {
   const told: string[] = [];
   const context = {
     store: { turnToWrite: nextTurn },

@@ -12,7 +12,7 @@ export class Steps {
 
   constructor(private readonly context: EngineContext) {}
 
-  /** Changes as much at a time as the window can wait for. */
+  /** Changes the items in batches small enough not to hold up the window. */
   async each<T>(items: readonly T[], change: (part: T[]) => unknown): Promise<void> {
     const step = (part: T[]) => {
       this.context.gatherChanges(this.changed, () => change(part));

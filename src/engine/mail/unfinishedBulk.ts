@@ -7,7 +7,7 @@ import type { ServerMail } from "./serverOnlyMail";
 const JOB = "bulk:job";
 const idsKey = (part: number) => `bulk:ids:${part}`;
 
-/** What is being done to everything in a view. */
+/** An action on everything in a view. */
 interface BulkPlan {
   scope: BulkScope;
   op: BulkOp;
@@ -16,15 +16,15 @@ interface BulkPlan {
 
 export type NotedBulk = BulkPlan & { parts: number };
 
-/** Notes it until it is done, so that it goes on when the program has ended in between. */
+/** Stores the job until it is done, so that it can resume if the program quits in the middle. */
 export async function noteBulk(store: MailDb, plan: BulkPlan, ids: readonly string[]): Promise<void> {
   const parts = chunk(ids);
-  // One that a full disk has left here must not be done to these messages.
+  // A job left behind by a full disk must not be applied to these messages.
   store.dropKv(JOB);
   await store.writeInTurns([...parts.entries()], 1, (batch) => {
     for (const [part, some] of batch) store.setKv(idsKey(part), some);
   });
-  // Last, so that it never stands for fewer messages than were chosen.
+  // Written last, so that the job never exists with an incomplete list of messages.
   store.setKv(JOB, { ...plan, parts: parts.length } satisfies NotedBulk);
 }
 

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, it } from "vitest";
 import { TestEngine } from "../../../test/fixtures/engine";
 
-it("writes no secret key for whoever finds the question open behind the lock", async () => {
+it("doesn't export a secret key if the app locks while the save dialog is open", async () => {
   const program = new TestEngine();
   const { engine, store, lock, desktop, folder } = program;
   store.setSettings({ appLock: { ...store.getSettings().appLock, enabled: true } });

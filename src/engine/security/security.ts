@@ -3,12 +3,12 @@ import type { UpdateStatus } from "../../common/records/updates";
 import type { EngineContext } from "../context";
 import type { Subject } from "../subject";
 
-/** What the security page shows beside keys and lock. */
+/** Information that the security page shows besides the keys and the lock. */
 interface Neighbours {
   updateStatus(): UpdateStatus;
 }
 
-/** A private key is for its owner's eyes only, also where it replaces a file that others could read. */
+/** Only the owner may read a private key, even when it overwrites a file that others could read. */
 async function writeExport(path: string, armored: string, isSecret: boolean): Promise<void> {
   const file = await open(path, "w", isSecret ? 0o600 : 0o644);
   try {
@@ -20,8 +20,8 @@ async function writeExport(path: string, armored: string, isSecret: boolean): Pr
 }
 
 /**
- * Keys, certificates and the app lock, with the file dialogs that belong to them. Changes that can touch an identity
- * announce the accounts.
+ * Keys, certificates and the app lock, with their file dialogs. Changes that can affect an identity notify the
+ * window that the accounts have changed.
  */
 export function securitySubject(context: EngineContext, { updateStatus }: Neighbours) {
   const { store, emit, deps } = context;
@@ -82,7 +82,7 @@ export function securitySubject(context: EngineContext, { updateStatus }: Neighb
         pgpLookup: (email) => security.lookupPgp(email),
         pgpImportCandidate: (candidate) => security.importCandidate(candidate),
         capabilities: (identityEmail, recipients) => security.capabilities(identityEmail, recipients),
-        /** Reads a message again, now that its key may be here. */
+        /** Reads a message again, since its key may now be available. */
         async reprocess(messageId) {
           const message = store.getMessage(messageId);
           if (message) await context.worker(message.accountId).fetchBody(messageId);

@@ -18,7 +18,7 @@ test("an entry is one redacted line", () => {
   const log = new RotatingLog(dir, { now, context: () => ({ secrets: ["hunter22"] }) });
   log.warn("my tag!", "first\r\n   second hunter22");
   log.info("", `${"x ".repeat(498)}hunter22 and more`);
-  // Redacting shortens it so much that its end, where the reading stopped, is kept.
+  // Redacting shortens this entry so much that its truncated end is kept.
   log.info("app", `${"ann@mail.example ".repeat(117)}hunter-of-42 hunter22`);
   const [first, second, third] = current().split("\n");
   expect(first).toBe("2026-01-02T03:04:05.006Z WARN [mytag] first ⏎ second <removed>");
@@ -28,7 +28,7 @@ test("an entry is one redacted line", () => {
   expect(third).not.toContain("hunt");
 });
 
-test("old files give way and the newest lines come back in order", () => {
+test("old files are dropped, and the newest lines are returned in order", () => {
   const log = new RotatingLog(dir, { maxBytes: 400 });
   for (let i = 0; i < 40; i++) log.info("app", `line ${i}`);
   expect(readdirSync(dir).sort()).toEqual(["nuvelo-mail.1.log", "nuvelo-mail.2.log", "nuvelo-mail.log"]);
@@ -51,7 +51,7 @@ test("the console's warnings are mirrored under their tag until restored", () =>
   expect(current()).not.toContain("silent");
 });
 
-test("a state is told when it changes, and a failing log disturbs nobody", () => {
+test("a state is logged when it changes, and a failing log throws nothing", () => {
   const log = new RotatingLog(dir);
   const tell = eventLogger(log);
   const status = { syncing: false, error: null, pending: 1, lastSyncAt: null };
@@ -76,7 +76,7 @@ test("failures in events name no folder or file", () => {
   expect(current()).not.toContain("Divorce");
 });
 
-test("only the owner can read the files, also those of an earlier version", () => {
+test("only the owner can read the files, including those of an earlier version", () => {
   writeFileSync(join(dir, "nuvelo-mail.log"), "old\n", { mode: 0o644 });
   new RotatingLog(dir, { maxBytes: 10 }).info("app", "new");
   expect(readdirSync(dir).map((name) => statSync(join(dir, name)).mode & 0o777)).toEqual([0o600, 0o600]);

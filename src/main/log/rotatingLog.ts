@@ -16,7 +16,7 @@ import { type RedactionContext, redact } from "../../core/redact/redact";
 type LogLevel = "info" | "warn" | "error";
 
 const MAX_MESSAGE = 1000;
-/** One more than the redactor takes of a line, which then drops the word that the cut went through. */
+/** One character over the redactor's limit, so that the redactor drops the word that was cut in half. */
 const MAX_READ = 2001;
 const OWNER_ONLY = 0o600;
 
@@ -87,8 +87,8 @@ export class RotatingLog {
   }
 
   /**
-   * Copies the console's warnings and errors into the log. Returns how to stop that. Callers pass a failure as the
-   * object that it is, never as its text: that way its message stays out of the log.
+   * Copies the console's warnings and errors into the log. Returns a function that stops this. Callers must pass a
+   * failure as an error object, never as text, so that its message stays out of the log.
    */
   captureConsole(target: Console = console): () => void {
     const { warn, error } = target;

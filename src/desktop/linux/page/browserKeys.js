@@ -1,13 +1,13 @@
 // biome-ignore-all lint/correctness/noUnusedVariables: the scripts put after this one use it.
 
-/** The keys that the browser would take for itself. */
+/** The shortcuts that the browser would otherwise handle itself. */
 const BROWSER_KEYS =
   /^(control\+(shift\+)?[defghijklmnopqrstuw=+\-_0-9]|control\+shift\+([abc]|delete)|control\+(shift\+)?(tab|f4|f5|pageup|pagedown)|f[135]|f7|f1[12]|(shift|control)\+f5|shift\+(f3|escape)|alt\+(arrowleft|arrowright|home|[def]))$/;
 
 /** @type {Record<string, string>} */
 const ZOOM_KEYS = { Minus: "-", Equal: "=" };
 
-/** Such as "control+shift+t". Where a layout writes another script, the browser also goes by the key's place. */
+/** For example "control+shift+t". On non-Latin layouts this uses the key's position, as the browser does. */
 function keyName(/** @type {KeyboardEvent} */ event) {
   const { key, code } = event;
   const letter = /^[\x20-\x7e]+$/.test(key) ? key : (ZOOM_KEYS[code] ?? code.replace(/^(Key|Digit)/, ""));

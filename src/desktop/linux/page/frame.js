@@ -1,11 +1,11 @@
 /**
- * Runs in frames with scripts of their own, such as those of plug-ins, but out of their reach. Before any script of the
- * frame can say a word, it hands the page a port that reports what the user does in there.
+ * Runs in frames that have their own scripts, such as those of plug-ins, but out of those scripts' reach. Before any of
+ * them can post a message, it hands the page a port that reports the user's actions in the frame.
  */
 const { port1: toPage, port2: ofPage } = new MessageChannel();
 parent.postMessage(null, "*", [ofPage]);
 
-/** Whether the user is in here, as the page says. Only the page itself is believed, not a frame between. */
+/** Whether the user has entered this frame. Only the top page may say so, not a frame in between. */
 let isEntered = false;
 if (parent === top) {
   toPage.onmessage = ({ data }) => {
@@ -14,7 +14,7 @@ if (parent === top) {
   };
 }
 
-/** What had the focus in here: the browser forgets it when the page takes the keyboard. */
+/** The element that last had the focus here. The browser forgets it when the page takes the focus. */
 let last = /** @type {HTMLElement | null} */ (null);
 addEventListener("focusout", ({ target }) => (last = /** @type {HTMLElement} */ (target)), true);
 function goOn() {
@@ -22,7 +22,7 @@ function goOn() {
   last?.focus({ preventScroll: true });
 }
 
-/** What a frame that takes the keyboard catches before it must give it back: its scripts never learn of it. */
+/** Hides keystrokes from the frame's scripts while the frame has the focus without the user's consent. */
 function hide(/** @type {KeyboardEvent} */ event) {
   if (isEntered || !event.isTrusted) return;
   event.preventDefault();
@@ -43,7 +43,7 @@ addEventListener(
   true,
 );
 
-// On its way up: the frame's own scripts may have used it.
+// In the bubble phase, since the frame's own scripts may have handled the key.
 addEventListener("keydown", ({ isTrusted, key, defaultPrevented }) => {
   if (isTrusted && key === "Escape" && !defaultPrevented) toPage.postMessage("escape");
 });

@@ -1,4 +1,4 @@
-/** What ../pageScripts.ts puts before these scripts, and what the core puts into the page. */
+/** Globals that ../pageScripts.ts prepends to these scripts, or that the core injects into the page. */
 declare const PAGE_ORIGIN: string;
 declare function nuveloWindow(event: string): void;
 

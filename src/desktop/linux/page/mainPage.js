@@ -1,15 +1,15 @@
 /**
- * Runs in the page before its own scripts, or in one that loaded sooner than the core could come. It keeps the browser's
- * keys, menus and new windows away from a page that is a program's window, and holds a close back until the core has
- * decided.
+ * Runs before the page's own scripts, or afterwards if the page loaded before the core attached. It disables the
+ * browser's shortcuts, menus and new windows, which don't belong in an application window, and delays a close until the
+ * core has decided.
  */
 if (window === top && location.origin === PAGE_ORIGIN && !("nuveloReplaceWord" in window)) takeOver();
 
 function takeOver() {
   window.nuveloReplaceWord = replaceClickedWord;
   guard(window);
-  hearHeldKeys();
-  // Frames that show mail run no scripts of their own; their events are ours to look at.
+  catchStoppedKeys();
+  // Frames that show mail run no scripts of their own, so their events are handled here.
   document.addEventListener("load", guardFrame, true);
   window.open = (address) => {
     tellCore({ open: String(new URL(address ?? "", location.href)) });
@@ -34,14 +34,14 @@ function guard(/** @type {Window} */ target) {
   target.addEventListener("drop", prevent);
 }
 
-/** Ours come after the page's own listeners on the frame's document, since they are at its window. */
+/** Listens on the frame's window, so it runs after the page's own listeners on the frame's document. */
 function guardFrame(/** @type {Event} */ { target }) {
   const inner = target instanceof HTMLIFrameElement && target.contentDocument?.defaultView;
   if (inner) guard(inner);
 }
 
-/** Dialogs and letters hold their keys back from the page around them, and so from the window's listener too. */
-function hearHeldKeys() {
+/** Dialogs and letters stop their key events from propagating, so the window's listener would miss them. */
+function catchStoppedKeys() {
   const { stopPropagation } = KeyboardEvent.prototype;
   KeyboardEvent.prototype.stopPropagation = function () {
     if (this.type === "keydown") keepFromBrowser(this);
@@ -49,7 +49,7 @@ function hearHeldKeys() {
   };
 }
 
-/** Links lead out of the program. */
+/** Links open outside the program. */
 function onClick(/** @type {MouseEvent} */ event) {
   const link = /** @type {HTMLAnchorElement | null | undefined} */ (
     elementOf(event).closest?.("a[href], area[href]")
@@ -66,7 +66,7 @@ function onClick(/** @type {MouseEvent} */ event) {
 /** @type {{ field: HTMLElement, node: Node, start: number, text: string } | null} */
 let clickedWord = null;
 
-/** The core answers a right-click into a text with the program's own menu. */
+/** A right-click in a text field makes the core show the program's own menu. */
 function onMenu(/** @type {MouseEvent} */ event) {
   event.preventDefault();
   const element = elementOf(event);
@@ -90,7 +90,7 @@ function onMenu(/** @type {MouseEvent} */ event) {
   });
 }
 
-/** Elements of a frame are none of this window's classes, so nothing here asks for those. */
+/** Casts instead of using `instanceof`: a frame's elements aren't instances of this window's classes. */
 function elementOf(/** @type {Event} */ { target }) {
   return /** @type {HTMLElement} */ (target);
 }

@@ -20,11 +20,11 @@ const MODEL = "made-up";
 
 interface Options {
   messages?: number;
-  /** How many of them the program indexes itself, with its pauses between batches. */
+  /** How many of the messages the program indexes itself, with its pauses between batches. */
   built?: number;
 }
 
-/** How long a question over the whole mailbox takes to its sources, and whether the window notices. */
+/** Measures how long finding the sources for a question takes, and whether that blocks the window. */
 export async function run({ messages = 50_000, built = 3000 }: Options = {}) {
   const program = new TestEngine({ checkpointThread: CHECKPOINT_THREAD });
   const vectorOf = madeUpVectors(DIMENSIONS);
@@ -89,7 +89,7 @@ export async function run({ messages = 50_000, built = 3000 }: Options = {}) {
 
 const questionAt = (n: number) => `Where is the ${word(1000 + n)} of the ${word(3000 + n)}?`;
 
-/** Stores mails; with `vectorOf` also their vectors, as the program would. */
+/** Stores messages and, given `vectorOf`, their vectors, as the program would. */
 function fill({ store }: TestEngine, from: number, to: number, vectorOf?: (text: string) => number[]): void {
   for (let start = from; start < to; start += BATCH) {
     const nextId = neighbouringIds();
@@ -116,7 +116,7 @@ function fill({ store }: TestEngine, from: number, to: number, vectorOf?: (text:
   }
 }
 
-/** The ten best for each question by comparing everything, as one would without an index. */
+/** The ten best matches for each question, found by exhaustive search instead of the index. */
 function exactAnswers({ store }: TestEngine, vectorOf: (text: string) => number[]) {
   const read = () =>
     store

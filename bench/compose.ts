@@ -8,7 +8,7 @@ import { pasteMail, typingResult, watchKeys } from "./page/typing";
 
 interface Options {
   characters?: number;
-  /** Milliseconds between two keys. */
+  /** Milliseconds between two keystrokes. */
   pause?: number;
   /** Megabytes. */
   pictures?: number;
@@ -16,10 +16,10 @@ interface Options {
 
 const KB = 1024;
 const TEXT = "Thank you for the news, we would like to know more about it. ";
-/** A mail server that nobody runs: the account is only there to write from. */
+/** No server listens here: the account is only needed as a sender. */
 const NOWHERE = { host: "127.0.0.1", port: 9, secure: true };
 
-/** How soon a typed letter shows in a message that holds much: the real program, saving as it goes. */
+/** Measures typing latency in a large message, in the real program with autosave running. */
 export async function run({ characters = 200, pause = 60, pictures = 10 }: Options = {}) {
   const display = await startDisplay();
   const userData = mkdtempSync(join(tmpdir(), "nuvelo-typing-"));

@@ -13,13 +13,13 @@ const ASK_EVERY_MS = 50;
 const QUIET_ASKS = 40;
 const LIMIT_MS = 10 * 60_000;
 
-/** Whether the window still gets its list at once while something is done to a whole inbox, here and on its server. */
+/** Measures how fast the list loads during a bulk action on a whole inbox, locally and on the server. */
 export async function run({ messages = 50_000 }: { messages?: number } = {}) {
   const servers = await startMailServers();
   const program = new TestEngine({ checkpointThread: CHECKPOINT_THREAD });
   try {
     const user = servers.addUser("large");
-    // All of it within the three months that the first sync brings.
+    // All messages fall within the three months that the first sync fetches.
     fillMaildir(servers.maildir(user), messages, { minutesApart: 2, allUnread: true });
     program.engine.startAll();
     const account = await program.addAccount(servers, user, { limitMs: LIMIT_MS });
@@ -51,7 +51,7 @@ export async function run({ messages = 50_000 }: { messages?: number } = {}) {
   }
 }
 
-/** Ends when the server has heard of everything, and its echo is digested. */
+/** Resolves when the server has all the changes and its notifications about them have been processed. */
 async function toWholeInbox(program: TestEngine, { id }: Account, op: BulkOp) {
   const { engine, store } = program;
   const began = performance.now();
@@ -76,7 +76,7 @@ async function whileAsking<T>(program: TestEngine, work: () => Promise<T>) {
   return { ...asked, ...(await working) };
 }
 
-/** Asks as the window does after each change, until `isOver`. */
+/** Requests the list as the window does after each change, until `isOver`. */
 async function askForList({ engine }: TestEngine, isOver: (asked: number) => boolean) {
   const stalls = monitorEventLoopDelay({ resolution: 1 });
   const times: number[] = [];
@@ -85,7 +85,7 @@ async function askForList({ engine }: TestEngine, isOver: (asked: number) => boo
     const due = performance.now() + ASK_EVERY_MS;
     await pause(ASK_EVERY_MS);
     engine.messages.list({ role: "inbox" });
-    // A request that comes in while the core is busy waits first.
+    // Includes the time that a request has to wait while the core is busy.
     times.push(performance.now() - due);
   }
   stalls.disable();

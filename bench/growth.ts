@@ -11,7 +11,7 @@ import { anAccount } from "../test/fixtures/records";
 import { fillMaildir } from "../test/servers/fillMaildir";
 import { MailServers, type MailUser, startMailServers } from "../test/servers/mailServers";
 import { withClient } from "../test/servers/readMailbox";
-import { FarLine } from "./lib/farLine";
+import { LatencyRelay } from "./lib/latencyRelay";
 
 const PASSES = 5;
 const ARRIVALS = 10;
@@ -19,7 +19,7 @@ const PASS_EVERY_MS = 60_000;
 const ROUND_TRIP_MS = 60;
 const MB = 1024 * 1024;
 
-/** What one mailbox costs. */
+/** The resources that one mailbox uses. */
 interface Costs {
   bytesPerPass: number;
   requestsPerPass: number;
@@ -30,7 +30,7 @@ interface Costs {
   logAtRestMb: number;
 }
 
-/** What a mailbox costs that grows: a small and a large one, a few folders and many over a far line. */
+/** Measures how costs grow: a small and a large mailbox, then few and many folders on a distant server. */
 export async function run({
   messages = 100_000,
   folders = 200,
@@ -59,7 +59,7 @@ export async function run({
     await measureBoth("folders", [5, folders], async (count) => {
       const user = servers.addUser(`folders-${count}`);
       await withClient(servers, user, async (client) => {
-        // Five are there from the start, beside the inbox.
+        // Five folders besides the inbox exist from the start.
         for (let n = 5; n < count; n++) await client.mailboxCreate(`Folder ${n}`);
       });
       return measure(servers, user, ROUND_TRIP_MS);
@@ -70,7 +70,7 @@ export async function run({
   }
 }
 
-/** In a process of its own, whose memory and processor time are the worker's alone. */
+/** Runs in a separate process, so that its memory and CPU time are the worker's alone. */
 function measure(servers: MailServers, user: MailUser, roundTripMs: number): Promise<Costs> {
   const script = "import(process.argv[1]).then(({ work }) => work(JSON.parse(process.argv[2])));";
   const job = JSON.stringify({ info: servers.info, user, roundTripMs });
@@ -94,7 +94,7 @@ interface Job {
   roundTripMs: number;
 }
 
-/** What that process runs. */
+/** The entry point of that process. */
 export async function work({ info, user, roundTripMs }: Job): Promise<void> {
   const servers = new MailServers(info);
   const folder = mkdtempSync(join(tmpdir(), "growth-"));
@@ -102,9 +102,9 @@ export async function work({ info, user, roundTripMs }: Job): Promise<void> {
   const db = new MailDb(path, { key: "0123456789abcdef".repeat(4), checkpointThread: CHECKPOINT_THREAD });
   db.upsertAccount(anAccount("me", { email: user.email }));
   const { host, ports } = servers;
-  const line = await new FarLine(ports.imap, roundTripMs).start();
+  const relay = await new LatencyRelay(ports.imap, roundTripMs).start();
   const provider = new ImapSmtpProvider(
-    { host, port: line.port, secure: false },
+    { host, port: relay.port, secure: false },
     { host, port: ports.submission, secure: false },
     { kind: "password", user: user.email, password: user.password },
   );
@@ -128,13 +128,13 @@ export async function work({ info, user, roundTripMs }: Job): Promise<void> {
   }, 20);
   await worker.syncNow();
   clearInterval(watch);
-  // The next pass follows within a minute, and notes its time.
+  // The next pass follows within a minute and records its time.
   await worker.syncNow();
 
-  const before = { bytes: line.bytes, requests: line.requests, at: performance.now() };
+  const before = { bytes: relay.bytes, requests: relay.requests, at: performance.now() };
   for (let pass = 0; pass < PASSES; pass++) await worker.syncNow();
   const passMs = (performance.now() - before.at) / PASSES;
-  const { bytes, requests } = line;
+  const { bytes, requests } = relay;
   await pause(500);
 
   const cpu = process.cpuUsage();
@@ -143,7 +143,7 @@ export async function work({ info, user, roundTripMs }: Job): Promise<void> {
     await worker.syncFolderById(db.findFolderByRole("me", "inbox")!.id);
   }
   const { user: inUser, system } = process.cpuUsage(cpu);
-  // At rest there is still a pass each minute.
+  // An idle worker still runs a pass every minute.
   await pause(500);
   await worker.syncNow();
   const costs: Costs = {
@@ -156,7 +156,7 @@ export async function work({ info, user, roundTripMs }: Job): Promise<void> {
     logAtRestMb: Math.round(logMb() * 10) / 10,
   };
   await worker.stop();
-  line.close();
+  relay.close();
   db.close();
   rmSync(folder, { recursive: true, force: true });
   process.stdout.write(JSON.stringify(costs));

@@ -4,7 +4,7 @@ import { TestEngine } from "../test/fixtures/engine";
 import { anAccount } from "../test/fixtures/records";
 import { aCard, Radicale } from "../test/servers/radicale";
 
-/** How long an address book takes to come here and to follow one change, and whether the window waits meanwhile. */
+/** Measures how long an address book takes to download and to sync one change, and whether the window waits. */
 export async function run({ cards = 10_000 }: { cards?: number } = {}) {
   const all = Array.from({ length: cards }, (_, n): [string, string] => [`c${n}`, cardOf(n, `Person ${n}`)]);
   const radicale = await Radicale.start(Object.fromEntries(all));
@@ -18,7 +18,7 @@ export async function run({ cards = 10_000 }: { cards?: number } = {}) {
       const [status] = await program.engine.contacts.syncNow("me");
       if (status?.state !== "ok" || status.count !== cards) throw new Error(JSON.stringify(status));
     };
-    // The server reads its files once, whoever asks first.
+    // The server reads its files on the first request, so keep that out of the measurement.
     await radicale.ask("REPORT", radicale.bookUrl, changesSince(""));
     const { seconds: plainFirst } = await timed(() => fetchAll(radicale));
     const first = await timed(sync);

@@ -10,10 +10,10 @@ import { watchTasks } from "./page/measures";
 
 const MB = 1024 * 1024;
 const LETTERS = 30;
-/** A mail server that nobody runs: letters end in the outbox. */
+/** No server listens here, so letters stay in the outbox. */
 const NOWHERE = { host: "127.0.0.1", port: 9, secure: true };
 
-/** What plug-ins cost a letter: one that has it in hands, and having none beside having the platform off. */
+/** Measures sending a letter through a plug-in, without plug-ins, and with the platform off. */
 export async function run({ megabytes = 25 }: { megabytes?: number } = {}) {
   const display = await startDisplay();
   const folder = mkdtempSync(join(tmpdir(), "nuvelo-plugins-"));
@@ -30,7 +30,7 @@ export async function run({ megabytes = 25 }: { megabytes?: number } = {}) {
   };
   type Started = Awaited<ReturnType<typeof start>>;
 
-  /** Until the outbox has it. */
+  /** Measures the time until the letter is in the outbox. */
   async function send({ program, accountId }: Started, path?: string): Promise<number> {
     const draft = await program.ask("compose", "newDraft", accountId);
     draft.to = [{ name: "", email: "you@example.test" }];
@@ -53,7 +53,7 @@ export async function run({ megabytes = 25 }: { megabytes?: number } = {}) {
     }
 
     const path = join(folder, "a.bin");
-    // As base64 in lines, it grows by a third and a little.
+    // Base64 with line breaks makes it a little over a third larger.
     writeFileSync(path, randomBytes(Math.round((megabytes * MB * 54) / 74)));
     const plain = await send(on, path);
     const preview = await on.program.ask("plugins", "inspectFolder", resolve("test/plugins/mirror"));

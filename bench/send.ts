@@ -11,12 +11,12 @@ import { startMailServers } from "../test/servers/mailServers";
 const MB = 1024 * 1024;
 const RECIPIENTS = 3;
 
-/** Whether the window still gets its answers while a large tracked mail, one copy for each recipient, leaves. */
+/** Measures whether the core stays responsive while it sends a large tracked message, one copy per recipient. */
 export async function run({ megabytes = 10 }: { megabytes?: number } = {}) {
   const servers = await startMailServers();
   const program = new TestEngine({ checkpointThread: CHECKPOINT_THREAD });
   try {
-    // As if the tracking service had answered: only then does each recipient get a letter of their own.
+    // Pretend that the tracking service has answered: only then does each recipient get a separate letter.
     program.secrets.set("tracking.apiKey", "key");
     program.engine.startAll();
     const user = servers.addUser("writer");

@@ -10,7 +10,7 @@ import { freePorts } from "../test/fixtures/loopback";
 import { RunningProgram } from "../test/runProgram";
 import { percentile } from "./lib/percentile";
 
-/** When the first screen was painted that is more than the word that the program starts. */
+/** The time at which the first screen after the "Starting" notice was painted. */
 const FIRST_SCREEN = `new Promise((resolve) => {
   new PerformanceObserver((list, observer) => {
     const screen = list.getEntries().find(({ element }) => !/^Starting/.test(element?.textContent ?? "Starting"));
@@ -28,12 +28,12 @@ const FIRST_PAINT = `new Promise((resolve) => {
   look();
 })`;
 
-/** Both have painted by then, undisturbed by the tools that ask when. */
+/** Both have painted by then, so the measuring tools can attach without slowing them down. */
 const ALONE_MS = 2000;
 
 const median = (times: number[]) => Math.round(percentile(times, 0.5));
 
-/** From launch to a window that answers, beside the bare browser's first paint. Both have started once before. */
+/** Measures launch to a responsive window, against the bare browser's first paint. Both are warm starts. */
 export async function run({ rounds = 7 } = {}) {
   const display = await startDisplay();
   const folder = mkdtempSync(join(tmpdir(), "nuvelo-start-"));

@@ -23,13 +23,13 @@ const SEARCHES = 60;
 
 interface Options {
   messages?: number;
-  /** How many of them notmuch gets as well; all of them would take it minutes. */
+  /** How many of the messages notmuch indexes too; all of them would take it minutes. */
   compared?: number;
 }
 
 type Figures = Record<string, number>;
 
-/** How long the window stands still for the store, on an encrypted database with much mail. */
+/** Measures how long the store blocks the window, with a large encrypted database. */
 export async function run({ messages = 200_000, compared = 50_000 }: Options = {}) {
   const folder = mkdtempSync(join(tmpdir(), "store-bench-"));
   const db = new MailDb(join(folder, "mail.sqlite"), {
@@ -71,10 +71,10 @@ export async function run({ messages = 200_000, compared = 50_000 }: Options = {
   }
 }
 
-/** What stands in a search field while somebody types: the first two to five letters of a word. */
+/** The text of a search field during typing: the first two to five letters of a word. */
 const typed = (n: number) => word((n * 7919) % 30_000).slice(0, 2 + (n % 4));
 
-/** Mails with ids as the sync gives them. */
+/** Messages with ids like those that a sync assigns. */
 function batchFrom(start: number): MadeUpMail[] {
   const nextId = neighbouringIds();
   return Array.from({ length: BATCH }, (_, n) => {
@@ -83,7 +83,7 @@ function batchFrom(start: number): MadeUpMail[] {
   });
 }
 
-/** Stores mails with their bodies; answers the seconds it took. */
+/** Stores messages with their bodies; returns the seconds it took. */
 async function fill(db: MailDb, from: number, to: number): Promise<number> {
   let spent = 0;
   for (let start = from; start < to; start += BATCH) {
@@ -109,7 +109,7 @@ function storeBody(db: MailDb, { envelope, text }: MadeUpMail): void {
   });
 }
 
-/** New envelopes as a sync brings them: one batch, then some time on the network. */
+/** Stores new envelopes as a sync does: one batch, then a pause for the network. */
 async function storing(db: MailDb, from: number): Promise<Timing> {
   await db.cats.warmUp();
   const batches = Array.from({ length: 20 }, (_, n) =>
@@ -140,7 +140,7 @@ function spread(times: number[]): Timing {
 
 const round = (value: number) => Number(value.toPrecision(3));
 
-/** The same mails and searches with a widely used mail indexer; its searches include the start of its process. */
+/** Runs the same messages and searches through a widely used mail indexer. Its times include process start-up. */
 function notmuch(folder: string, mails: number, size: string): Figures | { notmuch: string } {
   const config = join(folder, "config");
   const box = join(folder, "mail");

@@ -15,14 +15,14 @@ import { type MailServers, type MailUser, startMailServers } from "../test/serve
 
 const ASK_EVERY_MS = 50;
 
-/** The first sync of a large mailbox and a pass without changes, beside a bare FETCH and mbsync. */
+/** Measures the first sync of a large mailbox and a pass without changes, against a bare FETCH and mbsync. */
 export async function run({ messages = 20_000 }: { messages?: number } = {}) {
   const servers = await startMailServers();
   const folder = mkdtempSync(join(tmpdir(), "sync-bench-"));
   try {
     const user = servers.addUser("large");
     fillMaildir(servers.maildir(user), messages);
-    // The server builds its own indexes on the first look, which is nobody's merit or fault.
+    // The server builds its indexes on first access, which should not count against any client.
     await bareFetch(servers, user);
     const bareFetchMs = await bareFetch(servers, user);
     const figures = await ourSync(servers, user, folder, messages);
@@ -91,7 +91,7 @@ async function ourSync({ host, ports }: MailServers, user: MailUser, folder: str
   };
 }
 
-/** The same data over a bare socket, read and thrown away. */
+/** Reads the same data over a bare socket and discards it. */
 function bareFetch({ host, ports }: MailServers, { email, password }: MailUser): Promise<number> {
   const fields = HINT_FIELDS.concat("in-reply-to", "references").join(" ");
   const items = `UID ENVELOPE FLAGS RFC822.SIZE BODYSTRUCTURE INTERNALDATE BODY.PEEK[HEADER.FIELDS (${fields})]`;

@@ -17,10 +17,10 @@ interface Options {
 }
 
 const ROUNDS = 9;
-/** For so long the page waits for further changes before it reads the list again. */
+/** How long the page waits for further changes before it reloads the list. */
 const CHANGES_WAIT_MS = 300;
 
-/** How quickly the window answers with much mail in its list: the real program, window and mail server. */
+/** Measures how fast the window responds with a long list, using the real program, window and mail server. */
 export async function run({ rows = 2000, scrolled = 5000 }: Options = {}) {
   const servers = await startMailServers();
   const display = await startDisplay();
@@ -33,7 +33,7 @@ export async function run({ rows = 2000, scrolled = 5000 }: Options = {}) {
     await servers.deliver(user, ...Array.from({ length: ROUNDS }, (_, issue) => newsletter(issue)));
     await program.ask("accounts", "add", accountOn(servers, user, "Reader"));
     await settled(program, scrolled + 500 + ROUNDS);
-    // What greets a first account: the way to add it and, after a long sorting, the news that its mail is sorted.
+    // Dismiss the setup wizard and, after a long sort, the notice that the mail is sorted.
     await page.keyboard.press("Escape");
     const sorted = page.getByRole("button", { name: "Done" });
     if (await sorted.isVisible()) await sorted.click();
@@ -72,7 +72,7 @@ export async function run({ rows = 2000, scrolled = 5000 }: Options = {}) {
   }
 }
 
-/** Waits until all mail is there and nothing goes on behind the list. */
+/** Waits until all mail has arrived and the background work has finished. */
 async function settled(program: RunningProgram, messages: number): Promise<void> {
   for (let quiet = 0; quiet < 4; ) {
     await pause(500);
@@ -111,7 +111,7 @@ function newsletter(issue: number): string {
 async function series<T>(measure: () => Promise<T>): Promise<T[]> {
   const results: T[] = [];
   for (let round = 0; round < ROUNDS; round++) {
-    // What the last round has set going is not part of the next.
+    // Let the work started by the last round finish before the next one.
     await pause(600);
     results.push(await measure());
   }

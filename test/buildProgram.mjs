@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { join } from "node:path";
 
-/** Tests of the running program see today's sources. The build is not to take itself for a test. */
+/** Builds the current sources for tests of the running program. The build must not run in test mode. */
 export function setup() {
   const env = { ...process.env, NODE_ENV: undefined, VITEST: undefined };
   execFileSync(process.execPath, [join(import.meta.dirname, "..", "scripts", "build.mjs")], {

@@ -6,7 +6,7 @@ import { accountOn, RunningProgram } from "./runProgram";
 import { startMailServers } from "./servers/mailServers";
 import { fillMailbox } from "./servers/sampleMail";
 
-/** The real program over a throw-away mailbox, for a first look and for looking at one's own work. */
+/** Runs the real program on a throw-away mailbox, to try it out or to check a change by hand. */
 async function demo(): Promise<void> {
   const servers = await startMailServers();
   const userData = mkdtempSync(join(tmpdir(), "nuvelo-demo-"));
@@ -22,7 +22,7 @@ async function demo(): Promise<void> {
   await program.ask("accounts", "add", accountOn(servers, anna!, "Anna Berger"));
   const { notifications } = await program.ask("settings", "get");
   await program.ask("settings", "set", { notifications: { ...notifications, keepRunning: false } });
-  // A start without an account has opened the wizard, which is not needed now.
+  // Starting without an account opened the wizard, which is no longer needed.
   await program.page.reload();
   console.log("The demo mailbox is open. Close its window to end it.");
   await ended;

@@ -11,7 +11,7 @@ export interface TestDisplay {
   stop(): Promise<void>;
 }
 
-/** A screen that nobody sees, with a window manager, on a display number that was free. */
+/** Starts a virtual screen with a window manager, on a free display number. */
 export async function startDisplay(size = "1600x1000", ...switches: string[]): Promise<TestDisplay> {
   const server = spawn(
     "Xvfb",
@@ -39,7 +39,7 @@ export interface TestBus {
   stop(): Promise<void>;
 }
 
-/** A session's message bus that starts no services by itself: a test has exactly those that it starts. */
+/** Starts a session bus that activates no services automatically, so a test has only those that it starts. */
 export async function startBus(): Promise<TestBus> {
   const folder = mkdtempSync(join(tmpdir(), "nuvelo-bus-"));
   const config = join(folder, "bus.conf");

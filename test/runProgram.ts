@@ -15,11 +15,11 @@ interface ProgramOptions {
   ca?: string;
   env?: Record<string, string>;
   args?: string[];
-  /** Leaves the start to itself for so long: a test's tools in the window slow it down. */
+  /** How long to wait before attaching the test tools, which slow down start-up. */
   aloneMs?: number;
 }
 
-/** The real program, started as a person starts it, and its window in the hands of a test. */
+/** The real program, started as a user would start it, with its window controlled by a test. */
 export class RunningProgram {
   private constructor(
     readonly core: ChildProcess,
@@ -29,7 +29,7 @@ export class RunningProgram {
   ) {}
 
   static async start(options: ProgramOptions): Promise<RunningProgram> {
-    // The browser chooses a port that is free, and writes it here.
+    // The browser chooses a free port and writes it here.
     const portFile = join(options.userData, "window", "DevToolsActivePort");
     rmSync(portFile, { force: true });
     const core = spawnCore({ ...options, args: ["--remote-debugging-port=0", ...(options.args ?? [])] });
@@ -39,14 +39,14 @@ export class RunningProgram {
     return new RunningProgram(core, browser, page, portFile);
   }
 
-  /** For a page that has been replaced: the test's tools can't go on with one that has crashed. */
+  /** Attaches to a page that has been replaced: the test tools can't continue with one that has crashed. */
   async findNewPage(): Promise<void> {
     await this.browser.close();
     this.browser = await connect(this.portFile, this.core);
     this.page = await mailPage(this.browser);
   }
 
-  /** A request as the page makes it. */
+  /** Makes a request as the page does. */
   ask<G extends RequestGroup, M extends RequestMethod<G>>(
     group: G,
     method: M,
@@ -63,7 +63,7 @@ export class RunningProgram {
     );
   }
 
-  /** Gives the window's browser no time for so long, as a busy machine does. */
+  /** Suspends the window's browser for `ms`, to simulate a busy machine. */
   holdUpWindow(ms: number): void {
     const { pid } = this.core;
     const [browser] = readFileSync(`/proc/${pid}/task/${pid}/children`, "utf8").split(" ").map(Number);
@@ -71,7 +71,7 @@ export class RunningProgram {
     setTimeout(() => process.kill(browser!, "SIGCONT"), ms);
   }
 
-  /** Ends the program as the person's Quit does. */
+  /** Quits the program as the user's Quit command does. */
   async stop(signal: NodeJS.Signals = "SIGTERM"): Promise<void> {
     const ended =
       this.core.exitCode === null && this.core.signalCode === null ? once(this.core, "exit") : null;
@@ -124,7 +124,7 @@ async function mailPage(browser: Browser): Promise<Page> {
   throw new Error("The window does not show the program's page");
 }
 
-/** What a person types into the add-account screens for a mailbox on the test servers. */
+/** The values that a user enters in the add-account screens for a mailbox on the test servers. */
 export function accountOn({ host, ports }: MailServers, user: MailUser, displayName: string): AccountInput {
   return {
     provider: "imap",

@@ -7,7 +7,7 @@ import { DEFAULT_SETTINGS } from "../src/common/records/settings";
 import { ManageSieveClient } from "../src/services/serverFilter/manageSieveClient";
 import { eventually } from "../test/fixtures/eventually";
 import { randomFrom } from "../test/fixtures/random";
-import { BadLine } from "../test/servers/badLine";
+import { FlakyRelay } from "../test/servers/flakyRelay";
 import { type MailServers, startMailServers } from "../test/servers/mailServers";
 import { aCard, Radicale } from "../test/servers/radicale";
 import { Arrivals } from "./lib/arrivals";
@@ -17,12 +17,12 @@ import { LEAVING_MS, LetterWriter } from "./lib/letterWriter";
 import { MakersService } from "./lib/makersService";
 
 const MAILS = 12;
-/** After so many, everything comes to rest and is counted. */
+/** After this many rounds, everything is left to settle and is then checked. */
 const DAY_ROUNDS = 30;
-/** How likely each piece of traffic ends the connection. */
+/** The probability that a chunk of data causes the connection to drop. */
 const RISK = 0.03;
 const QUIET_LIMIT_MS = 60_000;
-/** So many things are under way beside a letter. */
+/** How many other actions run alongside a letter. */
 const AT_ONCE = 3;
 
 interface Places {
@@ -31,7 +31,7 @@ interface Places {
   sieve: number;
 }
 
-/** What the process runs that gets killed. */
+/** The entry point of the process that gets killed. */
 export function serve({ folder, service, sieve }: Places): void {
   serveProgram(
     {
@@ -48,9 +48,10 @@ export function serve({ folder, service, sieve }: Places): void {
 }
 
 /**
- * Somebody writes letters and changes everything that can be kept, over lines that keep breaking, while the program is
- * killed again and again and its disk fills up; their phone works on the same address book. What the program has
- * confirmed must be there after each start, and in the end the servers must have just that.
+ * A user writes letters and changes every kind of stored data over connections that keep dropping, while the
+ * program is killed repeatedly and its disk fills up. Their phone edits the same address book. Everything
+ * that the program has confirmed must be there after each start, and in the end the servers must have exactly
+ * that.
  */
 export async function run({ rounds = 120, seed = Date.now() % 1_000_000 } = {}) {
   const random = randomFrom(seed);
@@ -80,9 +81,9 @@ class Person {
   private readonly arrivals: Arrivals;
   /** The cards that the phone has put on the server. */
   private readonly cards = new Map<string, string>();
-  /** Reports that the program has taken. */
+  /** Reports that the program has accepted. */
   private readonly reports: string[] = [];
-  /** Failures that no accident explains. */
+  /** Failures that no injected fault explains. */
   private readonly strange: string[] = [];
   private program: KillableProgram;
   private accountId = "";
@@ -93,7 +94,7 @@ class Person {
     private readonly servers: MailServers,
     private readonly radicale: Radicale,
     private readonly service: MakersService,
-    private readonly lines: Record<"imap" | "smtp" | "sieve" | "dav", BadLine>,
+    private readonly relays: Record<"imap" | "smtp" | "sieve" | "dav", FlakyRelay>,
     private readonly letters: LetterWriter,
     private readonly folder: string,
     private readonly random: () => number,
@@ -106,23 +107,23 @@ class Person {
   static async sitDown(servers: MailServers, folder: string, random: () => number): Promise<Person> {
     const radicale = await Radicale.start();
     const { ports } = servers;
-    const lineTo = (port: number) => new BadLine(port, RISK, random).start();
-    const lines = {
-      imap: await lineTo(ports.imap),
-      smtp: await lineTo(ports.submission),
-      sieve: await lineTo(ports.sieve),
-      dav: await lineTo(radicale.port),
+    const relayTo = (port: number) => new FlakyRelay(port, RISK, random).start();
+    const relays = {
+      imap: await relayTo(ports.imap),
+      smtp: await relayTo(ports.submission),
+      sieve: await relayTo(ports.sieve),
+      dav: await relayTo(radicale.port),
     };
     const readers = [servers.addUser("reader"), servers.addUser("other")] as const;
     const letters = new LetterWriter(servers, radicale.user, readers, random);
     const service = await new MakersService(random).start();
-    const person = new Person(servers, radicale, service, lines, letters, folder, random);
+    const person = new Person(servers, radicale, service, relays, letters, folder, random);
     await person.setUp();
     return person;
   }
 
   private startProgram(): KillableProgram {
-    const places = { folder: this.folder, service: this.service.url, sieve: this.lines.sieve.port };
+    const places = { folder: this.folder, service: this.service.url, sieve: this.relays.sieve.port };
     const env = { NODE_EXTRA_CA_CERTS: this.servers.caPath };
     const program = new KillableProgram(import.meta.url, this.folder, [places], env);
     program.onEvent = (name, payload) => {
@@ -141,22 +142,22 @@ class Person {
     const { id } = await this.program.ask("accounts", "add", {
       ...user,
       provider: "imap",
-      imap: { ...server, port: this.lines.imap.port },
-      smtp: { ...server, port: this.lines.smtp.port },
+      imap: { ...server, port: this.relays.imap.port },
+      smtp: { ...server, port: this.relays.smtp.port },
     });
     this.accountId = id;
     await eventually(async () => (await this.keeper.mail(this.program)).length === MAILS);
     await this.program.ask("labels", "create", "Later");
     await this.arrivals.setUp(this.program);
-    await this.program.ask("contacts", "setServerUrl", id, `http://127.0.0.1:${this.lines.dav.port}/`);
+    await this.program.ask("contacts", "setServerUrl", id, `http://127.0.0.1:${this.relays.dav.port}/`);
     this.setQuiet(false);
   }
 
   private setQuiet(isQuiet: boolean): void {
-    for (const each of [...Object.values(this.lines), this.service]) each.isQuiet = isQuiet;
+    for (const each of [...Object.values(this.relays), this.service]) each.isQuiet = isQuiet;
   }
 
-  /** Does several things at once, mostly without an accident. */
+  /** Does several things at once, usually without an injected fault. */
   async live(): Promise<string[]> {
     const others = [
       ...this.keeper.habits,
@@ -226,7 +227,7 @@ class Person {
     }
   }
 
-  /** Starts once more, lets everything come to rest, and answers what is still wrong then. */
+  /** Restarts, lets everything settle, and returns the remaining faults. */
   async endOfDay(): Promise<string[]> {
     this.setQuiet(true);
     await this.kill();
@@ -291,11 +292,11 @@ class Person {
     const { reports } = this.service;
     return {
       kills: this.kills,
-      breaks: Object.values(this.lines).reduce((sum, { breaks }) => sum + breaks, 0),
+      breaks: Object.values(this.relays).reduce((sum, { breaks }) => sum + breaks, 0),
       fullDisks: this.fullDisks,
       letters: this.letters.count,
       lettersSentAgain: this.letters.sentAgain,
-      // Who was killed before the answer came can't know that the server has it.
+      // A program that was killed before the reply arrived can't know that the server has the data.
       unanswered: { letters: this.letters.answersLost, reports: reports.length - new Set(reports).size },
     };
   }
@@ -303,7 +304,7 @@ class Person {
   async leave(): Promise<void> {
     await this.program.kill();
     await this.radicale.stop();
-    for (const each of [...Object.values(this.lines), this.service]) each.close();
+    for (const each of [...Object.values(this.relays), this.service]) each.close();
   }
 }
 

@@ -34,13 +34,13 @@ const protection: Encryptor = {
 
 /** A kind of work that gets killed. */
 interface Trial {
-  /** Makes, once, what each round starts from. */
+  /** Creates the template that each round starts from; called once. */
   make(template: string): void;
-  /** Puts a copy of that into the folder of a round. */
+  /** Copies the template into the folder of a round. */
   place(template: string, folder: string): void;
   /** Runs in a process of its own and reports progress, until it is done or killed. */
   work(folder: string, report: (progress: number) => void): void;
-  /** Starts anew after the kill; throws when anything is lost. */
+  /** Restarts after the kill; throws if anything is lost. */
   check(folder: string, progress: number): void;
 }
 
@@ -91,7 +91,7 @@ const writing: Trial = {
     db.upsertFolders(MADE_UP_FOLDERS);
     db.close();
   },
-  // Goes on with what the round before has left.
+  // Continues with the data that the previous round left.
   place(template, folder) {
     if (!existsSync(folder)) copy(template, folder);
   },
@@ -156,7 +156,7 @@ function movingFrom(former: (folder: string) => string): Trial {
       move(folder);
     },
     check(folder) {
-      // The start that was killed may have made a folder where the former one has yet to arrive.
+      // The killed process may have created a folder at the place where the old one has yet to be moved.
       if (existsSync(folder)) mkdirSync(join(folder, "part7"), { recursive: true });
       const db = move(folder);
       expectMails(db, OLD_MAILS);
@@ -172,7 +172,7 @@ function movingFrom(former: (folder: string) => string): Trial {
   };
 }
 
-/** A former folder on another volume is copied, not renamed. */
+/** An old data folder on another volume is copied, not renamed. */
 const OTHER_VOLUME = "/dev/shm";
 const onOtherVolume = (folder: string) => join(OTHER_VOLUME, folder.replaceAll("/", "_"));
 
@@ -183,7 +183,7 @@ const TRIALS: Record<string, Trial> = {
   ...(existsSync(OTHER_VOLUME) && { "moving between volumes": movingFrom(onOtherVolume) }),
 };
 
-/** What the process runs that gets killed. */
+/** The entry point of the process that gets killed. */
 export function work(name: string, folder: string): void {
   TRIALS[name]?.work(folder, (progress) => writeSync(1, `${progress}\n`));
 }
@@ -218,7 +218,7 @@ function workUntilKilled(name: string, folder: string, killAfterMs: number): Pro
   });
 }
 
-/** Kills the program at random moments and checks that the next start misses nothing. */
+/** Kills the program at random moments and checks that nothing is missing at the next start. */
 export async function run({ rounds = 400, seed = Date.now() % 1_000_000 } = {}) {
   const random = randomFrom(seed);
   const root = mkdtempSync(join(tmpdir(), "store-torture-"));

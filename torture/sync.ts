@@ -10,7 +10,7 @@ import { enqueueSend } from "../src/providers/imap/enqueueSend";
 import { CHECKPOINT_THREAD } from "../test/fixtures/checkpointThread";
 import { randomFrom } from "../test/fixtures/random";
 import { TestWorker } from "../test/fixtures/syncWorker";
-import { BadLine } from "../test/servers/badLine";
+import { FlakyRelay } from "../test/servers/flakyRelay";
 import { SERVER_KINDS, type ServerKind } from "../test/servers/kinds";
 import { type MailServers, type MailUser, startMailServers } from "../test/servers/mailServers";
 import { readMailbox } from "../test/servers/readMailbox";
@@ -21,9 +21,9 @@ const FOLDERS = { inbox: "INBOX", archive: "Archive", trash: "Trash", spam: "Jun
 type Place = keyof typeof FOLDERS;
 const PLACES = Object.keys(FOLDERS) as Place[];
 const FIRST_MAILS = 60;
-/** How likely each piece of traffic ends the connection. */
+/** The probability that a chunk of data causes the connection to drop. */
 const RISK = 0.03;
-/** How likely the server refuses a command that it can refuse. */
+/** The probability that the server refuses a command that it can refuse. */
 const REFUSED = 0.015;
 const REFUSABLE = /^(UID (MOVE|COPY|STORE|EXPUNGE|SEARCH|FETCH)|EXPUNGE|SELECT|LIST) /;
 const QUIET_LIMIT_MS = 120_000;
@@ -34,11 +34,11 @@ interface Options {
   server?: ServerKind;
 }
 
-/** Where a message must be in the end, by what the person did to it. */
+/** Where a message must end up, given what the user did to it. */
 interface Expected {
   place: Place | "deleted";
   flagged: boolean;
-  /** Their phone had a hand in it, too: whoever came last has won. */
+  /** The user's phone changed it too, so the last change wins. */
   isShared: boolean;
   /** The services must see it. */
   isNews: boolean;
@@ -46,16 +46,16 @@ interface Expected {
 }
 
 /**
- * Somebody tidies their mail and writes some, over connections that keep breaking and with a server that refuses things
- * and numbers folders anew. Their phone tidies the same mailbox, and now and then the program is killed. Once all is
- * quiet, the store and the server must hold the same, and just what was done.
+ * A user organises and writes mail over connections that keep dropping, with a server that refuses commands
+ * and renumbers folders. Their phone works on the same mailbox, and now and then the program is killed. Once
+ * everything has settled, the store and the server must match each other and the user's actions exactly.
  */
 export async function run({ rounds = 300, seed = 1, server = "dovecot" }: Options = {}) {
   if (!(server in SERVER_KINDS))
     throw new Error(`--server is one of ${Object.keys(SERVER_KINDS).join(", ")}`);
   const random = randomFrom(seed);
   const servers = await startMailServers(SERVER_KINDS[server]);
-  // What a killed program was at can't end any more.
+  // Work left over from a killed program fails because its database is closed.
   process.on("unhandledRejection", (error) => {
     if (!/database connection is not open/.test(String(error))) throw error;
   });
@@ -75,7 +75,7 @@ export async function run({ rounds = 300, seed = 1, server = "dovecot" }: Option
 class Person {
   private readonly expected = new Map<string, Expected>();
   private readonly written: string[] = [];
-  /** How often a message was sent and the program knew it. */
+  /** How often each message was sent with the program receiving the confirmation. */
   private readonly knownSends = new Map<string, number>();
   /** Subjects of the new mail that the services have seen. */
   private readonly told = new Set<string>();
@@ -84,7 +84,7 @@ class Person {
   private renumberings = 0;
   private test: TestWorker;
   private readonly labelId: string;
-  /** What its UIDs were counted under before. */
+  /** The inbox's UIDVALIDITY before it was renumbered. */
   private renumberedInbox: number | null | undefined;
 
   private constructor(
@@ -95,7 +95,7 @@ class Person {
     private readonly user: MailUser,
     private readonly reader: MailUser,
     private readonly server: StubbornServer,
-    private readonly lines: { imap: BadLine; smtp: BadLine },
+    private readonly relays: { imap: FlakyRelay; smtp: FlakyRelay },
     private readonly phone: OtherProgram,
   ) {
     this.test = this.startProgram();
@@ -111,12 +111,12 @@ class Person {
     const [user, reader] = [servers.addUser("person"), servers.addUser("reader")];
     const server = await new StubbornServer(servers.ports.imap).start();
     server.tellsUids = kind !== "old";
-    const lines = {
-      imap: await new BadLine(server.port, RISK, random).start(),
-      smtp: await new BadLine(servers.ports.submission, RISK, random).start(),
+    const relays = {
+      imap: await new FlakyRelay(server.port, RISK, random).start(),
+      smtp: await new FlakyRelay(servers.ports.submission, RISK, random).start(),
     };
     const phone = new OtherProgram(servers, user, random);
-    const person = new Person(servers, random, path, kind, user, reader, server, lines, phone);
+    const person = new Person(servers, random, path, kind, user, reader, server, relays, phone);
     for (let i = 0; i < FIRST_MAILS; i++) await person.receive();
     person.setQuiet(true);
     await person.test.worker.start();
@@ -127,8 +127,8 @@ class Person {
   private startProgram(): TestWorker {
     const test = new TestWorker(this.servers, this.user, {
       db: new MailDb(this.path, { checkpointThread: CHECKPOINT_THREAD }),
-      imap: this.lines.imap.port,
-      smtp: this.lines.smtp.port,
+      imap: this.relays.imap.port,
+      smtp: this.relays.smtp.port,
       pollIntervalMs: 1000,
       events: {
         onInboxArrivals: async (_, mail) => {
@@ -142,7 +142,7 @@ class Person {
     test.provider.send = async (raw, envelope) => {
       const result = await send(raw, envelope);
       const subject = subjectOf(Buffer.from(raw).toString());
-      // Who was killed meanwhile never heard the answer.
+      // A program that was killed meanwhile never received the reply.
       if (test === this.test) this.knownSends.set(subject, (this.knownSends.get(subject) ?? 0) + 1);
       return result;
     };
@@ -150,7 +150,7 @@ class Person {
   }
 
   private setQuiet(isQuiet: boolean): void {
-    for (const line of Object.values(this.lines)) line.isQuiet = isQuiet;
+    for (const relay of Object.values(this.relays)) relay.isQuiet = isQuiet;
     this.server.refuses = (command) => !isQuiet && REFUSABLE.test(command) && this.random() < REFUSED;
   }
 
@@ -191,13 +191,13 @@ class Person {
     this.renumberings++;
   }
 
-  /** Until the program has found its way in a renumbered inbox, it can't always tell what is new there. */
+  /** Until the program has resynced a renumbered inbox, it can't always tell which mail is new. */
   private get knowsNews(): boolean {
     const { syncCursor, uidValidity } = this.test.folder("inbox");
     return syncCursor !== null && uidValidity !== this.renumberedInbox;
   }
 
-  /** As good as by the system: from now on nothing that runs can note anything. */
+  /** Simulates a kill by the system: work that is still running can no longer store anything. */
   private kill(): void {
     const killed = this.test;
     killed.db.close();
@@ -256,7 +256,7 @@ class Person {
     return visible[Math.floor(this.random() * visible.length)];
   }
 
-  /** Lets everything come to rest and answers what is wrong then. */
+  /** Lets everything settle and returns the remaining faults. */
   async settle(): Promise<string[]> {
     const { db, worker } = this.test;
     this.setQuiet(true);
@@ -273,7 +273,7 @@ class Person {
     const waiting = db.listOutbox("me").map(({ kind, lastError }) => `still waiting: ${kind}, ${lastError}`);
     const faults = [...waiting, ...(await this.checkPlaces()), ...(await this.checkLetters())];
     await this.test.close();
-    for (const each of [...Object.values(this.lines), this.server]) each.close();
+    for (const each of [...Object.values(this.relays), this.server]) each.close();
     return faults;
   }
 
@@ -285,7 +285,7 @@ class Person {
       for (const { uid, raw, flags } of await readMailbox(this.servers, this.test.user, FOLDERS[place])) {
         const there = { subject: subjectOf(raw), place, flagged: flags.includes("\\Flagged") };
         const wanted = left.get(there.subject);
-        // Where moving is copying and deleting, two who move the same mail at once make two of it.
+        // On servers that move by copying, two clients that move the same message at once duplicate it.
         const mayBeDouble = this.kind === "old" && this.expected.get(there.subject)?.isShared;
         if (!mayBeDouble) {
           faults.push(...faultsThere(there, wanted), ...this.faultsHere(there, held.get(String(uid))));
@@ -330,12 +330,12 @@ class Person {
     const taken = log.match(/message-id=<letter-\d+@/g)?.length ?? 0;
     const known = [...this.knownSends.values()].reduce((sum, times) => sum + times, 0);
     return {
-      breaks: this.lines.imap.breaks + this.lines.smtp.breaks,
+      breaks: this.relays.imap.breaks + this.relays.smtp.breaks,
       refusals: this.server.refusals,
       renumberings: this.renumberings,
       kills: this.kills,
       letters: this.written.length,
-      // The server took a message and its answer was cut off: SMTP then knows no way but sending it again.
+      // The server accepted a message but its reply was lost; with SMTP, resending is the only option.
       unansweredSends: taken - known,
     };
   }

@@ -8,7 +8,7 @@ import { ModelDownloader } from "../../src/services/ai/local/modelDownloader";
 import { writeChatModel } from "../../test/fixtures/tinyModel";
 import { watched } from "./watched";
 
-/** What the program adds to a model's own work: with a model so small, nearly all the time is the program's. */
+/** Measures the program's overhead around a model: with so small a model, that is nearly all of the time. */
 export async function measureLocalModels() {
   const folder = mkdtempSync(join(tmpdir(), "models-"));
   const modelPath = join(folder, "tiny.gguf");
@@ -38,7 +38,7 @@ export async function measureLocalModels() {
   }
 }
 
-/** A download that lies there whole, and is found to be wrong. */
+/** Verifies a download that is complete on disk but has the wrong checksum. */
 async function checkModel(dir: string): Promise<void> {
   const model = modelsFor("x64")[0]!;
   const part = join(dir, `${model.file}.part`);

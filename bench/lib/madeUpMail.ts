@@ -28,7 +28,7 @@ export function person(n: number): EmailAddress {
 
 export const MADE_UP_ACCOUNTS: Account[] = ["home", "work", "club"].map((id) => anAccount(id));
 
-/** Half of the mail lies in no inbox, as with people who file theirs. */
+/** Half of the mail is outside the inboxes, as it is for users who file their mail. */
 export const MADE_UP_FOLDERS: Folder[] = MADE_UP_ACCOUNTS.flatMap(({ id }) => [
   aFolder(id, "inbox"),
   aFolder(id, "archive"),
@@ -42,7 +42,7 @@ export interface MadeUpMail {
   text: string;
 }
 
-/** Scattered as real ones are: that is what makes storing them dear. */
+/** Scattered like real Message-IDs, which is what makes them expensive to store. */
 const messageId = (n: number) => `${(Math.imul(n + 1, 2654435761) >>> 0).toString(36)}.${n}@example.net`;
 
 export function madeUpMail(n: number): MadeUpMail {

@@ -3,8 +3,8 @@ import { randomFrom } from "../../test/fixtures/random";
 const TOPICS = 400;
 
 /**
- * Vectors such as models make: all of them lean one way, texts on one topic lie close together, and a few directions
- * say more than the many others. The same text always has the same one.
+ * Imitates a model's vectors: they share a common bias, texts on one topic are close together, and a few
+ * directions carry most of the information. The same text always gets the same vector.
  */
 export function madeUpVectors(dimensions: number): (text: string) => number[] {
   const weight = Array.from({ length: dimensions }, (_, i) => 1 / Math.sqrt(1 + i / 60));
@@ -27,7 +27,7 @@ function hashOf(text: string): number {
   return hash;
 }
 
-/** Turns the vectors, all in the same way, so that no number of them means more than another (Hadamard). */
+/** Applies the same rotation (Hadamard) to every vector, so that no component matters more than another. */
 function spread(vector: number[]): number[] {
   for (let start = 0; start < vector.length; start += 256) {
     for (let half = 1; half < 256; half *= 2) {

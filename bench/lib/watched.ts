@@ -1,7 +1,7 @@
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { setTimeout as pause } from "node:timers/promises";
 
-/** How long something takes, and for how long at a stretch it holds this thread, in ms. */
+/** Measures how long `work` takes, and the longest time for which it blocks this thread (in ms). */
 export async function watched(work: () => Promise<void>): Promise<{ seconds: number; stall: number }> {
   const delays = monitorEventLoopDelay({ resolution: 1 });
   delays.enable();

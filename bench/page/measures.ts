@@ -1,11 +1,11 @@
-/** What runs inside the page: each function travels there alone, so it can use nothing from outside itself. */
+/** These functions run in the page. Each is serialised separately, so it can't use anything outside itself. */
 
 interface PageUnderTest {
   mail: {
     messages: { setFlags(ids: string[], patch: object, options: object): Promise<void> };
     on(event: string, callback: () => void): () => void;
   };
-  /** The longest time since the last asking in which the page could do nothing else. */
+  /** The longest time for which the page was blocked since the previous call. */
   longestTask: () => number;
 }
 
@@ -30,8 +30,8 @@ export function watchTasks(): void {
 }
 
 /**
- * Stars a message behind the list's back. The list reads itself again when the core has said nothing new for `wait`;
- * `painted` is the time from then until the row shows the star.
+ * Stars a message without going through the list. The list reloads once the core has reported no change for
+ * `wait`; `painted` is the time from then until the row shows the star.
  */
 export async function changeOneRow(wait: number): Promise<{ painted: number; task: number }> {
   const { mail, longestTask } = globalThis as unknown as PageUnderTest;
@@ -51,7 +51,7 @@ export async function changeOneRow(wait: number): Promise<{ painted: number; tas
   return { painted: Math.min(...since), task: longestTask() };
 }
 
-/** Opens the next message with the key for it; answers when the end of the mail stands in its frame. */
+/** Opens the next message by its shortcut; resolves when the end of the message is in its frame. */
 export async function openNext(): Promise<number> {
   const rows = [...document.querySelectorAll<HTMLElement>("[role=row]")];
   const next = rows[rows.findIndex((row) => row.ariaSelected === "true") + 1]!;
@@ -70,7 +70,7 @@ export async function openNext(): Promise<number> {
   return performance.now() - start;
 }
 
-/** Scrolls down as fast as a hand on the wheel until so many rows have gone by. */
+/** Scrolls down by `rows` rows, at the speed of a mouse wheel. */
 export async function scrollThrough(rows: number): Promise<{ slow: number; slowest: number }> {
   const list = document.querySelector("[data-message-list]")!;
   const rowHeight = document.querySelector("[role=row]")!.parentElement!.offsetHeight;

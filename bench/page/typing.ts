@@ -1,14 +1,14 @@
-/** What runs inside the page while a message is written; each function travels there alone. */
+/** These functions run in the page while a message is written. Each is serialised separately. */
 
 interface PageUnderTest {
   nuveloSend: (text: string) => void;
   /** Milliseconds from each key to the frame that shows it. */
   keyTimes: number[];
-  /** Characters that went to the core, by second. */
+  /** Characters sent to the core in each second. */
   sent: Map<number, number>;
 }
 
-/** Pastes a quoted newsletter of 100 KB and embedded pictures of so many bytes; the answer is the quote's length. */
+/** Pastes a quoted 100 KB newsletter and `pictureBytes` of embedded pictures; returns the quote's length. */
 export function pasteMail(pictureBytes: number): number {
   const side = 800;
   const canvas = Object.assign(document.createElement("canvas"), { width: side, height: side });

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { TestEngine } from "../../test/fixtures/engine";
 import { eventually } from "../../test/fixtures/eventually";
-import { Line } from "../../test/servers/line";
+import { CuttableRelay } from "../../test/servers/cuttableRelay";
 import { type MailUser, mailServers } from "../../test/servers/mailServers";
 import { appendMessage, readMailbox, withClient } from "../../test/servers/readMailbox";
 import { StubbornServer } from "../../test/servers/stubbornServer";
@@ -184,8 +184,8 @@ it("reaches mail that was never downloaded, and restores each message's state", 
     }
   });
   await servers.deliver(user, mail("new 1"), mail("new 2"));
-  const line = await new Line(servers.ports.imap).start();
-  const account = await program.addAccount(servers, user, { imap: line.port });
+  const relay = await new CuttableRelay(servers.ports.imap).start();
+  const account = await program.addAccount(servers, user, { imap: relay.port });
   const unread = async () =>
     (await readMailbox(servers, user, "INBOX")).filter(({ flags }) => !flags.includes("\\Seen")).length;
 
@@ -209,14 +209,14 @@ it("reaches mail that was never downloaded, and restores each message's state", 
   await eventually(async () => (await subjectsIn("Archive")).length === 42);
 
   // An undo that can't reach the server can be retried later.
-  line.cut();
+  relay.cut();
   await program.engine.messages.undo();
   expect(program.payloads("bulk:progress").at(-1)).toMatchObject({ phase: "undone", total: 42, failed: 30 });
-  line.mend();
+  relay.restore();
   await program.engine.messages.undo();
   program.engine.wakeAll();
   await eventually(async () => (await subjectsIn("INBOX")).length === 42);
-  line.close();
+  relay.close();
 });
 
 it("doesn't claim to have restored mail when the server didn't say where it went", async () => {
@@ -236,20 +236,20 @@ it("spares mail that was just moved out when all the rest is deleted", async () 
   for (const subject of ["rescued", "rubbish 1", "rubbish 2"]) {
     await appendMessage(servers, user, "Trash", mail(subject));
   }
-  const line = await new Line(servers.ports.imap).start();
-  const account = await program.addAccount(servers, user, { imap: line.port });
+  const relay = await new CuttableRelay(servers.ports.imap).start();
+  const account = await program.addAccount(servers, user, { imap: relay.port });
   const rescued = program.list(account, "trash").find(({ subject }) => subject === "rescued")!;
-  line.cut();
+  relay.cut();
   program.engine.messages.toInbox([rescued.id]);
   await eventually(() => program.store.listOutbox(account.id)[0]?.attempts);
   // The connection is back, but the move is still waiting for its next attempt.
   const [row] = program.store.listOutbox(account.id);
   program.store.failOutbox(row!.id, "later");
-  line.mend();
+  relay.restore();
 
   expect(await bulk(account, "Trash", { kind: "deleteForever" })).toMatchObject({ total: 2, failed: 0 });
   await eventually(async () => (await subjectsIn("Trash")).every((subject) => subject === "rescued"));
   await program.engine.sync.now();
   await eventually(async () => (await subjectsIn("INBOX")).includes("rescued"));
-  line.close();
+  relay.close();
 });

@@ -37,11 +37,11 @@ export interface KnownMessage {
 }
 
 export interface SyncOptions {
-  /** All that is held of the folder: asked for only when the whole of it has to be compared. */
+  /** All locally stored messages of the folder; only requested when the whole folder has to be compared. */
   known(): Promise<ReadonlyMap<string, KnownMessage>>;
   isKnown(uid: string): boolean;
   initialWindowDays: number;
-  /** How the folder was a moment before. */
+  /** The folder's state as reported just before. */
   state?: FolderState | undefined;
 }
 
@@ -53,11 +53,11 @@ export interface SyncFolderResult {
   flagUpdates: FlagUpdate[];
   cursor: string;
   uidValidity: number | null;
-  /** The first UID of what is news. A first sync has none, but one that was cut off may have met new mail since. */
+  /** The first UID that counts as new. A first sync has none, unless it is resumed after an interruption. */
   newsFrom: number | null;
 }
 
-/** An attachment travels with its bytes, since two parts can share a `partRef`. */
+/** An attachment carries its own bytes, since two parts can share a `partRef`. */
 type FetchedAttachment = Attachment & { content: Uint8Array };
 
 export interface FetchedBody {
@@ -102,8 +102,8 @@ export type AppendFlags = { seen?: boolean; flagged?: boolean; draft?: boolean }
 /**
  * One account's mail servers, as its sync worker uses them.
  *
- * Where an operation takes remote ids, they count under the `uidValidity` of the folder record
- * passed with them; when the server has another one, it throws `MailboxRebuiltError`.
+ * Remote ids belong to the `uidValidity` of the folder record passed with them. If the server has a different
+ * one, the operation throws `MailboxRebuiltError`.
  */
 export interface MailProvider {
   connect(): Promise<void>;
@@ -121,7 +121,7 @@ export interface MailProvider {
   move(folder: Folder, remoteIds: string[], destination: Folder): Promise<Map<string, string>>;
   /** Throws when the server still holds any of them. */
   delete(folder: Folder, remoteIds: string[]): Promise<void>;
-  /** Returns the copy's UID, or another text when the server does not report it. */
+  /** Returns the copy's UID, or a placeholder when the server does not report it. */
   append(folder: Folder, raw: Uint8Array, flags: AppendFlags): Promise<string>;
   /** `onBegin` runs when the server is ready, before it is given anything; nothing goes out when it throws. */
   send(
@@ -132,7 +132,7 @@ export interface MailProvider {
   /** Asks for a folder's state without opening it. */
   peekFolder(folder: Folder): Promise<FolderPeek>;
   searchServer(query: string, folder: Folder | null, limit: number): Promise<MessageEnvelope[]>;
-  /** Returns the function that ends the watch. */
+  /** Returns a function that stops watching. */
   watch(folder: Folder, onChange: () => void, options?: WatchOptions): Promise<() => void>;
   resetConnection(options?: { onlyIfQuiet?: boolean }): void;
   capabilityFlags(): CapabilityFlags | null;
@@ -141,11 +141,11 @@ export interface MailProvider {
   /** Throws when the server refuses the search, so that an empty result always means "not found". */
   searchHeader(folder: Folder, name: string, value: string): Promise<string[]>;
   /**
-   * Finds a message that is known without its UID. Where it is wanted `exactly`, no other with the same Message-ID
-   * stands in for it.
+   * Finds a message whose UID is unknown. With `exactly`, another message with the same Message-ID is never
+   * accepted instead.
    */
   findMail(folder: Folder, mail: MailTraits, options?: { exactly?: boolean }): Promise<ListedMail[]>;
-  /** All that the folder holds, in short. */
+  /** A brief listing of every message in the folder. */
   listMail(folder: Folder): Promise<ListedMail[]>;
   listUids(folder: Folder, filter?: UidFilter): Promise<UidListing>;
 }

@@ -8,7 +8,7 @@ export type MailTraits = Pick<MessageSummary, "messageId" | "size" | "date" | "s
 /** A message as a plain listing of its folder describes it. */
 export type ListedMail = MailTraits & FlagUpdate;
 
-/** Alike for the same mail only. */
+/** A key that is equal only for the same message. */
 export const traitsKey = ({ messageId, size, date, subject }: MailTraits) =>
   `${messageId}\n${size}\n${date}\n${subject}`;
 
@@ -18,7 +18,7 @@ export const isSameMail = (one: MailTraits, other: MailTraits): boolean =>
 /** Leaves out the size, which some servers merely estimate. Null without a Message-ID. */
 const looseKey = (mail: MailTraits) => (mail.messageId === null ? null : traitsKey({ ...mail, size: 0 }));
 
-/** Those that are the wanted mail; else the only one that differs from it just in size. */
+/** The exact matches for the wanted message, or else the single one that differs only in size. */
 export function chooseSame<T extends MailTraits>(wanted: MailTraits, found: readonly T[]): T[] {
   const same = found.filter((each) => isSameMail(wanted, each));
   if (same.length > 0) return same;
@@ -28,7 +28,7 @@ export function chooseSame<T extends MailTraits>(wanted: MailTraits, found: read
 
 const PAIRED_AT_LEAST = 500;
 
-/** Finds for each message the same one in the other list, and gives none away twice. The lists can be long. */
+/** Pairs each message with its match in the other list, using each match once. The lists can be long. */
 export async function pairUp<H extends MailTraits, T extends MailTraits>(
   here: readonly H[],
   there: readonly T[],

@@ -2,8 +2,8 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { simpleParser } from "mailparser";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { CuttableRelay } from "../servers/cuttableRelay";
 import { fillLargeMailbox } from "../servers/largeMailbox";
-import { Line } from "../servers/line";
 import { type MailUser, mailServers } from "../servers/mailServers";
 import { readMailbox } from "../servers/readMailbox";
 import { addAccount, type TypedServers } from "./addAccount";
@@ -17,15 +17,15 @@ import { button, editor, program, startProgram } from "./program";
 const MESSAGES = 20_000;
 const servers = mailServers();
 const [anna, ben] = [servers.addUser("anna"), servers.addUser("ben")];
-let imap: Line;
-let smtp: Line;
+let imap: CuttableRelay;
+let smtp: CuttableRelay;
 let typed: TypedServers;
 
 beforeAll(async () => {
   await fillLargeMailbox(servers, anna, MESSAGES);
   [imap, smtp] = [
-    await new Line(servers.ports.imaps).start(),
-    await new Line(servers.ports.submissions).start(),
+    await new CuttableRelay(servers.ports.imaps).start(),
+    await new CuttableRelay(servers.ports.submissions).start(),
   ];
   typed = { host: servers.host, imaps: imap.port, submissions: smtp.port };
   await startProgram();
@@ -296,8 +296,8 @@ test("changes made offline survive a crash and are applied once", async () => {
   await program.stop("SIGKILL");
   await startProgram();
   await row("Re: Harbour office: moving plan").waitFor();
-  imap.mend();
-  smtp.mend();
+  imap.restore();
+  smtp.restore();
   await row("From the train").waitFor({ timeout: 240_000 });
   await onServer(anna, "Archive", ["Can you review my talk?"]);
   const all = ["Re: Which wall?", "Fwd: Q3 figures for the board", "Really me", "From the train"];

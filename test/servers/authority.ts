@@ -10,8 +10,8 @@ export interface ServerCertificate {
 }
 
 /**
- * "0.0.0.0" reaches this machine too, but no client takes it for a loopback address:
- * with it, tests see how a server elsewhere would be treated.
+ * "0.0.0.0" also reaches this machine, but clients don't treat it as a loopback address. Tests use it to see
+ * how a remote server would be treated.
  */
 const NAMES = "DNS:localhost,IP:127.0.0.1,IP:::1,IP:0.0.0.0";
 

@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 
-/** Tests and tortures run in the project's folder. Delete this one to download the packages again. */
+/** Tests and torture tests run in the project's folder. Delete this cache to download the packages again. */
 const DOWNLOADS = resolve(".cache", "cyrus");
 
 /**

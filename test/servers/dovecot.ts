@@ -5,10 +5,10 @@ import { join } from "node:path";
 import type { ServerCertificate } from "./authority";
 
 export interface DovecotOptions {
-  /** The server's own CAPABILITY list in place of the usual one, for older servers' ways. */
+  /** Replaces the usual CAPABILITY list, to imitate older servers. */
   capabilities?: string;
   separator?: string;
-  /** Offers to compress what crosses the line, as the large providers do. */
+  /** Offers compression, as the large providers do. */
   compresses?: boolean;
   /** Adds "Views/All Mail", which shows the mail of all folders but Trash and Junk, as at Gmail. */
   allMail?: boolean;
@@ -22,9 +22,9 @@ export interface DovecotPorts {
 }
 
 const PROGRAM = "/usr/sbin/dovecot";
-/** The socket at which Postfix asks for sign-ins. */
+/** The socket through which Postfix checks sign-ins. */
 export const authSocket = (folder: string) => join(folder, "dovecot/auth-smtp");
-/** Anyone exists, with this password: a file of users would be read again only once a second. */
+/** Every user name exists, with this password: a user file would be reloaded only once a second. */
 export const passwordOf = (name: string) => `secret-of-${name}`;
 
 export function startDovecot(
@@ -141,14 +141,14 @@ namespace views {
 }`;
 }
 
-/** Mail that was laid into a mailbox past the server becomes its own. */
+/** Gives Dovecot ownership of mail files that were written directly into a mailbox. */
 export function handToDovecot(folder: string): void {
   if (isRoot()) execFileSync("chown", ["-R", "mail:mail", folder]);
 }
 
 const isRoot = () => process.getuid?.() === 0;
 
-/** Without root, everything is done by whoever starts the server. */
+/** Without root, everything runs as the user who starts the server. */
 function settingsWithoutRoot(): string {
   const group = execFileSync("id", ["-gn"], { encoding: "utf8" }).trim();
   return `
@@ -158,10 +158,10 @@ default_login_user = ${userInfo().username}
 `;
 }
 
-/** Whose the mail is. */
+/** The owner of the mail files. */
 const owner = () => (isRoot() ? { uid: "mail", gid: "mail" } : userInfo());
 
-/** What is written differently since Dovecot 2.4. */
+/** The settings whose syntax changed in Dovecot 2.4. */
 const settingsOf23 = (folder: string, tls: ServerCertificate) => `
 ssl_cert = <${tls.certificate}
 ssl_key = <${tls.key}

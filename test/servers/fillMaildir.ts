@@ -2,7 +2,7 @@ import { mkdirSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { handToDovecot } from "./dovecot";
 
-/** Lays plain mail into a mailbox that no server has opened yet, newest last: the quick way to a large one. */
+/** Quickly fills a mailbox that no server has opened yet by writing plain mail into it, newest last. */
 export function fillMaildir(
   maildir: string,
   count: number,
@@ -24,7 +24,7 @@ export function fillMaildir(
   handToDovecot(join(maildir, ".."));
 }
 
-/** One in three is a newsletter, three in four answer another one. */
+/** One in three is a newsletter, and three in four are replies. */
 function message(i: number, date: string): string {
   const sender = `person${i % 400}@company${i % 60}.example`;
   const id = (at: number) => `<message-${at}@company.example>`;

@@ -6,14 +6,14 @@ import { sampleMail } from "./sampleMail";
 import { ME } from "./samples/sample";
 
 const DAY = 24 * 3_600_000;
-/** For so long the mailbox holds each message once, as the sample mailbox does. */
+/** Within this many days, the mailbox has each message only once, like the sample mailbox. */
 const RECENT_DAYS = 14;
 /** The headers that tie the letters of a conversation together. */
 const IDS = /^(?:Message-ID|In-Reply-To|References):.*(?:\r\n[ \t].*)*/gim;
 
 /**
- * The sample mailbox, and behind it the same mail over and over, each time a day older. It is laid into a mailbox that
- * no server has opened yet: the quick way to many thousand varied messages.
+ * Writes the sample mailbox, then repeated copies of its mail, each a day older, directly into a mailbox that
+ * no server has opened yet. This is the quick way to get many thousands of varied messages.
  */
 export async function fillLargeMailbox(servers: MailServers, user: MailUser, count: number): Promise<void> {
   const maildir = servers.maildir(user);

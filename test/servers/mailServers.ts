@@ -51,7 +51,7 @@ export class MailServers {
     return this.info.ca;
   }
 
-  /** A new mailbox; without a name, one that nobody else uses. */
+  /** Creates a mailbox; without a name, it gets a unique one. */
   addUser(name = `user-${process.pid}-${Math.random().toString(36).slice(2, 10)}`): MailUser {
     return { email: `${name}@${this.info.domain}`, password: passwordOf(name) };
   }
@@ -82,18 +82,18 @@ export class MailServers {
     }
   }
 
-  /** Where a user's mail lies, as Maildir. */
+  /** The path of a user's Maildir. */
   maildir(user: MailUser): string {
     return join(this.info.folder, "mail", user.email, "Maildir");
   }
 
-  /** Leaves a user only some rights on a folder of theirs, such as "lr" to list and read it. */
+  /** Restricts a user's rights on one of their folders, such as to "lr" (list and read). */
   restrict(user: MailUser, folder: string, rights: string): void {
     const path = join(this.maildir(user), `.${folder}`, "dovecot-acl");
     writeFileSync(path, `owner ${rights}\nuser=${user.email} ${rights}\n`);
   }
 
-  /** Ends the servers without waiting for it. */
+  /** Stops the servers without waiting for them to exit. */
   end(): void {
     this.processes?.dovecot.kill("SIGTERM");
     this.processes?.cyrus?.kill("SIGTERM");

@@ -13,20 +13,21 @@ export interface PostfixPorts {
   smallSubmission: number;
 }
 
-/** Ends the server itself; the script that started it would leave it running. */
+/** Stops the server process itself; killing only the start script would leave it running. */
 export function endPostfix(folder: string, script: ChildProcess): void {
   try {
     const pid = Number(readFileSync(join(folder, "postfix-queue", "pid", "master.pid"), "utf8"));
     process.kill(pid, "SIGTERM");
   } catch {
-    // It has ended already, or has not come up yet.
+    // It has already exited, or has not started yet.
     script.kill("SIGTERM");
   }
 }
 
 /**
- * Recipients "refused...@" are turned away for good and "busy...@" for now; nobody may write from "foreign...@". Mail to the test
- * domain lands in Dovecot; all other mail is accepted and dropped, so that nothing leaves the machine.
+ * Recipients "refused...@" are rejected permanently and "busy...@" temporarily; the sender "foreign...@" is
+ * always rejected. Mail to the test domain goes to Dovecot; all other mail is accepted and dropped, so that
+ * nothing leaves the machine.
  */
 export function startPostfix(
   folder: string,
@@ -113,7 +114,7 @@ scache unix - - n - 1 scache
   );
 }
 
-/** Postfix starts as root only: whoever isn't root lets it believe that it has its rights. */
+/** Postfix only starts as root, so other users run it under fakeroot. */
 function startAsRoot(script: string): ChildProcess {
   const shell = ["sh", "-c", script];
   const [command, ...args] = process.getuid?.() === 0 ? shell : ["fakeroot", "--", ...shell];

@@ -97,7 +97,7 @@ export class Radicale {
 export const aCard = (uid: string, name: string, email: string): string =>
   `BEGIN:VCARD\r\nVERSION:3.0\r\nUID:${uid}\r\nFN:${name}\r\nN:${name};;;;\r\nEMAIL:${email}\r\nEND:VCARD\r\n`;
 
-/** Stands before a server and answers in its place what `refuse` says. */
+/** Starts a proxy for a server. If `refuse` returns a status, the proxy answers with that instead. */
 export async function standBefore(
   port: number,
   refuse: (request: IncomingMessage, body: string) => number | null,

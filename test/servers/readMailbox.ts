@@ -7,7 +7,7 @@ interface ServerMessage {
   flags: string[];
 }
 
-/** What really lies in a folder on the server, looked at by another mail program. */
+/** Reads a folder directly from the server, as another mail client would. */
 export async function readMailbox(
   servers: MailServers,
   user: MailUser,
@@ -36,7 +36,7 @@ export async function appendMessage(
   await withClient(servers, user, (client) => client.append(folder, Buffer.from(raw), flags));
 }
 
-/** Lets a test do on the server what the person's other devices do. */
+/** Lets a test act on the server as the user's other devices would. */
 export async function withClient<T>(
   { host, ports }: MailServers,
   { email, password }: MailUser,

@@ -1,7 +1,7 @@
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { listen } from "../fixtures/loopback";
 
-/** Stands before a server on this computer. Each kind does something of its own to what passes. */
+/** A TCP proxy in front of a local server. Each subclass does something different to the traffic. */
 export abstract class Relay {
   private readonly server = createServer((client) => this.join(client));
 
@@ -20,7 +20,7 @@ export abstract class Relay {
     this.server.close();
   }
 
-  /** Leads a new client to the server. */
+  /** Connects a new client to the server. */
   protected abstract join(client: Socket): void;
 
   protected callServer(): Socket {

@@ -2,15 +2,15 @@ import type { Socket } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import { Relay } from "./relay";
 
-/** What is under way on the server ends within this time. */
+/** Operations in progress on the server finish within this time. */
 const ENDING_MS = 200;
 
-/** Stands before a mail server and makes it one of those that refuse commands and don't tell where they put mail. */
+/** A relay that makes a mail server misbehave: it refuses commands and doesn't report the UIDs of new copies. */
 export class StubbornServer extends Relay {
   /** Commands that it answers with NO. */
   refuses: (command: string) => boolean = () => false;
   tellsUids = true;
-  /** Finds all mail, whatever header field or UIDs it is to look for. */
+  /** Returns all mail, whatever header field or UIDs are searched for. */
   findsAll = false;
   /** Finds nothing, as when it is being repaired. */
   findsNothing = false;
@@ -18,14 +18,14 @@ export class StubbornServer extends Relay {
   searchesOtherSizes = false;
   /** Offers QRESYNC, but never reports deleted mail. */
   hidesVanished = false;
-  /** Numbers a folder anew each time it is opened. */
+  /** Renumbers a folder each time it is opened. */
   renumbers = false;
   refusals = 0;
   private readonly clients = new Set<Socket>();
   private isDown = false;
   private renumberings = 0;
 
-  /** Nobody is served while the work is done. */
+  /** Disconnects and refuses all clients while `work` runs. */
   async takeDown(work: () => unknown): Promise<void> {
     this.isDown = true;
     for (const client of this.clients) client.destroy();
@@ -44,7 +44,7 @@ export class StubbornServer extends Relay {
     client.on("close", () => server.destroy());
     server.on("close", () => client.destroy());
     client.on("data", (data) => {
-      // A client that waits for each answer writes a command at a time.
+      // A client that waits for each reply writes one command at a time.
       const [, tag, command = ""] = /^(\w+) ([A-Z][^\r]*)\r\n$/.exec(data.toString("latin1")) ?? [];
       if (!tag || !this.refuses(command)) {
         server.write(Buffer.from(this.distort(data.toString("latin1")), "latin1"));

@@ -4,7 +4,7 @@ import type { KillableProgram } from "./killableProgram";
 
 const BLOCKED = "junk@bad.example";
 
-/** Mail that a rule stars and labels as it comes, and mail of a blocked sender. */
+/** Mail that a rule stars and labels on arrival, and mail from a blocked sender. */
 export class Arrivals {
   private readonly bills: string[] = [];
   private readonly junk: string[] = [];
@@ -34,7 +34,7 @@ export class Arrivals {
     await this.servers.deliver(this.user, `From: ${from}\r\nSubject: ${subject}\r\n\r\nHello\r\n`);
   }
 
-  /** Only when everything has come to rest. */
+  /** Call this only after everything has settled. */
   async faults(program: KillableProgram): Promise<string[]> {
     const held = await program.ask("messages", "list", { role: "inbox", limit: 500 });
     const inbox = await readMailbox(this.servers, this.user, "INBOX");

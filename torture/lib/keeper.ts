@@ -6,14 +6,14 @@ import { Relied } from "./relied";
 
 const FAR = "2099-01-01T00:00:00.000Z";
 
-/** Changes everything that the program keeps for its user, and knows what must have become of it. */
+/** Changes every kind of data that the program stores for its user, and tracks the expected result. */
 export class Keeper {
   private readonly relied = new Relied();
   private changes = 0;
 
   constructor(private readonly random: () => number) {}
 
-  /** Each changes one kind of thing. */
+  /** Each function changes one kind of data. */
   readonly habits: ((program: KillableProgram) => Promise<unknown>)[] = [
     (program) => this.changeSettings(program),
     (program) => this.changeSignature(program),
@@ -116,7 +116,7 @@ export class Keeper {
     return mail[Math.floor(this.random() * mail.length)]!;
   }
 
-  /** What was confirmed is here, each thing once. */
+  /** Checks that everything that was confirmed exists exactly once. */
   async faults(program: KillableProgram): Promise<string[]> {
     const { compose } = await program.ask("settings", "get");
     const [account] = await program.ask("accounts", "list");

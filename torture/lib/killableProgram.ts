@@ -18,14 +18,14 @@ type Told = Answer | { event: EventName; payload: unknown };
 
 const TICK_MS = 300;
 
-/** What the killed process runs: the engine over a folder, which answers what the other process asks. */
+/** Runs in the process that gets killed: starts the engine on a folder and serves the parent's requests. */
 export function serveProgram(options: TestEngineOptions, firstSettings: object): void {
   const program = new TestEngine({ ...options, checkpointThread: CHECKPOINT_THREAD });
   const { store, requests, context } = program;
   if (store.listAccounts().length === 0) store.setSettings(firstSettings);
   program.listener = (event, payload) => process.send!({ event, payload } satisfies Told);
   program.engine.startAll();
-  // As every half minute, but for people in a hurry.
+  // The tick that normally comes every half minute, sped up.
   setInterval(() => context.tell("tick"), TICK_MS);
 
   const limitStore = (isFull: boolean) => {
@@ -49,12 +49,12 @@ export function serveProgram(options: TestEngineOptions, firstSettings: object):
   process.send!({ id: 0 });
 }
 
-/** Somebody pulled the plug before there was an answer. */
+/** The process was killed before it answered. */
 export class Killed extends Error {}
 
-/** The engine in a process of its own, to be killed at any moment. */
+/** Runs the engine in a separate process that can be killed at any moment. */
 export class KillableProgram {
-  /** Hears what the window would hear. */
+  /** Receives the events that the window would receive. */
   onEvent: (name: EventName, payload: unknown) => void = () => {};
   private readonly process: ChildProcess;
   private readonly waiting = new Map<number, { resolve(value: never): void; reject(error: Error): void }>();
@@ -96,7 +96,7 @@ export class KillableProgram {
     else waiting?.reject(new Error(error));
   }
 
-  /** A request as the window makes it. */
+  /** Makes a request as the window does. */
   ask<G extends RequestGroup, M extends RequestMethod<G>>(
     group: G,
     method: M,
@@ -105,7 +105,7 @@ export class KillableProgram {
     return this.send({ group, method, args });
   }
 
-  /** Until it is told otherwise, nothing more fits into the database. */
+  /** Simulates a full disk for the database until it is switched off again. */
   setDiskFull(diskIsFull: boolean): Promise<void> {
     return this.send({ diskIsFull });
   }

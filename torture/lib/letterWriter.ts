@@ -5,7 +5,7 @@ import { readMailbox } from "../../test/servers/readMailbox";
 import type { KillableProgram } from "./killableProgram";
 import { Relied } from "./relied";
 
-/** How long a letter can still be undone, and some time to build it. */
+/** The undo period of a letter, plus some time to build it. */
 export const LEAVING_MS = 4000;
 const REGRET_MS = 1500;
 
@@ -13,20 +13,20 @@ interface Letter {
   subject: string;
   id: string;
   version: number;
-  /** When it was sent, or is to be sent by itself. */
+  /** When it was sent, or is scheduled to be sent. */
   leavesAt?: number;
-  /** It needs nobody any more, and leaves also after a kill. */
+  /** It needs no further action, and is sent even after a kill. */
   isScheduled?: boolean;
-  /** It was leaving when something happened. If it is among the drafts, it is sent again. */
+  /** Sending may have been interrupted. If it is back among the drafts, it is sent again. */
   mayBeBack?: boolean;
 }
 
-/** Writes letters to two readers, and knows what must have become of each. */
+/** Writes letters to two recipients, and tracks the expected outcome of each. */
 export class LetterWriter {
   private readonly letters: Letter[] = [];
   private readonly relied = new Relied();
   sentAgain = 0;
-  /** The server took a letter and its answer was lost: SMTP then knows no way but sending it again. */
+  /** Letters that the server accepted but whose reply was lost; with SMTP, resending is the only option. */
   answersLost = 0;
 
   constructor(
@@ -80,7 +80,7 @@ export class LetterWriter {
     );
   }
 
-  /** The next version of its text, with a picture that the text only names, as the window has it. */
+  /** Returns the draft's next version, with a picture that the text only links to, as in the window. */
   private async writeOn(program: KillableProgram, letter: Letter, draft: Draft): Promise<Draft> {
     const text = `version ${++letter.version}`;
     const address = `blob:${letter.subject}/${letter.version}`;
@@ -95,7 +95,7 @@ export class LetterWriter {
     letter.isScheduled = false;
     await this.relied.change(letter.subject, `sent ${written.text}`, async () => {
       const { undoUntil } = await program.ask("compose", "send", { ...written, sendAt });
-      // Its time may have come before the program heard of it.
+      // The scheduled time may have passed before the program received the request.
       letter.isScheduled = undoUntil === null;
     });
     if (!letter.isScheduled) letter.leavesAt = Date.now();
@@ -124,13 +124,13 @@ export class LetterWriter {
     }
   }
 
-  /** The program says that a letter couldn't leave. */
+  /** Called when the program reports that a letter couldn't be sent. */
   sendFailed(draftId: string): void {
     const letter = this.letters.find(({ id }) => id === draftId);
     if (letter) letter.mayBeBack = true;
   }
 
-  /** As people do who find a letter among their drafts that they have sent. */
+  /** Resends sent letters that are back among the drafts, as a user would. */
   async sendAgain(program: KillableProgram): Promise<void> {
     for (const letter of this.letters.filter(({ mayBeBack }) => mayBeBack)) {
       letter.mayBeBack = false;
@@ -143,7 +143,7 @@ export class LetterWriter {
     }
   }
 
-  /** Only when everything has come to rest. */
+  /** Call this only after everything has settled. */
   async faults(program: KillableProgram): Promise<string[]> {
     const drafts = await program.ask("messages", "list", { role: "drafts", limit: 500 });
     const kept = drafts.map(({ subject, snippet }) => [subject, `kept ${snippet}`] as const);

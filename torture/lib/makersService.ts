@@ -2,11 +2,11 @@ import { type WebAnswer, type WebCall, WebService } from "../../test/fixtures/we
 
 const BUSY = 0.5;
 
-/** The maker's service for reports and read tracking, which often has no time. */
+/** The maker's service for reports and read tracking, which is often unavailable. */
 export class MakersService extends WebService {
   readonly reports: string[] = [];
   readonly tokens = new Set<string>();
-  /** From now on it always answers. */
+  /** While true, it always answers. */
   isQuiet = false;
 
   constructor(private readonly random: () => number) {

@@ -4,7 +4,7 @@ import type { ImapFlow } from "imapflow";
 import type { MailServers, MailUser } from "../../test/servers/mailServers";
 import { withClient } from "../../test/servers/readMailbox";
 
-/** What the user's phone does to the same mailbox, over a line that never breaks. */
+/** Acts as the user's phone on the same mailbox, over a reliable connection. */
 export class OtherProgram {
   constructor(
     private readonly servers: MailServers,
@@ -12,7 +12,7 @@ export class OtherProgram {
     private readonly random: () => number,
   ) {}
 
-  /** Moves or stars any one message of a folder, and answers its subject. */
+  /** Moves or stars a random message in a folder, and returns its subject. */
   async touch(folder: string, destinations: readonly string[]): Promise<string | undefined> {
     return withClient(this.servers, this.user, async (client) => {
       const message = await this.anyOf(client, folder);
@@ -36,7 +36,7 @@ export class OtherProgram {
   }
 }
 
-/** Makes the server number a folder anew, as one that was restored from a copy does. */
+/** Makes the server renumber a folder, as it does after a restore from backup. */
 export function renumber(servers: MailServers, user: MailUser, folder: string): void {
   const maildir = folder === "INBOX" ? servers.maildir(user) : join(servers.maildir(user), `.${folder}`);
   for (const name of ["dovecot-uidlist", "dovecot.index", "dovecot.index.log", "dovecot.index.cache"]) {

@@ -1,6 +1,7 @@
 /**
- * What the user may rely on: a thing is what its last confirmed change made of it. Where the program ended before it
- * answered, either is right. A thing that isn't there is "".
+ * Tracks the state that the user may rely on: each thing has the value of its last confirmed change. If the
+ * program was killed before it answered, the old and the new value are both valid. A missing thing has the
+ * value "".
  */
 export class Relied {
   private readonly things = new Map<string, Set<string>>();
@@ -16,7 +17,7 @@ export class Relied {
     return this.things.get(thing) ?? new Set([""]);
   }
 
-  /** What is lost, changed or doubled. From then on the user knows what was open until now. */
+  /** Lists lost, changed or duplicated things. A valid value that is found becomes the only valid one. */
   faults(found: readonly (readonly [thing: string, value: string])[]): string[] {
     const values = new Map(found);
     const doubles = found.filter(([thing], at) => found.findIndex(([other]) => other === thing) < at);

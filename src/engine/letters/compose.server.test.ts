@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { TestEngine } from "../../../test/fixtures/engine";
 import { eventually } from "../../../test/fixtures/eventually";
-import { Line } from "../../../test/servers/line";
+import { CuttableRelay } from "../../../test/servers/cuttableRelay";
 import { type MailUser, mailServers } from "../../../test/servers/mailServers";
 import { appendMessage, readMailbox, withClient } from "../../../test/servers/readMailbox";
 import type { Account } from "../../common/records/accounts";
@@ -157,20 +157,20 @@ describe("drafts", () => {
 
   it("leave no copy behind, even one whose upload was never confirmed", async () => {
     const { compose } = program.engine;
-    const line = await new Line(servers.ports.imap).start();
+    const relay = await new CuttableRelay(servers.ports.imap).start();
     const mailbox = servers.addUser();
-    account = await program.addAccount(servers, mailbox, { imap: line.port });
-    line.cut();
+    account = await program.addAccount(servers, mailbox, { imap: relay.port });
+    relay.cut();
     const draft = await compose.saveDraft(write(), { push: true });
     await eventually(() => program.store.listOutbox(account.id)[0]?.attempts);
     const copy = `Message-ID: <draft-${draft.id}@nuvelomail>\r\nX-Mailer: Nuvelo Mail\r\n\r\nSee this\r\n`;
     await appendMessage(servers, mailbox, "Drafts", copy);
 
     compose.deleteDraft(draft.id);
-    line.mend();
+    relay.restore();
     program.engine.wakeAll();
     await eventually(async () => (await onServer("Drafts", mailbox)).length === 0);
-    line.close();
+    relay.close();
   });
 
   it("written elsewhere keep their pictures and files", async () => {
@@ -316,7 +316,7 @@ describe("sending", () => {
   });
 
   it("cannot be changed during the undo time or while it waits for the server", async () => {
-    const [imap, you] = [await new Line(servers.ports.imap).start(), servers.addUser()];
+    const [imap, you] = [await new CuttableRelay(servers.ports.imap).start(), servers.addUser()];
     account = await program.addAccount(servers, you, { imap: imap.port, smtp: 9 });
     const { compose } = program.engine;
     const draft = await compose.saveDraft(write({ to: to(user.email) }), { push: true });

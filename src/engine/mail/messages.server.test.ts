@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import { TestEngine } from "../../../test/fixtures/engine";
 import { eventually } from "../../../test/fixtures/eventually";
 import { listen } from "../../../test/fixtures/loopback";
-import { Line } from "../../../test/servers/line";
+import { CuttableRelay } from "../../../test/servers/cuttableRelay";
 import { type MailUser, mailServers } from "../../../test/servers/mailServers";
 import { readMailbox } from "../../../test/servers/readMailbox";
 import { ReceivedFiles } from "./content";
@@ -52,26 +52,26 @@ it("keeps one account running while another one's server is down", async () => {
 
 it("moves mail locally at once, and on the server as soon as it responds", async () => {
   await servers.deliver(user, mail("one"), mail("two"), mail("three"));
-  const line = await new Line(servers.ports.imap).start();
-  const account = await program.addAccount(servers, user, { imap: line.port });
+  const relay = await new CuttableRelay(servers.ports.imap).start();
+  const account = await program.addAccount(servers, user, { imap: relay.port });
   const { messages } = program.engine;
   const [first, second] = program.list(account, "inbox");
   const archived = subjectsOf([first!, second!]);
 
-  line.cut();
+  relay.cut();
   messages.archive([first!.id, second!.id]);
   expect(program.list(account, "inbox")).toHaveLength(1);
   expect(subjectsOf(program.list(account, "archive"))).toEqual(archived);
   await eventually(() => program.engine.sync.status()[account.id]!.pending === 1);
 
-  line.mend();
+  relay.restore();
   program.engine.wakeAll();
   await eventually(async () => (await readMailbox(servers, user, "Archive")).length === 2);
   expect(await messages.undo()).toBe(true);
   expect(program.list(account, "inbox")).toHaveLength(3);
   await eventually(async () => (await readMailbox(servers, user, "INBOX")).length === 3);
   expect(await messages.undo()).toBe(false);
-  line.close();
+  relay.close();
 });
 
 it("keeps attachments encrypted, whatever the sender called them", async () => {

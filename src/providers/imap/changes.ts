@@ -54,7 +54,7 @@ export async function setFlags(
   );
 }
 
-/** Deletes for good, and makes sure that the mail is gone. */
+/** Deletes permanently, and verifies that the mail is gone. */
 export async function deleteForGood(
   connection: ImapConnection,
   folder: Folder,
@@ -88,8 +88,8 @@ export async function deleteForGood(
 }
 
 /**
- * Without UIDPLUS, EXPUNGE removes all mail that is marked as deleted. Mail that another program has marked loses its
- * mark for that moment; if the connection breaks then, it stays unmarked.
+ * Without UIDPLUS, EXPUNGE removes all mail that is marked as deleted. Mail that another client has marked is
+ * therefore unmarked temporarily; if the connection drops at that point, it stays unmarked.
  */
 async function expunge(
   client: ImapFlow,
@@ -119,7 +119,7 @@ async function markedAsDeleted(client: ImapFlow, folder: Folder): Promise<number
   const found = await client.search({ deleted: true }, { uid: true });
   assertDone(client, found, `The server refused to search ${folder.name}`);
   const marked: number[] = [];
-  // Some servers find all mail whatever they are asked for.
+  // Some servers return all messages for any search.
   for (const range of uidSets(found || [])) {
     for await (const { uid, flags } of client.fetch(range, { uid: true, flags: true }, { uid: true })) {
       if (uid && flags?.has(FLAG_MAP.deleted)) marked.push(uid);
@@ -168,10 +168,10 @@ async function onOwnConnection<T>(
   }
 }
 
-/** The library hands a message to its socket whole, and that encrypts all that it is given at once. */
+/** The library writes a whole message to the socket, which encrypts it in one blocking step. */
 function writeInPieces(client: ImapFlow): void {
   const writer = client as unknown as { socket: Duplex; writeSocket: Writable };
-  // A connection that compresses does so bit by bit already.
+  // A compressed connection already writes in small pieces.
   if (writer.writeSocket !== writer.socket) return;
   const pieces = new Transform({
     transform(data: Buffer, _, done) {

@@ -4,10 +4,10 @@ import { HOUR_MS } from "../../common/time";
 
 const COMPARE_EVERY_MS = 12 * HOUR_MS;
 
-/** A folder on the server in four numbers. When they are as before, nothing in it has changed. */
+/** Four numbers that describe a folder on the server. If they are unchanged, so is the folder. */
 export interface FolderState {
   uidValidity: number | null;
-  /** Null where the server doesn't count changes: then finding changed flags means reading all of them. */
+  /** Null if the server doesn't count changes; finding changed flags then means reading all of them. */
   modseq: bigint | null;
   uidNext: number;
   messages: number;
@@ -29,7 +29,7 @@ export const toFolderState = ({
 export const cursorOf = ({ modseq, uidNext, messages }: FolderState, comparedAt: number): string =>
   `${modseq ? `${modseq} ` : ""}uidnext:${uidNext} messages:${messages} compared:${comparedAt}`;
 
-/** One of an earlier version can lack each part. */
+/** Any part can be missing from a cursor that an earlier version wrote. */
 export function readCursor({ syncCursor }: Pick<Folder, "syncCursor">) {
   const read = (part: RegExp) => part.exec(syncCursor ?? "")?.[1];
   const modseq = read(/^(\d+)/);
@@ -51,6 +51,6 @@ export const isUnchanged = (folder: Folder, state: FolderState): boolean =>
 export const isComparisonDue = (folder: Folder): boolean =>
   Math.abs(Date.now() - readCursor(folder).comparedAt) > COMPARE_EVERY_MS;
 
-/** What came since the folder's last sync is news, and has to come by the next one. */
+/** Mail that arrived since the folder's last sync counts as new, and is left for the next sync. */
 export const isNews = (folder: Pick<Folder, "syncCursor">, uid: number): boolean =>
   uid >= (readCursor(folder).uidNext ?? Number.POSITIVE_INFINITY);

@@ -19,7 +19,7 @@ it("suggests servers from the domain, its mail hosts, or a guess", async () => {
   });
 });
 
-it("knows a provider by the address or the outgoing server", () => {
+it("recognises a provider by the address or the outgoing server", () => {
   const byHost = (smtpHost: string) =>
     presetForAccount({ provider: "imap", email: "a@own.test", smtpHost })?.id;
   expect(presetForEmail("a@yahoo.de")?.id).toBe("yahoo");

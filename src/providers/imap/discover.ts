@@ -20,7 +20,7 @@ const FASTMAIL: Found = {
   imap: server("imap.fastmail.com", 993),
   smtp: server("smtp.fastmail.com", 465),
 };
-/** Proton's mail is read through their own program on the user's computer. */
+/** Proton's mail is accessed through its bridge program on the user's computer. */
 const PROTON: Found = {
   provider: "imap",
   imap: server("127.0.0.1", 1143, false),
@@ -43,7 +43,7 @@ const KNOWN = new Map<string, Found>([
   ["proton.me", PROTON],
 ]);
 
-/** Which provider receives the mail of a domain, by the end of its mail host's name. */
+/** Identifies a domain's mail provider by the suffix of its MX host. */
 const MX_HINTS: readonly [ending: string, found: Found][] = [
   ["google.com", GMAIL],
   ["googlemail.com", GMAIL],
@@ -54,7 +54,7 @@ const MX_HINTS: readonly [ending: string, found: Found][] = [
   ["messagingengine.com", FASTMAIL],
 ];
 
-/** Suggests the servers of an address; never fails. */
+/** Suggests the servers for an address; never fails. */
 export async function discover(email: string, resolveMx = mailHostsOf): Promise<DiscoveryResult> {
   const domain = domainOfEmail(email);
   const known = KNOWN.get(domain);
@@ -71,7 +71,7 @@ export async function discover(email: string, resolveMx = mailHostsOf): Promise<
   };
 }
 
-/** The most preferred first; none when the look-up fails or takes too long. */
+/** The MX hosts, most preferred first; empty if the look-up fails or times out. */
 async function mailHostsOf(domain: string): Promise<string[]> {
   const resolver = new Resolver();
   const limit = setTimeout(() => resolver.cancel(), MX_LIMIT_MS);

@@ -8,9 +8,9 @@ interface SendPart {
 
 interface SendJob {
   accountId: string;
-  /** One for all recipients, or one each. */
+  /** One part for all recipients, or one per recipient. */
   parts: SendPart[];
-  /** The copy for Sent; null when the first part serves. */
+  /** The copy for Sent; null when the first part is used for that. */
   sentRaw: Uint8Array | null;
   /** Without angle brackets, as in the envelopes. */
   messageId: string;
@@ -43,7 +43,7 @@ export async function enqueueSend(
       db.enqueue(accountId, "send", { kind: "send", ...payload }, kept[index]);
     }
     if (keptCopy) {
-      // Without a Sent folder the row still counts the parts that have left.
+      // Even without a Sent folder, this row is needed to count the parts that have been sent.
       const folderId = db.findFolderByRole(accountId, "sent")?.id ?? "";
       const payload = { folderId, messageId, sendId, parts: parts.length };
       db.enqueue(accountId, "fileSent", { kind: "fileSent", ...payload }, keptCopy);

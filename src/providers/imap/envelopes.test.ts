@@ -7,7 +7,7 @@ const inbox = aFolder("me", "inbox");
 const fetched = (fields: Partial<FetchMessageObject>) =>
   ({ seq: 1, uid: 7, ...fields }) as FetchMessageObject;
 
-it("threads a message by what it answers", () => {
+it("threads a message by the message it replies to", () => {
   const threadOf = (headers: string, envelope = {}) =>
     toSummary(inbox, fetched({ envelope, headers: Buffer.from(headers) })).threadId;
   const messageId = "<own@x>";
@@ -24,7 +24,7 @@ it("takes the server's date when the message has none", () => {
   expect(toSummary(inbox, fetched({ internalDate })).date).toBe("2024-05-01T10:00:00.000Z");
 });
 
-it("lists subjects and names forwards, and no longer than anybody reads", () => {
+it("removes direction overrides from subjects and names, and limits their length", () => {
   const long = `\u202e${"word ".repeat(20_000)}`;
   const envelope = { subject: long, from: [{ name: long, address: "eve@x" }] };
   const { subject, from } = toSummary(inbox, fetched({ envelope }));
@@ -33,7 +33,7 @@ it("lists subjects and names forwards, and no longer than anybody reads", () => 
   expect(toSummary(inbox, fetched({ envelope: disguised })).from).toEqual({ name: "", email: "eve@x" });
 });
 
-it("takes no flag change of another message for the mail that the server can't read", async () => {
+it("doesn't mistake another message's flag change for the message that the server can't read", async () => {
   const archive = aFolder("me", "archive");
   const refusal = Object.assign(new Error("Broken"), { responseStatus: "NO" });
   const client = {
@@ -50,7 +50,7 @@ it("takes no flag change of another message for the mail that the server can't r
   ]);
 });
 
-it("sees attachments in the structure of a message", () => {
+it("detects attachments in the structure of a message", () => {
   const text = { type: "text/plain" };
   const alternative = { type: "multipart/alternative", childNodes: [text, { type: "text/html" }] };
   const picture = { type: "image/png", disposition: "inline", parameters: { name: "logo.png" } };

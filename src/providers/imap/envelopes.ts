@@ -24,7 +24,7 @@ import { uidSets } from "./uids";
 
 const NAMES_MAX = 50;
 
-/** The header fields that sort and assess a message before its body is here. */
+/** The header fields used to categorise and assess a message before its body is downloaded. */
 export const HINT_FIELDS: string[] = [...CATEGORY_HEADER_FIELDS, ...RISK_HEADER_FIELDS];
 
 const ENVELOPE_QUERY: FetchQueryObject = {
@@ -37,9 +37,9 @@ const ENVELOPE_QUERY: FetchQueryObject = {
   headers: [...CATEGORY_HEADER_FIELDS, "in-reply-to", "references", ...RISK_HEADER_FIELDS],
 };
 
-/** What a server knows of a message without reading it. */
+/** The attributes that a server can return without parsing the message. */
 const BARE_QUERY: FetchQueryObject = { uid: true, flags: true, size: true, internalDate: true };
-/** Before one could be read. */
+/** Give up after this many refusals if no message has been read yet. */
 const REFUSED_AT_MOST = 5;
 
 type ReadMessage = (message: FetchMessageObject) => MessageEnvelope;
@@ -79,8 +79,9 @@ const isAnsweredNo = (error: unknown) =>
   /^(NO|BAD)$/.test((error as { responseStatus?: string }).responseStatus ?? "");
 
 /**
- * Some servers refuse a whole list because of one message that they can't read. It is shown without what is unknown,
- * and the others as always. A server that refuses all of them has another trouble, which may pass.
+ * Some servers refuse a whole list because of one message that they can't read. That message is shown without
+ * the missing details, and the others as usual. A server that refuses all of them has a different problem,
+ * which may be temporary.
  */
 async function fetchOneByOne(
   client: ImapFlow,
@@ -96,7 +97,7 @@ async function fetchOneByOne(
       return null;
     });
   for (const uid of uids) {
-    // Once more, since a busy server refuses things at random.
+    // Try twice, since a busy server refuses commands at random.
     const found = (await fetchOne(uid)) ?? (await fetchOne(uid));
     if (found) envelopes.push(...found);
     else unreadable.push(uid);
@@ -111,7 +112,7 @@ async function fetchOneByOne(
   return envelopes.sort((one, other) => Number(one.remoteId) - Number(other.remoteId));
 }
 
-/** Whether the server can read the folder's oldest message: mail mostly arrives alone, with nothing to compare it to. */
+/** Whether the server can read the folder's oldest message: a control, since new mail usually arrives singly. */
 async function readsOldest(client: ImapFlow): Promise<boolean> {
   try {
     return Boolean(await client.fetchOne("1", ENVELOPE_QUERY));
@@ -143,7 +144,7 @@ export const readFlags = (flags: ReadonlySet<string> = new Set()): MessageFlags 
 
 const SHOWN_LENGTH = 2000;
 
-/** What lists show. A stranger can write a hundred thousand words there, which would hold up the window at each look. */
+/** Shortens a text for lists. A sender can put a hundred thousand words there, which would stall the window. */
 const forLists = (text = "") => withoutReversal(text.slice(0, SHOWN_LENGTH));
 
 const traitsOf = ({ envelope = {}, internalDate, size }: FetchMessageObject): MailTraits => ({
@@ -199,7 +200,7 @@ function isoDate(date: Date | string | undefined): string | null {
   return Number.isNaN(time.getTime()) ? null : time.toISOString();
 }
 
-/** In the order of the parts. */
+/** The names of the attachments, in the order of the parts. */
 export function namesOfAttachments(structure: MessageStructureObject | undefined): string[] {
   const names: string[] = [];
   const visit = (node: MessageStructureObject) => {
@@ -216,7 +217,7 @@ export function namesOfAttachments(structure: MessageStructureObject | undefined
 
 const SIGNATURE = /^application\/(x-)?(pkcs7|pgp)-signature$/;
 
-/** Pictures within the text and attached messages count too, but not what only signs the message. */
+/** Inline pictures and attached messages count too, but signatures don't. */
 export function hasAttachmentParts(structure: MessageStructureObject | undefined): boolean {
   if (!structure) return false;
   const type = structure.type?.toLowerCase() ?? "";

@@ -17,7 +17,7 @@ const FIRST_BATCH = 250;
 const SKIPPED_AT_MOST = 10_000;
 const DATE_MARGIN_DAYS = 2;
 
-/** What changed in a folder since its last sync. */
+/** Returns the changes in a folder since its last sync. */
 export function syncFolder(
   connection: ImapConnection,
   folder: Folder,
@@ -72,7 +72,7 @@ async function changesSince(
 ): Promise<Changes | null> {
   const { modseq, uidNext, messages } = readCursor(folder);
   if (!modseq || !uidNext || messages === null) return null;
-  // The star stands for the newest message, however old that is.
+  // "*" matches the newest message, however old that is.
   const arrived = (await search(client, folder, { uid: `${uidNext}:*` })).filter((uid) => uid >= uidNext);
   const end = Math.max(uidNext, uidNextNow, (arrived.at(-1) ?? 0) + 1);
   if (end - uidNext - arrived.length > SKIPPED_AT_MOST) return null;
@@ -84,7 +84,8 @@ async function changesSince(
   const deleted = await filterInTurns(reported.map(String), isKnown);
   // Servers may report a deletion more than once, so `reported` is only an upper limit.
   if (missing < deleted.length || missing > reported.length) return null;
-  // Mail that came and went leaves the count as it was, but is stored here if this program moved it in.
+  // Mail that arrived and left again doesn't change the count, but has a local row if this program moved it
+  // in.
   const passedThrough = await filterInTurns(skippedUids(uidNext, end, arrived), isKnown);
   const isHeld = ({ remoteId }: FlagUpdate) => Number(remoteId) < uidNext || isKnown(remoteId);
   return {
@@ -121,7 +122,7 @@ async function compareAll(client: ImapFlow, folder: Folder, options: SyncOptions
   const known = await options.known();
   const isFirst = folder.syncCursor === null;
   const uids = await search(client, folder, { all: true });
-  // Believed, it would take all mail away here, with its labels.
+  // Trusting this empty result would delete all local mail of the folder, along with its labels.
   if (uids.length === 0 && client.mailbox && client.mailbox.exists > 0)
     throw new Error(`The server does not list the mail in ${folder.name}`);
   const newsFrom = firstNewUid(folder, known);
@@ -148,7 +149,7 @@ async function compareAll(client: ImapFlow, folder: Folder, options: SyncOptions
   return { newUids, newsFrom, removed: gone, flagUpdates, messages: uids.length, lastUid: uids.at(-1) ?? 0 };
 }
 
-/** Which of the messages held here the server still has, and which are gone from it. */
+/** Splits the locally stored messages into those that the server still has and those that are gone. */
 async function compare(uids: readonly number[], known: ReadonlyMap<string, KnownMessage>) {
   const held = await filterInTurns(uids, (uid) => known.has(String(uid)));
   if (held.length === known.size) return { held, gone: [] };
@@ -156,7 +157,7 @@ async function compare(uids: readonly number[], known: ReadonlyMap<string, Known
   return { held, gone: await filterInTurns([...known.keys()], (id) => !present.has(Number(id))) };
 }
 
-/** Throws when the server refuses: treated as an empty result, that would hide mail for good. */
+/** Throws when the server refuses: treating that as an empty result would hide mail permanently. */
 async function search(client: ImapFlow, { name }: Folder, query: SearchObject): Promise<number[]> {
   const uids = await client.search(query, { uid: true });
   assertDone(client, uids, `The server refused to list ${name}`);
@@ -164,9 +165,9 @@ async function search(client: ImapFlow, { name }: Folder, query: SearchObject): 
 }
 
 /**
- * Mail put into the folder from here can have a higher UID than mail that arrived before it and is
- * not known yet, so the cursor decides. One of an earlier version lacks the UID: then the newest
- * known message stands in, and without one only recent mail is news, not all the folder's history.
+ * Mail that this program put into the folder can have a higher UID than earlier mail that hasn't been fetched
+ * yet, so the cursor decides. A cursor from an earlier version lacks the UID, and the newest known message is
+ * used instead. Without either, only recent mail counts as new, not the folder's whole history.
  */
 function firstNewUid(folder: Folder, known: ReadonlyMap<string, KnownMessage>): number | null {
   const { uidNext } = readCursor(folder);
@@ -176,7 +177,7 @@ function firstNewUid(folder: Folder, known: ReadonlyMap<string, KnownMessage>): 
   return newest ? newest + 1 : null;
 }
 
-/** Of all messages in the range, or only of those changed since. */
+/** Fetches the flags of all messages in the range, or only of those changed after `since`. */
 async function fetchFlags(client: ImapFlow, range: string, since: bigint | null): Promise<FlagUpdate[]> {
   const updates: FlagUpdate[] = [];
   const query = { uid: true, ...(since !== null && { changedSince: since }) };
@@ -186,7 +187,7 @@ async function fetchFlags(client: ImapFlow, range: string, since: bigint | null)
   return updates;
 }
 
-/** Mail that is not here yet, from before `beforeDate` first. */
+/** Fetches mail that isn't stored yet, starting with messages from before `beforeDate`. */
 export function backfill(
   connection: ImapConnection,
   folder: Folder,
@@ -219,7 +220,7 @@ export function backfill(
   );
 }
 
-/** Only the header fields that sort and assess a message, by UID. */
+/** Fetches only the header fields used to categorise and assess a message, by UID. */
 export async function fetchHeaders(
   connection: ImapConnection,
   folder: Folder,

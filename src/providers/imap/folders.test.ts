@@ -7,7 +7,7 @@ const listed = (path: string, delimiter = "/", ...flags: string[]) => ({
   flags: new Set(flags),
 });
 
-it("knows folders by the server's marks, else by their names", () => {
+it("recognises folders by the server's attributes, or else by their names", () => {
   const folders = toRemoteFolders([
     listed("[Gmail]", "/", "\\Noselect"),
     listed("[Gmail]/All Mail", "/", "\\All", "\\HasNoChildren"),
@@ -60,6 +60,6 @@ it.each([
   ["custom", listed("INBOX.Research.Spam", ".")],
   ["custom", listed("Backup/INBOX/Trash")],
   ["custom", listed("Mail/Colleagues/Bin")],
-])("a name makes Trash or Spam only in a standard place: %s for %o", (role, folder) => {
+])("recognises Trash or Spam by name only in a standard place: %s for %o", (role, folder) => {
   expect(toRemoteFolders([folder], "Mail/")[0]?.role).toBe(role);
 });

@@ -55,9 +55,9 @@ function roleFromMark(mark: string | null): FolderRole | undefined {
 function roleFromName(name: string, parent: string | null, isUnderPrefix: boolean): FolderRole {
   const role = BY_NAME.get(name.toLowerCase()) ?? "custom";
   if (parent === null) return role;
-  // An old inbox kept within another folder is no inbox.
+  // An old inbox kept inside another folder is not the inbox.
   if (role === "inbox") return "custom";
-  // Mail in these two is deleted for good, so a folder such as "Colleagues/Bin" must not pass for one.
+  // Mail in these two is deleted permanently, so a folder such as "Colleagues/Bin" must not be taken for one.
   const isBin = role === "trash" || role === "spam";
   const isInStandardPlace = isUnderPrefix || STANDARD_PARENTS.includes(parent.toLowerCase());
   return isBin && !isInStandardPlace ? "custom" : role;
@@ -72,7 +72,8 @@ export function toRemoteFolders(listing: readonly Listed[], prefix = ""): Remote
     ({ flags }) => !hasFlag(flags, "\\noselect") && !hasFlag(flags, "\\nonexistent"),
   );
   const marked = new Set(usable.filter(({ flags }) => markOf(flags)).map(({ path }) => path));
-  // Of several folders with one role the first is used: the one that the server marks, else the least nested.
+  // If several folders have the same role, the first is used: the one the server marks, or else the least
+  // nested.
   const depth = ({ role, remoteId, path }: RemoteFolder) =>
     role === "custom" || marked.has(remoteId) ? 0 : path.replace(/^INBOX\//i, "").split("/").length;
   return usable

@@ -18,7 +18,7 @@ const GOODBYE_MS = 2000;
 /** A busy connection that received data this recently is alive. */
 const QUIET_AFTER_MS = 4000;
 const LISTEN_MS = 1000;
-/** Whole messages come in pieces, unless the server knows no pieces. */
+/** Messages are downloaded in pieces, unless the server doesn't support partial fetches. */
 const LARGEST_ANSWER = 100 * MB;
 
 export interface ClientOptions {
@@ -27,17 +27,17 @@ export interface ClientOptions {
 }
 
 interface MailboxOptions {
-  /** Ask for news first: some servers search the mailbox as it was when it was selected. */
+  /** Ask for updates first: some servers search the mailbox as it was when it was selected. */
   fresh?: boolean;
-  /** What the UIDs at hand were counted under. */
+  /** The UIDVALIDITY that the caller's UIDs belong to. */
   uidValidity?: number | null;
 }
 
 type MailboxWork<T> = (client: ImapFlow, mailbox: MailboxObject) => Promise<T>;
 
 /**
- * An account's one shared IMAP connection. It opens on first use and is replaced when it
- * died; operations on mailboxes take turns.
+ * An account's single shared IMAP connection. It opens on first use and is replaced when it dies. Mailbox
+ * operations run one at a time.
  */
 export class ImapConnection {
   private client: ImapFlow | null = null;
@@ -45,8 +45,8 @@ export class ImapConnection {
   private connecting: Promise<void> | null = null;
   private running = 0;
   /**
-   * The folder whose last work failed. Deleted and made anew meanwhile, it stays refused to a connection that still has
-   * the old one selected.
+   * The folder whose last operation failed. If it was deleted and recreated, the server keeps refusing it on
+   * a connection that still has the old one selected.
    */
   private doubted: string | null = null;
   private lastData = 0;
@@ -82,11 +82,11 @@ export class ImapConnection {
       maxResponseSize: LARGEST_ANSWER,
       clientInfo: { name: BRAND, version: false, vendor: false, "support-url": false },
       logger: false,
-      // The server then reports what was deleted since.
+      // Makes the server report which messages were deleted since the last sync.
       qresync: true,
       ...options,
     });
-    // The command that waits for an answer fails with the same error.
+    // The pending command fails with the same error.
     client.on("error", () => {});
     readInTurns(client);
     heedRefusals(client);
@@ -132,7 +132,7 @@ export class ImapConnection {
     const client = await this.ensure();
     this.running++;
     this.listen();
-    // Only while somebody waits for an answer: an idle program should not wake up for it.
+    // Runs only while a command is pending, so that an idle program isn't woken up.
     this.listening ??= setInterval(() => this.listen(), LISTEN_MS).unref();
     try {
       return await work(client);
@@ -166,7 +166,7 @@ export class ImapConnection {
         }
         return await work(client, mailbox);
       } catch (error) {
-        // Some servers number a folder anew each time it is opened: opening it once more would never end.
+        // Some servers renumber a folder each time it is opened, so reopening it would loop forever.
         if (wasSelected || !(error instanceof MailboxRebuiltError)) this.doubted = path;
         throw error;
       } finally {
@@ -198,7 +198,7 @@ export class ImapConnection {
   }
 }
 
-/** Read on first use, since the window would wait for it at the program's start, and in parts, since it is large. */
+/** Loads the library on first use, so that it doesn't delay start-up, and in parts, since it is large. */
 async function clientLibrary(): Promise<typeof import("imapflow")> {
   await import("imapflow/lib/logger.js");
   await nextTurn();
@@ -209,7 +209,7 @@ async function clientLibrary(): Promise<typeof import("imapflow")> {
   return import("imapflow");
 }
 
-/** Says goodbye if the server still listens. */
+/** Logs out if the connection is still alive. */
 export async function signOut(client: ImapFlow): Promise<void> {
   const limit = setTimeout(() => client.close(), GOODBYE_MS);
   try {
@@ -221,7 +221,7 @@ export async function signOut(client: ImapFlow): Promise<void> {
   }
 }
 
-/** After its goodbye a server no longer replies, though the connection may stay open for a moment. */
+/** After BYE a server no longer replies, though the connection may stay open for a moment. */
 const isAlive = ({ usable, byeReason }: ImapFlow): boolean => usable && byeReason === undefined;
 
 /** Some of the client library's errors don't show that the connection was lost. */
@@ -270,8 +270,8 @@ interface Answer {
 }
 
 /**
- * The library treats the refusal "some of these messages no longer exist" as success. That is right for reading, which
- * returns the others, but a change may have been made to none.
+ * The library treats the refusal "some of these messages no longer exist" as success. That is right for a
+ * read, which returns the other messages, but a change may not have been applied to any of them.
  */
 function heedRefusals(client: ImapFlow): void {
   const commands = client as unknown as { exec: Execute };

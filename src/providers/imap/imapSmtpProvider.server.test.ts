@@ -3,7 +3,7 @@ import { afterEach, expect, it } from "vitest";
 import { eventually } from "../../../test/fixtures/eventually";
 import { listen } from "../../../test/fixtures/loopback";
 import { aFolder } from "../../../test/fixtures/records";
-import { Line } from "../../../test/servers/line";
+import { CuttableRelay } from "../../../test/servers/cuttableRelay";
 import { mailServers } from "../../../test/servers/mailServers";
 import { readMailbox } from "../../../test/servers/readMailbox";
 import { classifyAccountError } from "../../common/accountErrors";
@@ -12,7 +12,7 @@ import { probeSmtpSize, verifySmtp } from "./smtp";
 
 const servers = mailServers();
 const { host, ports } = servers;
-/** This machine too, but no client knows it for a loopback address. */
+/** Also reaches this machine, but clients don't treat it as a loopback address. */
 const ELSEWHERE = "0.0.0.0";
 const open: ImapSmtpProvider[] = [];
 afterEach(async () => {
@@ -45,7 +45,7 @@ it("connects over TLS and by STARTTLS, and to a trusted name only", async () => 
   expect(await wrongName.catch(classifyAccountError)).toBe("tls");
 });
 
-it("tells no password to a server elsewhere that offers no encryption", async () => {
+it("sends no password to a remote server that offers no encryption", async () => {
   const heard: string[] = [];
   const plain = createServer((socket) => {
     socket.on("error", () => {});
@@ -62,7 +62,7 @@ it("tells no password to a server elsewhere that offers no encryption", async ()
   plain.close();
 });
 
-it("sends no password to an outgoing server elsewhere that offers no encryption", async () => {
+it("sends no password to a remote outgoing server that offers no encryption", async () => {
   const heard: string[] = [];
   const plain = createServer((socket) => {
     socket.on("error", () => {});
@@ -79,19 +79,19 @@ it("sends no password to an outgoing server elsewhere that offers no encryption"
   plain.close();
 });
 
-it("opens one connection for all who need one at once", async () => {
-  const line = await new Line(ports.imap).start();
-  const { provider } = connectTo({ host, port: line.port, secure: false });
+it("opens one connection for concurrent callers", async () => {
+  const relay = await new CuttableRelay(ports.imap).start();
+  const { provider } = connectTo({ host, port: relay.port, secure: false });
   const inbox = aFolder("me", "inbox", { remoteId: "INBOX" });
   await Promise.all([provider.listFolders(), provider.peekFolder(inbox), provider.listUids(inbox)]);
-  expect(line.connections).toBe(1);
+  expect(relay.connections).toBe(1);
   const big = Buffer.concat([Buffer.from("Subject: big\r\n\r\n"), Buffer.alloc(1_048_577, "x")]);
   expect(await provider.append(inbox, big, { seen: true })).toBe("1");
-  expect(line.connections).toBe(2);
-  line.close();
+  expect(relay.connections).toBe(2);
+  relay.close();
 });
 
-it("sees new mail in the folder that is open already", async () => {
+it("sees new mail in the folder that is already open", async () => {
   const { provider, user } = connectTo();
   const inbox = aFolder("me", "inbox", { remoteId: "INBOX" });
   await provider.listUids(inbox);
@@ -99,9 +99,9 @@ it("sees new mail in the folder that is open already", async () => {
   expect(await provider.peekFolder(inbox)).toMatchObject({ uidNext: 2, messages: 1 });
 });
 
-it("notices a push connection that died without a word", async () => {
-  const line = await new Line(ports.imap).start();
-  const { provider, user } = connectTo({ host, port: line.port, secure: false });
+it("notices a push connection that died silently", async () => {
+  const relay = await new CuttableRelay(ports.imap).start();
+  const { provider, user } = connectTo({ host, port: relay.port, secure: false });
   const inbox = aFolder("me", "inbox", { remoteId: "INBOX" });
   const seen: string[] = [];
   const stop = await provider.watch(inbox, () => seen.push("change"), {
@@ -111,16 +111,16 @@ it("notices a push connection that died without a word", async () => {
     onState: ({ alive, reconnects }) => seen.push(`${alive ? "up" : "down"} ${reconnects}`),
   });
   expect(seen.splice(0)).toEqual(["up 0", "change"]);
-  line.freeze();
+  relay.freeze();
   await eventually(() => seen.includes("change"));
   expect(seen).toEqual(["down 0", "dead", "up 0", "up 1", "change"]);
   await servers.deliver(user, "Subject: news\r\n\r\nHello\r\n");
   await eventually(() => seen.length > 5, 2000);
   stop();
-  line.close();
+  relay.close();
 });
 
-it("asks the outgoing server for its limits and whether it knows us", async () => {
+it("asks the outgoing server for its limits and verifies the sign-in", async () => {
   const server = { host, port: ports.smallSubmission, secure: false };
   expect(await probeSmtpSize(server)).toBe(1_048_576);
   const { email: user, password } = servers.addUser();
@@ -133,7 +133,7 @@ it("asks the outgoing server for its limits and whether it knows us", async () =
   expect(await closed.catch(classifyAccountError)).toBe("refused");
 });
 
-it("moves, finds and lists mail by what the server tells", async () => {
+it("moves, finds and lists mail using what the server reports", async () => {
   const { provider, user } = connectTo();
   const inbox = aFolder("me", "inbox", { remoteId: "INBOX", name: "Inbox" });
   const archive = aFolder("me", "archive", { remoteId: "Archive" });

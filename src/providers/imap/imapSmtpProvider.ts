@@ -28,15 +28,15 @@ import * as searches from "./searches";
 import { sendViaSmtp } from "./smtp";
 import { toUids } from "./uids";
 
-/** A larger message comes in several pieces: the library puts each together in one go. */
+/** Larger messages are downloaded in pieces, since the library assembles each reply in one blocking step. */
 const PIECE_BYTES = 4 * MB;
-/** No mail service takes one as large; a broken or hostile server could go on without end. */
+/** No mail service accepts a message this large; a broken or hostile server could send data endlessly. */
 const MOST_PIECES = 64;
 const PUSH_CLIENT: ClientOptions = { socketTimeout: 300_000, autoIdleDelay: 50 };
 
 const STATE = { uidValidity: true, uidNext: true, messages: true, highestModseq: true };
 
-/** An account's mail servers, spoken to over IMAP and SMTP. */
+/** Accesses an account's mail servers over IMAP and SMTP. */
 export class ImapSmtpProvider implements MailProvider {
   private readonly connection: ImapConnection;
 
@@ -67,9 +67,9 @@ export class ImapSmtpProvider implements MailProvider {
 
   async listFolders({ withStates = false } = {}): Promise<RemoteFolder[]> {
     return this.connection.run(async (client) => {
-      // For the selected folder, some servers report the state from the last time they were asked for news.
+      // For the selected folder, some servers report the state as of the last request for updates.
       if (withStates && client.mailbox) await client.noop();
-      // Where changes aren't counted, the state leaves open whether mail was marked.
+      // Without CONDSTORE, the state doesn't show whether flags have changed.
       const options = withStates && client.capabilities.has("CONDSTORE") ? { statusQuery: STATE } : {};
       return toRemoteFolders(await client.list(options), client.namespace?.prefix);
     });
@@ -79,7 +79,7 @@ export class ImapSmtpProvider implements MailProvider {
     await this.connection.run((client) => client.mailboxCreate(name));
   }
 
-  /** A cheap look that selects nothing. */
+  /** A cheap status check that doesn't select the folder. */
   async peekFolder({ remoteId }: Folder): Promise<FolderPeek> {
     const status = await this.connection.run(async (client) => {
       if (client.mailbox && client.mailbox.path === remoteId) await client.noop();

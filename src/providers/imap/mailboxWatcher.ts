@@ -11,8 +11,8 @@ const GATHER_MS = 50;
 const NEWS = ["exists", "expunge", "flags"] as const;
 
 /**
- * Keeps a separate connection waiting on one mailbox and reports every change there. It comes back after every break
- * until it is stopped.
+ * Keeps a separate connection waiting on one mailbox and reports every change there. It reconnects after
+ * every failure until it is stopped.
  */
 export class MailboxWatcher {
   private client: ImapFlow | null = null;

@@ -20,7 +20,8 @@ export async function move(
   await connection.connect();
   const isByCopy = connection.capabilities?.move === false;
   const moved = await (isByCopy ? copyAndDelete : moveAtOnce)(connection, folder, uids, destination);
-  // The server may have numbered the destination anew since it was last looked at: its UIDs would be taken for others.
+  // If the server has renumbered the destination since its last sync, the new UIDs would match the wrong
+  // mail.
   return new Map(
     [...moved]
       .filter(([, { uidValidity }]) => isCounted(destination, uidValidity))
@@ -28,7 +29,7 @@ export async function move(
   );
 }
 
-/** Where moved mail lies now, by its old UID. */
+/** The new location of each moved message, by its old UID. */
 type NewPlaces = Map<string, { uid: string; uidValidity: number }>;
 
 const isCounted = (folder: Folder, uidValidity: number) =>
@@ -43,7 +44,8 @@ async function moveAtOnce(
   const places: NewPlaces = new Map();
   const work = async (client: ImapFlow) => {
     let left = uids;
-    // When another device has just taken one of them, servers move none and report that; the next try moves the others.
+    // If another device has just removed one of them, servers move none and say so; the next try moves the
+    // rest.
     for (let tries = 0; left.length > 0 && tries < TRIES; tries++) {
       for (const range of uidSets(left)) {
         notePlaces(places, await client.messageMove(range, destination.remoteId, { uid: true }));
@@ -60,7 +62,7 @@ async function moveAtOnce(
   return places;
 }
 
-/** For servers that can't move: nothing is deleted before its copy is known to be there. */
+/** For servers without MOVE: nothing is deleted until its copy is known to exist. */
 async function copyAndDelete(
   connection: ImapConnection,
   folder: Folder,
@@ -91,7 +93,7 @@ async function copyAndDelete(
       destination.remoteId,
       async (client, mailbox) => {
         const listed = await fetchTraits(client, `${since}:*`);
-        // The star stands for the newest message, however old that is.
+        // "*" matches the newest message, however old that is.
         const arrived = listed.filter(({ remoteId }) => Number(remoteId) >= since);
         const uidValidity = Number(mailbox.uidValidity);
         for (const [original, { remoteId }] of await pairUp(unnamed, arrived)) {
@@ -127,7 +129,7 @@ async function stillIn(client: ImapFlow, folder: Folder, uids: readonly number[]
   for (const range of uidSets(uids)) {
     const found = await client.search({ uid: range }, { uid: true });
     assertDone(client, found, `The server does not tell whether mail in ${folder.name} was moved`);
-    // Some servers find all mail whatever they are asked for, and what is left is moved again.
+    // Some servers return all messages for any search, and everything in `left` is moved again.
     left.push(...(found || []).filter((uid) => asked.has(uid)));
   }
   return left;

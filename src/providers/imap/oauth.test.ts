@@ -21,7 +21,7 @@ afterEach(() => service.close());
 
 const asked = (name: string) => new URLSearchParams(service.calls[0]?.text).get(name);
 
-/** What the user's browser does after the sign-in page. */
+/** Acts as the user's browser after the sign-in page. */
 async function comeBack(address: string, parameters: Record<string, string>): Promise<string> {
   const back = new URL(new URL(address).searchParams.get("redirect_uri") ?? "");
   expect((await fetch(new URL("/favicon.ico", back))).status).toBe(404);
@@ -29,7 +29,7 @@ async function comeBack(address: string, parameters: Record<string, string>): Pr
   return (await fetch(back)).text();
 }
 
-it("trades the code for tokens, proving that it asked for it", async () => {
+it("exchanges the code for tokens, with proof that it requested the code", async () => {
   let address = "";
   const signIn = runOAuth(
     "microsoft",
@@ -70,7 +70,7 @@ it.each([
   expect(service.calls).toEqual([]);
 });
 
-it("says that nobody was reached when a token can't be renewed offline", async () => {
+it("reports the provider as unreachable when a token can't be renewed offline", async () => {
   service.close();
   const renew = (tokenUrl: string) =>
     refreshAccessToken("microsoft", CLIENT, "old", "mail", { ...config, tokenUrl }).catch((error) => error);
@@ -79,7 +79,7 @@ it("says that nobody was reached when a token can't be renewed offline", async (
   expect([refused, unknown].map(classifyAccountError)).toEqual(["refused", "offline"]);
 });
 
-it("renews a token for one purpose and keeps the old refresh token when none comes", async () => {
+it("renews a token for one purpose and keeps the old refresh token when no new one is issued", async () => {
   answer = { access_token: "fresh" };
   const renewed = await refreshAccessToken("microsoft", CLIENT, "old", "contacts", config);
   expect(renewed).toMatchObject({ accessToken: "fresh", refreshToken: "old" });

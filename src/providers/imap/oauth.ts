@@ -121,7 +121,7 @@ async function exchange(
   return (await response.json()) as TokenAnswer;
 }
 
-/** The error of `fetch` says no more than that it failed. */
+/** The error from `fetch` only says that it failed. */
 function unreachable(address: string, error: Error): Error {
   const { code } = errorFields(error.cause);
   // A provider's host always exists: when it isn't found, this computer is offline.

@@ -10,7 +10,7 @@ interface CodeListener {
   close(): void;
 }
 
-/** Waits on this computer for the browser to come back from the provider's sign-in page. */
+/** Listens on loopback for the browser's redirect from the provider's sign-in page. */
 export async function listenForCode(expectedState: string): Promise<CodeListener> {
   const { promise: code, resolve, reject } = deferred<string>();
   const limit = setTimeout(() => reject(new Error("Sign-in timed out.")), LIMIT_MS);

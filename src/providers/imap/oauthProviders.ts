@@ -11,7 +11,7 @@ export interface OAuthConfig {
   authUrl: string;
   tokenUrl: string;
   userinfoUrl?: string;
-  /** Asked at sign-in. */
+  /** Requested at sign-in. */
   scopes: readonly string[];
   /** Sent when a token is renewed; none for a provider whose tokens keep all their scopes. */
   renewalScopes?: { mail: readonly string[]; contacts: readonly string[] };

@@ -32,7 +32,7 @@ export function listUids(
   });
 }
 
-/** The newest messages whose subject, sender or body holds the text. */
+/** The newest messages whose subject, sender or body contains the text. */
 export async function searchServer(
   connection: ImapConnection,
   query: string,
@@ -51,7 +51,7 @@ export async function searchServer(
   );
 }
 
-/** Rising UIDs. A refused search throws, so that an empty result always means "not there". */
+/** Returns UIDs in ascending order. A refused search throws, so an empty result always means "not found". */
 export function searchHeader(
   connection: ImapConnection,
   folder: Folder,
@@ -62,7 +62,7 @@ export function searchHeader(
     folder.remoteId,
     async (client) => {
       const id = withoutBrackets(value) ?? "";
-      // Some programs write no brackets.
+      // Some clients omit the angle brackets.
       for (const text of name === "Message-ID" ? [`<${id}>`, id] : [id]) {
         const found = await client.search({ header: { [name]: text } }, { uid: true });
         if (!found) throw new Error(`The server refused to search ${folder.name}`);
@@ -76,8 +76,8 @@ export function searchHeader(
 }
 
 /**
- * Servers look for a text anywhere in the field, so that "5@host" would also find "<15@host>", and some find all mail
- * whatever they are asked for.
+ * Servers match a text anywhere in the field, so "5@host" would also find "<15@host>", and some return all
+ * messages for any search.
  */
 async function havingHeader(
   client: ImapFlow,
@@ -94,7 +94,7 @@ async function havingHeader(
   return uids;
 }
 
-/** Everything that a folder holds, in short. */
+/** A brief listing of every message in a folder. */
 export function listMail(connection: ImapConnection, folder: Folder): Promise<ListedMail[]> {
   return connection.withMailbox(
     folder.remoteId,
@@ -104,8 +104,8 @@ export function listMail(connection: ImapConnection, folder: Folder): Promise<Li
 }
 
 /**
- * Finds a message that is known without its UID. Where `exactly` it is wanted, another one with the same
- * Message-ID never stands in for it, as the copy that a mailing list sent.
+ * Finds a message whose UID is unknown. With `exactly`, another message with the same Message-ID, such as the
+ * copy from a mailing list, is never accepted instead.
  */
 export function findMail(
   connection: ImapConnection,
@@ -126,12 +126,12 @@ export function findMail(
           listed.push(...(await fetchTraits(client, range)));
         return exactly ? listed.filter((each) => isSameMail(wanted, each)) : chooseSame(wanted, listed);
       };
-      // Some servers refuse to search header fields, or all but the simplest.
+      // Some servers refuse header searches, or all but the simplest searches.
       const withId = messageId !== null && (await search({ header: { "Message-ID": messageId } }));
       if (withId) return among(withId);
       const sameSize = await sized(size, size);
       const same = await among(sameSize);
-      // Courier searches by the size of its files, whose line ends are shorter than those in the size it reports.
+      // Courier searches by file size but reports the size with CRLF line endings, which is larger.
       return same.length > 0 || !sameSize ? same : among(await sized(Math.floor(size / 2), size * 2));
     },
     { fresh: true, uidValidity: folder.uidValidity },

@@ -23,11 +23,11 @@ it.each([
   ],
   ["Sign-in", { responseCode: 535, response: "535 5.7.8 bad" }, "auth"],
   ["Busy", { responseCode: 421, response: "421 busy" }, "unknown"],
-])("takes %s %o for %s", (message, fields, verdict) => {
+])("classifies %s %o as %s", (message, fields, verdict) => {
   expect(classifySendError(failure(message, fields))).toBe(verdict);
 });
 
-it("reads the limit that a server names", () => {
+it("reads the limit from a server's reply", () => {
   const limitIn = (text: string) => sizeRejection(failure(text, { responseCode: 552 }))?.limitBytes;
   expect(limitIn("Too large, the limit is 26214400 bytes")).toBe(26_214_400);
   expect(limitIn("Size larger than allowed 1048576")).toBe(1_048_576);

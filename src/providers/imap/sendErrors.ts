@@ -19,11 +19,11 @@ const SIZE_TEXT = new RegExp(
 const LIMIT = /(?:allowed|limit(?: of| is)?|max(?:imum)?(?: size)?(?: of| is)?)\s*:?\s*(\d{6,})/i;
 const SIGN_IN_REPLIES = [530, 534, 535, 538];
 
-/** What a failed send means: "too-big" and "rejected" are final, all else is worth another try. */
+/** Classifies a failed send: "too-big" and "rejected" are final, and anything else is worth retrying. */
 export function classifySendError(error: unknown): AccountErrorCode {
   const fields = errorFields(error);
   const all = allErrorText(error);
-  // The server's own word for "later" counts more than what its text seems to say.
+  // A reply code for a temporary failure takes precedence over the text of the reply.
   const { responseCode = 0 } = fields;
   if (responseCode >= 420 && responseCode < 500) return classifyAccountError(error);
   if (/\[(nuvelo|zm47):too-big\]/.test(all) || isSizeRejection(fields, all)) return "too-big";
@@ -38,7 +38,7 @@ function isSizeRejection({ responseCode }: Pick<ErrorFields, "responseCode">, al
 function isPermanentRefusal({ responseCode, code, response }: ErrorFields, all: string): boolean {
   if (code === "EAUTH" || (responseCode && SIGN_IN_REPLIES.includes(responseCode))) return false;
   if (responseCode && responseCode >= 550 && responseCode <= 559) return true;
-  // Without an answer no server was asked: the address is none.
+  // An empty response means that the address was rejected as invalid before any server was asked.
   return code === "EENVELOPE" && (response === "" || /(^|\s)5\d\d[ -]/m.test(all));
 }
 
@@ -49,6 +49,6 @@ export function sizeRejection(error: unknown): { limitBytes: number | null } | n
   return { limitBytes: Number(named) || null };
 }
 
-/** Most servers say only at the first recipient that the user may not write from an address. */
+/** Most servers don't reject a sender address until the first recipient is given. */
 export const refusesSender = (error: unknown): boolean =>
   /\bsender address\b|\bas this sender\b/i.test(errorFields(error).response);

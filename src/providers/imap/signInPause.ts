@@ -1,7 +1,7 @@
 import { errorFields } from "../../common/errors";
 import { MINUTE_MS } from "../../common/time";
 
-/** The wait after each refusal in a row; the last one goes for all that follow. */
+/** The wait after each consecutive refusal; the last one applies to all further refusals. */
 const WAITS_MS = [MINUTE_MS, 2 * MINUTE_MS, 5 * MINUTE_MS, 15 * MINUTE_MS];
 
 /** Reasons that have nothing to do with the password. */
@@ -12,8 +12,8 @@ const isRefused = (error: unknown) =>
   !PASSING.includes(String((error as { serverResponseCode?: unknown }).serverResponseCode));
 
 /**
- * Mail servers lock out whoever tries a wrong password again and again. Once one was refused, an account's connections
- * fail for a while with the same answer, without asking.
+ * Mail servers lock out clients that keep trying a wrong password. After a refusal, the account's connections
+ * fail with the same error for a while, without contacting the server.
  */
 export class SignInPause {
   private refusals = 0;
@@ -26,13 +26,13 @@ export class SignInPause {
       await connect();
       this.refusals = 0;
     } catch (error) {
-      // Another connection may have met the same refusal meanwhile.
+      // Another connection may have been refused in the meantime.
       if (isRefused(error) && !this.isOn) this.begin(error);
       throw error;
     }
   }
 
-  /** The next connection asks again. */
+  /** Lets the next connection try to sign in again. */
   end(): void {
     this.until = 0;
   }

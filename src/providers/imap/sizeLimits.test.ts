@@ -7,7 +7,7 @@ const MB = 1_048_576;
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
-it("believes servers, except those known to announce too much", () => {
+it("trusts servers, except those known to announce too high a limit", () => {
   const limitOf = (email: string, advertised: number | null) => {
     const { bytes, source } = resolveSizeLimit({ provider: "imap", email, smtpHost: null }, advertised);
     return `${bytes / MB} ${source}`;

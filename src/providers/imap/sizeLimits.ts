@@ -15,7 +15,7 @@ interface ProbeResult {
   at: number;
 }
 
-/** How large a message each account may send: known at once, asked of the server in the background. */
+/** Each account's maximum message size: available immediately, and refreshed in the background. */
 export class SizeLimits {
   private readonly probing = new Map<string, Promise<void>>();
   private readonly failedAt = new Map<string, number>();

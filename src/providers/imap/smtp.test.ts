@@ -11,7 +11,7 @@ const ANSWERS: Record<string, string> = {
   DATA: "354 Go on",
 };
 
-it("reaches people at domains beyond ASCII through a server that knows only ASCII", async () => {
+it("sends to non-ASCII domains through a server that supports only ASCII", async () => {
   const heard: string[] = [];
   const server = createServer((client) => {
     client.write("220 Hello\r\n");

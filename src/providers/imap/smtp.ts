@@ -45,8 +45,8 @@ function* pieces(raw: Uint8Array): Generator<Uint8Array> {
 }
 
 /**
- * Some servers search a large message for viruses before they take it. If we timed out here, the mail would be sent
- * twice.
+ * Some servers scan a large message for viruses before they accept it. If we timed out here, the mail would
+ * be sent twice.
  */
 function waitForVerdict(connection: SMTPConnection): void {
   const { _socket: socket } = connection as unknown as { _socket?: Socket };
@@ -72,7 +72,7 @@ async function withConnection<T>(
   limits: typeof SENDING,
   work: (connection: SMTPConnection) => Promise<T>,
 ): Promise<T> {
-  // Read on first use: the window would wait for it at the program's start.
+  // Loaded on first use, so that it doesn't delay start-up.
   const { default: Connection } = await import("nodemailer/lib/smtp-connection");
   const connection = new Connection({
     host,

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { uidSets } from "./uids";
 
-it("writes UIDs as ranges, in commands that no server finds too long", () => {
+it("writes UIDs as ranges, in commands short enough for any server", () => {
   expect(uidSets([5, 1, 2, 3, 9])).toEqual(["1:3,5,9"]);
   expect(uidSets([2, 4, 9], [2, 4, 6, 9])).toEqual(["2:4,9"]);
   expect(uidSets([])).toEqual([]);

@@ -1,4 +1,4 @@
-/** Servers take no command longer than some 8 KB. */
+/** Servers reject commands longer than about 8 KB. */
 const RANGES_AT_ONCE = 500;
 
 /** Mail whose UID is not known yet has a placeholder instead. */
@@ -10,8 +10,8 @@ export function toUids(remoteIds: readonly string[]): number[] {
 }
 
 /**
- * UIDs as commands take them, such as "1:4,7": one text for each command. Given all UIDs of the folder, ranges also
- * span numbers of deleted messages.
+ * Formats UIDs as sets such as "1:4,7", one per command. If all UIDs of the folder are given, ranges also
+ * span the UIDs of deleted messages.
  */
 export function uidSets(uids: readonly number[], inFolder?: readonly number[]): string[] {
   const wanted = new Set(uids);

@@ -24,7 +24,7 @@ const STEPS = [
   () => "clara-l merged this pull request.",
 ];
 
-/** What a team's code reviews send over a few weeks. */
+/** A few weeks of a team's code review notifications. */
 export function codeReviews(): SampleMail[] {
   return CHANGES.flatMap(([repository, title, author], index) => {
     const number = 318 - index * 3;

@@ -1,7 +1,7 @@
 import { describe, expect, it, vi } from "vitest";
 import { eventually } from "../../../../test/fixtures/eventually";
 import { subjects, WorkersMailbox } from "../../../../test/fixtures/workersMailbox";
-import { Line } from "../../../../test/servers/line";
+import { CuttableRelay } from "../../../../test/servers/cuttableRelay";
 import { appendMessage, readMailbox, withClient } from "../../../../test/servers/readMailbox";
 
 const mailbox = new WorkersMailbox();
@@ -11,7 +11,7 @@ const draftCopy = (subject: string) => mail(subject, "X-Mailer: Nuvelo Mail\r\n"
 const onServer = mailbox.onServer.bind(mailbox);
 
 describe("arrivals", () => {
-  it("are announced, history is not, however little of it is recent", async () => {
+  it("are announced, but old mail is not, however little of it is recent", async () => {
     const lastYear = new Date(Date.now() - 400 * 86_400_000);
     await withClient(servers, mailbox.user, async (client) => {
       for (const name of ["old-1", "old-2"]) await client.append("INBOX", mail(name), [], lastYear);
@@ -29,23 +29,23 @@ describe("arrivals", () => {
     expect(test.announced).toEqual(["new"]);
   });
 
-  it("come by push within two seconds, also after the line broke", async () => {
-    const line = await new Line(servers.ports.imap).start();
-    mailbox.closeLater(line);
-    const test = mailbox.worker({ imap: line.port });
+  it("come by push within two seconds, even after a dropped connection", async () => {
+    const relay = await new CuttableRelay(servers.ports.imap).start();
+    mailbox.closeLater(relay);
+    const test = mailbox.worker({ imap: relay.port });
     await test.worker.start();
     expect(test.worker.pushing).toBe(true);
     await servers.deliver(mailbox.user, mail("first"));
     await eventually(() => test.announced.length === 1, 2000);
 
-    line.cut();
+    relay.cut();
     await servers.deliver(mailbox.user, mail("second"));
-    line.mend();
+    relay.restore();
     await eventually(() => test.announced.length === 2, 5000);
     expect(test.announced).toEqual(["first", "second"]);
   });
 
-  it("are looked for once or twice, however often the server tells of changes meanwhile", async () => {
+  it("are checked for once or twice, however many changes the server reports meanwhile", async () => {
     const test = mailbox.worker();
     let tell = () => {};
     test.provider.watch = async (_, onChange) => {
@@ -61,7 +61,7 @@ describe("arrivals", () => {
     expect(test.problems.length - reports).toBeLessThan(6);
   });
 
-  it("are announced though the line broke right after they were stored", async () => {
+  it("are announced even if the connection drops right after they are stored", async () => {
     await servers.deliver(mailbox.user, mail("moved-here"));
     const test = mailbox.worker();
     await test.worker.syncNow();
@@ -76,7 +76,7 @@ describe("arrivals", () => {
     expect(subjects(test.list("inbox"))).toEqual(["moved-here", "new"]);
   });
 
-  it("come while a large message is on its slow way out", async () => {
+  it("come in while a large message is being sent slowly", async () => {
     const test = mailbox.worker();
     await test.worker.start();
     let arrive = (_uid: string) => {};
@@ -94,7 +94,7 @@ describe("arrivals", () => {
     arrive("1");
   });
 
-  it("do not include mail that has left the inbox here but not yet on the server", async () => {
+  it("do not include mail that has left the inbox locally but not yet on the server", async () => {
     await servers.deliver(mailbox.user, mail("kept"), mail("gone"));
     const test = mailbox.worker();
     await test.worker.syncNow();
@@ -110,18 +110,18 @@ describe("arrivals", () => {
 });
 
 it("leaves no connection behind, not even one that was just opening", async () => {
-  const line = await new Line(servers.ports.imap).start();
-  mailbox.closeLater(line);
-  const test = mailbox.worker({ imap: line.port });
+  const relay = await new CuttableRelay(servers.ports.imap).start();
+  mailbox.closeLater(relay);
+  const test = mailbox.worker({ imap: relay.port });
   const pass = test.worker.syncNow();
-  await eventually(() => line.isInUse);
+  await eventually(() => relay.isInUse);
   await test.worker.stop();
   await pass;
-  await eventually(() => !line.isInUse, 2000);
+  await eventually(() => !relay.isInUse, 2000);
 });
 
 describe("folders", () => {
-  it("that are gone or closed to us do not keep the others from being synchronised", async () => {
+  it("that are gone or inaccessible do not keep the others from being synchronised", async () => {
     await withClient(servers, mailbox.user, async (client) => {
       for (const name of ["A closed", "B gone", "C later"]) await client.mailboxCreate(name);
       await client.append("B gone", mail("lost"));
@@ -141,12 +141,12 @@ describe("folders", () => {
     expect(test.problems.at(-1)).toMatch(/permission denied/i);
     await test.worker.syncFolderById(test.db.listFolders("me").find(({ name }) => name === "A closed")!.id);
     expect(test.problems.at(-1)).toMatch(/permission denied/i);
-    // The account itself is in reach.
+    // The account itself is reachable.
     expect(test.problemCode).toBeUndefined();
   });
 });
 
-it("looks only into folders that have changed, and misses nothing there", async () => {
+it("syncs only folders that have changed, and misses nothing in them", async () => {
   const names = ["marked", "deleted", "kept"];
   for (const name of names) await appendMessage(servers, mailbox.user, "Archive", mail(name));
   const test = mailbox.worker();
@@ -174,7 +174,7 @@ it("looks only into folders that have changed, and misses nothing there", async 
   expect(test.message("archive", "marked").flags.flagged).toBe(true);
 });
 
-it("follows a folder renamed elsewhere, with the changes that wait for it", async () => {
+it("follows a folder that was renamed elsewhere, along with its pending changes", async () => {
   await withClient(servers, mailbox.user, async (client) => {
     await client.mailboxCreate("Old");
     for (const name of ["one", "two"]) await client.append("Old", mail(name));
@@ -196,7 +196,7 @@ it("follows a folder renamed elsewhere, with the changes that wait for it", asyn
   expect(test.db.countOutbox("me")).toBe(0);
 });
 
-it("says so when mail returns from a folder that is gone", async () => {
+it("reports it when mail is moved back because its destination is gone", async () => {
   const told: object[] = [];
   await servers.deliver(mailbox.user, mail("back"));
   await withClient(servers, mailbox.user, (client) => client.mailboxCreate("Empty"));
@@ -228,13 +228,13 @@ describe("changes", () => {
     expect(await readMailbox(servers, mailbox.user, "INBOX")).toMatchObject([{ flags: [] }]);
   });
 
-  it("made without a line reach the server in their order", async () => {
+  it("made offline reach the server in order", async () => {
     await servers.deliver(mailbox.user, mail("there-and-back"), mail("thrown-away"), mail("other"));
-    const line = await new Line(servers.ports.imap).start();
-    mailbox.closeLater(line);
-    const test = mailbox.worker({ imap: line.port });
+    const relay = await new CuttableRelay(servers.ports.imap).start();
+    mailbox.closeLater(relay);
+    const test = mailbox.worker({ imap: relay.port });
     await test.worker.syncNow();
-    line.cut();
+    relay.cut();
     const message = test.message("inbox", "there-and-back");
     test.move(message, "archive");
     test.move(message, "inbox");
@@ -245,7 +245,7 @@ describe("changes", () => {
     expect(test.db.countOutbox("me")).toBe(4);
     expect(test.problems.at(-1)).not.toBeNull();
 
-    line.mend();
+    relay.restore();
     await test.worker.wake();
     await eventually(() => test.db.countOutbox("me") === 0);
     await test.worker.syncNow();
@@ -268,7 +268,7 @@ describe("changes", () => {
     ["before the copy", 0],
   ])("move mail once and lose none when the program is killed %s", async (_, copies) => {
     await servers.deliver(mailbox.user, mail("moves"));
-    // The same mail, as it came by a mailing list.
+    // The same message, as delivered by a mailing list.
     await appendMessage(servers, mailbox.user, "Archive", mail("moves", "List-Id: <a.example.net>\r\n"));
     const test = mailbox.worker();
     await test.worker.syncNow();
@@ -288,7 +288,7 @@ describe("changes", () => {
     test.move(test.message("inbox", "moves"), "archive");
     await test.worker.replayOutbox();
     provider.move = move;
-    // Who is killed counts no failure.
+    // A killed program doesn't record a failed attempt.
     test.db.stmt("UPDATE outbox SET attempts = 0").run();
     test.dueNow();
 
@@ -298,7 +298,7 @@ describe("changes", () => {
     expect(archived.map(({ raw }) => raw.includes("List-Id"))).toEqual([true, false]);
   });
 
-  it("never hit other mail after the server has numbered a folder anew", async () => {
+  it("never affect other mail after the server has renumbered a folder", async () => {
     await withClient(servers, mailbox.user, (client) => client.mailboxCreate("Work"));
     await appendMessage(servers, mailbox.user, "Work", mail("doomed"));
     const test = mailbox.worker();
@@ -320,7 +320,7 @@ describe("changes", () => {
     expect(test.db.findByMessageId("innocent@example.net")).not.toBeNull();
   });
 
-  it("replace a draft's own copy, though the server has numbered the drafts anew meanwhile", async () => {
+  it("replace a draft's own copy even if the server has renumbered Drafts meanwhile", async () => {
     const test = mailbox.worker();
     await test.worker.syncNow();
     test.db.failOutbox(await test.pushDraft(mail("draft"), "1"), "The server is busy");
@@ -336,7 +336,7 @@ describe("changes", () => {
     expect(await onServer("Drafts")).toEqual(["draft", "written-elsewhere"]);
   });
 
-  it("leave no copy of a draft that was withdrawn while it went up", async () => {
+  it("leave no copy of a draft that was withdrawn during its upload", async () => {
     const test = mailbox.worker();
     await test.worker.syncNow();
     const append = test.provider.append.bind(test.provider);
@@ -351,7 +351,7 @@ describe("changes", () => {
     expect(await onServer("Drafts")).toEqual([]);
   });
 
-  it("leave one copy of a draft, though the line breaks right behind its upload", async () => {
+  it("leave one copy of a draft even if the connection drops right after its upload", async () => {
     const test = mailbox.worker();
     await appendMessage(servers, mailbox.user, "Drafts", draftCopy("old"));
     await test.worker.syncNow();
@@ -366,7 +366,7 @@ describe("changes", () => {
     expect(await onServer("Drafts")).toEqual(["new"]);
   });
 
-  it("that the server refuses for good are undone here and told", async () => {
+  it("that the server refuses permanently are undone locally and reported", async () => {
     const told: boolean[] = [];
     await withClient(servers, mailbox.user, async (client) => {
       await client.mailboxCreate("Fixed");
@@ -393,7 +393,7 @@ describe("changes", () => {
 });
 
 describe("bodies", () => {
-  it("are downloaded once for all who ask, and their files kept apart", async () => {
+  it("are downloaded once for all callers, and their files are kept separate", async () => {
     const part = (text: string) =>
       `--b\r\nContent-Type: text/plain\r\nContent-Disposition: attachment; filename="same.txt"\r\n\r\n${text}\r\n`;
     const header = "MIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=b\r\n";
@@ -412,18 +412,18 @@ describe("bodies", () => {
     expect(names).toEqual(["one", "two"]);
   });
 
-  it("come at once over a new line when the old one turns out to be dead", async () => {
-    const line = await new Line(servers.ports.imap).start();
+  it("are fetched at once over a new connection when the old one turns out to be dead", async () => {
+    const relay = await new CuttableRelay(servers.ports.imap).start();
     await servers.deliver(mailbox.user, mail("late"));
-    const test = mailbox.worker({ imap: line.port });
+    const test = mailbox.worker({ imap: relay.port });
     await test.worker.syncNow();
     const { id } = test.message("inbox", "late");
-    line.freeze();
+    relay.freeze();
     const fetching = test.worker.fetchBody(id);
     await eventually(() => test.downloads === 1);
     test.provider.resetConnection();
     await fetching;
     expect(test.db.getBody(id)?.text?.trim()).toBe("Hello");
-    line.close();
+    relay.close();
   });
 });

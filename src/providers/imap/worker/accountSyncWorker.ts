@@ -36,7 +36,7 @@ const LONG_PASS_MS = 3000;
 
 /** Keeps one account's mail in sync with its server. */
 export class AccountSyncWorker {
-  /** Settles when the first pass has ended, well or not. */
+  /** Settles when the first pass has finished, successfully or not. */
   readonly firstSync: Promise<void>;
   private readonly context: WorkerContext;
   private readonly watch: InboxWatch;
@@ -48,8 +48,8 @@ export class AccountSyncWorker {
   private settleFirstSync = () => {};
   private readonly passes = new Rounds(() => this.pass());
   private timer: NodeJS.Timeout | undefined;
-  /** During many changes the server sends notice after notice. */
-  private readonly inboxLooks = new Rounds(() => this.lookAtInbox());
+  /** During a burst of changes the server sends one notification after another. */
+  private readonly inboxChecks = new Rounds(() => this.checkInbox());
 
   constructor(
     db: MailDb,
@@ -63,8 +63,8 @@ export class AccountSyncWorker {
     });
     this.context = new WorkerContext(db, account.id, provider, events, options);
     this.watch = new InboxWatch(this.context, {
-      onNews: () => this.inboxLooks.ask(),
-      onAlive: () => void this.replay.lineIsBack(),
+      onNews: () => this.inboxChecks.ask(),
+      onAlive: () => void this.replay.reconnected(),
     });
     this.updates = new FolderUpdates(this.context);
     const copies = new SentCopies(this.context, this.updates, (folderId) => this.syncFolderById(folderId));
@@ -76,7 +76,7 @@ export class AccountSyncWorker {
     this.remote = new RemoteMail(this.context, this.updates);
   }
 
-  /** Push runs on a live connection. */
+  /** Whether push has a live connection. */
   get pushing(): boolean {
     return this.watch.isAlive;
   }
@@ -100,12 +100,12 @@ export class AccountSyncWorker {
     await provider.disconnect();
   }
 
-  /** For a stopped worker: resolves once the server has answered the message that it is being sent, if any. */
+  /** For a stopped worker: resolves once the server has replied to the message being sent, if any. */
   async transmitted(): Promise<void> {
     if (this.delivery.isTransmitting) await this.replay.stop();
   }
 
-  /** Running work still writes to the store. Above all, mail just sent must be marked as sent. */
+  /** Waits for running work to finish its writes. Above all, mail just sent must be marked as sent. */
   private async settled(): Promise<void> {
     await Promise.allSettled([
       this.passes.settled(),
@@ -120,7 +120,7 @@ export class AccountSyncWorker {
     if (this.context.isStopped) return;
     this.context.provider.resetConnection({ onlyIfQuiet: true });
     await this.watch.restart();
-    void this.replay.lineIsBack();
+    void this.replay.reconnected();
     void this.syncNow();
   }
 
@@ -141,7 +141,7 @@ export class AccountSyncWorker {
     if (isConnected) this.watch.ensure();
   }
 
-  /** Stores the result of the pass, also the error of a single folder. Returns false when it was aborted. */
+  /** Stores the result of the pass, including a single folder's error. Returns false if it was aborted. */
   private async syncAndNote(): Promise<boolean> {
     const { context } = this;
     const { db, accountId } = context;
@@ -152,7 +152,7 @@ export class AccountSyncWorker {
       return true;
     } catch (error) {
       context.trouble = troubleOf(error);
-      // The trouble may be that the disk is full.
+      // The cause may be a full disk, in which case this write fails too.
       quietly(() => context.isStopped || db.setAccountSync(accountId, null, messageOf(error)));
       return false;
     }
@@ -192,7 +192,7 @@ export class AccountSyncWorker {
     return refusal;
   }
 
-  /** Local changes are sent first, but a large message on a slow line must not delay new mail. */
+  /** Local changes are sent first, but a large message on a slow connection must not delay new mail. */
   private async sendChanges(): Promise<void> {
     await Promise.race([this.replay.run(), sleep(HEAD_START_MS, null, { ref: false })]);
   }
@@ -213,7 +213,7 @@ export class AccountSyncWorker {
     context.report();
   }
 
-  private async lookAtInbox(): Promise<void> {
+  private async checkInbox(): Promise<void> {
     if (this.context.isStopped) return;
     const inbox = this.context.folder("inbox");
     if (!inbox) return;
@@ -256,7 +256,7 @@ export class AccountSyncWorker {
     return this.context.provider.listFolders();
   }
 
-  /** These three fail when the server has renumbered the folder since it gave the UIDs. */
+  /** These three fail if the server has renumbered the folder since the UIDs were listed. */
   remoteMove(...change: Parameters<RemoteMail["move"]>): Promise<Map<string, string>> {
     return this.remote.move(...change);
   }

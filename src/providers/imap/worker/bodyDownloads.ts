@@ -19,12 +19,12 @@ type Content = Omit<FetchedBody, "raw" | "isMdn">;
 /** Downloads whole messages, and does everything that can only be done with the whole message. */
 export class BodyDownloads {
   private readonly running = new Map<string, Promise<void>>();
-  /** Messages that can't be read are as large as others: they are downloaded again only when the user opens them. */
+  /** Unreadable messages cost as much to download as others, so they are retried only when the user opens them. */
   private readonly unreadable = new Set<string>();
 
   constructor(private readonly context: WorkerContext) {}
 
-  /** Running downloads. A second call for the same message waits for the first. */
+  /** Downloads a message. A second call for the same message waits for the running download. */
   fetch(messageId: string, { isQuiet = false } = {}): Promise<void> {
     const running = this.running.get(messageId);
     if (running) return running;
@@ -37,7 +37,7 @@ export class BodyDownloads {
     await Promise.allSettled(this.running.values());
   }
 
-  /** Downloads the newest messages ahead, so that they open at once. */
+  /** Prefetches the newest messages, so that they open immediately. */
   async prefetch(folder: Folder): Promise<void> {
     const { db, options, events, accountId } = this.context;
     if (options.prefetchBodies < 1) return;
@@ -99,12 +99,12 @@ export class BodyDownloads {
     } catch (error) {
       if (this.context.isStopped || !isConnectionError(error)) throw error;
     }
-    // After a change of network the old connection turns out to be dead only now.
+    // After a network change, this may be the first sign that the old connection is dead.
     await provider.connect();
     return this.find(folder, message);
   }
 
-  /** By UID, or by what the message is where the UID is not known or means other mail by now. */
+  /** Fetches by UID, or by the message's traits if the UID is unknown or now belongs to another message. */
   private async find(folder: Folder, message: MessageSummary): Promise<FetchedBody> {
     const { provider } = this.context;
     const { remoteId } = message;

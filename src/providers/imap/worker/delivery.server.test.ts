@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { eventually } from "../../../../test/fixtures/eventually";
 import type { TestWorker } from "../../../../test/fixtures/syncWorker";
 import { WorkersMailbox } from "../../../../test/fixtures/workersMailbox";
-import { Line } from "../../../../test/servers/line";
+import { CuttableRelay } from "../../../../test/servers/cuttableRelay";
 import { appendMessage, readMailbox } from "../../../../test/servers/readMailbox";
 import { StubbornServer } from "../../../../test/servers/stubbornServer";
 import type { SendPartial, SendRejection } from "../../../common/records/sync";
@@ -45,7 +45,7 @@ async function send(
   });
 }
 
-it("lets one refused recipient not keep the others from their mail", async () => {
+it("delivers to the other recipients when one is refused", async () => {
   const partial: SendPartial[] = [];
   const test = await start({ events: { onSendPartial: (_, notice) => partial.push(notice) } });
   const [one, two] = [servers.addUser(), servers.addUser()];
@@ -63,38 +63,38 @@ it("lets one refused recipient not keep the others from their mail", async () =>
 });
 
 it("keeps the copy for Sent until its server is back, however long that takes", async () => {
-  const line = await new Line(servers.ports.imap).start();
-  mailbox.closeLater(line);
-  const test = await start({ imap: line.port });
+  const relay = await new CuttableRelay(servers.ports.imap).start();
+  mailbox.closeLater(relay);
+  const test = await start({ imap: relay.port });
   const reader = servers.addUser();
-  line.cut();
+  relay.cut();
   await send(test, [[reader.email]]);
   await test.worker.replayOutbox();
   await eventually(() => test.db.listOutbox("me")[0]?.kind === "fileSent");
   const [copy] = test.db.listOutbox("me");
   test.db.outboxIndex.patch(copy!.id, { attempts: 300, notBefore: copy!.createdAt });
   await test.worker.replayOutbox();
-  line.mend();
+  relay.restore();
   await test.worker.wake();
   await eventually(() => test.db.countOutbox("me") === 0);
   expect(await readMailbox(servers, mailbox.user, "Sent")).toHaveLength(1);
 });
 
-it("waits for a server that is away and then sends once, whatever fails after that", async () => {
-  const line = await new Line(servers.ports.submission).start();
-  mailbox.closeLater(line);
+it("waits for an unreachable server and then sends once, whatever fails after that", async () => {
+  const relay = await new CuttableRelay(servers.ports.submission).start();
+  mailbox.closeLater(relay);
   const onSendPartial = () => {
     throw new Error("The listener has a fault");
   };
-  const test = await start({ smtp: line.port, events: { onSendPartial } });
+  const test = await start({ smtp: relay.port, events: { onSendPartial } });
   const reader = servers.addUser();
-  line.cut();
+  relay.cut();
   await send(test, [[reader.email, "refused@example.test"]]);
   await test.worker.replayOutbox();
   expect(test.db.countOutbox("me")).toBe(2);
   expect(test.problems.at(-1)).toMatch(/^A message is waiting to be sent and will be retried: /);
 
-  line.mend();
+  relay.restore();
   await test.worker.wake();
   await eventually(() => test.db.countOutbox("me") === 0);
   await test.worker.replayOutbox();
@@ -103,7 +103,7 @@ it("waits for a server that is away and then sends once, whatever fails after th
   expect(test.problems.at(-1)).toBeNull();
 });
 
-it("brings back what the server will never take", async () => {
+it("gives back a letter that the server rejects permanently", async () => {
   const rejected: SendRejection[] = [];
   const events = { onSendRejected: (_: string, rejection: SendRejection) => rejected.push(rejection) };
   const test = await start({ smtp: servers.ports.smallSubmission, events });
@@ -148,7 +148,7 @@ it("keeps one copy in Sent when the server files one too, and never touches othe
   });
 });
 
-it("does not send again what the server has filed, though its answer was lost", async () => {
+it("does not resend a message that the server has filed, even if its reply was lost", async () => {
   const test = await start();
   let tries = 0;
   test.provider.send = async () => {
@@ -166,7 +166,7 @@ it("does not send again what the server has filed, though its answer was lost", 
   await eventually(async () => (await readMailbox(servers, mailbox.user, "Sent")).length === 1);
 });
 
-it("sends what a broken line held up, though the server finds other mail in its place", async () => {
+it("sends a message delayed by a dropped connection, even if the server's search returns other mail", async () => {
   const server = mailbox.closeLater(await new StubbornServer(servers.ports.imap).start());
   server.findsAll = true;
   await appendMessage(servers, mailbox.user, "Sent", mailbox.mail("earlier"));
@@ -185,7 +185,7 @@ it("sends what a broken line held up, though the server finds other mail in its 
   expect(await mailbox.onServer("Sent")).toEqual(["Plans", "earlier"]);
 });
 
-it("does not send again what was on its way when the program ended, if the server has filed it", async () => {
+it("does not resend a message that was in transit when the program quit, if the server has filed it", async () => {
   const { db } = await start();
   await send({ db }, [["someone@elsewhere.test"]]);
   const test = mailbox.worker({ db });

@@ -11,7 +11,7 @@ const FILING_GIVE_UP_ATTEMPTS = 300;
 
 /** Hands queued messages to the outgoing server and handles its reply. */
 export class Delivery {
-  /** What the outgoing server has taken, until its row is gone. */
+  /** Messages that the outgoing server has accepted, kept until their outbox rows are removed. */
   private readonly accepted = new Map<string, SmtpSendResult>();
   /** True from the first command of a message until the server's reply. */
   isTransmitting = false;
@@ -53,7 +53,7 @@ export class Delivery {
     };
     const before = payloadOf();
     const onBegin = () => {
-      // Nobody would wait for the reply, and the message would be sent again.
+      // A stopped worker wouldn't wait for the reply, so the message would be sent again.
       if (this.context.isStopped) throw new Error("The account was stopped");
       db.updateOutboxPayload(rowId, { ...payloadOf(), begun: true });
       this.isTransmitting = true;
@@ -78,8 +78,9 @@ export class Delivery {
   }
 
   /**
-   * When the line broke or the program ended during an earlier try, the server may have accepted the message or not. A
-   * server that files what it sends shows it in Sent, as long as nothing else can have put it there.
+   * If the connection dropped or the program quit during an earlier try, the server may or may not have
+   * accepted the message. If the server files sent mail itself, a copy in Sent proves that it did, as long as
+   * nothing else can have put it there.
    */
   private async isOnServer(messageId: string, sendId: string): Promise<boolean> {
     const sent = this.context.folder("sent");
@@ -90,13 +91,13 @@ export class Delivery {
     try {
       return (await this.copies.marked(sent, sendId)).length > 0;
     } catch (error) {
-      // A server that doesn't search header fields must not keep the mail from leaving.
+      // A server that can't search header fields must not prevent sending.
       if (isRefusal(error)) return false;
       throw error;
     }
   }
 
-  /** Whether at least one part of a message is out, so that it belongs in Sent. */
+  /** Whether at least one part of a message has been sent, so that it belongs in Sent. */
   hasLeft({ messageId, parts }: Pick<FileSentPayload, "messageId" | "parts">): boolean {
     return this.queuedParts(messageId).length < parts;
   }
@@ -131,7 +132,7 @@ export class Delivery {
     });
   }
 
-  /** The server will never take this part; others of the same message may still go. */
+  /** The server has rejected this part permanently; other parts of the message may still be sent. */
   refused(rowId: string, { envelope, draftId }: SendPayload, error: unknown): void {
     const { db, events, accountId } = this.context;
     const { messageId } = envelope;

@@ -12,7 +12,7 @@ import type { WorkerContext } from "./workerContext";
 
 /** Keeps one copy of each draft in the server's Drafts folder, for the user's other devices. */
 export class DraftCopies {
-  /** Unknown copies that lose nothing when they go. The server can take several tries to delete them. */
+  /** Unknown copies that can be deleted without losing anything. Deleting them can take several tries. */
   private readonly dispensable = new Set<string>();
 
   constructor(
@@ -51,7 +51,7 @@ export class DraftCopies {
     if (copy) db.labels.apply([copy], marks.labels);
   }
 
-  /** What the user has marked the draft with; it would go with the copy that is replaced. */
+  /** The user's star and labels on the draft, which would otherwise be lost with the replaced copy. */
   private marksOf(folder: Folder, draftId: string): { flagged: boolean; labels: string[] } {
     const { db, accountId } = this.context;
     const copies = draftMessageIds(draftId)
@@ -73,7 +73,7 @@ export class DraftCopies {
     );
   }
 
-  /** The draft has been sent. */
+  /** Called once the draft has been sent. */
   async forget(draftId: string): Promise<void> {
     const { db } = this.context;
     const folder = this.context.folder("drafts");
@@ -91,7 +91,7 @@ export class DraftCopies {
     }
   }
 
-  /** False for a draft that was deleted or sent, or is to be encrypted, since its copy was queued. */
+  /** False if the draft was deleted, sent or set to be encrypted after its copy was queued. */
   private isWanted(rowId: string, draftId: string): boolean {
     const { db } = this.context;
     if (!db.getDraftPlace(draftId)) return false;
@@ -113,7 +113,7 @@ export class DraftCopies {
     return behind.some(({ payload }) => payload?.kind === "saveDraft" && payload.draftId === draftId);
   }
 
-  /** All copies but the one that the draft itself names; of a draft that is gone, all. */
+  /** Removes all copies except the one that the draft refers to, or all of them if the draft is gone. */
   private async removeOlder(folder: Folder, draftId: string): Promise<void> {
     const kept = this.context.db.getDraftPlace(draftId)?.remoteDraftId;
     if (kept && !isUid(kept)) return;
@@ -121,7 +121,7 @@ export class DraftCopies {
     await this.removeUnknown(folder, draftId, older);
   }
 
-  /** For copies that no record names. What another device wrote in one becomes a draft of its own. */
+  /** Removes copies that no record refers to. A copy written by another device becomes a separate draft. */
   private async removeUnknown(folder: Folder, draftId: string, uids: string[]): Promise<void> {
     const { provider } = this.context;
     for (const uid of uids) {
@@ -145,7 +145,7 @@ export class DraftCopies {
     } catch (error) {
       if (!isRefusal(error)) throw error;
     }
-    // Some servers don't search header fields. What the folder holds is known here, too.
+    // Some servers can't search header fields, so sync the folder and search the local store.
     await this.updates.sync(folder);
     return ids
       .flatMap((id) => db.listByMessageId(accountId, id))
@@ -164,9 +164,9 @@ export class DraftCopies {
   }
 }
 
-/** The message under a Message-ID of its own; null when this program wrote it, or it isn't a copy of the draft. */
+/** Returns the message with a new Message-ID; null if this program wrote it or it isn't a copy of the draft. */
 function underItsOwnId(raw: Buffer, draftId: string): Buffer | null {
-  // Only the header becomes text: that of a large message would hold up the window.
+  // Decode only the header: decoding all of a large message would stall the window.
   const end = raw.indexOf("\r\n\r\n");
   const fields = raw.toString("latin1", 0, end);
   const apart = fields.replace(`<${draftMessageId(draftId)}>`, `<${newId()}@${ID_DOMAIN}>`);

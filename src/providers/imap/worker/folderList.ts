@@ -19,8 +19,8 @@ const NEEDED: readonly [role: FolderRole, name: string][] = [
 ];
 
 /**
- * Takes over the server's list of folders, after adding those that every account needs. Returns the state of each
- * by its id, as far as the server reports it.
+ * Stores the server's list of folders, after creating those that every account needs. Returns each folder's
+ * state by its id, if the server reports it.
  */
 export async function syncFolderList(context: WorkerContext): Promise<Map<string, FolderState>> {
   const { db, accountId, provider, events } = context;
@@ -62,7 +62,7 @@ export async function syncFolderList(context: WorkerContext): Promise<Map<string
   return new Map(listed.flatMap(({ remoteId, state }) => (state ? [[ids.get(remoteId) ?? "", state]] : [])));
 }
 
-/** A folder that is gone from the server goes here too, and its mail with it. */
+/** Deletes a folder that is gone from the server, along with its mail. */
 async function forget(context: WorkerContext, folder: Folder): Promise<void> {
   const { db, accountId } = context;
   for (const { id, payload } of db.listOutbox(accountId)) {
@@ -72,7 +72,7 @@ async function forget(context: WorkerContext, folder: Folder): Promise<void> {
   db.deleteFolder(folder.id);
 }
 
-/** Mail that was to go into a folder that is gone is still where it was. */
+/** Undoes a queued move into a folder that is gone: on the server, the mail is still where it was. */
 function takeBack(context: WorkerContext, rowId: string, move: MovePayload, gone: Folder): void {
   const { db, accountId, events } = context;
   const source = db.getFolder(move.fromFolderId);
@@ -92,7 +92,7 @@ function takeBack(context: WorkerContext, rowId: string, move: MovePayload, gone
   events.onChangeFailed?.(accountId, { folderId: source.id, count, gaveUp: true, detail, change: "move" });
 }
 
-/** A folder renamed elsewhere keeps its mail here, with all that only this program knows of it. */
+/** A folder that was renamed elsewhere keeps its local mail, including data that exists only locally. */
 async function followRenames(context: WorkerContext, listed: RemoteFolder[]): Promise<void> {
   const { db, accountId } = context;
   const held = db.listFolders(accountId);

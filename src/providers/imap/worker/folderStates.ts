@@ -10,7 +10,7 @@ export class FolderStates {
   constructor(private readonly context: WorkerContext) {}
 
   /** False when the folder hasn't changed since its last sync and no local work waits for the next one. */
-  async needsLook(folder: Folder, state: FolderState | undefined): Promise<boolean> {
+  async needsSync(folder: Folder, state: FolderState | undefined): Promise<boolean> {
     const { db, accountId } = this.context;
     if (!state) return true;
     this.told.set(folder.id, state);
@@ -23,7 +23,7 @@ export class FolderStates {
     return this.told.get(folderId);
   }
 
-  wasLookedAt(folderId: string): void {
+  wasSynced(folderId: string): void {
     this.told.delete(folderId);
   }
 }

@@ -18,7 +18,7 @@ const LEAVING_AT_LEAST = 1000;
 const FETCHED_AT_ONCE = 500;
 const FLAGS = ["seen", "flagged", "answered", "deleted"] as const;
 
-/** Brings what is on the server into the store, folder by folder. */
+/** Syncs the server's mail into the store, folder by folder. */
 export class FolderUpdates {
   readonly news: InboxNews;
   /** Called for new mail in Sent, before all other listeners. */
@@ -31,7 +31,7 @@ export class FolderUpdates {
     this.states = new FolderStates(context);
   }
 
-  /** One at a time for each folder: two would both announce a new message. */
+  /** Only one sync runs per folder at a time: two would both announce a new message. */
   sync({ id }: Folder): Promise<void> {
     const rounds = this.rounds.get(id) ?? new Rounds(() => this.syncOnce(id));
     this.rounds.set(id, rounds);
@@ -44,7 +44,7 @@ export class FolderUpdates {
 
   /** For folders whose state the server has just reported. */
   async syncChanged(folder: Folder, state: FolderState | undefined): Promise<void> {
-    if (await this.states.needsLook(folder, state)) await this.sync(folder);
+    if (await this.states.needsSync(folder, state)) await this.sync(folder);
   }
 
   private async syncOnce(folderId: string): Promise<void> {
@@ -69,7 +69,7 @@ export class FolderUpdates {
     }
     if (!db.getFolder(folder.id)) return;
 
-    this.states.wasLookedAt(folderId);
+    this.states.wasSynced(folderId);
     await db.writeInTurns(result.flagUpdates, FLAGS_AT_LEAST, (batch) => {
       isChanged = this.applyFlags(folder, batch) || isChanged;
     });
@@ -98,7 +98,7 @@ export class FolderUpdates {
     return known;
   }
 
-  /** While one batch is stored, the next one is on its way. Notes the Message-IDs of what is new in Sent. */
+  /** Fetches the next batch while storing the current one. Collects the Message-IDs of new mail in Sent. */
   private async storeNew(
     folder: Folder,
     { upserts, remaining, newsFrom }: SyncFolderResult,
@@ -127,7 +127,7 @@ export class FolderUpdates {
     }
   }
 
-  /** False when all of it was known. */
+  /** Returns false if no flag changed. */
   private applyFlags(folder: Folder, updates: readonly FlagUpdate[]): boolean {
     const { db } = this.context;
     const pending = new PendingChanges(db, folder);
@@ -148,8 +148,8 @@ export class FolderUpdates {
   }
 
   /**
-   * A message moved here before the server had moved it is held without its UID. When the server
-   * lists it, it is that message and no new one. Returns the envelopes that are new.
+   * A message that was moved locally before the server moved it is stored without a UID. When the server
+   * lists it, it is matched to that row instead of being stored again. Returns the envelopes that are new.
    */
   private async adoptMoved(folder: Folder, envelopes: MessageEnvelope[]): Promise<MessageEnvelope[]> {
     const { db } = this.context;
@@ -160,7 +160,7 @@ export class FolderUpdates {
     );
     const adopted = await pairUp(await db.listUnplaced(folder.id), unknown);
     for (const [{ id }, { remoteId }] of adopted) notePlace(this.context, id, folder, remoteId);
-    // The user's phone may have marked it on its way.
+    // Another device may have changed its flags in the meantime.
     this.applyFlags(folder, [...adopted.values()]);
     const known = new Set(adopted.values());
     return unknown.filter((envelope) => !known.has(envelope));
@@ -172,7 +172,8 @@ export class FolderUpdates {
     const held = removed
       .map((remoteId) => db.findByRemoteId(folder.id, remoteId))
       .filter((id) => id !== null);
-    // Queued moves may have taken mail out of the folder that later ones bring back. It only loses its UID.
+    // Queued moves may have taken mail out of the folder that later moves bring back. Such mail only loses
+    // its UID.
     const { moving } = new PendingChanges(db, folder);
     const returning = held.filter((id) => moving.has(id));
     const gone = held.filter((id) => !moving.has(id));

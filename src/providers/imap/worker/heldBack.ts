@@ -1,7 +1,7 @@
 import type { OutboxPayload } from "../../../common/records/outbox";
 import { isMailChange } from "./mailChanges";
 
-/** Mail and drafts with a change that has to wait: a later change of the same must not overtake it. */
+/** Messages and drafts with a change that has to wait. Later changes to them must not overtake it. */
 export class HeldBack {
   private readonly keys = new Set<string>();
 

@@ -6,13 +6,13 @@ interface Listeners {
   onAlive(): void;
 }
 
-/** Notices changes of the inbox by push, or by polling while push is down. */
+/** Detects changes in the inbox by push, or by polling while push is down. */
 export class InboxWatch {
   private isOn = false;
   private isPushStarted = false;
   private isPushAlive = false;
   private stopPush: (() => void) | null = null;
-  /** Counts the pushes, since an earlier one can still report while the next one starts. */
+  /** Numbers the push connections, since an old one can still report while the next one starts. */
   private push = 0;
   private peekTimer: NodeJS.Timeout | undefined;
   private isPeeking = false;
@@ -23,7 +23,7 @@ export class InboxWatch {
     private readonly listeners: Listeners,
   ) {}
 
-  /** Push runs on a live connection. */
+  /** Whether push has a live connection. */
   get isAlive(): boolean {
     return this.isPushAlive;
   }
@@ -50,7 +50,7 @@ export class InboxWatch {
     await this.startPush();
   }
 
-  /** A worker that started offline knew no inbox to watch. */
+  /** A worker that started offline had no inbox to watch yet. */
   ensure(): void {
     if (this.isOn && !this.isPushStarted) void this.startPush();
   }

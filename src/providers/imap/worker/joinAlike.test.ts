@@ -3,7 +3,7 @@ import { aMailStore } from "../../../../test/fixtures/mailStore";
 import { anEnvelope } from "../../../../test/fixtures/records";
 import { joinAlike } from "./joinAlike";
 
-test("only neighbours that do the same become one row", () => {
+test("merges only adjacent rows that make the same change", () => {
   const { db, folders } = aMailStore();
   const mail = Array.from({ length: 8 }, (_, uid) => anEnvelope(folders.inbox, uid + 1));
   db.upsertMessages(mail);

@@ -7,8 +7,8 @@ import { isMailChange, type MailChange } from "./mailChanges";
 const MESSAGES_AT_ONCE = 1000;
 
 /**
- * Merges the rows right behind a row into it that make the same change in the same folder. A change that must wait for
- * an earlier one stays where it is.
+ * Merges into a row the rows directly after it that make the same change in the same folder. A change that
+ * must wait for an earlier one stays where it is.
  */
 export function joinAlike(
   db: MailDb,
@@ -50,7 +50,7 @@ export function joinAlike(
   return { ...item, payload: all };
 }
 
-/** Mail that must be looked for may fail its row, and should not take others with it. */
+/** A message without a UID needs a search, which may fail its row and should not fail other changes too. */
 const isFindable = ({ remoteIds }: MailChange) => toUids(remoteIds).length === remoteIds.length;
 
 /** The change itself, without the mail that it applies to. */

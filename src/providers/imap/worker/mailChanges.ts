@@ -11,7 +11,7 @@ import type { WorkerContext } from "./workerContext";
 export async function setFlags(context: WorkerContext, payload: SetFlagsPayload): Promise<void> {
   const { db, provider } = context;
   const { folderId, patch } = payload;
-  // Another program may have moved some of the mail, and a sync may have met it where it is now.
+  // Another client may have moved some of the mail, and a sync may have found it in its new folder.
   const strays = db.placesOutside(folderId, payload.ids).filter(({ remoteId }) => isUid(remoteId));
   for (const { folderId, remoteId } of strays) {
     const folder = db.getFolder(folderId);
@@ -24,12 +24,13 @@ export async function setFlags(context: WorkerContext, payload: SetFlagsPayload)
   );
 }
 
-/** The local rows go only now, since a sync would take the mail for new while it is still there. */
+/** Local rows are deleted last, since a sync would treat the mail as new while it is still on the server. */
 export async function deleteForGood(context: WorkerContext, payload: DeletePayload): Promise<void> {
   const { db, provider } = context;
   const folder = db.getFolder(payload.folderId);
   if (!folder) return;
-  // What is gone here went from the server first. Looking for it could only find another one.
+  // Mail that is gone locally has already left the server. Searching for it could only find a different
+  // message.
   const held = payload.ids.filter((id) => db.getMessage(id)?.folderId === folder.id);
   await withMailOnServer(
     context,

@@ -5,13 +5,13 @@ import { isUid } from "../uids";
 import { PendingChanges } from "./pendingChanges";
 import type { WorkerContext } from "./workerContext";
 
-/** Mail as an outbox row names it; the lists run in parallel. */
+/** The messages that an outbox row refers to, as parallel lists. */
 interface NamedMail extends MailMarks {
   ids: readonly string[];
   remoteIds: readonly string[];
 }
 
-/** The UID of each position; undefined for mail that is not there. */
+/** The UID for each position; undefined for a message that isn't on the server. */
 type FoundUids = (string | undefined)[];
 
 interface Search {
@@ -20,9 +20,9 @@ interface Search {
 }
 
 /**
- * Changes mail on the server. Where a UID is not known yet, or means other mail since the
- * server renumbered the folder, the mail is found by what it is. A failed look-up fails the whole, so
- * that it is tried again.
+ * Changes mail on the server. If a UID is unknown, or belongs to another message since the server renumbered
+ * the folder, the message is found by its traits. A failed look-up fails the whole change, so that it is
+ * retried.
  */
 export async function withMailOnServer<T>(
   context: WorkerContext,

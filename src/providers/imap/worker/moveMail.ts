@@ -27,7 +27,7 @@ export async function moveMail(context: WorkerContext, rowId: string, payload: M
     }
   };
   await withMailOnServer(context, source, payload, moveRest, { exactly: newUids.size > 0 });
-  // Without a reply the next sync of the destination finds them.
+  // If this fails, the next sync of the destination finds them.
   await findUnnamed(context, destination, payload, newUids).catch(() => {});
   await db.writeInTurns([...newUids], RECORDED_AT_LEAST, (batch) => {
     for (const [id, uid] of batch) notePlace(context, id, destination, uid);
@@ -35,7 +35,7 @@ export async function moveMail(context: WorkerContext, rowId: string, payload: M
   followMove(context, rowId, destination, newUids);
 }
 
-/** Some servers can move mail only by copying and then deleting it; a broken line or a crash can come between. */
+/** Some servers can only move by copying and then deleting; a lost connection or a crash can come in between. */
 async function copiesOfEarlierTry(
   context: WorkerContext,
   rowId: string,
@@ -49,7 +49,7 @@ async function copiesOfEarlierTry(
   const { copiesFrom, copiesUnder } = payload;
   const { uidNext, uidValidity } = await provider.peekFolder(destination);
   if (!copiesFrom) {
-    // This is the first try: the next one will know by this which copies are ours.
+    // This is the first try. Record the next UID, so that a retry can tell which copies are ours.
     db.updateOutboxPayload(rowId, { ...payload, copiesFrom: uidNext ?? 1, copiesUnder: uidValidity });
     return copies;
   }
@@ -77,7 +77,7 @@ async function findUnnamed(
   }
 }
 
-/** Rows queued behind a move were written before its new UIDs were known. Each UID holds until its mail moves again. */
+/** Updates rows queued after a move with its new UIDs. Each UID is valid until its message moves again. */
 function followMove(
   { db, accountId }: WorkerContext,
   rowId: string,

@@ -20,7 +20,7 @@ type Server = "incoming" | "outgoing";
 /** Sends local changes to the server, in the order in which they were made. */
 export class OutboxReplay {
   private readonly passes = new Rounds(() => this.pass());
-  private isLineBack = false;
+  private hasReconnected = false;
   private retryTimer: NodeJS.Timeout | undefined;
   private readonly refusals: Refusals;
   /** While a server can't be reached or refuses the sign-in, only one row needs to wait for it. */
@@ -34,14 +34,14 @@ export class OutboxReplay {
     this.refusals = new Refusals(context);
   }
 
-  /** Resolves when everything that is due has been tried, also what was queued meanwhile. */
+  /** Resolves when every due row has been tried, including rows queued meanwhile. */
   run(): Promise<void> {
     return this.passes.ask();
   }
 
-  /** Rows that failed without a connection or a sign-in are tried again now. */
-  lineIsBack(): Promise<void> {
-    this.isLineBack = true;
+  /** Immediately retries rows that failed for lack of a connection or a sign-in. */
+  reconnected(): Promise<void> {
+    this.hasReconnected = true;
     return this.run();
   }
 
@@ -72,18 +72,18 @@ export class OutboxReplay {
     this.retryTimer = setTimeout(() => void this.run(), Math.min(...waits) + 1).unref();
   }
 
-  /** True when there was more to do than one pass may. */
+  /** Returns true if the pass reached its limit, so that more work may remain. */
   private async carryOutDue(): Promise<boolean> {
     const { db, accountId } = this.context;
-    const isLineBack = this.isLineBack;
-    this.isLineBack = false;
+    const hasReconnected = this.hasReconnected;
+    this.hasReconnected = false;
     const heldBack = new HeldBack();
     this.outOfReach.clear();
     let applied = 0;
     for (const row of db.listOutbox(accountId)) {
       if (this.context.isStopped || applied === APPLIED_AT_ONCE) break;
       const { id, payload, lastError } = row;
-      const mayGo = isDue(row) || (isLineBack && stopsAll(lastError));
+      const mayGo = isDue(row) || (hasReconnected && stopsAll(lastError));
       if (!mayGo || heldBack.concerns(payload) || this.outOfReach.has(serverFor(row))) {
         heldBack.add(payload);
         continue;

@@ -6,8 +6,8 @@ import { type MailTraits, traitsKey } from "../../mailTraits";
 import { isUid } from "../uids";
 
 /**
- * Local changes that the server doesn't have yet. Until then the server's state of that mail is out of date, and the
- * local one counts.
+ * Local changes that the server doesn't have yet. Until it does, its state of that mail is out of date, and
+ * the local state wins.
  */
 export class PendingChanges {
   private readonly payloads: OutboxPayload[];
@@ -81,7 +81,7 @@ export class PendingChanges {
     return this.leavingByRemoteId.has(remoteId);
   }
 
-  /** The id of the row that stands for a UID of the folder, even if it has been moved out locally. */
+  /** The id of the row that has this UID in the folder, even if it has been moved out locally. */
   holderOf(uid: string): string | null {
     return this.db.findByRemoteId(this.folder.id, uid) ?? this.leavingByRemoteId.get(uid) ?? null;
   }
@@ -91,7 +91,7 @@ export class PendingChanges {
     return this.isLeaving(mail.remoteId) || this.leavingTraits.has(traitsKey(mail));
   }
 
-  /** Where moving means copying, what a broken line left half done: copies of mail that is still on its way here. */
+  /** On servers that move by copying: whether the UID may be a copy left by an interrupted move to this folder. */
   mayBeArriving(uid: number): boolean {
     this.firstCopy ??= Math.min(
       ...this.moves.flatMap(({ toFolderId, copiesFrom, copiesUnder }) =>
@@ -101,12 +101,12 @@ export class PendingChanges {
     return uid >= this.firstCopy;
   }
 
-  /** The server's flags with the changes made here since. */
+  /** The server's flags with the pending local changes applied. */
   over<F extends Partial<MessageFlags>>(messageId: string, flags: F): F {
     return { ...flags, ...this.flags.get(messageId) };
   }
 }
 
-/** The row's UIDs stem from before the server renumbered the folder, and may be other mail now. */
+/** The row's UIDs date from before the server renumbered the folder, and may now belong to other mail. */
 const isOutdated = ({ uidValidity }: MailMarks, folder: Folder): boolean =>
   Boolean(uidValidity && folder.uidValidity && uidValidity !== folder.uidValidity);

@@ -14,8 +14,9 @@ const NOTED_AT_LEAST = 20;
 type SoughtMail = MailTraits & { id: string };
 
 /**
- * Finds mail with unknown UIDs in a folder on the server. Returns its entries there by local id. By default no mail gets
- * the UID of another row: that is another copy, or another mail with the same Message-ID.
+ * Finds mail with unknown UIDs in a folder on the server. Returns the server's entries by local id. By
+ * default a UID that another row has is skipped: it is another copy, or another message with the same
+ * Message-ID.
  */
 export async function findPlaces(
   context: WorkerContext,
@@ -55,15 +56,15 @@ async function listCandidates(
 }
 
 /**
- * Notes the UID of mail that is held without one. Counted before a renumbering that has been noticed meanwhile, it would
- * name another message.
+ * Records the UID of a message that is stored without one. A UID from before a renumbering that has since
+ * been detected is ignored, because it would refer to another message.
  */
 export function notePlace({ db }: WorkerContext, id: string, folder: Folder, uid: string): void {
   const message = db.getMessage(id);
   const countedNow = db.getFolder(folder.id)?.uidValidity;
   if (!message || (countedNow && folder.uidValidity && countedNow !== folder.uidValidity)) return;
   if (message.folderId !== folder.id) {
-    // It has moved on here; the next move in the queue takes it from where it is now.
+    // It has been moved again locally; the next queued move picks it up from its current place on the server.
     db.setRemoteId(id, `${uid}:moved:${id.slice(0, 8)}`);
     return;
   }
@@ -77,8 +78,8 @@ export function notePlace({ db }: WorkerContext, id: string, folder: Folder, uid
 }
 
 /**
- * Finds on the server what a folder holds without UIDs, unless it is still on its way there. What isn't there any more
- * goes here, too. Returns the mail's flags on the server.
+ * Finds the UIDs of a folder's rows that have none, except for mail that is still being moved there. Rows
+ * whose mail is no longer on the server are deleted. Returns the mail's flags on the server.
  */
 export async function placeUnplaced(context: WorkerContext, folder: Folder): Promise<FlagUpdate[]> {
   const { db } = context;
@@ -111,7 +112,7 @@ function passOnLabels({ db }: WorkerContext, message: MessageSummary): void {
   );
 }
 
-/** Gives rows without a UID theirs from mail that was fetched outside a sync, which would otherwise be stored again. */
+/** Assigns missing UIDs from mail that was fetched outside a sync, which would otherwise be stored twice. */
 export async function placeAmong(
   context: WorkerContext,
   folder: Folder,
@@ -124,15 +125,15 @@ export async function placeAmong(
   for (const [{ id }, { remoteId }] of await pairUp(unplaced, free)) notePlace(context, id, folder, remoteId);
 }
 
-/** Without the mail that is still on its way to the folder. */
+/** The folder's rows without a UID, except for mail that is still being moved there. */
 async function listUnplaced({ db }: WorkerContext, folder: Folder): Promise<SoughtMail[]> {
   const { moving } = new PendingChanges(db, folder);
   return (await db.listUnplaced(folder.id)).filter(({ id }) => !moving.has(id));
 }
 
 /**
- * The server has numbered the folder anew: the UIDs held of it mean other mail now. The mail itself stays, with the
- * labels, snoozes and texts that exist only here, and is found again by what it is.
+ * The server has renumbered the folder, so the stored UIDs now refer to other mail. The rows are kept, with
+ * the labels, snoozes and texts that exist only locally, and are matched again by their traits.
  */
 export async function forgetPlaces(
   context: WorkerContext,
@@ -147,7 +148,7 @@ export async function forgetPlaces(
       if (draft.accountId === accountId) db.setRemoteDraftId(draft.id, null);
     }
   }
-  // Last, so that all of this is repeated if the program ends before it.
+  // Done last, so that all of this is repeated if the program quits before this point.
   db.setFolderCursor(folder.id, null, uidValidity);
 }
 

@@ -8,7 +8,7 @@ import { messageOf, type WorkerContext } from "./workerContext";
 const GIVE_UP_AFTER = 5;
 const PUT_BACK_AT_LEAST = 20;
 
-/** Gives up changes that the server refuses for good, so that they aren't shown as done or retried for ever. */
+/** Abandons changes that the server keeps refusing, so that they aren't shown as done or retried forever. */
 export class Refusals {
   /** Number of refusals by outbox row; 0 when the server just couldn't be reached. */
   private readonly counts = new Map<string, number>();

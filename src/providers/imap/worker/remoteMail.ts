@@ -37,7 +37,7 @@ export class RemoteMail {
     return { pulled: envelopes.length, exhausted: older.length < limit };
   }
 
-  /** Searches one folder, or the inbox, and keeps what is found. */
+  /** Searches one folder, or the inbox, and stores the results. */
   async search(query: string, folderId: string | undefined, limit: number): Promise<MessageSummary[]> {
     const { db, provider } = this.context;
     const folder = folderId ? db.getFolder(folderId) : this.context.folder("inbox");
@@ -72,7 +72,7 @@ export class RemoteMail {
     return provider.listUids(folder, filter);
   }
 
-  /** The folder, with what UIDs listed earlier were counted under. */
+  /** The folder, with the UIDVALIDITY of the UIDs that were listed earlier. */
   private folderOf(folderId: string, uidValidity: number | null | undefined): Folder | null {
     const folder = this.context.db.getFolder(folderId);
     return folder && { ...folder, uidValidity: uidValidity ?? folder.uidValidity };

@@ -17,8 +17,8 @@ interface RecentSend {
 }
 
 /**
- * Keeps one copy of each send in Sent. Some servers file what they are given to send; their copy
- * goes, but only once ours is known to be there, and only with this send's own mark on it.
+ * Keeps one copy of each send in Sent. Some servers file sent mail themselves. Their copy is deleted, but
+ * only once ours is known to exist, and only if it carries this send's marker.
  */
 export class SentCopies {
   constructor(
@@ -44,7 +44,7 @@ export class SentCopies {
     } catch (error) {
       console.warn("[sync] Sent could not be tidied:", error);
     }
-    this.lookAgain(sent);
+    this.checkAgain(sent);
   }
 
   private async earlierCopies(sent: Folder, messageId: string, sendId: string): Promise<string[]> {
@@ -53,7 +53,7 @@ export class SentCopies {
     } catch (error) {
       if (!isRefusal(error)) throw error;
     }
-    // Some servers don't search header fields. What the folder holds is known here, too.
+    // Some servers can't search header fields, so sync the folder and search the local store.
     await this.updates.sync(sent);
     return this.held(sent, messageId).map(({ remoteId }) => remoteId);
   }
@@ -71,13 +71,13 @@ export class SentCopies {
     return [...current, ...(await provider.searchHeader(sent, LEGACY_SEND_ID_HEADER, sendId))];
   }
 
-  /** Another part of a message has left after its copy was filed: the server may file one more. */
+  /** Another part of a message was sent after its copy was filed, so the server may file one more. */
   partLeft(messageId: string): void {
     const send = this.recent()[messageId];
     if (!send) return;
     this.remember(messageId, send);
     const sent = this.context.folder("sent");
-    if (sent) this.lookAgain(sent);
+    if (sent) this.checkAgain(sent);
   }
 
   async tidy(sent: Folder, messageIds: Iterable<string>): Promise<void> {
@@ -105,7 +105,7 @@ export class SentCopies {
   }
 
   /** Servers file their copies within seconds. */
-  private lookAgain(sent: Folder): void {
+  private checkAgain(sent: Folder): void {
     const look = () => {
       if (!this.context.isStopped) void this.syncFolder(sent.id);
     };

@@ -21,7 +21,7 @@ describe.each([
     return { server, test: mailbox.worker({ imap: server.port }) };
   }
 
-  it("mail moves though another device takes one of it in that moment", async () => {
+  it("mail is moved even if another device removes one message at that moment", async () => {
     const { test } = await start();
     const names = ["one", "taken", "three"];
     await mailbox.servers.deliver(mailbox.user, ...names.map((name) => mailbox.mail(name)));
@@ -40,7 +40,7 @@ describe.each([
     expect(subjects(test.list("trash"))).toEqual(["taken"]);
   });
 
-  it("an undone move is undone, though the line swallowed the answer and the mail has no Message-ID", async () => {
+  it("a move can be undone even if its reply was lost and the mail has no Message-ID", async () => {
     const { test } = await start();
     await mailbox.servers.deliver(mailbox.user, mailbox.mail("plain", "", ""), mailbox.mail("other", "", ""));
     await test.worker.syncNow();
@@ -62,7 +62,7 @@ describe.each([
     expect(subjects(test.list("inbox"))).toEqual(["other", "plain"]);
   });
 
-  it("mail that is moved back and forth ends in the last folder, though one new UID stays unknown", async () => {
+  it("mail moved back and forth ends up in the last folder, even if one new UID stays unknown", async () => {
     const { test } = await start();
     await mailbox.servers.deliver(mailbox.user, mailbox.mail("restless"));
     await test.worker.syncNow();
@@ -120,7 +120,7 @@ describe.each([
     expect(test.list("archive")).toMatchObject([{ labels: [id] }]);
   });
 
-  it("the right one of two mails with one Message-ID is deleted, after a renumbering too", async () => {
+  it("the right one of two messages with the same Message-ID is deleted, even after a renumbering", async () => {
     const { test } = await start();
     const { servers, user } = mailbox;
     const twins = ["List-Id: <a.example.net>\r\n", ""].map((more) => mailbox.mail("twin", more));
@@ -146,7 +146,7 @@ describe.each([
     expect(test.db.listByMessageId("me", "twin@example.net")).toHaveLength(1);
   });
 
-  it("labels, snoozes and texts stay on the mail of a folder that the server has numbered anew", async () => {
+  it("labels, snoozes and texts survive when the server renumbers a folder", async () => {
     const { test } = await start();
     const { servers, user } = mailbox;
     const fill = async (names: string[]) => {
@@ -243,7 +243,7 @@ describe.each([
     expect(test.list("inbox")).toMatchObject([{ id, remoteId: "1" }]);
   });
 
-  it("what the server refuses for good is undone here and told", async () => {
+  it("changes that the server refuses permanently are undone locally and reported", async () => {
     const failures: unknown[] = [];
     const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
     const events = { onChangeFailed: (_: string, failure: object) => failures.push(failure) };
@@ -274,7 +274,7 @@ describe.each([
 describe("new mail", () => {
   const mailbox = new WorkersMailbox();
 
-  it("is left to the next sync by who asks for older mail", async () => {
+  it("is left for the next sync when older mail is requested", async () => {
     const test = mailbox.worker();
     await mailbox.servers.deliver(mailbox.user, mailbox.mail("old"));
     await test.worker.syncNow();
@@ -285,7 +285,7 @@ describe("new mail", () => {
     expect(test.announced).toEqual(["new"]);
   });
 
-  it("that was stored when the program was killed meets the services at the next start", async () => {
+  it("that was stored just before a kill is passed to the services at the next start", async () => {
     let arrived = 0;
     let goOn = () => {};
     const onInboxArrivals = () => {

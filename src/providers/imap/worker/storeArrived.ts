@@ -4,7 +4,7 @@ import type { WorkerContext } from "./workerContext";
 
 const STORED_AT_LEAST = 5;
 
-/** Stores mail that is not here yet, each message in its conversation, and notes which of it is news. */
+/** Stores fetched messages, each in its conversation, and records which of them count as new mail. */
 export async function storeArrived(
   context: WorkerContext,
   folder: Folder,

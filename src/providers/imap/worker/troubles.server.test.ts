@@ -3,7 +3,7 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import { eventually } from "../../../../test/fixtures/eventually";
 import { TestWorker } from "../../../../test/fixtures/syncWorker";
 import { subjects, WorkersMailbox } from "../../../../test/fixtures/workersMailbox";
-import { Line } from "../../../../test/servers/line";
+import { CuttableRelay } from "../../../../test/servers/cuttableRelay";
 import { appendMessage, readMailbox, withClient } from "../../../../test/servers/readMailbox";
 import { StubbornServer } from "../../../../test/servers/stubbornServer";
 import { enqueueSend } from "../enqueueSend";
@@ -23,7 +23,7 @@ async function sendDraft({ db }: TestWorker): Promise<void> {
   await enqueueSend(db, { accountId: "me", draftId: "draft", ...job });
 }
 
-it("a full disk lets no mail leave twice", async () => {
+it("a full disk doesn't cause mail to be sent twice", async () => {
   const test = mailbox.worker();
   await test.worker.syncNow();
   await sendDraft(test);
@@ -58,7 +58,7 @@ it("a full disk stops the account only for as long as it is full", async () => {
   expect(test.announced).toEqual(["new"]);
 });
 
-it("a server that refuses to search header fields keeps no mail from leaving, and no change waiting", async () => {
+it("a server that refuses header searches blocks neither sending nor changes", async () => {
   const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
   server.refuses = (command) => /^UID SEARCH .*HEADER/.test(command);
   const test = mailbox.worker({ imap: server.port });
@@ -85,7 +85,7 @@ it("a server that refuses to search header fields keeps no mail from leaving, an
   expect(await mailbox.onServer("Drafts")).toEqual([]);
 });
 
-it("a server that finds all mail whatever it looks for loses no other drafts", async () => {
+it("a server that returns all mail for any search loses no other drafts", async () => {
   const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
   server.findsAll = true;
   const test = mailbox.worker({ imap: server.port });
@@ -96,7 +96,7 @@ it("a server that finds all mail whatever it looks for loses no other drafts", a
   expect(await mailbox.onServer("Drafts")).toEqual(["other", "plans"]);
 });
 
-it("a server that finds all mail whatever it looks for moves and deletes only what was chosen", async () => {
+it("a server that returns all mail for any search moves and deletes only the selected mail", async () => {
   const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
   server.findsAll = true;
   server.tellsUids = false;
@@ -111,7 +111,7 @@ it("a server that finds all mail whatever it looks for moves and deletes only wh
   expect(await mailbox.onServer("Archive")).toEqual(["filed"]);
 });
 
-it("a server that numbers its folders anew whenever they are opened keeps nobody from their mail", async () => {
+it("a server that renumbers its folders whenever they are opened can still be synced", async () => {
   const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
   server.renumbers = true;
   const test = mailbox.worker({ imap: server.port });
@@ -122,7 +122,7 @@ it("a server that numbers its folders anew whenever they are opened keeps nobody
   expect(subjects(test.list("inbox"))).toEqual(["one", "two"]);
 });
 
-it("a server that lists nothing of a full folder costs no mail its labels", async () => {
+it("a server that lists a full folder as empty doesn't cause labels to be lost", async () => {
   const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
   await mailbox.servers.deliver(mailbox.user, mailbox.mail("one"), mailbox.mail("two"));
   const test = mailbox.worker({ imap: server.port });
@@ -130,7 +130,7 @@ it("a server that lists nothing of a full folder costs no mail its labels", asyn
   const { id } = test.message("inbox", "one");
   test.db.labels.apply([id], [test.db.labels.create("Later").id]);
   server.findsNothing = true;
-  // The next look compares all of it.
+  // The next sync compares the whole folder.
   test.db.setFolderCursor(test.folder("inbox").id, null, test.folder("inbox").uidValidity);
   await test.worker.syncNow();
   server.findsNothing = false;
@@ -139,7 +139,7 @@ it("a server that lists nothing of a full folder costs no mail its labels", asyn
   expect(test.db.labels.forMessage(id)).toHaveLength(1);
 });
 
-it("a server that refuses to delete old drafts at first has what another device wrote once", async () => {
+it("another device's draft is kept exactly once when the server refuses deletions at first", async () => {
   const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
   const test = mailbox.worker({ imap: server.port });
   await test.worker.syncNow();
@@ -157,7 +157,7 @@ it("a server that refuses to delete old drafts at first has what another device 
   expect(await mailbox.onServer("Drafts")).toEqual(["phone", "plans"]);
 });
 
-it("a mail that the server itself can't read hides neither the others nor itself", async () => {
+it("a message that the server can't read is still listed, and so are the others", async () => {
   const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
   const test = mailbox.worker({ imap: server.port });
   await test.worker.syncNow();
@@ -178,7 +178,7 @@ it("a mail that the server itself can't read hides neither the others nor itself
   expect(subjects(test.list("inbox"))).toEqual(["", "", "one", "three"]);
 });
 
-it("a mail that can't be read is downloaded ahead once", async () => {
+it("an unreadable message is prefetched only once", async () => {
   const test = mailbox.worker({ prefetchBodies: 5 });
   const monster = mailbox.mail("monster", `X-Long: ${"x".repeat(900)}\r\n`.repeat(2300));
   await appendMessage(mailbox.servers, mailbox.user, "INBOX", monster);
@@ -188,7 +188,7 @@ it("a mail that can't be read is downloaded ahead once", async () => {
   await expect(test.worker.fetchBody(test.message("inbox", "monster").id)).rejects.toThrow(/header/i);
 });
 
-it("mail that comes while the folder is looked at is met by the next look", async () => {
+it("mail that arrives during a sync is fetched by the next one", async () => {
   const test = mailbox.worker();
   await test.worker.syncNow();
   const { connection } = test.provider as unknown as { connection: { ensure(): Promise<ImapFlow> } };
@@ -199,7 +199,7 @@ it("mail that comes while the folder is looked at is met by the next look", asyn
     const found = await search(...query);
     client.search = search;
     await mailbox.servers.deliver(mailbox.user, mailbox.mail("second"));
-    // As when somebody asks for the folder's state on the same connection.
+    // Simulates a request for the folder's state on the same connection.
     if (client.mailbox) client.mailbox.uidNext = 3;
     return found;
   };
@@ -209,7 +209,7 @@ it("mail that comes while the folder is looked at is met by the next look", asyn
   expect((await readMailbox(mailbox.servers, mailbox.user, "INBOX")).length).toBe(2);
 });
 
-it("a server that doesn't report deleted mail is found out by the count", async () => {
+it("deletions that the server doesn't report are detected by the message count", async () => {
   const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
   server.hidesVanished = true;
   await mailbox.servers.deliver(mailbox.user, mailbox.mail("deleted"), mailbox.mail("kept"));
@@ -241,19 +241,19 @@ it("folders are compared in full every twelve hours, however often the program i
   }
 });
 
-it("a password that was refused is not tried again and again, which would lock the user out", async () => {
-  const line = mailbox.closeLater(await new Line(mailbox.servers.ports.imap).start());
+it("a refused password is not retried repeatedly, which would lock the user out", async () => {
+  const relay = mailbox.closeLater(await new CuttableRelay(mailbox.servers.ports.imap).start());
   mailbox.user = { ...mailbox.user, password: "the old one" };
-  const test = mailbox.worker({ imap: line.port });
+  const test = mailbox.worker({ imap: relay.port });
   for (let passes = 0; passes < 4; passes++) await test.worker.syncNow();
   expect(test.problemCode).toBe("auth");
-  expect(line.connections).toBe(1);
+  expect(relay.connections).toBe(1);
   await test.worker.wake();
   await test.worker.syncNow();
-  expect(line.connections).toBe(2);
+  expect(relay.connections).toBe(2);
 });
 
-it("a letter that waits for the right password leaves as soon as that is there", async () => {
+it("a letter waiting for the right password is sent as soon as that is available", async () => {
   const test = mailbox.worker();
   await test.worker.syncNow();
   await sendDraft(test);

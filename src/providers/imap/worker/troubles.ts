@@ -7,23 +7,24 @@ import { NoCredentialsError } from "../credentials";
 const DISK = /^(SQLITE_(FULL|IOERR|READONLY|CANTOPEN|BUSY)|ENOSPC|EDQUOT|EROFS|EIO)/;
 
 /**
- * Why something failed. This decides everywhere in the worker what happens next:
- * - "line", "sign-in" and "disk" concern all of the account's work. It stops and waits; nothing was refused, so nothing
- *   is ever given up for it.
- * - "renumbered" waits for the next look at the folder.
- * - "refusal" concerns one thing only: one change, one folder, one message that can't be read. The others go on, and
- *   what is refused again and again is given up.
+ * Why something failed. Throughout the worker, this decides what happens next:
+ * - "connection", "sign-in" and "disk" affect all of the account's work, which stops and waits. Nothing was
+ *   refused, so nothing is ever abandoned because of them.
+ * - "renumbered" waits for the folder's next sync.
+ * - "refusal" affects only one thing: a change, a folder or an unreadable message. Other work continues, and
+ *   anything that is refused repeatedly is abandoned.
  */
-type Trouble = "line" | "sign-in" | "disk" | "renumbered" | "refusal";
+type Trouble = "connection" | "sign-in" | "disk" | "renumbered" | "refusal";
 
 function troubleWith(error: unknown): Trouble {
   if (error instanceof MailboxRebuiltError) return "renumbered";
   if (DISK.test(errorFields(error).code)) return "disk";
-  if (isConnectionError(error)) return "line";
+  if (isConnectionError(error)) return "connection";
   const isLockedOut = error instanceof NoCredentialsError || classifyAccountError(error) === "auth";
   return isLockedOut ? "sign-in" : "refusal";
 }
 
 export const isRefusal = (error: unknown): boolean => troubleWith(error) === "refusal";
 
-export const stopsAll = (error: unknown): boolean => ["line", "sign-in", "disk"].includes(troubleWith(error));
+export const stopsAll = (error: unknown): boolean =>
+  ["connection", "sign-in", "disk"].includes(troubleWith(error));

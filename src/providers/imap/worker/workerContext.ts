@@ -31,13 +31,13 @@ export interface SyncWorkerEvents {
   onMessagesChanged?(accountId: string, folderId: string): void;
   /** New inbox mail. Awaited before the mail is announced, since rules may move it. */
   onInboxArrivals?(accountId: string, messages: MessageSummary[]): Promise<void>;
-  /** The part of it that is still new to the user. */
+  /** The arrivals that are still new to the user. */
   onNewMail?(accountId: string, messages: MessageSummary[]): void;
-  /** Another program has deleted them, or moved them away; called before their rows go. */
+  /** Another client has deleted or moved these copies; called before their rows are deleted. */
   onDraftCopiesGone?(accountId: string, copies: MessageSummary[]): void;
   onCategoryChanged?(accountId: string, changes: CategoryChange[]): void;
   onTrackingChanged?(tracked: TrackedMessage, recipient: TrackedRecipient): void;
-  /** A server has taken a message, or one recipient's part of it. */
+  /** A server has accepted a message, or one recipient's part of it. */
   onSent?(accountId: string, sent: SentPart): void;
   onSendRejected?(accountId: string, rejection: SendRejection): void;
   onSendPartial?(accountId: string, partial: SendPartial): void;
@@ -47,10 +47,10 @@ export interface SyncWorkerEvents {
 export interface SyncWorkerOptions {
   /** How far back a folder's first sync reaches. */
   initialWindowDays: number;
-  /** How many of the newest inbox messages are downloaded ahead. */
+  /** How many of the newest inbox messages are prefetched. */
   prefetchBodies: number;
   pollIntervalMs: number;
-  /** How often the inbox is checked while push is down; never without it. */
+  /** How often the inbox is polled while push is down; if unset, it isn't polled. */
   fallbackPollMs?: number;
   pushHeartbeatMs?: number;
   pushAnswerMs?: number;
@@ -68,16 +68,16 @@ export interface SyncWorkerOptions {
 const REASON_LENGTH = 200;
 const DELETED_AT_LEAST = 20;
 
-/** What all parts of one account's worker share. */
+/** The state shared by all parts of one account's worker. */
 export class WorkerContext {
   isStopped = false;
-  /** A full pass over the account runs. */
+  /** True while a full pass over the account is running. */
   isSyncing = false;
   /** Why the last sync failed. The status shows it until one succeeds. */
   trouble: Pick<SyncStatus, "error" | "code"> | null = null;
   /**
-   * Outbox rows that the server may have accepted unnoticed: a try failed, or the end of the program may have
-   * interrupted one.
+   * Outbox rows that the server may have accepted without our knowing: a try failed, or may have been
+   * interrupted when the program quit.
    */
   readonly perhapsBegun: Set<string>;
 
@@ -131,7 +131,7 @@ export class WorkerContext {
       if (!lastError || attempts === 0) continue;
       if (payload?.kind === "send") {
         const error = `A message is waiting to be sent and will be retried: ${firstLine(lastError, REASON_LENGTH)}`;
-        // Of a line that is down the reason says nothing that people understand.
+        // The text of a connection error means nothing to users.
         return isConnectionError(lastError) ? { error, code: "letter-waits" } : { error };
       }
       if (payload?.kind === "fileSent") return { error: this.filingProblem(payload.folderId, lastError) };
@@ -140,7 +140,7 @@ export class WorkerContext {
   }
 }
 
-/** Not while the system's keyring is only locked. */
+/** False if the system's keyring is merely locked. */
 const needsNewSignIn = (error: unknown): boolean =>
   error instanceof NoCredentialsError && codeOf(error.cause)?.code !== "keyring-closed";
 
@@ -149,7 +149,7 @@ export const troubleOf = (error: unknown) => ({
   code: needsNewSignIn(error) ? "auth" : classifyAccountError(error),
 });
 
-/** A refusal in the server's own words, which say more than that a command failed. */
+/** Prefers the server's own reply, which says more than "command failed". */
 export const messageOf = (error: unknown): string => errorFields(error).responseText || errorText(error);
 
 /** For follow-up work: an error there must not undo or repeat the change, so it is only logged. */

@@ -4,15 +4,15 @@ import { Relay } from "./relay";
 
 const LONGEST_DELAY_MS = 40;
 
-/** The way to a server on a bad day: it delays, breaks off, or lets only half of something through. */
-export class BadLine extends Relay {
-  /** From now on nothing is disturbed. */
+/** A relay that randomly delays data, drops connections, or passes on only part of a chunk. */
+export class FlakyRelay extends Relay {
+  /** While true, all traffic passes undisturbed. */
   isQuiet = false;
   breaks = 0;
 
   constructor(
     port: number,
-    /** How likely each piece of traffic is to end the connection. */
+    /** The probability that a chunk of data causes the connection to drop. */
     private readonly risk: number,
     private readonly random: () => number,
   ) {

@@ -1,8 +1,8 @@
 import type { Socket } from "node:net";
 import { Relay } from "../../test/servers/relay";
 
-/** The way to a server far away, which counts what is asked and how much crosses it. */
-export class FarLine extends Relay {
+/** A relay that adds the latency of a distant server, and counts requests and bytes. */
+export class LatencyRelay extends Relay {
   bytes = 0;
   requests = 0;
 

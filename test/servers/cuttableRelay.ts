@@ -1,11 +1,11 @@
 import type { Socket } from "node:net";
 import { Relay } from "./relay";
 
-/** The way to a server, which a test can cut and mend. */
-export class Line extends Relay {
+/** A relay whose connections a test can cut, restore or freeze. */
+export class CuttableRelay extends Relay {
   private readonly open = new Set<Socket>();
   private isCut = false;
-  /** How many have come this way. */
+  /** How many connections have been relayed. */
   connections = 0;
 
   get isInUse(): boolean {
@@ -17,11 +17,11 @@ export class Line extends Relay {
     for (const socket of this.open) socket.destroy();
   }
 
-  mend(): void {
+  restore(): void {
     this.isCut = false;
   }
 
-  /** Nothing gets through any more, but nobody is told. */
+  /** Stops passing data on without closing the connections. */
   freeze(): void {
     for (const socket of this.open) socket.unpipe().pause();
   }

@@ -67,7 +67,7 @@ export async function run({ rounds = 120, seed = Date.now() % 1_000_000 } = {}) 
       if (played % DAY_ROUNDS === 0 || played === rounds) faults.push(...(await person.endOfDay()));
     }
     for (const fault of faults) console.error(fault);
-    if (faults.length > 0) console.error(`What is left of it lies in ${folder}`);
+    if (faults.length > 0) console.error(`Its data is kept in ${folder}`);
     return { rounds: played, lost: faults.length, seed, ...person.figures() };
   } finally {
     await person.leave();

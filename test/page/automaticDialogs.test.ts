@@ -122,7 +122,10 @@ describe("a problem report", () => {
     await button("See what’s included").click();
     const shown = await page.locator("pre").filter({ hasText: "Accounts: 2" }).textContent();
     await button("Send").click();
-    await page.getByText("You seem to be offline.").waitFor();
+    const isOnline = await page.evaluate("navigator.onLine");
+    await page
+      .getByText(isOnline ? "The report service can’t be reached" : "You seem to be offline.")
+      .waitFor();
     expect(service.calls.at(-1)!.body).toMatchObject({
       text: "It broke",
       diagnostics: shown,

@@ -84,7 +84,11 @@ export function buildRequest(input: RequestInput): string {
 }
 
 /** Updates our own invitation just before sending: the letter's guests or sender may have changed since it was written. */
-export function inviteAnew(invitation: string, organizer: EmailAddress, attendees: readonly EmailAddress[]) {
+export function readdressInvite(
+  invitation: string,
+  organizer: EmailAddress,
+  attendees: readonly EmailAddress[],
+) {
   const event = parseICalendar(invitation).events[0]!;
   const [start, end] = [event.start!, event.end!].map(({ iso }) => new Date(iso)) as [Date, Date];
   return buildRequest({ ...event, start, end, organizer, attendees });

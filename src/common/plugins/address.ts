@@ -16,6 +16,6 @@ export function pluginFileAddress(pluginId: string, path: string): string {
 
 /** The plug-in that has a file at this address; null for any other address. */
 export function pluginIdOf(address: string): string | null {
-  const host = /^https:\/\/([^/]+)\//.exec(address)?.[1];
+  const host = /^https:\/\/([^/]+)\//.exec(address)?.[1]?.toLowerCase();
   return host?.endsWith(PLUGIN_HOSTS) ? host.slice(0, -PLUGIN_HOSTS.length) : null;
 }

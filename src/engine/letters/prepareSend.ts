@@ -1,4 +1,4 @@
-import { inviteAnew } from "../../common/calendar/writeICalendar";
+import { readdressInvite } from "../../common/calendar/writeICalendar";
 import type { DraftPictures } from "../../common/namedPictures";
 import type { Account } from "../../common/records/accounts";
 import type { Draft } from "../../common/records/drafts";
@@ -109,7 +109,7 @@ export async function prepareSend(
 function withItsGuests(draft: Draft, name: string): Draft {
   const { icalEvent, to, cc, identityEmail: email } = draft;
   if (icalEvent?.method !== "REQUEST") return draft;
-  const content = inviteAnew(icalEvent.content, { name, email }, [...to, ...cc]);
+  const content = readdressInvite(icalEvent.content, { name, email }, [...to, ...cc]);
   return { ...draft, icalEvent: { ...icalEvent, content } };
 }
 

@@ -20,7 +20,7 @@ body > p:first-child, body > div:first-child > p:first-child { margin-top: 0; }
 ${LIGHT_CSS}
 /* A percentage would let a table shrink its pictures to nothing. Pictures that are still too wide are fitted later. */
 img:where(:not(table *, [height], [style*="height" i])) { max-width: 100%; }
-/* What stands in for a blocked picture is a square dot: stretched to a column's width it would fill the screen. */
+/* The placeholder for a blocked picture is a square dot: stretched to a column's width it would fill the screen. */
 img[data-remote-src] { aspect-ratio: 6; border-radius: 4px; background: rgb(110 130 150 / 0.16); }
 /* A picture that isn't shown, in words. */
 :where(.nuvelo-picture) { display: inline-block; margin: 1px; }

@@ -124,7 +124,7 @@ describe("a conversation", () => {
     await expect(requests.summarize("thread", "me", { unasked: true })).rejects.toThrow("came encrypted");
     expect(model.questions).toEqual([]);
 
-    const isTold = () => JSON.stringify(model.calls.at(-1)).includes("The code is 7");
+    const isTold = () => model.calls.at(-1)!.text.includes("The code is 7");
     const joined = addMail("What was the code again?");
     for (const messageId of [joined, body.messageId]) {
       await requests.summarize("thread", "me", { messageId, regenerate: true });
@@ -430,7 +430,7 @@ test("encrypted mail goes to a service only when the user asks about it", async 
   const security = { kind: "pgp", signature: "none", signer: null, signedAt: null, reason: null } as const;
   const body = program.store.getBody(id)!;
   program.store.setBody({ ...body, security: { ...security, encrypted: true, decrypted: true } });
-  const isTold = () => JSON.stringify(model.calls).includes("launch code is");
+  const isTold = () => model.calls.some(({ text }) => text.includes("launch code is"));
   model.say = () => ({ labels: [], answer: "", sources: [], summary: "Short" });
   await requests.sortStart();
   await requests.indexStart();

@@ -5,6 +5,7 @@ import { cpuTime } from "../../../../test/fixtures/cpuTime";
 import { aManifest, signedDocument } from "../../../../test/plugins/packages";
 import { Registry } from "../../../../test/plugins/registry";
 import { TestHost } from "../../../../test/plugins/testHost";
+import { PluginHost } from "../pluginHost";
 import { scrubError } from "../scrub";
 import { withdrawal } from "./documents";
 import { PluginStatistics } from "./statistics";
@@ -198,8 +199,8 @@ describe("statistics", () => {
     for (const name of ["ann", "ben"]) {
       await frame.run(`nuvelo.host.reportError("no mail for ${name}@example.com in /home/${name}/mail/x")`);
     }
-    const [host] = test.program.context.services.filter((service) => "letters" in service);
-    host!.stop!();
+    const [host] = test.program.context.services.filter((service) => service instanceof PluginHost);
+    host!.stop();
     // A batch in flight counts as unsent.
     const kept = test.program.store.getKv<{ kind: string; count: number; message?: string }[]>(
       "plugins.telemetry.pending",

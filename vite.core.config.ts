@@ -14,6 +14,8 @@ const pixels: Plugin = {
   },
 };
 
+const DATABASE = "better-sqlite3-multiple-ciphers";
+
 export default defineConfig({
   publicDir: false,
   plugins: [pixels],
@@ -38,6 +40,8 @@ export default defineConfig({
       },
       output: {
         entryFileNames: "[name].mjs",
+        // The package's general entry takes 80 ms to find out which machine it is on.
+        paths: { [DATABASE]: `${DATABASE}/linux-${process.arch}` },
         // Node reads every map at each start, and the sources are in `src` anyway.
         sourcemapExcludeSources: true,
       },

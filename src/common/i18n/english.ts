@@ -16,26 +16,27 @@ import { shell } from "./en/shell";
 import { signature } from "./en/signature";
 import { tracking } from "./en/tracking";
 import { whatsNew } from "./en/whatsNew";
+import { joinGroups } from "./joinGroups";
 
 /** Every text that the program shows, by its key. */
-export const ENGLISH = {
-  ...ai,
-  ...aiPage,
-  ...compose,
-  ...contacts,
-  ...editor,
-  ...feedback,
-  ...inbox,
-  ...list,
-  ...notices,
-  ...plugins,
-  ...reader,
-  ...security,
-  ...settings,
-  ...setup,
-  ...shell,
-  ...signature,
-  ...tracking,
-  ...whatsNew,
-};
+export const ENGLISH = joinGroups(
+  ai,
+  aiPage,
+  compose,
+  contacts,
+  editor,
+  feedback,
+  inbox,
+  list,
+  notices,
+  plugins,
+  reader,
+  security,
+  settings,
+  setup,
+  shell,
+  signature,
+  tracking,
+  whatsNew,
+);
 export type MessageKey = keyof typeof ENGLISH;

@@ -1,4 +1,5 @@
 import type { Catalogue } from "./catalogue";
+import { joinGroups } from "./joinGroups";
 import { ai } from "./th/ai";
 import { aiPage } from "./th/aiPage";
 import { compose } from "./th/compose";
@@ -19,23 +20,23 @@ import { tracking } from "./th/tracking";
 import { whatsNew } from "./th/whatsNew";
 
 /** The Thai texts; a key that is missing here shows in English. */
-export const THAI: Catalogue = {
-  ...ai,
-  ...aiPage,
-  ...compose,
-  ...contacts,
-  ...editor,
-  ...feedback,
-  ...inbox,
-  ...list,
-  ...notices,
-  ...plugins,
-  ...reader,
-  ...security,
-  ...settings,
-  ...setup,
-  ...shell,
-  ...signature,
-  ...tracking,
-  ...whatsNew,
-};
+export const THAI: Catalogue = joinGroups(
+  ai,
+  aiPage,
+  compose,
+  contacts,
+  editor,
+  feedback,
+  inbox,
+  list,
+  notices,
+  plugins,
+  reader,
+  security,
+  settings,
+  setup,
+  shell,
+  signature,
+  tracking,
+  whatsNew,
+);

@@ -1,11 +1,14 @@
 import { randomUUID } from "node:crypto";
 import { readdir, readFile } from "node:fs/promises";
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { extname, join } from "node:path";
 import type { PageAnswer } from "../desktop";
 
 export const PAGE_ORIGIN = "http://nuvelo.localhost";
+
+// An import would also load all of `fetch`, which delays the browser's start by 35 ms.
+const { createServer } = process.getBuiltinModule("node:http");
 
 const TYPES: Record<string, string> = {
   ".html": "text/html; charset=utf-8",

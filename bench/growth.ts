@@ -74,7 +74,7 @@ export async function run({
 function measure(servers: MailServers, user: MailUser, roundTripMs: number): Promise<Costs> {
   const script = "import(process.argv[1]).then(({ work }) => work(JSON.parse(process.argv[2])));";
   const job = JSON.stringify({ info: servers.info, user, roundTripMs });
-  const child = spawn(process.execPath, ["-e", script, import.meta.url, job], {
+  const child = spawn(process.execPath, [...process.execArgv, "-e", script, import.meta.url, job], {
     stdio: ["ignore", "pipe", "inherit"],
   });
   return new Promise((resolve, reject) => {

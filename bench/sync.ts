@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { MailDb } from "../src/core/mailDb";
+import { threadedMailReader } from "../src/core/mime/threadedMailReader";
 import { HINT_FIELDS } from "../src/providers/imap/envelopes";
 import { ImapSmtpProvider } from "../src/providers/imap/imapSmtpProvider";
 import { AccountSyncWorker } from "../src/providers/imap/worker/accountSyncWorker";
@@ -43,6 +44,7 @@ async function ourSync({ host, ports }: MailServers, user: MailUser, folder: str
     { host, port: ports.imap, secure: false },
     { host, port: ports.submission, secure: false },
     { kind: "password", user: user.email, password: user.password },
+    threadedMailReader(join(process.cwd(), "dist", "core", "mailReaderThread.mjs")),
   );
   const start = performance.now();
   let firstShownMs = 0;

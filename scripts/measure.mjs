@@ -2,6 +2,7 @@
 import { spawnSync } from "node:child_process";
 import { readdirSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import { CORE_FLAGS } from "../src/desktop/linux/ownNode.mjs";
 import { buildWhenOld, bundleScript } from "./lib/build.mjs";
 import { ensureTestPrograms, giveUp, root } from "./lib/install.mjs";
 import { switchToOwnNode } from "./lib/runtime.mjs";
@@ -23,7 +24,7 @@ for (const name of wanted) {
   const bundle = await bundleScript(join(root, kind, `${name}.ts`));
   const run = spawnSync(
     process.execPath,
-    ["--enable-source-maps", join(root, "scripts", "lib", "runMeasure.mjs"), kind, name, bundle, ...rest],
+    [...CORE_FLAGS, join(root, "scripts", "lib", "runMeasure.mjs"), kind, name, bundle, ...rest],
     { cwd: root, stdio: ["ignore", "pipe", "inherit"], encoding: "utf8", maxBuffer: 64 * 1024 * 1024 },
   );
   rmSync(dirname(bundle), { recursive: true, force: true });

@@ -7,7 +7,7 @@ import {
   rememberCheckout,
   takeBackUpdate,
 } from "../src/desktop/linux/installedProgram.mjs";
-import { nodeOf } from "../src/desktop/linux/ownNode.mjs";
+import { CORE_FLAGS, nodeOf } from "../src/desktop/linux/ownNode.mjs";
 import { isBuilt } from "./lib/build.mjs";
 import { ensureBrowser, giveUp, root } from "./lib/install.mjs";
 import { ensurePackages } from "./lib/packages.mjs";
@@ -44,5 +44,5 @@ async function start(update) {
     const build = await runNode(root, [join(root, "scripts", "build.mjs")]);
     if (build.code !== 0 || build.wasStopped) return build;
   }
-  return runNode(root, ["--enable-source-maps", join(root, "dist", "core", "start.mjs"), ...args]);
+  return runNode(root, [...CORE_FLAGS, join(root, "dist", "core", "start.mjs"), ...args]);
 }

@@ -6,6 +6,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
 import type { RequestArgs, RequestGroup, RequestMethod, RequestResult } from "../src/bridge/contract";
 import type { AccountInput } from "../src/common/records/requests";
+import { CORE_FLAGS } from "../src/desktop/linux/ownNode.mjs";
 import type { MailServers, MailUser } from "./servers/mailServers";
 
 interface ProgramOptions {
@@ -87,12 +88,7 @@ export function spawnCore({ userData, display, ca, env, args = [] }: ProgramOpti
   if (ca) extra.NODE_EXTRA_CA_CERTS = ca;
   return spawn(
     process.execPath,
-    [
-      "--enable-source-maps",
-      join(process.cwd(), "dist", "core", "start.mjs"),
-      `--user-data-dir=${userData}`,
-      ...args,
-    ],
+    [...CORE_FLAGS, join(process.cwd(), "dist", "core", "start.mjs"), `--user-data-dir=${userData}`, ...args],
     { env: { ...process.env, ...extra }, stdio: ["ignore", "inherit", "inherit"] },
   );
 }

@@ -6,3 +6,9 @@ import { join } from "node:path";
  * @param {string} folder
  */
 export const nodeOf = (folder) => join(folder, "node_modules", `node-linux-${process.arch}`, "bin", "node");
+
+/**
+ * The flags that the core runs with, also in tests and benches. Without the limits on the heap's growth, the first sync
+ * of 100,000 mails peaks at 500 MB.
+ */
+export const CORE_FLAGS = ["--enable-source-maps", "--max-semi-space-size=16", "--heap-growing-percent=50"];

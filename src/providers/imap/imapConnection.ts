@@ -206,6 +206,8 @@ async function clientLibrary(): Promise<typeof import("imapflow")> {
   await nextTurn();
   await import("imapflow/lib/proxy-connection.js");
   await nextTurn();
+  await import("imapflow/lib/imap-commands.js");
+  await nextTurn();
   return import("imapflow");
 }
 

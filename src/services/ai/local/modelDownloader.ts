@@ -173,10 +173,13 @@ async function digestOf(path: string): Promise<string> {
   try {
     await file.sync();
     const hash = createHash("sha256");
-    for await (const piece of file.createReadStream({ highWaterMark: HASHED_AT_ONCE, autoClose: false })) {
-      hash.update(piece);
+    // One buffer for all of it: gigabytes of new ones force long garbage collections.
+    const buffer = Buffer.alloc(HASHED_AT_ONCE);
+    for (;;) {
+      const { bytesRead } = await file.read(buffer);
+      if (bytesRead === 0) return hash.digest("hex");
+      hash.update(buffer.subarray(0, bytesRead));
     }
-    return hash.digest("hex");
   } finally {
     await file.close();
   }

@@ -1,5 +1,6 @@
 import type { Draft } from "../../src/common/records/drafts";
 import { nowIso } from "../../src/core/ids";
+import { ON_ITS_WAY } from "../../src/engine/letters/letterStates";
 import type { MailServers, MailUser } from "../../test/servers/mailServers";
 import { readMailbox } from "../../test/servers/readMailbox";
 import type { KillableProgram } from "./killableProgram";
@@ -48,7 +49,8 @@ export class LetterWriter {
     if (!letter) return this.write(program, accountId);
     const draft = await program.ask("compose", "getDraft", letter.id);
     const known = this.relied.possible(letter.subject);
-    if (!draft && known.size > 1) return;
+    // A send that was never confirmed may have been accepted, and its letter may be on its way or back.
+    if (known.size > 1 && (!draft || known.has(`sent ${draft.text}`))) return;
     if (!draft || !known.has(`kept ${draft.text}`)) {
       throw new Error(`${letter.subject} opens with "${draft?.text}", not "${[...known].join('" or "')}"`);
     }
@@ -136,10 +138,15 @@ export class LetterWriter {
       letter.mayBeBack = false;
       const draft = await program.ask("compose", "getDraft", letter.id);
       if (!draft || draft.sendAt || !this.mayBe(letter.subject, "sent")) continue;
-      this.sentAgain++;
-      await this.relied.change(letter.subject, `sent ${draft.text}`, () =>
-        program.ask("compose", "send", draft),
-      );
+      try {
+        await this.relied.change(letter.subject, `sent ${draft.text}`, () =>
+          program.ask("compose", "send", draft),
+        );
+        this.sentAgain++;
+      } catch (error) {
+        // A letter keeps its draft while it waits in the outbox for its next try.
+        if (!String(error).includes(ON_ITS_WAY)) throw error;
+      }
     }
   }
 

@@ -1,3 +1,4 @@
+import { cpSync } from "node:fs";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { TestEngine } from "../../../test/fixtures/engine";
 import { eventually } from "../../../test/fixtures/eventually";
@@ -33,6 +34,18 @@ const write = (changes: Partial<Draft> = {}): Draft => ({
 const onServer = (folder: string, who = user) => readMailbox(servers, who, folder);
 const PNG =
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+
+/** Restarts the program on its data as it was when the server had just accepted the letter. */
+async function sendAndKill(draft: Draft): Promise<void> {
+  const folder = `${program.folder}-killed`;
+  const copyData = () => cpSync(program.folder, folder, { recursive: true });
+  program.listener = (name) => name === "send:sent" && queueMicrotask(copyData);
+  await program.engine.compose.send(draft);
+  await eventually(() => program.payloads("send:sent").length === 1);
+  await program.close();
+  program = new TestEngine({ folder });
+  program.engine.startAll();
+}
 
 describe("drafts", () => {
   it("have one copy on the server, which is deleted with them", async () => {
@@ -155,21 +168,24 @@ describe("drafts", () => {
     expect((await Promise.all(shown)).map((each) => each.text.trim()).sort()).toEqual(left);
   });
 
-  it("leave no copy behind, even one whose upload was never confirmed", async () => {
-    const { compose } = program.engine;
+  it.each([
+    ["deleted", (draft: Draft) => program.engine.compose.deleteDraft(draft.id)],
+    ["sent just before the program is killed", sendAndKill],
+  ])("leave no copy behind when %s, even one whose upload was never confirmed", async (_, finish) => {
     const relay = await new CuttableRelay(servers.ports.imap).start();
     const mailbox = servers.addUser();
     account = await program.addAccount(servers, mailbox, { imap: relay.port });
     relay.cut();
-    const draft = await compose.saveDraft(write(), { push: true });
+    const draft = await program.engine.compose.saveDraft(write({ to: to(user.email) }), { push: true });
     await eventually(() => program.store.listOutbox(account.id)[0]?.attempts);
     const copy = `Message-ID: <draft-${draft.id}@nuvelomail>\r\nX-Mailer: Nuvelo Mail\r\n\r\nSee this\r\n`;
     await appendMessage(servers, mailbox, "Drafts", copy);
 
-    compose.deleteDraft(draft.id);
+    await finish(draft);
     relay.restore();
     program.engine.wakeAll();
     await eventually(async () => (await onServer("Drafts", mailbox)).length === 0);
+    await eventually(() => program.list(account, "drafts").length === 0);
     relay.close();
   });
 

@@ -231,7 +231,7 @@ export class Sending implements EngineService {
     // A scheduled letter keeps its send time until all of it is in the outbox.
     await enqueueSend(store, job, () => {
       if (tracked) this.track(tracked);
-      store.cancelDraftPushes(account.id, draft.id);
+      this.drafts.copies.cancelQueued(draft);
       this.drafts.put({ ...unmapped, sendAt: null });
     });
     this.states.enter(draft.id, { state: "queued" });

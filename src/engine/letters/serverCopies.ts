@@ -82,7 +82,7 @@ export class ServerCopies {
   /** Takes a draft's copies out of the server's Drafts folder, and the queued ones out of the outbox. */
   withdraw(draft: Pick<Draft, "id" | "accountId" | "remoteDraftId">): void {
     const { store } = this.context;
-    if (store.cancelDraftPushes(draft.accountId, draft.id) > 0) this.withdrawUnknown(draft);
+    if (this.cancelQueued(draft)) this.context.kick(draft.accountId);
     const folder = store.findFolderByRole(draft.accountId, "drafts");
     const held = this.of(draft).filter(({ folderId }) => folderId === folder?.id);
     const uids = [draft.remoteDraftId ?? "", ...held.map(({ remoteId }) => remoteId)].filter(isUid);
@@ -94,14 +94,18 @@ export class ServerCopies {
     );
   }
 
-  /** The server may have stored a queued copy although its answer never came. */
-  private withdrawUnknown({ id, accountId }: Pick<Draft, "id" | "accountId">): void {
-    const copy = { kind: "deleteDraft" as const, remoteDraftId: "", draftId: id };
-    this.context.store.enqueue(accountId, "deleteDraft", copy);
-    this.context.kick(accountId);
+  /**
+   * Replaces a draft's queued copies with their removal, since the server may have stored one although its
+   * answer never came. Returns false if none was queued.
+   */
+  cancelQueued({ id, accountId }: Pick<Draft, "id" | "accountId">): boolean {
+    const { store } = this.context;
+    if (store.cancelDraftPushes(accountId, id) === 0) return false;
+    store.enqueue(accountId, "deleteDraft", { kind: "deleteDraft", remoteDraftId: "", draftId: id });
+    return true;
   }
 
-  /** The same for copies that are known by their UIDs alone. */
+  /** Takes copies that are known by their UIDs alone out of the server's Drafts folder. */
   withdrawAt(accountId: string, uids: readonly string[]): void {
     const { store } = this.context;
     const queued = new Set(

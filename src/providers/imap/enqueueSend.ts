@@ -26,11 +26,11 @@ interface SendJob {
  * final.
  */
 export async function enqueueSend(
-  db: Pick<MailDb, "keepMessage" | "transaction" | "enqueue" | "findFolderByRole">,
+  db: Pick<MailDb, "keepMessage" | "transaction" | "enqueue" | "findFolderByRole" | "getDraftPlace">,
   job: SendJob,
   complete: () => void = () => {},
 ): Promise<void> {
-  const { accountId, parts, messageId, sendId, draftId, remoteDraftId } = job;
+  const { accountId, parts, messageId, sendId, draftId } = job;
   const kept: string[] = [];
   for (const { raw } of parts) kept.push(await db.keepMessage(raw));
   const copy = job.sentRaw ?? parts[0]?.raw;
@@ -49,6 +49,8 @@ export async function enqueueSend(
       db.enqueue(accountId, "fileSent", { kind: "fileSent", ...payload }, keptCopy);
     }
     complete();
+    // A newer copy may have reached the server while the message was being stored.
+    const remoteDraftId = (draftId && db.getDraftPlace(draftId)?.remoteDraftId) || job.remoteDraftId;
     if (remoteDraftId) db.enqueue(accountId, "deleteDraft", { kind: "deleteDraft", remoteDraftId });
   });
 }

@@ -9,10 +9,12 @@ import { messageOf, quietly, type WorkerContext } from "./workerContext";
 
 const FILING_GIVE_UP_ATTEMPTS = 300;
 
+const warn = (error: unknown) => console.warn("[sync]", error);
+
 /** Hands queued messages to the outgoing server and handles its reply. */
 export class Delivery {
-  /** Messages that the outgoing server has accepted, kept until their outbox rows are removed. */
-  private readonly accepted = new Map<string, SmtpSendResult>();
+  /** Outbox rows whose message the outgoing server has accepted, until they are removed. */
+  private readonly accepted = new Set<string>();
   /** True from the first command of a message until the server's reply. */
   isTransmitting = false;
 
@@ -23,24 +25,35 @@ export class Delivery {
   ) {}
 
   async send({ id }: OutboxItem, payload: SendPayload): Promise<void> {
-    const { db, events, accountId } = this.context;
-    const { draftId, envelope } = payload;
+    if (!this.accepted.has(id)) {
+      const result = await this.handOver(id, payload);
+      // The mail is out: later errors must not send it again. Even removing the row can fail, when the disk is full.
+      this.accepted.add(id);
+      this.reportSent(payload, result);
+    }
+    await this.finish(id, payload.draftId);
+  }
+
+  private reportSent({ draftId, envelope }: SendPayload, result: SmtpSendResult): void {
+    const { events, accountId } = this.context;
     const { messageId } = envelope;
-    const result = this.accepted.get(id) ?? (await this.handOver(id, payload));
-    // The mail is out: later errors must not send it again. Even removing the row can fail, when the disk is full.
-    this.accepted.set(id, result);
-    db.removeOutbox(id);
-    this.accepted.delete(id);
     quietly(() => this.copies.partLeft(messageId));
     quietly(() => events.onSent?.(accountId, { messageId, draftId, recipients: envelope.to }));
     if (result.rejected.length > 0) {
       quietly(() => events.onSendPartial?.(accountId, { messageId, draftId, ...result }));
     }
-    if (draftId) await this.forgetDraft(draftId);
   }
 
-  private forgetDraft(draftId: string): Promise<void> {
-    return this.drafts.forget(draftId).catch((error) => console.warn("[sync]", error));
+  /** The row and its draft are removed together: a draft that outlived its row could be sent again. */
+  private async finish(rowId: string, draftId: string | null): Promise<void> {
+    const { db } = this.context;
+    const remoteDraftId = (draftId && db.getDraftPlace(draftId)?.remoteDraftId) || null;
+    db.transaction(() => {
+      db.removeOutbox(rowId);
+      if (draftId) db.deleteDraft(draftId);
+    });
+    this.accepted.delete(rowId);
+    if (draftId) await this.drafts.removeSent(draftId, remoteDraftId).catch(warn);
   }
 
   /** The user can undo sending until the server is ready for the message; after that only if the server refuses it. */
@@ -150,16 +163,17 @@ export class Delivery {
       events.onSendRejected?.(accountId, { ...rejection, reason: "rejected" });
       return;
     }
-    if (draftId) this.handOverDraft(draftId, waiting.at(-1)?.id);
+    const last = waiting.at(-1);
+    if (draftId && last) this.handOverDraft(draftId, last.id);
+    else this.finish(rowId, draftId).catch(warn);
     events.onSendPartial?.(accountId, { messageId, draftId, rejected, detail });
   }
 
   /** The draft is deleted once the last part is sent. */
-  private handOverDraft(draftId: string, rowId: string | undefined): void {
+  private handOverDraft(draftId: string, rowId: string): void {
     const { db } = this.context;
-    const payload = rowId && db.getOutbox(rowId)?.payload;
-    if (payload && payload.kind === "send") db.updateOutboxPayload(rowId, { ...payload, draftId });
-    else void this.forgetDraft(draftId);
+    const payload = db.getOutbox(rowId)?.payload;
+    if (payload?.kind === "send") db.updateOutboxPayload(rowId, { ...payload, draftId });
   }
 
   private setParts(rowId: string, parts: number): void {

@@ -73,12 +73,9 @@ export class DraftCopies {
     );
   }
 
-  /** Called once the draft has been sent. */
-  async forget(draftId: string): Promise<void> {
-    const { db } = this.context;
+  /** Removes the copies of a draft that has been sent and deleted. */
+  async removeSent(draftId: string, remoteDraftId: string | null): Promise<void> {
     const folder = this.context.folder("drafts");
-    const remoteDraftId = db.getDraftPlace(draftId)?.remoteDraftId;
-    db.deleteDraft(draftId);
     if (!folder) return;
     this.context.folderChanged(folder);
     try {

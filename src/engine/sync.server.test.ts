@@ -172,6 +172,19 @@ describe('with an "All Mail" folder', () => {
     expect(program.list(account, "inbox").map(({ labels }) => labels)).toEqual(inbox.map(() => [label.id]));
   });
 
+  it.each(["trash", "archive"] as const)("Undo reverts %s of the All Mail copy alone", async (action) => {
+    const { messages, labels } = program.engine;
+    const label = await labels.create("Later");
+    await labels.apply([idOf("inbox", "a")], [label.id]);
+    await messages[action]([idOf("all", "a")]);
+    await sync();
+    expect(listed("inbox")).toEqual(["b", "c"]);
+    await messages.undo();
+    expect(program.store.getMessage(idOf("inbox", "a"))?.labels).toEqual([label.id]);
+    await expect.poll(() => mailbox.onServer("INBOX")).toEqual(["a", "b", "c"]);
+    await expect.poll(() => listed("all")).toEqual(["a", "b", "c"]);
+  });
+
   it("archiving the All Mail copy of archived mail leaves that mail as it is", async () => {
     const id = idOf("inbox", "a");
     await program.engine.messages.archive([id]);

@@ -6,6 +6,7 @@ import type { MessageFlags, MessageSummary } from "../../common/records/messages
 import type { EngineContext } from "../context";
 import type { CanUndo, Inverse } from "../undoStack";
 import { byFolder, idsOf } from "./affectedMail";
+import { type Origin, originsOf } from "./origins";
 
 /**
  * Flags, moves and deletes for the whole engine: in the store at once, in the outbox for the server, and as an event
@@ -57,10 +58,10 @@ export function moveTo(
   const leaving = messages.filter(
     (message) => message.accountId === accountId && message.folderId !== destination.id,
   );
-  const origins = new Map<string, string[]>();
+  const origins: Origin[] = [];
   for (const [fromFolderId, group] of byFolder(leaving)) {
     const moved = idsOf(group);
-    origins.set(fromFolderId, moved);
+    origins.push(...originsOf(context, fromFolderId, group));
     store.transaction(() => {
       store.unsnooze(moved);
       store.moveMessages(moved, destination.id);
@@ -77,11 +78,18 @@ export function moveTo(
     context.kick(accountId);
   }
   return () => {
-    for (const [folderId, moved] of origins) {
-      const origin = store.getFolder(folderId);
-      if (origin) moveTo(context, store.getMessages(moved), origin);
-    }
+    for (const origin of origins) moveBack(context, origin);
   };
+}
+
+function moveBack(context: EngineContext, { ids, fromFolderId, originId }: Origin): void {
+  const { store, workers } = context;
+  const origin = store.getFolder(originId);
+  if (!origin) return;
+  moveTo(context, store.getMessages(ids), origin);
+  if (originId === fromFolderId) return;
+  // Only the server knows what became of the original, and when the view shows the mail again.
+  for (const id of [originId, fromFolderId]) void workers.get(origin.accountId)?.syncFolderById(id);
 }
 
 const ROLES = {

@@ -22,6 +22,8 @@ describe("arrivals", () => {
     expect(test.list("inbox")).toEqual([]);
     await servers.deliver(mailbox.user, mail("new"));
     await test.worker.syncNow();
+    // A pass that fails doesn't throw, so its error would otherwise show only as missing mail.
+    expect(test.problems.at(-1)).toBeNull();
     expect(subjects(test.list("inbox"))).toEqual(["new"]);
     expect(test.announced).toEqual(["new"]);
 

@@ -80,6 +80,16 @@ it("keeps the copy for Sent until its server is back, however long that takes", 
   expect(await readMailbox(servers, mailbox.user, "Sent")).toHaveLength(1);
 });
 
+it("sends a letter although an old copy of its draft can't be removed yet", async () => {
+  const relay = mailbox.closeLater(await new CuttableRelay(servers.ports.imap).start());
+  const test = await start({ imap: relay.port });
+  relay.cut();
+  test.db.enqueue("me", "deleteDraft", { kind: "deleteDraft", remoteDraftId: "", draftId: "draft" });
+  await send(test, [[servers.addUser().email]]);
+  await test.worker.replayOutbox();
+  expect(test.db.hasUnsentMail("me")).toBe(false);
+});
+
 it("waits for an unreachable server and then sends once, whatever fails after that", async () => {
   const relay = await new CuttableRelay(servers.ports.submission).start();
   mailbox.closeLater(relay);

@@ -6,6 +6,8 @@ export class HeldBack {
   private readonly keys = new Set<string>();
 
   add(payload: OutboxPayload | null): void {
+    // Old copies of a draft can be removed at any later time, so sending it must not wait for that.
+    if (payload?.kind === "deleteDraft") return;
     for (const key of keysOf(payload)) this.keys.add(key);
   }
 

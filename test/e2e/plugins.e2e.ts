@@ -367,6 +367,12 @@ const startInput = () =>
     stdio: ["pipe", "ignore", "inherit"],
   });
 
+/** On a busy machine, a key can reach the page just as a frame takes the focus or loses it. This one would reply. */
+const strayKeyAt = (event: "blur" | "focus") =>
+  program.page.evaluate(`addEventListener("${event}", () => {
+    document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "r", bubbles: true }));
+  }, { once: true })`);
+
 test("no frame steals the keyboard while the user is typing", async () => {
   const { page } = program;
   const caught: string[] = [];
@@ -378,6 +384,7 @@ test("no frame steals the keyboard while the user is typing", async () => {
   const panel = await frameOf(HOSTILE, "pin.html");
   const search = page.getByPlaceholder(/^Search mail/);
   await search.click();
+  await strayKeyAt("blur");
   // Delayed, so that the frame can still return the result.
   await panel.evaluate(
     "void setTimeout(() => setInterval(() => document.querySelector('input').focus(), 20), 300)",
@@ -444,7 +451,8 @@ test("a dialog doesn't return the focus to a panel that had stolen it", async ()
   await page.getByRole("dialog").waitFor({ state: "detached" });
   const isInPanel = () => page.evaluate<boolean>("document.activeElement.matches('[data-plugin-id]')");
   await expect.poll(isInPanel).toBe(false);
-  await page.keyboard.type("secret");
+  // Digits, since letters that reach the page are shortcuts.
+  await page.keyboard.type("2580");
   expect(await panel.getByLabel("PIN").inputValue()).toBe("");
 });
 
@@ -459,11 +467,13 @@ test("a hidden frame doesn't take the keyboard from a panel that has it again af
   await panel.evaluate("nuvelo.ui.closeDialog()");
   const isBack = () => panel.evaluate("document.hasFocus()");
   await expect.poll(isBack).toBe(true);
+  await strayKeyAt("focus");
   for (let theft = 0; theft < 5; theft++) {
     // The third theft removes its frame, unless the browser has started to ignore the attempts.
     await thief.evaluate("window.focus()").catch(() => {});
     await expect.poll(isBack).toBe(true);
   }
+  expect(await page.locator(".tiptap").count()).toBe(0);
   // The keys that the next tests press must go to the page.
   await page.getByPlaceholder(/^Search mail/).click();
 });

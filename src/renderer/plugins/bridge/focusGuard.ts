@@ -15,6 +15,8 @@ const LOOK_EVERY_MS = 50;
 const ENTER_MS = 500;
 /** A click is reported a moment after the frame gets the focus. */
 const PRESS_KNOWN_MS = 150;
+/** How long the focus may take to get back to where it was stolen from. */
+const RETURN_MS = 500;
 
 const ports = new WeakMap<PluginFrame, MessagePort>();
 const thefts = new WeakMap<PluginFrame, number>();
@@ -27,6 +29,7 @@ const left = new WeakSet<PluginFrame>();
 let invited: PluginFrame | null = null;
 let pressed: { frame: PluginFrame; at: number } | null = null;
 let tabbedAt = Number.NEGATIVE_INFINITY;
+let takenBackAt = Number.NEGATIVE_INFINITY;
 /** A frame that has the focus, perhaps from a click that hasn't been reported yet. */
 let suspect: { frame: PluginFrame; since: number } | null = null;
 /** The element that had the focus before. */
@@ -77,6 +80,7 @@ function press(frame: PluginFrame): void {
 }
 
 export function watchKeyboard(): void {
+  addEventListener("keydown", dropStrayKey, true);
   addEventListener("keydown", noteTab, true);
   addEventListener("pointerdown", ({ isTrusted }) => isTrusted && (pressed = null), true);
   addEventListener("focusin", ({ target }) => {
@@ -101,6 +105,14 @@ export function watchKeyboard(): void {
     // If the focus were taken back during the event, the browser would still give it to the frame afterwards.
     setTimeout(look);
   });
+}
+
+/** While the focus moves to or from a frame, a key meant for a text field can reach the page and act as a shortcut. */
+function dropStrayKey(event: KeyboardEvent): void {
+  const isMoving = frameOfElement(document.activeElement) || performance.now() - takenBackAt < RETURN_MS;
+  if (!isMoving || event.target !== document.body) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
 }
 
 function noteTab({ key }: KeyboardEvent): void {
@@ -148,6 +160,7 @@ function takeBack(frame: PluginFrame): void {
   const count = (thefts.get(frame) ?? 0) + 1;
   thefts.set(frame, count);
   suspect = null;
+  takenBackAt = performance.now();
   // While the app is locked, the only thing to type is the PIN, so one theft is enough.
   if (count >= THEFTS || useStore.getState().locked) expel(frame, "focus");
   else frame.element.blur();

@@ -352,6 +352,27 @@ test("quick clicks on a tool all count", async () => {
   await expect.poll(() => asked("messages:archive")).toHaveLength(5);
 });
 
+test("a list that is left open shows dates that are right after midnight, and after a night asleep", async () => {
+  await open();
+  const [first] = core.program.store.listMessages({ role: "inbox", limit: 1 });
+  const newest = new Date(first!.date);
+  const at = (day: number, ...time: number[]) =>
+    new Date(newest.getFullYear(), newest.getMonth(), newest.getDate() + day, ...time);
+  core.program.store.snoozeMessages([first!], at(2, 8).toISOString());
+  await page.clock.install({ time: at(0, 23, 59) });
+  await page.reload();
+  await folder("Snoozed");
+  const snoozed = page.locator(`[data-id="${first!.id}"]`);
+  const time = /\d:\d\d/;
+  await expect.poll(() => snoozed.locator("time").innerText()).toMatch(time);
+  await page.clock.fastForward("02:00");
+  await snoozed.getByText("Tomorrow 8:00").waitFor();
+  expect(await snoozed.locator("time").innerText()).not.toMatch(time);
+  await page.clock.setSystemTime(at(2, 7));
+  core.emit("computer:woke", {});
+  await snoozed.getByText("Today 8:00").waitFor();
+});
+
 test("a search moves the focus to its results, and Escape goes back step by step", async () => {
   await open();
   const field = page.getByPlaceholder(/^Search mail/);

@@ -83,7 +83,10 @@ export function SnoozeDialog() {
             max={LATEST_INPUT}
             label={t("snooze.pickDateTime")}
             value={custom}
-            onChange={(event) => setCustom(event.target.value)}
+            onChange={(event) => {
+              setCustom(event.target.value);
+              setError("");
+            }}
             onKeyDown={(event) => {
               if (event.key !== "Enter") return;
               // The key must not also press the button that gets the focus back.

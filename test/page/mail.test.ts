@@ -373,6 +373,27 @@ test("a list that is left open shows dates that are right after midnight, and af
   await snoozed.getByText("Today 8:00").waitFor();
 });
 
+test("a mail that isn't stored says so while there is no connection, and loads once there is one", async () => {
+  await open();
+  const { store, context } = core.program;
+  const { id, accountId } = core.messages("Boat")[0]!;
+  const body = store.getBody(id)!;
+  store.stmt("UPDATE messages SET body_cached = 0 WHERE id = ?").run(id);
+  store.stmt("DELETE FROM message_bodies WHERE message_id = ?").run(id);
+  const worker = {
+    async fetchBody() {
+      throw new Error("Failed to establish connection in required time");
+    },
+  };
+  context.worker = () => worker as never;
+  await row("Boat").click();
+  await page.getByText("This message isn't stored on this computer yet.").waitFor();
+  Object.assign(worker, { fetchBody: async () => store.setBody(body) });
+  const status = { syncing: false, error: null, pending: 0, lastSyncAt: new Date().toISOString() };
+  core.emit("sync:status", { accountId, status });
+  await page.locator("article iframe").waitFor();
+});
+
 test("a search moves the focus to its results, and Escape goes back step by step", async () => {
   await open();
   const field = page.getByPlaceholder(/^Search mail/);

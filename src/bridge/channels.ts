@@ -9,6 +9,7 @@ export const EVENT_CHANNELS = [
   "tracking:ready",
   "newmail",
   "code:copied",
+  "computer:woke",
   "notify:open",
   "send:counting",
   "send:left",

@@ -222,7 +222,10 @@ export class Program {
   windowIsDrawn(): void {
     // The servers can wait until the user sees the stored mail.
     this.engine.startAll();
-    this.wakeWatch = watchWake(this.options.desktop, [() => this.engine.wakeAll()]);
+    this.wakeWatch = watchWake(this.options.desktop, [
+      () => this.engine.wakeAll(),
+      () => this.broadcast.emit("computer:woke", {}),
+    ]);
     if (this.startedOver) this.tellOfNewDatabase();
     this.options.desktop.on("allWindowsClosed", () => {
       if (!this.background.keepRunning()) void this.quit();

@@ -6,6 +6,7 @@ import { App } from "./app/App";
 import { relayErrors } from "./app/errorRelay";
 import { ignoreStrayClicks } from "./app/strayClicks";
 import { ignoreStrayDrops } from "./app/strayDrops";
+import { startClock } from "./format/clock";
 import { LockScreen } from "./lock/LockScreen";
 import { hurryEdits } from "./store/edits";
 import { useStore } from "./store/store";
@@ -13,6 +14,7 @@ import { useStore } from "./store/store";
 relayErrors();
 ignoreStrayClicks();
 ignoreStrayDrops();
+startClock();
 addEventListener("beforeunload", hurryEdits);
 // The core answers while React starts.
 void useStore.getState().boot();

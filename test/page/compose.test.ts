@@ -592,13 +592,17 @@ test("a letter scheduled for a past time is not sent immediately", async () => {
   await compose();
   await to().fill("ann@x.example");
   await page.getByRole("textbox", { name: "Subject" }).fill("Tomorrow");
+  const error = page.getByText("Pick a time in the future.");
   await tool("Schedule send").click();
+  await page.getByLabel("Send at").press("Enter");
+  await error.waitFor();
   await page.getByLabel("Send at").fill("2020-01-01T08:00");
   await tool("Schedule").click();
-  await page.getByText("Pick a time in the future.").waitFor();
+  await error.waitFor();
   expect(await asked("compose:send")).toEqual([]);
   await page.getByLabel("Send at").fill("2099-01-01T08:00");
-  await tool("Schedule").click();
+  await error.waitFor({ state: "detached" });
+  await page.getByLabel("Send at").press("Enter");
   await expect.poll(() => asked("compose:send")).toHaveLength(1);
 });
 

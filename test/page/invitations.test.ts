@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { saveAttachment } from "../../src/engine/mail/attachmentFiles";
-import { core, openPage, page } from "./openPage";
+import { core, given, openPage, page } from "./openPage";
 import type { PageCore } from "./pageCore";
 
 const ORGANIZER = "ORGANIZER;CN=Suda:mailto:suda@riverside.example";
@@ -73,16 +73,20 @@ test("a reply to one date of a series doesn't apply to the whole series", async 
   await page.getByText(/^You declined on/).waitFor();
 });
 
-test("undoing a reply shows the previous one again", async () => {
+test("a reply is sent once and shown with the guests; undoing it shows the previous one again", async () => {
   const lines = ["UID:lunch", "SUMMARY:Lunch", ORGANIZER, "DTSTART:20270707T090000Z"];
   let attached: Promise<unknown> | undefined;
   await openPage({ accounts: 1 }, {}, (core) => {
+    const { email } = core.program.store.listAccounts()[0]!;
+    lines.push(`ATTENDEE;PARTSTAT=NEEDS-ACTION;CN=Myself:mailto:${email}`);
     attached = attach(core, "Floor plans", { "invite.ics": calendar("REQUEST", ...lines) });
   });
   await attached;
   openMail("Floor plans");
   await button("Accept").click();
   await page.getByText(/^You accepted on/).waitFor();
+  await page.locator('[data-tip$="· Accepted"]', { hasText: "Myself" }).waitFor();
+  await button("Accept").click();
   const { context, engine, store } = core.program;
   const [accepted] = store.listDrafts();
   context.tell("sent", accepted!.accountId, { messageId: "", draftId: accepted!.id, recipients: [] });
@@ -93,4 +97,5 @@ test("undoing a reply shows the previous one again", async () => {
   const [declined] = store.listDrafts();
   expect(engine.compose.cancelSend(declined!.id)).toBe(true);
   await page.getByText(/^You accepted on/).waitFor();
+  expect(await given("calendar:respond")).toMatchObject([{ partstat: "ACCEPTED" }, { partstat: "DECLINED" }]);
 });

@@ -1,3 +1,4 @@
+import type { Locator } from "playwright-core";
 import { PNG } from "pngjs";
 import { expect, test } from "vitest";
 import type { Identity } from "../../src/common/records/accounts";
@@ -66,6 +67,36 @@ test("a filled-in form becomes a signature with a logo and a photo, and other ad
   const copy = first("a2");
   expect(copy.signatureDetails).toMatchObject({ company: "Riverside", email: "studio@riverside.example" });
   expect(copy.signatureText).toContain("studio@riverside.example");
+});
+
+test("in the dark preview, pictures keep their colours", async () => {
+  await openPage();
+  await openSignatures();
+  choose(picture(300, 100, [255, 0, 0]));
+  await button("Upload image…").first().click();
+  await radio("Dark").click();
+  const paper = page.locator(".signature-paper[data-inverted]");
+  const pixel = async (target: Locator) => {
+    const { data, width, height } = PNG.sync.read(await target.screenshot());
+    return [...data.subarray(((height >> 1) * width + 5) * 4).subarray(0, 3)];
+  };
+  expect(await pixel(paper.locator("img"))).toEqual([255, 0, 0]);
+  expect(Math.max(...(await pixel(paper)))).toBeLessThan(40);
+});
+
+test("the logo of a written signature shows the width of the picture that replaced it", async () => {
+  await openPage();
+  await openSignatures();
+  await button("Start from blank").click();
+  await button("OK").click();
+  const width = page.getByLabel("Width (px)");
+  choose(picture(1200, 400, [200, 60, 60]));
+  await button("Choose logo…").click();
+  await expect.poll(() => width.inputValue()).toBe("120");
+  choose(picture(80, 40, [200, 60, 60]));
+  await button("Replace").click();
+  await expect.poll(() => width.inputValue()).not.toBe("120");
+  await saved().toMatchObject({ signatureLogo: { width: Number(await width.inputValue()) } });
 });
 
 test("a dark logo on a transparent background gets a white plate, and a refused picture changes nothing", async () => {

@@ -15,4 +15,6 @@ export interface ShellEvents {
   newmail: { accountId: string; messages: MessageSummary[] };
   "code:copied": Record<string, never>;
   "notify:open": { messageId: string };
+  /** The computer resumed, or the window is back after a while. */
+  "computer:woke": Record<string, never>;
 }

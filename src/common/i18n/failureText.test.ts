@@ -4,7 +4,8 @@ import { failureText } from "./failureText";
 import { translate } from "./translate";
 
 it.each([
-  [new Refusal("pgp-missing-keys", "a@b.c,d@e.f"), "No OpenPGP key for (a@b.c,d@e.f)"],
+  [new Refusal("pgp-missing-keys", "a@b.c, d@e.f"), "No OpenPGP key for a@b.c, d@e.f"],
+  [new Refusal("cert-email-mismatch", "a@b.c"), "The certificate is issued to a different address (a@b.c)"],
   [new Refusal("bad-passphrase"), "Wrong passphrase."],
   [new CodedError("no-folder-of-role", "…", "trash"), "This account has no folder “Trash”"],
   [new Error("SqliteError: database or disk is full"), "This computer's disk is full. Free some space."],

@@ -12,6 +12,8 @@ const TEXTS: Record<string, MessageKey> = {
   "message-gone": "failed.messageGone",
   "account-gone": "failed.accountGone",
   "file-gone": "failed.fileGone",
+  "message-needs-connection": "failed.messageNotStored",
+  "file-needs-connection": "failed.fileNotStored",
   "disk-full": "failed.diskFull",
   "mail-damaged": "failed.mailDamaged",
   "keyring-closed": "failed.keyringClosed",

@@ -1,4 +1,4 @@
-import { Refusal } from "../../common/codedError";
+import { CodedError, Refusal } from "../../common/codedError";
 import type { SecureOptions } from "../../common/records/drafts";
 import type { MethodCapability, SecureCapabilities } from "../../common/records/security";
 import type { DesktopKeyring } from "./keyRing";
@@ -65,7 +65,7 @@ async function protectPgp(
 
 function materialFor<T>(readers: string[], found: Map<string, T>, code: string): T[] {
   const missing = readers.filter((email) => !found.has(email));
-  if (missing.length > 0) throw new Refusal(code, missing.join(","));
+  if (missing.length > 0) throw new CodedError(code, `${code}:${missing.join(",")}`, missing.join(", "));
   return [...found.values()];
 }
 

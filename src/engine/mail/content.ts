@@ -1,5 +1,7 @@
+import { Refusal } from "../../common/codedError";
+import { isConnectionError } from "../../common/errors";
 import { markInline } from "../../common/html/shownPictures";
-import type { Attachment } from "../../common/records/messages";
+import type { Attachment, MessageSummary } from "../../common/records/messages";
 import type { MessageContent } from "../../common/records/requests";
 import type { EngineContext } from "../context";
 import { withoutHangingHtml } from "./plainOnly";
@@ -12,7 +14,7 @@ export async function messageContent(context: EngineContext, id: string): Promis
   if (!message) return { body: null, attachments: [] };
   if (!message.bodyCached) {
     try {
-      await context.worker(message.accountId).fetchBody(id);
+      await fetchBody(context, message, "message-needs-connection");
     } catch (error) {
       if (!store.getBody(id)) throw error;
     }
@@ -38,8 +40,17 @@ export async function ensureLocal(context: EngineContext, id: string): Promise<A
 
 async function download(context: EngineContext, { id, messageId }: Attachment): Promise<Attachment | null> {
   const message = context.store.getMessage(messageId);
-  if (message) await context.worker(message.accountId).fetchBody(message.id);
+  if (message) await fetchBody(context, message, "file-needs-connection");
   return context.store.getAttachment(id);
+}
+
+/** Downloads a message with its files. `offlineCode` tells the user what an unreachable server means here. */
+async function fetchBody(context: EngineContext, { id, accountId }: MessageSummary, offlineCode: string) {
+  try {
+    await context.worker(accountId).fetchBody(id);
+  } catch (error) {
+    throw isConnectionError(error) ? new Refusal(offlineCode) : error;
+  }
 }
 
 /** The files of received mail, fetched from the server when they aren't here yet. */

@@ -3,23 +3,29 @@
  */
 const MAY_GO = '[data-cover], [role="dialog"], [role="menu"], [role="status"], [role="row"]';
 
+/** Two clicks further apart are both meant. Browsers count clicks as one double click for up to 500 ms. */
+const DOUBLE_CLICK_MS = 250;
+
 /**
  * Some people double-click everything. The second click must not press whatever replaced the element that the
  * first click removed, and must not repeat a main button's action.
  */
 export function ignoreStrayClicks(): void {
   let pressed: Element | null = null;
+  let pressedAt = 0;
   window.addEventListener(
     "click",
     (event) => {
       const target = event.target instanceof Element ? event.target : null;
+      const isSecond = event.detail > 1 && event.timeStamp - pressedAt < DOUBLE_CLICK_MS;
       const isStray =
         (pressed && !pressed.checkVisibility()) || target?.closest('[type="submit"], [data-once]');
-      if (event.detail > 1 && isStray) {
+      if (isSecond && isStray) {
         event.preventDefault();
         event.stopPropagation();
       } else {
         pressed = target?.closest(MAY_GO) ?? null;
+        pressedAt = event.timeStamp;
       }
     },
     { capture: true },

@@ -34,7 +34,7 @@ import { TableBar } from "./toolbar/TableBar";
 import { useFormattingSwitch } from "./toolbar/useFormattingSwitch";
 import { ScheduleSend } from "./tools/ScheduleSend";
 import { ToolRow } from "./tools/ToolRow";
-import { useSchedule } from "./tools/useSchedule";
+import { UNFINISHED, useSchedule } from "./tools/useSchedule";
 import { useSending } from "./useSending";
 
 interface ComposerProps {
@@ -107,6 +107,13 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
     [returnFocus],
   );
 
+  const sendAtTime = () => {
+    if (schedule) return void send();
+    // An empty field would send the letter now.
+    reschedule(UNFINISHED);
+    setError(t("snooze.futureOnly"));
+  };
+
   const title = draft.subject || t("compose.newMessage");
   return (
     <section
@@ -168,7 +175,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
           <Button look="primary" disabled={sending} onClick={() => void send()} className="min-w-24">
             {t(schedule ? "compose.schedule" : "compose.send")}
           </Button>
-          <ScheduleSend value={schedule} onChange={reschedule} onLeave={keepTime} />
+          <ScheduleSend value={schedule} onChange={reschedule} onLeave={keepTime} onEnter={sendAtTime} />
           <span className="flex-1" />
           <IconButton icon={Trash2} label={t("compose.discard")} onClick={() => void discard()} />
         </footer>

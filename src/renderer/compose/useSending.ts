@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { type Dispatch, type SetStateAction, useEffect, useRef, useState } from "react";
 import type { Draft } from "../../common/records/drafts";
 import type { SizeLimit } from "../../common/records/sync";
 import { isValidEmail } from "../format/addresses";
@@ -20,7 +20,12 @@ interface SendingOptions {
   size: Size;
   /** The send time in the input's format; empty to send now. */
   schedule: string;
-  setError: (message: string | null) => void;
+  setError: Dispatch<SetStateAction<string | null>>;
+}
+
+/** Removes the error message once the user has solved the problem that it names. */
+function useSolved(problem: string | null, setError: SendingOptions["setError"]): void {
+  useEffect(() => () => setError((shown) => (shown === problem ? null : shown)), [problem, setError]);
 }
 
 /** Takes a letter from the Send button to the core. `force` sends it even if it is too big. */
@@ -37,6 +42,10 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
     if (wrong) return t("compose.invalidAddress", { email: wrong.email });
     return recipients.length === 0 ? t("compose.noRecipients") : null;
   }
+
+  const timeError = () => (canLeaveAt(schedule) ? null : t("snooze.futureOnly"));
+  useSolved(recipientError(draft.current), setError);
+  useSolved(timeError(), setError);
 
   /** Returns whether to send anyway. The dialog's other choices are carried out here. */
   async function sizeIsAccepted(outgoing: Draft, limit: SizeLimit): Promise<boolean> {
@@ -79,7 +88,7 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
 
   /** Validates the letter, and asks for confirmation if it has no subject or is too big. */
   async function mayLeave(force: boolean): Promise<boolean> {
-    const problem = recipientError(draft.current) ?? (canLeaveAt(schedule) ? null : t("snooze.futureOnly"));
+    const problem = recipientError(draft.current) ?? timeError();
     setError(problem);
     if (problem) return false;
     const isUnnamed = draft.current.subject.trim() === "";

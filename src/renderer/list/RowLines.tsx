@@ -1,6 +1,7 @@
 import { AlarmClock, Clock, Paperclip, ShieldAlert } from "lucide-react";
 import { isBin } from "../../common/records/accounts";
 import type { MessageSummary, Outgoing } from "../../common/records/messages";
+import { useNewDay } from "../format/clock";
 import { fullDate, listDate } from "../format/dates";
 import { useT } from "../i18n/useT";
 import { effectiveRisk } from "../people/risk";
@@ -28,6 +29,7 @@ export function FirstLine({
   look,
 }: MessageRowProps & { people: ReturnType<typeof useRowPeople>; look: RowLook }) {
   const t = useT();
+  useNewDay();
   const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
   const { level } = effectiveRisk(message, account, settings);
@@ -141,6 +143,7 @@ export function ThirdLine({ message, look }: MessageRowProps & { look: RowLook }
 
 function SnoozeChip({ until }: { until: string }) {
   const t = useT();
+  useNewDay();
   return (
     <Chip tone="bg-caution-soft text-caution" className="max-w-[10rem]" tip={fullDate(until)}>
       <AlarmClock aria-hidden className="mr-1 inline size-3 align-[-2px]" />
@@ -151,6 +154,7 @@ function SnoozeChip({ until }: { until: string }) {
 
 function OutgoingChip({ accountId, at }: Outgoing & { accountId: string }) {
   const t = useT();
+  useNewDay();
   const leaving = useStore((state) => leavingText(state, accountId));
   return (
     <Chip

@@ -6,7 +6,13 @@ import {
   organizerAddress,
   parseICalendar,
 } from "../../common/calendar/parseICalendar";
-import type { CalendarAttendee, CalendarEvent, CalendarInvite } from "../../common/records/calendar";
+import type {
+  CalendarAttendee,
+  CalendarEvent,
+  CalendarInvite,
+  CalendarPerson,
+  InviteResponse,
+} from "../../common/records/calendar";
 import type { Attachment, MessageSummary } from "../../common/records/messages";
 import { useT } from "../i18n/useT";
 import { Banner } from "../ui/Banner";
@@ -19,6 +25,7 @@ import { answeredText, PARTSTAT_CLASS, partstatText, useOwnIdentities } from "./
 import { useDataUrl } from "./dataUrls";
 import { dataUrlToText, describeRRule, formatWhen, zoneText } from "./inviteText";
 import { openFile } from "./openFile";
+import { isCurrent, useInviteAnswer } from "./useInviteAnswer";
 
 const GUESTS_SHOWN = 6;
 const LINES_SHOWN = 6;
@@ -68,6 +75,7 @@ function EventCard({ message, attachment, invite, event }: EventProps) {
   const isReply = invite.method === "REPLY";
   const replier = isReply ? event.attendees[0] : undefined;
   const own = useOwnIdentities(message.accountId);
+  const answer = useInviteAnswer(message, attachment, event);
   // A guest's counter-proposal names the user as the organizer, and only guests can reply.
   const organizer = organizerAddress(event);
   const canAnswer = !cancelled && !isReply && organizer && !own.has(organizer) && invite.method !== "PUBLISH";
@@ -100,15 +108,28 @@ function EventCard({ message, attachment, invite, event }: EventProps) {
           {event.organizer.name && <span className="text-muted"> &lt;{event.organizer.email}&gt;</span>}
         </InviteDetailRow>
       )}
-      <Guests accountId={message.accountId} attendees={event.attendees} />
+      <Guests accountId={message.accountId} attendees={withAnswer(event, own, answer.response)} />
       <Description text={event.description} />
       {canAnswer ? (
-        <AnswerRow message={message} attachment={attachment} event={event} />
+        <AnswerRow accountId={message.accountId} event={event} answer={answer} />
       ) : (
         <CalendarFile file={attachment} />
       )}
     </section>
   );
+}
+
+type Guest = CalendarPerson & { partstat: string };
+
+/** The guests with the user's own answer, which the invitation doesn't contain yet. */
+function withAnswer(
+  event: CalendarEvent,
+  own: ReadonlySet<string>,
+  response: InviteResponse | null,
+): Guest[] {
+  if (!response || !isCurrent(response, event)) return event.attendees;
+  const user = event.attendees.find(({ email }) => own.has(email));
+  return event.attendees.map((guest) => (guest === user ? { ...guest, partstat: response.partstat } : guest));
 }
 
 function InviteDetailRow({ icon: Icon, children }: { icon: LucideIcon; children: ReactNode }) {
@@ -132,7 +153,7 @@ function ReplierLine({ replier }: { replier: CalendarAttendee }) {
   );
 }
 
-function Guests({ accountId, attendees }: { accountId: string; attendees: CalendarAttendee[] }) {
+function Guests({ accountId, attendees }: { accountId: string; attendees: Guest[] }) {
   const t = useT();
   const own = useOwnIdentities(accountId);
   const [all, setAll] = useState(false);

@@ -1,6 +1,7 @@
 import { AlarmClock } from "lucide-react";
 import { useEffect, useState } from "react";
 import { create } from "zustand";
+import { useNewDay } from "../format/clock";
 import { LATEST_INPUT, sameDay, toInputValue } from "../format/dates";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
@@ -26,6 +27,7 @@ const offers = (now: Date) =>
 /** Asks how long to snooze the chosen messages. */
 export function SnoozeDialog() {
   const t = useT();
+  useNewDay();
   const ids = useSnoozeDialog((state) => state.ids);
   const inInbox = useStore(({ messages, folders }) =>
     messages.every((row) => !ids?.includes(row.id) || messageRole(row, folders) === "inbox"),
@@ -81,7 +83,10 @@ export function SnoozeDialog() {
             max={LATEST_INPUT}
             label={t("snooze.pickDateTime")}
             value={custom}
-            onChange={(event) => setCustom(event.target.value)}
+            onChange={(event) => {
+              setCustom(event.target.value);
+              setError("");
+            }}
             onKeyDown={(event) => {
               if (event.key !== "Enter") return;
               // The key must not also press the button that gets the focus back.

@@ -1,4 +1,5 @@
 import type { TrackedMessage, TrackedRecipient } from "../../common/records/tracking";
+import { useNewMinute } from "../format/clock";
 import { useT } from "../i18n/useT";
 import { type Names, recipientName, recipientStats, recipientWords, TIME } from "./summaries";
 import { Tick } from "./Tick";
@@ -15,6 +16,7 @@ export function RecipientTickLine({
   tracked?: TrackedMessage;
 }) {
   const t = useT();
+  useNewMinute();
   const name = recipientName(recipient.email, names);
   const words = recipientWords(recipient, t, TIME);
   const { opens } = recipientStats(recipient);

@@ -14,6 +14,7 @@ import {
   type TrackedRecipient,
   type TrackingEvent,
 } from "../../common/records/tracking";
+import { useNewMinute } from "../format/clock";
 import { fullDate, relative } from "../format/dates";
 import { type Translate, useT } from "../i18n/useT";
 import { classes } from "../ui/classes";
@@ -30,6 +31,7 @@ export function TrackedRow({
   onToggle: () => void;
 }) {
   const t = useT();
+  useNewMinute();
   const { recipients, sentAt } = tracked;
   const Arrow = open ? ChevronDown : ChevronRight;
   return (

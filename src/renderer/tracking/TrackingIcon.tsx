@@ -1,4 +1,5 @@
 import type { TrackedMessage } from "../../common/records/tracking";
+import { useNewDay } from "../format/clock";
 import { useT } from "../i18n/useT";
 import { type Names, TICK_COLOR, TIME, tickLabel, tickSummary, tickTooltip } from "./summaries";
 import { Tick } from "./Tick";
@@ -19,6 +20,7 @@ export function TrackingIcon({
   tabIndex?: number;
 }) {
   const t = useT();
+  useNewDay();
   const summary = tickSummary(tracked);
   const label = tickLabel(summary, t, TIME);
   const mark = (

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { TrackedMessage } from "../../common/records/tracking";
+import { useNewDay } from "../format/clock";
 import { dayTime, fullDate } from "../format/dates";
 import { type Translate, useT } from "../i18n/useT";
 import { type Names, TIME, tickSummary, tickTitle } from "./summaries";
@@ -30,6 +31,7 @@ export function TrackingTimelineView({
   focusToken?: string;
 }) {
   const t = useT();
+  useNewDay();
   const [automatic, setAutomatic] = useState(false);
   const [everybody, setEverybody] = useState(false);
 

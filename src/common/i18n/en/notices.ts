@@ -32,6 +32,10 @@ export const notices = {
   "failed.messageGone": "That message no longer exists",
   "failed.accountGone": "That account no longer exists",
   "failed.fileGone": "The mail server no longer has this file",
+  "failed.messageNotStored":
+    "This message isn't stored on this computer yet. It loads as soon as there is a connection.",
+  "failed.fileNotStored":
+    "This file isn't stored on this computer yet. Try again once there is a connection.",
   "failed.diskFull": "This computer's disk is full. Free some space.",
   "failed.mailDamaged":
     "The mail database on this computer is damaged. To start over, quit Nuvelo Mail and move the file “mail.sqlite” away from ~/.config/Nuvelo Mail/data. Once you have added your accounts again, your mail comes back from the server.",

@@ -1,6 +1,7 @@
 import type { AskAnswer, AskMatch } from "../../../common/records/ai";
 import type { MessageSummary } from "../../../common/records/messages";
 import { displayName } from "../../format/addresses";
+import { useNewDay } from "../../format/clock";
 import { listDate } from "../../format/dates";
 import { useT } from "../../i18n/useT";
 import { openFound } from "../shared/openFound";
@@ -8,6 +9,7 @@ import { openFound } from "../shared/openFound";
 /** The answer, with the messages it is based on. */
 export function Answer({ result, isIndexReady }: { result: AskAnswer; isIndexReady: boolean }) {
   const t = useT();
+  useNewDay();
   const { answer, sources, matches, searchOnly, usedEmbeddings } = result;
   const byKeywords = isIndexReady ? "ai.askViaKeywords" : "ai.askViaFts";
   const way = t(usedEmbeddings ? "ai.askViaEmbeddings" : byKeywords);

@@ -2,6 +2,7 @@ import { AlarmClock, Eye, type LucideIcon, MailCheck, Reply, Send, X } from "luc
 import type { MessageKey } from "../../../common/i18n/english";
 import type { FollowUp } from "../../../common/records/ai";
 import type { ReadStatus } from "../../../common/records/tracking";
+import { useNewMinute } from "../../format/clock";
 import { relative } from "../../format/dates";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
@@ -24,6 +25,7 @@ interface FollowUpCardProps {
 
 export function FollowUpCard({ card, onHide }: FollowUpCardProps) {
   const t = useT();
+  useNewMinute();
   const { messageId, subject, to, sentAt, signal, reason, opens, daysSince } = card;
   const title = subject || t("common.noSubject");
   /** Every card has the same buttons, so their labels include the title. */

@@ -11,9 +11,10 @@ interface ScheduleSendProps {
   onChange: (value: string) => void;
   /** Called when the field loses the focus. */
   onLeave: () => void;
+  onEnter: () => void;
 }
 
-export function ScheduleSend({ value, onChange, onLeave }: ScheduleSendProps) {
+export function ScheduleSend({ value, onChange, onLeave, onEnter }: ScheduleSendProps) {
   const t = useT();
   const [opened, setOpened] = useState(value !== "");
   const [atOpening, setAtOpening] = useState(value);
@@ -67,6 +68,11 @@ export function ScheduleSend({ value, onChange, onLeave }: ScheduleSendProps) {
         onKeyUp={read}
         onBlur={onLeave}
         onKeyDown={(event) => {
+          if (event.key === "Enter" && !event.ctrlKey && !event.metaKey) {
+            // The key must not also press whatever gets the focus next.
+            event.preventDefault();
+            onEnter();
+          }
           if (event.key !== "Escape") return;
           event.stopPropagation();
           cancel();

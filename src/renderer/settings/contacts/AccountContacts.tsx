@@ -1,6 +1,7 @@
 import { Cloud, Contact, RefreshCw } from "lucide-react";
 import { type FormEvent, useEffect, useId, useState } from "react";
 import type { ContactSyncStatus } from "../../../common/records/contacts";
+import { useNewMinute } from "../../format/clock";
 import { relative } from "../../format/dates";
 import { useT } from "../../i18n/useT";
 import { tellFailure } from "../../toasts/tellFailure";
@@ -17,6 +18,7 @@ interface AccountContactsProps {
 /** One account's address book: whether it is synced, and the result of the last sync. */
 export function AccountContacts({ status, onStatus }: AccountContactsProps) {
   const t = useT();
+  useNewMinute();
   const id = useId();
   const { accountId, email, source, enabled, state, error, lastSyncAt, count } = status;
   const isBlocked = state === "needs-signin" && error !== "scope";

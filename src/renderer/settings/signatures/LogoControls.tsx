@@ -41,6 +41,8 @@ export function LogoControls({ logo, onChange }: LogoControlsProps) {
           />
           <div className="w-20">
             <TextField
+              // A new picture may have another width.
+              key={logo.dataUrl}
               type="number"
               min={24}
               max={600}

@@ -1,0 +1,81 @@
+import { useEffect, useState } from "react";
+import { answerKey } from "../../common/calendar/parseICalendar";
+import type { CalendarEvent, InviteAnswer, InviteResponse } from "../../common/records/calendar";
+import type { Attachment, MessageSummary } from "../../common/records/messages";
+import { useT } from "../i18n/useT";
+import { useStore } from "../store/store";
+import { tellFailure } from "../toasts/tellFailure";
+import { partstatText } from "./attendance";
+
+export type Answer = InviteAnswer["partstat"];
+
+/** The answers being sent, by meeting. The user may leave the mail and reopen it in the meantime. */
+const underWay = new Map<string, { partstat: Answer; sent: Promise<unknown> }>();
+
+/** Whether the answer is to the meeting as it is now. */
+export const isCurrent = (response: InviteResponse, event: CalendarEvent): boolean =>
+  response.sequence >= event.sequence;
+
+/** The user's answer to an invitation: the latest one, the one being sent, and a function that sends another. */
+export function useInviteAnswer(message: MessageSummary, attachment: Attachment, event: CalendarEvent) {
+  const t = useT();
+  const { accountId, id: messageId } = message;
+  const [response, setResponse] = useState<InviteResponse | null>(null);
+  const [sending, setSending] = useState<Answer | null>(null);
+
+  const key = answerKey(event);
+  const meeting = `${accountId} ${key}`;
+
+  useEffect(() => {
+    let current = true;
+    const answering = underWay.get(meeting);
+    const show = async () => {
+      const latest = await mail.calendar.response(accountId, key).catch(() => null);
+      if (current) setResponse(latest);
+    };
+    const showAfterAnswering = async () => {
+      if (answering) {
+        setSending(answering.partstat);
+        await answering.sent.catch(() => {});
+        if (current) setSending(null);
+      }
+      await show();
+    };
+    void showAfterAnswering();
+    // The letter with the answer may be undone by the user, or refused by the server.
+    const stop = mail.on("messages:changed", (changed) => {
+      if (changed.accountId === accountId) void show();
+    });
+    return () => {
+      current = false;
+      stop();
+    };
+  }, [accountId, key, meeting]);
+
+  const respond = async (partstat: Answer) => {
+    // The organizer has this answer already.
+    if (response?.partstat === partstat && isCurrent(response, event)) return;
+    setSending(partstat);
+    try {
+      const request = { messageId, attachmentId: attachment.id, uid: event.uid, partstat };
+      const answered = mail.calendar.respond(request);
+      underWay.set(meeting, { partstat, sent: answered });
+      const sent = await answered;
+      setResponse(sent.response);
+      // The user has already been told why it wasn't sent.
+      if (!sent.response) return;
+      useStore.getState().showToast(
+        t(sent.undoUntil ? "invite.replyQueued" : "invite.replySent", {
+          status: partstatText(partstat, t),
+          to: event.organizer?.name || event.organizer?.email || "",
+        }),
+      );
+    } catch (error) {
+      tellFailure(error);
+    } finally {
+      underWay.delete(meeting);
+      setSending(null);
+    }
+  };
+  return { response, sending, respond };
+}

@@ -1,4 +1,4 @@
-import type { Base64 } from "../common/wire";
+import type { Base64 } from "../common/wire/format";
 
 declare global {
   interface Uint8Array {

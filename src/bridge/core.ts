@@ -1,5 +1,7 @@
 import { CodedError } from "../common/codedError";
-import { type Base64, PieceReader, PieceSender } from "../common/wire";
+import { ChunkReader } from "../common/wire/decode";
+import type { Base64 } from "../common/wire/format";
+import { ChunkSender } from "../common/wire/sender";
 import type { PagePort } from "../desktop/desktop";
 import { marked, type StreamName, streamOf, streamWith } from "./channels";
 import type { Emit, SomeHandlers } from "./contract";
@@ -17,8 +19,8 @@ interface Request {
 }
 
 interface Stream {
-  sender: PieceSender;
-  reader: PieceReader;
+  sender: ChunkSender;
+  reader: ChunkReader;
 }
 
 type Handler = (...args: unknown[]) => unknown;
@@ -51,9 +53,9 @@ export function serveBridge(
   });
 
   function openStream(name: StreamName): Stream {
-    const sender = new PieceSender(base64, (pieces) => port.send(marked(name, pieces)));
+    const sender = new ChunkSender(base64, (chunks) => port.send(marked(name, chunks)));
     const isOpen = () => page?.[name].sender === sender;
-    const reader = new PieceReader(
+    const reader = new ChunkReader(
       base64,
       async (request) => {
         const reply = await answer(request as Request);

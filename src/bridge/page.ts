@@ -3,7 +3,8 @@
  * interfaces to the core: `mail` and `nuveloFiles`.
  */
 import { Signals } from "../common/signals";
-import { PieceReader, PieceSender } from "../common/wire";
+import { ChunkReader } from "../common/wire/decode";
+import { ChunkSender } from "../common/wire/sender";
 import { base64 } from "./base64";
 import { EVENT_CHANNELS, marked, type StreamName, streamOf, streamWith } from "./channels";
 import type { EventListeners, EventMap, EventName, MailBridge } from "./contract";
@@ -54,13 +55,13 @@ const connected = new Promise<void>((resolve) => {
 const streams = { user: openStream("user"), plugins: openStream("plugins") };
 
 function openStream(name: StreamName) {
-  const sender = new PieceSender(base64, async (pieces) => {
+  const sender = new ChunkSender(base64, async (chunks) => {
     await connected;
-    for (const text of marked(name, pieces)) nuveloSend(text);
-    // Pause between the pieces of a large value, so that the page has time to draw.
-    if (pieces.some((piece) => piece.length > 100_000)) await new Promise((resolve) => setTimeout(resolve));
+    for (const text of marked(name, chunks)) nuveloSend(text);
+    // Pause between the chunks of a large value, so that the page has time to draw.
+    if (chunks.some((chunk) => chunk.length > 100_000)) await new Promise((resolve) => setTimeout(resolve));
   });
-  return { sender, reader: new PieceReader(base64, hear, failUnreadable) };
+  return { sender, reader: new ChunkReader(base64, hear, failUnreadable) };
 }
 
 function failUnreadable(error: unknown, answer: unknown): void {

@@ -7,6 +7,7 @@ import * as bodies from "./mail/bodies";
 import * as draftPictures from "./mail/draftPictures";
 import * as drafts from "./mail/drafts";
 import * as folders from "./mail/folders";
+import * as folderUids from "./mail/folderUids";
 import * as invites from "./mail/invites";
 import * as listings from "./mail/listings";
 import { MailStore } from "./mail/mailStore";
@@ -82,8 +83,8 @@ export class MailDb extends MailStore {
 
   listMessages = this.on(listings.listMessages);
   listMessageIds = this.on(listings.listMessageIds);
-  listRemoteIds = this.on(listings.listRemoteIds);
-  listUnplaced = this.on(listings.listUnplaced);
+  listRemoteIds = this.on(folderUids.listRemoteIds);
+  listUnplaced = this.on(folderUids.listUnplaced);
   getThread = this.on(listings.getThread);
 
   getBody = this.on(bodies.getBody);

@@ -2,8 +2,6 @@ import { keepNewest } from "../common/keepNewest";
 import { newId } from "../core/ids";
 
 export type Inverse = () => Promise<void> | void;
-/** Called with the function that undoes one step of an action, and the number of messages that it changed. */
-export type CanUndo = (inverse: Inverse, count: number) => void;
 
 const MAX_ENTRIES = 20;
 const MAX_NOTES = 30;

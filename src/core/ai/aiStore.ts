@@ -1,7 +1,7 @@
 import type { AiLabel, AiSummary, AiUsageRecord, FollowUpState } from "../../common/records/ai";
 import type { PriorityLabel } from "../../common/records/messages";
 import { newId, nowIso } from "../ids";
-import { newestIds } from "../mail/listings";
+import { idsNewestFirst } from "../mail/listings";
 import { flag, json, num, parse, str } from "../store/rows";
 import type { Store } from "../store/store";
 
@@ -99,7 +99,7 @@ export class AiStore {
     const where = ["m.deleted = 0", "NOT EXISTS (SELECT 1 FROM ai_labels l WHERE l.message_id = m.id)"];
     const ids = await Promise.all(
       inboxes.map(({ id }) =>
-        newestIds(this.store, { where: ["m.folder_id = ?"], values: [id] }, { where, values: [] }),
+        idsNewestFirst(this.store, { where: ["m.folder_id = ?"], values: [id] }, { where, values: [] }),
       ),
     );
     return ids.flat();

@@ -1,5 +1,6 @@
 import { nowIso } from "../ids";
-import { newestIds } from "../mail/listings";
+import { idsNewestFirst } from "../mail/listings";
+import { readPages } from "../store/readPages";
 import { json, num, str } from "../store/rows";
 import type { Store } from "../store/store";
 import { nextTurn } from "../turns";
@@ -121,17 +122,16 @@ export class EmbeddingStore {
     const accounts = json(accountIds);
     let best: { rowid: number; score: number }[] = [];
     let least = Number.NEGATIVE_INFINITY;
-    for (let last = 0; ; await nextTurn()) {
-      const rows = page.all(last, model, accounts);
+    const pages = readPages(ROWS_AT_ONCE, (last) => page.all(last?.rowid ?? 0, model, accounts));
+    for await (const rows of pages) {
       for (const row of rows) {
         const score = scoreOf(row.signs as Uint8Array);
         if (score > least) best.push({ rowid: num(row.rowid), score });
       }
       best = best.sort((a, b) => b.score - a.score).slice(0, LOOKED_AT_CLOSELY);
       if (best.length === LOOKED_AT_CLOSELY) least = best.at(-1)!.score;
-      if (rows.length < ROWS_AT_ONCE) return best.map(({ rowid }) => rowid).sort((a, b) => a - b);
-      last = num(rows.at(-1)?.rowid);
     }
+    return best.map(({ rowid }) => rowid).sort((a, b) => a - b);
   }
 
   /** The messages of an account that have no vector, newest first. */
@@ -142,7 +142,7 @@ export class EmbeddingStore {
       "NOT EXISTS (SELECT 1 FROM embeddings e WHERE e.message_id = m.id)",
     ];
     const account = { where: ["m.account_id = ?"], values: [accountId] };
-    return newestIds(this.store, account, { where, values: [accountId] });
+    return idsNewestFirst(this.store, account, { where, values: [accountId] });
   }
 
   countIndexable(accountId: string): number {

@@ -1,27 +1,27 @@
 import { normalizeEmail } from "../../common/addresses";
 import type { FolderRole } from "../../common/records/accounts";
-import {
-  type CategoryCounts,
-  type CategoryDecision,
-  type CategoryMoveRecord,
-  type CategorySource,
-  type HeaderMap,
-  INBOX_CATEGORIES,
-  type InboxCategory,
-  isInboxCategory,
-  type SenderOverride,
+import type {
+  CategoryCounts,
+  CategoryDecision,
+  CategoryMoveRecord,
+  CategorySource,
+  HeaderMap,
+  InboxCategory,
+  SenderOverride,
 } from "../../common/records/categories";
 import type { EmailAddress, MessageFlags } from "../../common/records/messages";
 import { ownAddresses } from "../contacts/ownAddresses";
-import { nowIso } from "../ids";
 import { hasIdentifier } from "../store/identifierIndex";
-import { bool, num, parse, type Row, str } from "../store/rows";
+import { bool, parse, type Row, str } from "../store/rows";
 import { SENDER } from "../store/senderSql";
 import type { Prepare } from "../store/statements";
 import type { Store } from "../store/store";
 import { categorize } from "./categorize";
+import { type CountOptions, countUnread, countUnsorted } from "./categoryCounts";
+import { CHOSEN_BY_PROGRAM, IS_UNDECIDED } from "./categorySource";
 import { Correspondents } from "./correspondents";
-import { fromSender, senderKey, senderParams } from "./senderKey";
+import { senderKey } from "./senderKey";
+import * as overrides from "./senderOverrides";
 
 /** The context needed to choose tabs; built once for a batch of messages. */
 export interface CategoryBatchContext {
@@ -40,13 +40,6 @@ interface Decidable {
   flags: Pick<MessageFlags, "flagged" | "answered">;
 }
 
-interface CountOptions {
-  folderId?: string;
-  accountId?: string;
-  /** Mail of all other tabs counts as primary. */
-  shown?: readonly InboxCategory[];
-}
-
 const MOVED_AT_LEAST = 10;
 
 const DECIDABLE = "id, folder_id, thread_id, from_json, subject, flagged, answered";
@@ -63,8 +56,6 @@ export function toDecidable(row: Row): Decidable {
   };
 }
 
-export const noCounts = () => Object.fromEntries(INBOX_CATEGORIES.map((tab) => [tab, 0])) as CategoryCounts;
-
 /** The stored data behind the inbox tabs. */
 export class CategoryStore {
   private readonly stmt: Prepare;
@@ -79,11 +70,10 @@ export class CategoryStore {
     const own = ownAddresses(this.stmt)
       .map(normalizeEmail)
       .filter((email) => email !== null);
-    const overrides = this.listOverrides().map(({ sender, category }) => [sender, category] as const);
     const folders = this.stmt("SELECT id, role FROM folders").all();
     return {
       own: new Set(own),
-      overrides: new Map(overrides),
+      overrides: new Map(this.listOverrides().map(({ sender, category }) => [sender, category])),
       roles: new Map(folders.map((row) => [str(row.id), row.role as FolderRole])),
     };
   }
@@ -109,7 +99,7 @@ export class CategoryStore {
         changed +
         this.stmt(
           `UPDATE messages SET category = 'primary'
-            WHERE ${SENDER} = ? AND category_src IN ('auto', 'guess', 'gmail')
+            WHERE ${SENDER} = ? AND ${CHOSEN_BY_PROGRAM}
               AND category NOT IN ('primary', '')`,
         ).run(email).changes,
       0,
@@ -158,9 +148,9 @@ export class CategoryStore {
 
   /** Reconsiders a guessed tab once all headers are available. */
   refineWithHeaders(messageId: string, headers: HeaderMap): void {
-    const row = this.stmt(
-      `SELECT ${DECIDABLE} FROM messages WHERE id = ? AND category_src IN ('', 'guess')`,
-    ).get(messageId);
+    const row = this.stmt(`SELECT ${DECIDABLE} FROM messages WHERE id = ? AND ${IS_UNDECIDED}`).get(
+      messageId,
+    );
     if (!row) return;
     const decision = this.decide(toDecidable(row), headers, null, this.batchContext());
     this.write(messageId, decision.category, decision.source);
@@ -198,24 +188,15 @@ export class CategoryStore {
   }
 
   listOverrides(): SenderOverride[] {
-    return this.stmt("SELECT sender, category, created_at FROM sender_categories ORDER BY sender")
-      .all()
-      .flatMap((row) =>
-        isInboxCategory(row.category)
-          ? [{ sender: str(row.sender), category: row.category, createdAt: str(row.created_at) }]
-          : [],
-      );
+    return overrides.listOverrides(this.store);
   }
 
   /** Puts all mail from a sender in a tab, including existing mail. Returns how many messages moved. */
   async setOverride(sender: string, category: InboxCategory): Promise<number> {
     const key = senderKey(sender);
     if (!key) throw new Error("invalid sender");
-    this.stmt(
-      `INSERT INTO sender_categories (sender, category, created_at) VALUES (?, ?, ?)
-       ON CONFLICT (sender) DO UPDATE SET category = excluded.category`,
-    ).run(key, category, nowIso());
-    const ids = this.idsFrom(key);
+    overrides.saveOverride(this.store, key, category);
+    const ids = overrides.listIdsFrom(this.store, key);
     await this.store.writeInTurns(ids, MOVED_AT_LEAST, (batch) => {
       for (const id of batch) this.write(id, category, "sender");
     });
@@ -226,9 +207,9 @@ export class CategoryStore {
   async removeOverride(sender: string): Promise<number> {
     const key = senderKey(sender);
     if (!key) return 0;
-    this.stmt("DELETE FROM sender_categories WHERE sender = ?").run(key);
+    overrides.deleteOverride(this.store, key);
     await this.warmUp();
-    const ids = this.idsFrom(key, "category_src = 'sender'");
+    const ids = overrides.listIdsSortedBySender(this.store, key);
     const context = this.batchContext();
     await this.store.writeInTurns(ids, MOVED_AT_LEAST, (batch) => {
       for (const id of batch) this.decideAgain(id, context);
@@ -248,38 +229,13 @@ export class CategoryStore {
     this.write(id, decision.category, decision.source);
   }
 
-  private idsFrom(key: string, where = "TRUE"): string[] {
-    const rows = this.stmt(`SELECT id FROM messages WHERE ${where} AND ${fromSender(key)}`).all(
-      ...senderParams(key),
-    );
-    return rows.map((row) => str(row.id));
-  }
-
   /** Unread messages per tab, in one folder or in the inboxes; snoozed ones are subtracted. */
   counts(options: CountOptions = {}): CategoryCounts {
-    const { folderId, accountId, shown } = options;
-    const unread = `m.seen = 0 AND m.deleted = 0 AND m.folder_id IN (
-      SELECT id FROM folders WHERE CASE WHEN @folder IS NULL
-        THEN role = 'inbox' AND account_id = COALESCE(@account, account_id) ELSE id = @folder END)`;
-    const rows = this.stmt(
-      `SELECT m.category, COUNT(*) AS unread FROM messages m WHERE ${unread} GROUP BY m.folder_id, m.category
-       UNION ALL
-       SELECT m.category, -COUNT(*) FROM snoozes s CROSS JOIN messages m ON m.id = s.message_id
-        WHERE s.woke_at IS NULL AND ${unread} GROUP BY m.category`,
-    ).all({
-      folder: folderId ?? null,
-      account: accountId ?? null,
-    });
-    const counts = noCounts();
-    for (const row of rows) {
-      const own = isInboxCategory(row.category) && (!shown || shown.includes(row.category));
-      counts[own ? (row.category as InboxCategory) : "primary"] += num(row.unread);
-    }
-    return counts;
+    return countUnread(this.store, options);
   }
 
   /** Messages whose tab was never decided. */
   pendingCount(): number {
-    return num(this.stmt("SELECT COUNT(*) AS n FROM messages WHERE category_src = ''").get()?.n);
+    return countUnsorted(this.store);
   }
 }

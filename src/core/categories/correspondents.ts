@@ -1,21 +1,34 @@
 import { normalizeEmail } from "../../common/addresses";
 import type { EmailAddress } from "../../common/records/messages";
-import { num, parse, str } from "../store/rows";
+import { Preload } from "../store/preload";
+import { parse, type Row, str } from "../store/rows";
 import type { Prepare } from "../store/statements";
-import { nextTurn } from "../turns";
 
 /** Kept small: sent mail is scattered among a lot of other mail that must be skipped. */
 const WARM_UP_ROWS = 100;
 
+const SENT_MAIL = `SELECT rowid AS id, to_json, cc_json FROM messages NOT INDEXED
+  WHERE rowid > ? AND folder_id IN (SELECT id FROM folders WHERE role = 'sent') ORDER BY rowid LIMIT ?`;
+
+const PEOPLE = `SELECT id, email FROM people
+  WHERE id > ? AND (sent_weight > 0 OR replied = 1) ORDER BY id LIMIT ?`;
+
 /** The people the user writes to: loaded once from sent mail, then kept up to date by the store. */
 export class Correspondents {
   private readonly emails = new Set<string>();
-  private mailReadUpTo = 0;
-  private isMailRead = false;
-  private peopleReadUpTo = 0;
-  private isComplete = false;
+  private readonly sentMail: Preload;
+  private readonly people: Preload;
 
-  constructor(private readonly stmt: Prepare) {}
+  constructor(stmt: Prepare) {
+    this.sentMail = new Preload(
+      (after, limit) => stmt(SENT_MAIL).all(after, limit),
+      (row) => this.addRecipients(row),
+    );
+    this.people = new Preload(
+      (after, limit) => stmt(PEOPLE).all(after, limit),
+      (row) => this.emails.add(str(row.email)),
+    );
+  }
 
   has(email: string): boolean {
     return this.all().has(email);
@@ -36,45 +49,20 @@ export class Correspondents {
 
   /** Loads in small steps, so that the first new mail doesn't have to wait for it. */
   async warmUp(): Promise<void> {
-    while (!this.isComplete) {
-      this.read(WARM_UP_ROWS);
-      await nextTurn();
-    }
+    await this.sentMail.inSteps(WARM_UP_ROWS);
+    await this.people.inSteps(WARM_UP_ROWS);
   }
 
   private all(): Set<string> {
-    while (!this.isComplete) this.read(-1);
+    this.sentMail.finish();
+    this.people.finish();
     return this.emails;
   }
 
-  private read(limit: number): void {
-    if (this.isMailRead) this.readPeople(limit);
-    else this.readSentMail(limit);
-  }
-
-  private readSentMail(limit: number): void {
-    const rows = this.stmt(
-      `SELECT rowid, to_json, cc_json FROM messages NOT INDEXED
-        WHERE rowid > ? AND folder_id IN (SELECT id FROM folders WHERE role = 'sent') ORDER BY rowid LIMIT ?`,
-    ).all(this.mailReadUpTo, limit);
-    for (const row of rows) {
-      this.mailReadUpTo = num(row.rowid);
-      const recipients = [row.to_json, row.cc_json].flatMap((column) => parse<EmailAddress[]>(column, []));
-      for (const address of recipients) {
-        if (address?.email) this.emails.add(address.email.toLowerCase());
-      }
+  private addRecipients({ to_json, cc_json }: Row): void {
+    const recipients = [to_json, cc_json].flatMap((column) => parse<EmailAddress[]>(column, []));
+    for (const address of recipients) {
+      if (address?.email) this.emails.add(address.email.toLowerCase());
     }
-    this.isMailRead = rows.length !== limit;
-  }
-
-  private readPeople(limit: number): void {
-    const rows = this.stmt(
-      "SELECT id, email FROM people WHERE id > ? AND (sent_weight > 0 OR replied = 1) ORDER BY id LIMIT ?",
-    ).all(this.peopleReadUpTo, limit);
-    for (const row of rows) {
-      this.peopleReadUpTo = num(row.id);
-      this.emails.add(str(row.email));
-    }
-    this.isComplete = rows.length !== limit;
   }
 }

@@ -3,10 +3,11 @@ import { type CategoryCounts, type HeaderMap, isInboxCategory } from "../../comm
 import { nowIso } from "../ids";
 import type { MailDb } from "../mailDb";
 import { bool, num, parse, type Row, str } from "../store/rows";
-import type { CategoryBatchContext } from "./categoryStore";
-import { noCounts, toDecidable } from "./categoryStore";
+import { noCounts } from "./categoryCounts";
+import { IS_UNDECIDED } from "./categorySource";
+import { type CategoryBatchContext, toDecidable } from "./categoryStore";
 
-/** Set once an account's first sorting is done, since it runs only once. */
+/** The result of an account's first sorting. Its presence means that the sorting is done. */
 interface SortMarker {
   at: string;
   total: number;
@@ -24,8 +25,6 @@ interface SortOptions {
 
 const CHUNK = 500;
 const SORTED_AT_LEAST = 5;
-/** Only tabs that were guessed, or never decided, are decided again. */
-const OPEN = "category_src IN ('', 'guess')";
 
 const sortedKey = (accountId: string) => `inboxSorted:${accountId}`;
 export const sortedMarker = (store: MailDb, accountId: string) =>
@@ -62,8 +61,8 @@ export async function sortAccount(
     const rows = store
       .stmt(
         `SELECT m.rowid, m.id, m.folder_id, m.remote_id, m.thread_id, m.from_json, m.subject, m.flagged,
-           m.answered, m.category, m.risk_level, m.${OPEN} AS open, b.headers_json
-         FROM messages m NOT INDEXED LEFT JOIN message_bodies b ON b.message_id = m.id AND m.${OPEN}
+           m.answered, m.category, m.risk_level, m.${IS_UNDECIDED} AS undecided, b.headers_json
+         FROM messages m NOT INDEXED LEFT JOIN message_bodies b ON b.message_id = m.id AND m.${IS_UNDECIDED}
          WHERE m.account_id = ? AND m.rowid > ? AND m.rowid <= ? ORDER BY m.rowid LIMIT ?`,
       )
       .all(accountId, cursor, last, Math.max(1, Math.floor(chunk)));
@@ -86,7 +85,7 @@ async function sortRows(
   counts: CategoryCounts,
 ): Promise<void> {
   const known = storedHeaders(rows);
-  const missing = rows.filter((row) => bool(row.open) && !known.has(str(row.id)));
+  const missing = rows.filter((row) => bool(row.undecided) && !known.has(str(row.id)));
   const fetched = fetchHeaders
     ? await headersFromServer(missing, fetchHeaders)
     : new Map<string, HeaderMap>();
@@ -96,7 +95,7 @@ async function sortRows(
     for (const row of batch) {
       const id = str(row.id);
       const headers = fetched.get(id) ?? known.get(id) ?? null;
-      const category = bool(row.open) ? decide(store, row, headers, context) : str(row.category);
+      const category = bool(row.undecided) ? decide(store, row, headers, context) : str(row.category);
       if (!str(row.risk_level) || fetched.has(id)) store.risk.assess(id, fetched.get(id));
       counts[isInboxCategory(category) ? category : "primary"]++;
     }
@@ -134,7 +133,7 @@ function decide(store: MailDb, row: Row, headers: HeaderMap | null, context: Cat
   const { category, source } = store.cats.decide(toDecidable(row), headers, null, context);
   // The user may have chosen a tab while the headers were loading.
   store
-    .stmt(`UPDATE messages SET category = ?, category_src = ? WHERE id = ? AND ${OPEN}`)
+    .stmt(`UPDATE messages SET category = ?, category_src = ? WHERE id = ? AND ${IS_UNDECIDED}`)
     .run(category, source, row.id);
   return category;
 }

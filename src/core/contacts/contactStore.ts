@@ -1,8 +1,9 @@
 import { cleanName, uniqueEmails } from "../../common/addresses";
 import type { Contact, ContactInput, ContactSource, ContactSyncRecord } from "../../common/records/contacts";
 import { newId, nowIso } from "../ids";
+import { readPages } from "../store/readPages";
 import { bool, json, nullableStr, num, parse, type Row, str } from "../store/rows";
-import { nextTurn, takeTurns } from "../turns";
+import { takeTurns } from "../turns";
 import { exportCards } from "./exportCards";
 import { PeopleIndex } from "./peopleIndex";
 import { okPhoto } from "./photo";
@@ -221,16 +222,12 @@ export class ContactStore extends PeopleIndex {
   }
 
   /** Reads some contacts at a time, since there can be many thousands. */
-  private async *inSteps(columns: string, where: string, ...values: unknown[]): AsyncGenerator<Row[], void> {
-    const step = this.stmt(
+  private inSteps(columns: string, where: string, ...values: unknown[]): AsyncGenerator<Row[], void> {
+    const page = this.stmt(
       `SELECT rowid_, ${columns} FROM address_book
         WHERE ${where} AND rowid_ > ? ORDER BY rowid_ LIMIT ${READ_A_STEP}`,
     );
-    let rows = step.all(...values, 0);
-    for (; rows.length > 0; rows = step.all(...values, rows.at(-1)?.rowid_)) {
-      yield rows;
-      await nextTurn();
-    }
+    return readPages(READ_A_STEP, (last) => page.all(...values, last?.rowid_ ?? 0));
   }
 
   getSync(accountId: string, source: ContactSource): ContactSyncRecord {

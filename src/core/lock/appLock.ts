@@ -1,6 +1,7 @@
 import { Refusal } from "../../common/codedError";
 import type { LockState } from "../../common/records/security";
 import type { LockSettings } from "../../common/records/settings";
+import { SerialQueue } from "../../common/serialQueue";
 import type { SecretStore } from "../secrets/secretStore";
 import { hashPin, type PinRecord, validatePin, verifyPin } from "./pin";
 
@@ -31,7 +32,7 @@ export class AppLock {
   private locked = false;
   private failures = 0;
   private lockedOutUntil = 0;
-  private attempts: Promise<unknown> = Promise.resolve();
+  private readonly attempts = new SerialQueue();
   private machine: LockMachine | null = null;
   private idleTimer: NodeJS.Timeout | undefined;
 
@@ -94,9 +95,7 @@ export class AppLock {
 
   /** One attempt at a time, so that a burst of guesses can't slip past the count of failures. */
   unlockPin(pin: string): Promise<boolean> {
-    const attempt = this.attempts.then(() => this.tryPin(pin));
-    this.attempts = attempt.catch(() => undefined);
-    return attempt;
+    return this.attempts.run(() => this.tryPin(pin));
   }
 
   async unlockHello(): Promise<boolean> {

@@ -5,6 +5,7 @@ import type {
   MessageFlags,
   MessageSummary,
 } from "../../common/records/messages";
+import { CHOSEN_BY_PROGRAM } from "../categories/categorySource";
 import type { CategoryBatchContext } from "../categories/categoryStore";
 import {
   addIdentifiers,
@@ -22,9 +23,6 @@ const CLEARED_A_STEP = 100;
 
 const FLAGS = ["seen", "flagged", "answered", "forwarded", "draft", "deleted"] as const;
 
-/** Tabs that the program chose, not the user or a rule. */
-const SORTED_BY_PROGRAM = `category_src IN ('auto', 'guess', 'gmail')`;
-
 /** Ids travel as one JSON parameter, so a batch of any size runs the same prepared statement. */
 const IDS = "(SELECT value FROM json_each(?))";
 
@@ -40,7 +38,7 @@ const INSERT = `
  */
 const UPSERT = `${INSERT}
   ON CONFLICT (folder_id, remote_id) DO UPDATE SET
-    category = CASE WHEN ${SORTED_BY_PROGRAM} AND (excluded.flagged = 1 OR excluded.answered = 1)
+    category = CASE WHEN ${CHOSEN_BY_PROGRAM} AND (excluded.flagged = 1 OR excluded.answered = 1)
       THEN 'primary' ELSE category END,
     message_id = excluded.message_id, thread_id = excluded.thread_id, subject = excluded.subject,
     from_json = excluded.from_json, to_json = excluded.to_json, cc_json = excluded.cc_json,
@@ -151,7 +149,7 @@ export function setFlags(store: MailStore, ids: string[], patch: Partial<Message
       store
         .stmt(
           `UPDATE messages SET category = 'primary'
-           WHERE id IN ${IDS} AND ${SORTED_BY_PROGRAM} AND category <> 'primary'`,
+           WHERE id IN ${IDS} AND ${CHOSEN_BY_PROGRAM} AND category <> 'primary'`,
         )
         .run(idsJson);
     }

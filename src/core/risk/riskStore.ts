@@ -2,17 +2,12 @@ import type { FolderRole } from "../../common/records/accounts";
 import type { HeaderMap } from "../../common/records/categories";
 import type { AuthResults, EmailAddress, MessageEnvelope } from "../../common/records/messages";
 import type { RiskAssessment, RiskLevel, RiskReason } from "../../common/records/risk";
-import { ownAddresses } from "../contacts/ownAddresses";
-import { KNOWN, takeChangedPeople } from "../contacts/peopleChanges";
-import { json, nullableStr, num, parse, type Row, str } from "../store/rows";
+import { json, nullableStr, parse, type Row, str } from "../store/rows";
 import type { Prepare } from "../store/statements";
 import type { Store } from "../store/store";
-import { nextTurn } from "../turns";
 import { assessRisk, type RiskContext } from "./assessRisk";
-import { KnownPeople } from "./knownPeople";
+import { StoredPeople } from "./storedPeople";
 
-const CONTEXT_MS = 5000;
-const WARM_UP_ROWS = 500;
 const BACKFILL_ROWS = 300;
 const BACKFILL_MS = 25;
 const LEVELS: readonly RiskLevel[] = ["none", "caution", "danger"];
@@ -38,63 +33,27 @@ function nonEmpty(headers: HeaderMap | null | undefined): HeaderMap | null {
 /** Assesses messages as more of their content arrives, and stores the verdicts. */
 export class RiskStore {
   private readonly stmt: Prepare;
-  private readonly people = new KnownPeople();
-  private readUpTo = 0;
-  private isComplete = false;
-  private caughtUpAt = Number.NEGATIVE_INFINITY;
+  private readonly people: StoredPeople;
   private backfilled = false;
 
   constructor(private readonly store: Store) {
     this.stmt = store.stmt;
+    this.people = new StoredPeople(store);
   }
 
   /** Loads the people the user knows in small steps, so that the first assessment doesn't have to wait for it. */
-  async warmUp(): Promise<void> {
-    while (!this.isComplete) {
-      this.readPeople(WARM_UP_ROWS);
-      await nextTurn();
-    }
+  warmUp(): Promise<void> {
+    return this.people.warmUp();
   }
 
   /** Addresses the user has written to, answered or keeps in an address book. */
   knownSenders(): string[] {
-    this.catchUp();
-    return [...this.people.knownEmails];
+    return [...this.people.current().knownEmails];
   }
 
-  /** The people the user knows, as of at most five seconds ago. */
+  /** What new mail is compared with. Get it once for many messages. */
   context(): RiskContext {
-    const now = Date.now();
-    if (now - this.caughtUpAt >= CONTEXT_MS) {
-      this.catchUp();
-      this.readOwn();
-      this.caughtUpAt = now;
-    }
-    return this.people;
-  }
-
-  private catchUp(): void {
-    if (!this.isComplete) this.readPeople(-1);
-    for (const email of takeChangedPeople(this.store)) {
-      const row = this.stmt(`SELECT name, book_name FROM people WHERE email = ? AND ${KNOWN}`).get(email);
-      if (row) this.people.add(email, [str(row.book_name), str(row.name)]);
-      else this.people.remove(email);
-    }
-  }
-
-  private readPeople(limit: number): void {
-    const rows = this.stmt(
-      `SELECT id, email, name, book_name FROM people WHERE id > ? AND ${KNOWN} ORDER BY id LIMIT ?`,
-    ).all(this.readUpTo, limit);
-    for (const row of rows) {
-      this.readUpTo = num(row.id);
-      this.people.add(str(row.email), [str(row.book_name), str(row.name)]);
-    }
-    this.isComplete = rows.length !== limit;
-  }
-
-  private readOwn(): void {
-    this.people.setOwn(ownAddresses(this.stmt));
+    return this.people.recent();
   }
 
   keep(messageId: string, { level, reasons }: RiskAssessment): void {

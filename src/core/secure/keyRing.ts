@@ -2,7 +2,8 @@ import type { MailDb } from "../mailDb";
 import type { SecretStore } from "../secrets/secretStore";
 import type { AutocryptHeader } from "./autocrypt";
 import type { SmimeSigner } from "./cmsSignature";
-import { isUsable, isValidNow, type KnownKeys } from "./knownKeys";
+import { isValidNow, KnownCertificates } from "./knownCertificates";
+import { isUsable, type KnownPgpKeys } from "./knownPgpKeys";
 import type { MailCrypto } from "./mailCrypto";
 import type { PgpSecretKey } from "./pgpKeys";
 
@@ -13,13 +14,17 @@ export type HarvestMaterial =
 
 /** Finds keys and certificates, always fresh from the store. */
 export class DesktopKeyring {
+  private readonly certificates: KnownCertificates;
+
   constructor(
     private readonly db: MailDb,
     private readonly secrets: SecretStore,
-    private readonly known: KnownKeys,
+    private readonly pgpKeys: KnownPgpKeys,
     private readonly onChange: () => void,
-    private readonly crypto: Pick<MailCrypto, "pgpKeyInfo" | "pgpCanEncrypt">,
-  ) {}
+    private readonly crypto: Pick<MailCrypto, "certInfo" | "pgpKeyInfo" | "pgpCanEncrypt">,
+  ) {
+    this.certificates = new KnownCertificates(db, crypto);
+  }
 
   smimeRef(fingerprint: string): string {
     return `smime:key:${fingerprint}`;
@@ -59,7 +64,7 @@ export class DesktopKeyring {
   async smimeCertsFor(emails: string[]): Promise<Map<string, string>> {
     const found = new Map<string, string>();
     for (const email of emails.map((address) => address.toLowerCase())) {
-      const [best] = await this.known.certificatesFor(email);
+      const [best] = await this.certificates.certificatesFor(email);
       if (best) found.set(email, best.pem);
     }
     return found;
@@ -100,7 +105,7 @@ export class DesktopKeyring {
   async pgpPublicKeysFor(emails: string[]): Promise<Map<string, string[]>> {
     const found = new Map<string, string[]>();
     for (const email of emails.map((address) => address.toLowerCase())) {
-      for (const { publicArmored } of this.known.pgpKeysFor(email)) {
+      for (const { publicArmored } of this.pgpKeys.keysFor(email)) {
         if (!(await this.crypto.pgpCanEncrypt(publicArmored))) continue;
         found.set(email, [publicArmored]);
         break;
@@ -111,7 +116,7 @@ export class DesktopKeyring {
 
   /** The keys whose signatures count for an address. */
   async pgpVerificationKeysFor(email: string): Promise<string[]> {
-    return this.known.confirmedPgpKeysFor(email).map((key) => key.publicArmored);
+    return this.pgpKeys.confirmedKeysFor(email).map((key) => key.publicArmored);
   }
 
   /** Stores a key that came with mail, unless a better one is known. */
@@ -119,8 +124,8 @@ export class DesktopKeyring {
     const email = material.email.toLowerCase();
     const isNew =
       material.kind === "smime-cert"
-        ? await this.known.keepSigner(email, material.pem, material.verified)
-        : await this.known.claimPgpKey(await this.crypto.pgpKeyInfo(material.header.keyData), email);
+        ? await this.certificates.storeSigner(email, material.pem, material.verified)
+        : await this.pgpKeys.storeClaimed(await this.crypto.pgpKeyInfo(material.header.keyData), email);
     if (isNew) this.onChange();
   }
 }

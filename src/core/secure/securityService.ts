@@ -13,11 +13,12 @@ import type { MailDb } from "../mailDb";
 import type { SecretStore } from "../secrets/secretStore";
 import { certificateNames } from "./certificateNames";
 import { asBuffer } from "./entity";
+import { identityAddresses } from "./identityAddresses";
 import { type InboundContext, type UnwrappedMessage, unwrapInbound } from "./inbound";
 import { lookupKey } from "./keyLookup";
 import { toAuthority, toCertificate } from "./keyRecords";
 import { DesktopKeyring } from "./keyRing";
-import { identityAddresses, KnownKeys, namedAddresses } from "./knownKeys";
+import { KnownPgpKeys, namedAddresses } from "./knownPgpKeys";
 import type { MailCrypto } from "./mailCrypto";
 import { protectOutbound, recipientCapabilities } from "./outbound";
 import type { ReadKey } from "./pgpKeys";
@@ -31,7 +32,7 @@ export interface UnwrapHook {
 export class SecurityService {
   readonly keyring: DesktopKeyring;
   readonly unwrapHook: UnwrapHook;
-  private readonly known: KnownKeys;
+  private readonly pgpKeys: KnownPgpKeys;
 
   constructor(
     private readonly db: MailDb,
@@ -39,8 +40,8 @@ export class SecurityService {
     private readonly onChange: () => void,
     private readonly crypto: MailCrypto,
   ) {
-    this.known = new KnownKeys(db, crypto);
-    this.keyring = new DesktopKeyring(db, secrets, this.known, onChange, crypto);
+    this.pgpKeys = new KnownPgpKeys(db, crypto);
+    this.keyring = new DesktopKeyring(db, secrets, this.pgpKeys, onChange, crypto);
     this.unwrapHook = { unwrap: (raw, context) => unwrapInbound(raw, this.keyring, context, crypto) };
   }
 
@@ -121,7 +122,7 @@ export class SecurityService {
     const email = identityEmail.toLowerCase();
     const { info, privateArmored } = await this.crypto.generatePgpKey({ name, email, passphrase });
     this.secrets.setJson(this.keyring.pgpRef(info.fingerprint), { privateArmored, passphrase });
-    const key = await this.known.confirmPgpKey(info, {
+    const key = await this.pgpKeys.confirm(info, {
       hasPrivate: true,
       trust: "own",
       source: "generate",
@@ -153,7 +154,7 @@ export class SecurityService {
     if (!stored) return;
     const info = await this.crypto.pgpKeyInfo(stored.publicArmored);
     const confirmed = namedAddresses(info.userIds).filter((email) => emails.includes(email));
-    await this.known.confirmPgpKey(info, { trust: "trusted", source: "import", emails: confirmed });
+    await this.pgpKeys.confirm(info, { trust: "trusted", source: "import", emails: confirmed });
     this.onChange();
   }
 
@@ -197,7 +198,7 @@ export class SecurityService {
   async importCandidate({ email, source, fingerprint, publicArmored }: PgpLookupCandidate): Promise<PgpKey> {
     const info = await this.crypto.pgpKeyInfo(publicArmored);
     if (info.fingerprint !== fingerprint) throw new Refusal("fingerprint-mismatch");
-    const key = await this.known.confirmPgpKey(info, { trust: "lookup", source, emails: [email] });
+    const key = await this.pgpKeys.confirm(info, { trust: "lookup", source, emails: [email] });
     this.onChange();
     return key;
   }
@@ -233,13 +234,13 @@ export class SecurityService {
       throw new Refusal("bad-passphrase");
     }
     const own = hasPrivate ? identityAddresses(this.db) : [];
-    const undecided = this.known.undecidedAddresses(info).filter((email) => !own.includes(email));
+    const undecided = this.pgpKeys.unconfirmedAddresses(info).filter((email) => !own.includes(email));
     const emails = namedAddresses(info.userIds).filter((email) => !undecided.includes(email));
     const trust = hasPrivate ? "own" : "trusted";
     if (hasPrivate) {
       this.secrets.setJson(this.keyring.pgpRef(info.fingerprint), { privateArmored, passphrase });
     }
-    const key = await this.known.confirmPgpKey(info, { hasPrivate, trust, source: "import", emails });
+    const key = await this.pgpKeys.confirm(info, { hasPrivate, trust, source: "import", emails });
     const addresses = emails.filter((email) => own.includes(email));
     for (const [at, email] of addresses.entries()) {
       // The key's first address always switches to it; the others keep any key that they already have.

@@ -19,85 +19,103 @@ export interface Failure {
 
 export type Answer = { id: number; result: unknown } | { id: number; error: Failure };
 
-interface Waiting extends Job {
+interface PendingJob extends Job {
   resolve(result: unknown): void;
   reject(error: Error): void;
 }
 
 /** Longer than any legitimate message takes on a slow machine. */
-const LONGEST_SILENCE_MS = 120_000;
+const JOB_TIMEOUT_MS = 120_000;
 
 /**
  * The functions of a thread that starts with the first call; its script hands them to `serveWork`. A job that
  * kills the thread, or blocks it for too long, fails; the others continue on a new thread.
  */
-export function onThread<W extends Work>(script: string, longestSilence = LONGEST_SILENCE_MS): W {
-  const waiting = new Map<number, Waiting>();
-  let thread: Worker | null = null;
-  let watch: NodeJS.Timeout | undefined;
-  let lastId = 0;
-
-  /** Restarts the time limit. Its timer also keeps the process alive until every job has its answer. */
-  const listen = () => {
-    clearTimeout(watch);
-    if (waiting.size > 0) watch = setTimeout(() => restart(new Error("took too long")), longestSilence);
-  };
-
-  const start = (): Worker => {
-    const started = new Worker(script);
-    started.on("message", (answer: Answer) => {
-      const job = waiting.get(answer.id);
-      waiting.delete(answer.id);
-      listen();
-      if ("error" in answer) job?.reject(errorOf(answer.error));
-      else job?.resolve(answer.result);
-    });
-    let reason = new Error("the thread ended");
-    started.on("error", (error) => {
-      reason = error;
-    });
-    // The error can overtake answers given before it; the exit can't.
-    started.on("exit", () => restart(reason));
-    // Last, since a listener for messages would keep the process alive again.
-    started.unref();
-    return started;
-  };
-
-  /** The oldest job is the one that was running. */
-  const restart = (reason: Error) => {
-    thread?.removeAllListeners();
-    // Errors of a thread that is being terminated don't matter.
-    thread?.on("error", () => {});
-    void thread?.terminate();
-    thread = null;
-    const [atWork, ...others] = waiting.values();
-    if (atWork) waiting.delete(atWork.id);
-    for (const job of others) post(job);
-    listen();
-    atWork?.reject(reason);
-  };
-
-  const post = ({ id, name, args }: Job) => {
-    thread ??= start();
-    thread.postMessage({ id, name, args } satisfies Job);
-  };
-
-  const run = (name: string, args: unknown[]): Promise<unknown> =>
-    new Promise((resolve, reject) => {
-      const job = { id: ++lastId, name, args, resolve, reject };
-      post(job);
-      waiting.set(job.id, job);
-      if (waiting.size === 1) listen();
-    });
-
+export function onThread<W extends Work>(script: string, timeoutMs = JOB_TIMEOUT_MS): W {
+  const thread = new WorkThread(script, timeoutMs);
   // Any name works: importing the script to list its functions would load the very libraries that belong on
   // the thread.
   return new Proxy({} as W, {
     get:
       (_, name) =>
       (...args: unknown[]) =>
-        run(String(name), args),
+        thread.call(String(name), args),
   });
+}
+
+class WorkThread {
+  /** In the order in which the thread does them. */
+  private readonly pendingJobs = new Map<number, PendingJob>();
+  private worker: Worker | null = null;
+  private timeout: NodeJS.Timeout | undefined;
+  private lastId = 0;
+
+  constructor(
+    private readonly script: string,
+    private readonly timeoutMs: number,
+  ) {}
+
+  call(name: string, args: unknown[]): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      const job = { id: ++this.lastId, name, args, resolve, reject };
+      // First, so that arguments that can't be sent reject only this call.
+      this.post(job);
+      this.pendingJobs.set(job.id, job);
+      if (this.pendingJobs.size === 1) this.resetTimeout();
+    });
+  }
+
+  private post({ id, name, args }: Job): void {
+    this.worker ??= this.startWorker();
+    this.worker.postMessage({ id, name, args } satisfies Job);
+  }
+
+  private startWorker(): Worker {
+    const worker = new Worker(this.script);
+    let reason = new Error("the thread ended");
+    worker.on("message", (answer: Answer) => this.finishJob(answer));
+    worker.on("error", (error) => {
+      reason = error;
+    });
+    // The error can overtake answers given before it; the exit can't.
+    worker.on("exit", () => this.failRunningJob(reason));
+    // Last, since a listener for messages would keep the process alive again.
+    worker.unref();
+    return worker;
+  }
+
+  private finishJob(answer: Answer): void {
+    const job = this.pendingJobs.get(answer.id);
+    this.pendingJobs.delete(answer.id);
+    this.resetTimeout();
+    if ("error" in answer) job?.reject(errorOf(answer.error));
+    else job?.resolve(answer.result);
+  }
+
+  /** Ends the worker, and has a new one do the jobs that were waiting. */
+  private failRunningJob(reason: Error): void {
+    this.endWorker();
+    const [runningJob, ...others] = this.pendingJobs.values();
+    if (runningJob) this.pendingJobs.delete(runningJob.id);
+    for (const job of others) this.post(job);
+    this.resetTimeout();
+    runningJob?.reject(reason);
+  }
+
+  private endWorker(): void {
+    this.worker?.removeAllListeners();
+    // Errors of a thread that is being terminated don't matter.
+    this.worker?.on("error", () => {});
+    void this.worker?.terminate();
+    this.worker = null;
+  }
+
+  /** Each job gets the full time. The timer also keeps the process alive until every job is done. */
+  private resetTimeout(): void {
+    clearTimeout(this.timeout);
+    if (this.pendingJobs.size === 0) return;
+    this.timeout = setTimeout(() => this.failRunningJob(new Error("took too long")), this.timeoutMs);
+  }
 }
 
 const errorOf = ({ code, message, detail }: Failure) =>

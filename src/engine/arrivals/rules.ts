@@ -8,6 +8,7 @@ import { planRules, type RulePlan, workingRules } from "../../core/rules/plan";
 import { inTurns } from "../../core/turns";
 import { stopsAll } from "../../providers/imap/worker/troubles";
 import type { EngineContext, EngineService } from "../context";
+import { ActionLog } from "../mail/actionLog";
 import { idsOf, movedItem } from "../mail/affectedMail";
 import { putInTab } from "../mail/categories";
 import { applyFlags, moveMail, moveTo } from "../mail/changeMail";
@@ -125,7 +126,10 @@ export class Rules implements EngineService {
     const target = (move?: MailMove) => (move?.kind === "move" ? move.folderId : move?.kind);
     for (const group of groupBy(entries, ([, { move }]) => target(move)).values()) {
       const { move } = group[0]![1];
-      if (move) await change(group, (ids) => moveMail(context, store.getMessages(ids), move, () => {}));
+      if (move)
+        await change(group, (ids) =>
+          moveMail(context, store.getMessages(ids), move, new ActionLog(), "fail"),
+        );
     }
   }
 

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Handlers } from "../../bridge/contract";
 import type { Account } from "../../common/records/accounts";
 import { type CategoryCounts, INBOX_CATEGORIES, type SortingState } from "../../common/records/categories";
-import { noCounts } from "../../core/categories/categoryStore";
+import { noCounts } from "../../core/categories/categoryCounts";
 import { forgetSorted, sortAccount, sortedMarker } from "../../core/categories/firstSorting";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import { redrawInboxes } from "../mail/affectedMail";

@@ -89,8 +89,8 @@ async function discardMessage(context: EngineContext, drafts: Drafts, messageId:
     return false;
   }
   // It was written elsewhere, so it couldn't be restored from here once the server has deleted it.
-  await changeChosen(context, "Discard", [messageId], (ids, canUndo) =>
-    moveMail(context, store.getMessages(ids), { kind: "trash" }, canUndo),
+  await changeChosen(context, "Discard", [messageId], (ids, log) =>
+    moveMail(context, store.getMessages(ids), { kind: "trash" }, log, "fail"),
   );
   return true;
 }

@@ -37,7 +37,7 @@ export class ScheduledLetters implements EngineService {
     const draft = this.isDue(id) ? store.getDraftText(id) : null;
     if (!draft?.sendAt) return;
     const isLate = Date.now() - Date.parse(draft.sendAt) > LATE_MS;
-    await this.sending.leave({ draft, pictures }, { withUndoTime: wasOpen || isLate });
+    await this.sending.sendAutomatically({ draft, pictures }, { withUndoTime: wasOpen || isLate });
   }
 
   private isDue(id: string): boolean {

@@ -1,5 +1,6 @@
 import { sendingIdentity } from "../../common/identities";
 import type { DraftPictures } from "../../common/namedPictures";
+import type { Account } from "../../common/records/accounts";
 import type { Draft } from "../../common/records/drafts";
 import type { TokenTime, TrackedMessage } from "../../common/records/tracking";
 import { nowIso } from "../../core/ids";
@@ -40,7 +41,13 @@ export interface Letter {
   pictures: DraftPictures;
 }
 
-/** Waits until the letter can no longer be undone, builds the message, and hands it to the outbox. */
+/** The plug-ins that must change the letter can't run now. */
+class HookNotReady extends Error {}
+
+/** A plug-in holds the letter back, and says why. */
+class HookRefused extends Error {}
+
+/** Waits until the letter can no longer be undone, builds its messages, and hands them to the outbox. */
 export class Sending implements EngineService {
   hook: SendHook | null = null;
   /** Letters that are being checked or built. */
@@ -60,6 +67,15 @@ export class Sending implements EngineService {
     return this.asWork(this.accept(draft, pictures));
   }
 
+  /** Sends a letter that is due. A failure is reported to the user instead of thrown. */
+  sendAutomatically(letter: Letter, { withUndoTime }: { withUndoTime: boolean }): Promise<void> {
+    return this.orReport(letter.draft, async () => {
+      if (!withUndoTime) return this.sendNow(letter);
+      const undoUntil = await this.countDown(letter);
+      if (undoUntil) this.context.emit("send:counting", { draftId: letter.draft.id, undoUntil });
+    });
+  }
+
   private async accept(input: Draft, pictures: DraftPictures): Promise<{ undoUntil: string | null }> {
     if (recipientsOf(input).length === 0) throw new Error("Add at least one recipient.");
     await checkAttachedFiles(withCurrentPaths(this.context, input).attachments);
@@ -73,6 +89,138 @@ export class Sending implements EngineService {
     this.drafts.listChanged(draft.accountId);
     inBackground(() => this.drafts.copies.make(draft, pictures));
     return { undoUntil: null };
+  }
+
+  /** Returns the end of the undo time; null if the letter was sent at once. */
+  private async countDown(letter: Letter): Promise<string | null> {
+    const { draft } = letter;
+    const delay = Math.max(0, this.context.store.getSettings().undoSendSeconds) * 1000;
+    if (delay === 0 || this.isQuitting) {
+      await this.sendNow(letter);
+      return null;
+    }
+    this.states.countDown(draft.id, delay, () => this.orReport(draft, () => this.sendNow(letter)));
+    this.drafts.copies.forget(draft.id);
+    this.drafts.listChanged(draft.accountId);
+    return new Date(Date.now() + delay).toISOString();
+  }
+
+  private async orReport(draft: Draft, send: () => Promise<void>): Promise<void> {
+    try {
+      await send();
+    } catch (error) {
+      // If the program quits meanwhile, the letter is sent after the next start.
+      if (!this.isStopped) this.reports.failed(draft, error);
+    }
+  }
+
+  private sendNow(letter: Letter): Promise<void> {
+    return this.asWork(this.buildAndQueue(letter));
+  }
+
+  private async buildAndQueue(letter: Letter): Promise<void> {
+    const { draft } = letter;
+    const account = this.context.store.getAccount(draft.accountId);
+    if (!account) return this.states.settle(draft.id);
+    if (this.mustWait()) return this.postpone(draft);
+    this.states.enter(draft.id, { state: "building" });
+    try {
+      // It can't be undone any more: if the program quits now, the next start sends it.
+      this.drafts.put({ ...draft, sendAt: nowIso() });
+      await this.queue(draft, await this.build(letter, account));
+    } catch (error) {
+      if (error instanceof HookNotReady) return this.postpone(draft);
+      if (error instanceof HookRefused) return this.showRefusal(draft, error);
+      if (!this.isStopped) this.returnToDrafts(draft);
+      throw error;
+    }
+    await this.afterQueuing(draft).catch((error) => console.error("[main]", error));
+  }
+
+  /** Whether the hook that changes letters can't run now. It needs the window, which a quit closes. */
+  mustWait(): boolean {
+    return Boolean(this.hook?.wanted() && (this.isQuitting || !this.hook.ready()));
+  }
+
+  /** Marks the letter as due, so that it is sent as soon as possible, even after a restart. */
+  private postpone(draft: Draft): void {
+    this.states.settle(draft.id);
+    this.drafts.put({ ...draft, sendAt: draft.sendAt ?? nowIso() });
+    this.drafts.listChanged(draft.accountId);
+  }
+
+  private showRefusal(draft: Draft, { message }: HookRefused): void {
+    const { emit } = this.context;
+    this.returnToDrafts(draft);
+    const text = `${draft.subject || this.context.text("common.noSubject")} — ${message}`;
+    emit("plugins:notice", { pluginId: "", kind: "sendBlocked", text });
+    emit("draft:open", { draftId: draft.id });
+  }
+
+  /** Clears the send time, or sending would be retried endlessly. */
+  private returnToDrafts(draft: Draft): void {
+    this.states.settle(draft.id);
+    if (!this.context.store.getAccount(draft.accountId)) return;
+    this.drafts.put({ ...draft, sendAt: null });
+    this.drafts.listChanged(draft.accountId);
+  }
+
+  private async build({ draft: stored, pictures }: Letter, account: Account): Promise<PreparedSend> {
+    // Its address may have been removed since it was scheduled.
+    const identityEmail = sendingIdentity(account, stored.identityEmail)?.email ?? account.email;
+    const draft = withCurrentPaths(this.context, { ...stored, identityEmail });
+    await checkAttachedFiles(draft.attachments);
+    const built = await prepareSend(draft, account, {
+      trackingServiceUrl: this.context.store.getSettings().trackingServiceUrl,
+      fromName: senderName(account, identityEmail),
+      pictures,
+      readKept: (path) => readKept(this.context, path),
+      canTrack: this.tracking.isReady,
+    });
+    return this.passHook(draft, await protectMessages(this.context, draft, built));
+  }
+
+  private async passHook(draft: Draft, prepared: PreparedSend): Promise<PreparedSend> {
+    const { hook } = this;
+    if (!hook?.wanted()) return prepared;
+    const from = draft.identityEmail;
+    try {
+      return await mapMessages(prepared, (raw, to) => hook.change(raw, draft, { from, to }));
+    } catch (error) {
+      throw this.mustWait() ? new HookNotReady() : new HookRefused((error as Error).message);
+    }
+  }
+
+  private async queue(draft: Draft, { tracked, ...messages }: PreparedSend): Promise<void> {
+    const { store } = this.context;
+    const remoteDraftId = store.getDraftPlace(draft.id)?.remoteDraftId ?? null;
+    const job = { ...messages, accountId: draft.accountId, draftId: draft.id, remoteDraftId };
+    // A scheduled letter keeps its send time until all of it is in the outbox.
+    await enqueueSend(store, job, () => {
+      if (tracked) this.track(tracked);
+      this.drafts.copies.cancelQueued(draft);
+      this.drafts.put({ ...draft, sendAt: null });
+    });
+    this.states.enter(draft.id, { state: "queued" });
+  }
+
+  /** Must be in the same transaction: the service can only report opens for tokens that it has received. */
+  private track(tracked: TrackedMessage): void {
+    this.context.store.tracking.create(tracked);
+    this.tracking.register(tracked.recipients.map(({ token }) => ({ token, sentAt: tracked.sentAt })));
+  }
+
+  /** The letter counts as sent: an error here must not bring it back. */
+  private async afterQueuing({ id, accountId, to, cc, bcc }: Draft): Promise<void> {
+    const { store, emit } = this.context;
+    emit("send:left", { draftId: id, accountId });
+    this.drafts.listChanged(accountId);
+    this.context.kick(accountId);
+    await inTurns([...to, ...cc, ...bcc], NOTED_AT_ONCE, (batch) => {
+      store.transaction(() => {
+        for (const address of batch) store.bumpContact(address, WRITTEN_TO_WEIGHT);
+      });
+    });
   }
 
   /** Takes back a letter that no server has received yet, making it a draft again. */
@@ -90,6 +238,8 @@ export class Sending implements EngineService {
     if (draft) this.drafts.listChanged(draft.accountId);
     return true;
   }
+
+  // What quitting needs.
 
   /** Letters that the user should be asked about before the program quits. */
   get pendingCount(): number {
@@ -122,159 +272,8 @@ export class Sending implements EngineService {
     this.states.stopCountdowns();
   }
 
-  /** Sends a letter automatically. A failure is reported to the user instead of thrown. */
-  leave(letter: Letter, { withUndoTime }: { withUndoTime: boolean }): Promise<void> {
-    return this.orReport(letter.draft, async () => {
-      if (!withUndoTime) return this.leaveNow(letter);
-      const undoUntil = await this.countDown(letter);
-      if (undoUntil) this.context.emit("send:counting", { draftId: letter.draft.id, undoUntil });
-    });
-  }
-
-  /** Returns the end of the undo time; null if the letter was sent at once. */
-  private async countDown(letter: Letter): Promise<string | null> {
-    const { draft } = letter;
-    const delay = Math.max(0, this.context.store.getSettings().undoSendSeconds) * 1000;
-    if (delay === 0 || this.isQuitting) {
-      await this.leaveNow(letter);
-      return null;
-    }
-    this.states.countDown(draft.id, delay, () => this.orReport(draft, () => this.leaveNow(letter)));
-    this.drafts.copies.forget(draft.id);
-    this.drafts.listChanged(draft.accountId);
-    return new Date(Date.now() + delay).toISOString();
-  }
-
-  private async orReport(draft: Draft, leave: () => Promise<void>): Promise<void> {
-    try {
-      await leave();
-    } catch (error) {
-      // If the program quits meanwhile, the letter is sent after the next start.
-      if (!this.isStopped) this.reports.failed(draft, error);
-    }
-  }
-
-  private leaveNow(letter: Letter): Promise<void> {
-    return this.asWork(this.buildOrTakeBack(letter));
-  }
-
   private asWork<T>(running: Promise<T>): Promise<T> {
     this.work.add(running);
     return running.finally(() => this.work.delete(running));
-  }
-
-  private async buildOrTakeBack(letter: Letter): Promise<void> {
-    const { draft } = letter;
-    const { id } = draft;
-    if (!this.context.store.getAccount(draft.accountId)) return this.states.settle(id);
-    if (this.mustWait()) return this.postpone(draft);
-    this.states.enter(id, { state: "building" });
-    try {
-      // It can't be undone any more: if the program quits now, the next start sends it.
-      this.drafts.put({ ...draft, sendAt: nowIso() });
-      await this.buildAndQueue(letter);
-    } finally {
-      if (this.states.of(id) === "building" && !this.isStopped) this.becomeDraft(draft);
-    }
-  }
-
-  /** Whether the hook that changes letters can't run now. It needs the window, which a quit closes. */
-  mustWait(): boolean {
-    return Boolean(this.hook?.wanted() && (this.isQuitting || !this.hook.ready()));
-  }
-
-  /** Marks the letter as due, so that it is sent as soon as possible, even after a restart. */
-  private postpone(draft: Draft): void {
-    this.states.settle(draft.id);
-    this.drafts.put({ ...draft, sendAt: draft.sendAt ?? nowIso() });
-    this.drafts.listChanged(draft.accountId);
-  }
-
-  /** Clears the send time, or sending would be retried endlessly. */
-  private becomeDraft(draft: Draft): void {
-    this.states.settle(draft.id);
-    if (!this.context.store.getAccount(draft.accountId)) return;
-    this.drafts.put({ ...draft, sendAt: null });
-    this.drafts.listChanged(draft.accountId);
-  }
-
-  private async buildAndQueue({ draft: unmapped, pictures }: Letter): Promise<void> {
-    const { store } = this.context;
-    const account = store.getAccount(unmapped.accountId);
-    if (!account) return;
-    // Its address may have been removed since it was scheduled.
-    const identityEmail = sendingIdentity(account, unmapped.identityEmail)?.email ?? account.email;
-    const draft = withCurrentPaths(this.context, { ...unmapped, identityEmail });
-    await checkAttachedFiles(draft.attachments);
-    const { trackingServiceUrl } = store.getSettings();
-    const fromName = senderName(account, draft.identityEmail);
-    const built = await prepareSend(draft, account, {
-      trackingServiceUrl,
-      fromName,
-      pictures,
-      readKept: (path) => readKept(this.context, path),
-      canTrack: this.tracking.isReady,
-    });
-    const prepared = await this.passHook(draft, await protectMessages(this.context, draft, built));
-    if (!prepared) return;
-
-    const { tracked, parts, sentRaw, messageId, sendId } = prepared;
-    const job = {
-      accountId: account.id,
-      parts,
-      sentRaw,
-      messageId,
-      sendId,
-      draftId: draft.id,
-      remoteDraftId: store.getDraftPlace(draft.id)?.remoteDraftId ?? null,
-    };
-    // A scheduled letter keeps its send time until all of it is in the outbox.
-    await enqueueSend(store, job, () => {
-      if (tracked) this.track(tracked);
-      this.drafts.copies.cancelQueued(draft);
-      this.drafts.put({ ...unmapped, sendAt: null });
-    });
-    this.states.enter(draft.id, { state: "queued" });
-    await this.afterQueuing(draft).catch((error) => console.error("[main]", error));
-  }
-
-  /** Runs as part of queuing: the service can't report opens for tokens that it never receives. */
-  private track(tracked: TrackedMessage): void {
-    this.context.store.tracking.create(tracked);
-    this.tracking.register(tracked.recipients.map(({ token }) => ({ token, sentAt: tracked.sentAt })));
-  }
-
-  /** The letter counts as sent: an error here must not bring it back. */
-  private async afterQueuing({ id, accountId, to, cc, bcc }: Draft): Promise<void> {
-    const { store, emit } = this.context;
-    emit("send:left", { draftId: id, accountId });
-    this.drafts.listChanged(accountId);
-    this.context.kick(accountId);
-    await inTurns([...to, ...cc, ...bcc], NOTED_AT_ONCE, (batch) => {
-      store.transaction(() => {
-        for (const address of batch) store.bumpContact(address, WRITTEN_TO_WEIGHT);
-      });
-    });
-  }
-
-  /** Null when a hook refuses: the draft is back, and the composer opens it again. */
-  private async passHook(draft: Draft, prepared: PreparedSend): Promise<PreparedSend | null> {
-    const { hook } = this;
-    if (!hook?.wanted()) return prepared;
-    const from = draft.identityEmail;
-    try {
-      return await mapMessages(prepared, (raw, to) => hook.change(raw, draft, { from, to }));
-    } catch (error) {
-      if (this.mustWait()) {
-        this.postpone(draft);
-        return null;
-      }
-      const { emit } = this.context;
-      const text = `${draft.subject || this.context.text("common.noSubject")} — ${(error as Error).message}`;
-      this.becomeDraft(draft);
-      emit("plugins:notice", { pluginId: "", kind: "sendBlocked", text });
-      emit("draft:open", { draftId: draft.id });
-      return null;
-    }
   }
 }

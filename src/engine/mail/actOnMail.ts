@@ -1,25 +1,14 @@
-import type { BulkOp, MailMove } from "../../common/records/bulk";
+import type { BulkOp } from "../../common/records/bulk";
 import type { MessageSummary } from "../../common/records/messages";
 import type { FlagPatch } from "../../common/records/requests";
 import { flagPatch } from "../../core/bulk/plan";
 import type { EngineContext } from "../context";
 import type { LocalDrafts } from "../letters/localDrafts";
-import type { CanUndo } from "../undoStack";
+import type { ActionLog } from "./actionLog";
 import { idsOf } from "./affectedMail";
 import { putInTab } from "./categories";
-import { applyFlags, deleteForever, moveMail } from "./changeMail";
+import { applyFlags, deleteForever, type IfNoFolder, moveMail } from "./changeMail";
 import { relabel } from "./labels";
-
-/** Called while an action runs, so it also has the parts that were done before a failure. */
-export interface Outcome {
-  canUndo: CanUndo;
-  /** This many messages have no folder to go to. Without this callback that is an error. */
-  staysPut?(count: number, move: MailMove): void;
-  /** This many letters can't be deleted any more, since they are being sent. */
-  onTheirWay(count: number): void;
-  /** This many letters stay in Drafts, where they are being written. */
-  beingWritten(count: number): void;
-}
 
 /**
  * Applies an action to downloaded mail, whether it was selected individually or as a whole view. The ids may also be
@@ -30,18 +19,10 @@ export function actOnMail(
   localDrafts: LocalDrafts,
   ids: readonly string[],
   op: BulkOp,
-  outcome: Outcome,
+  log: ActionLog,
+  ifNoFolder: IfNoFolder,
 ): void {
-  const { canUndo } = outcome;
   const messages = () => context.store.getMessages(ids).filter(isHere);
-  /** Deletes the letters behind the ids, and returns the messages that are left to delete. */
-  const withoutLetters = (canPutBack: CanUndo) => {
-    const letters = localDrafts.deleteAmong(ids);
-    if (letters.onTheirWay > 0) outcome.onTheirWay(letters.onTheirWay);
-    for (const inverse of letters.putBack) canPutBack(inverse, 1);
-    return letters.messages.filter(isHere);
-  };
-
   switch (op.kind) {
     case "read":
     case "unread":
@@ -49,34 +30,38 @@ export function actOnMail(
     case "unstar": {
       const patch = flagPatch(op)!;
       const needing = messages().filter(({ flags }) => !hasFlags(flags, patch));
-      canUndo(applyFlags(context, needing, patch), needing.length);
+      log.addUndo(applyFlags(context, needing, patch), needing.length);
       break;
     }
     case "label": {
-      const there = idsOf(messages());
+      const existing = idsOf(messages());
       const labels = [op.labelId];
-      canUndo(relabel(context, there, op.on ? labels : [], op.on ? [] : labels), there.length);
+      log.addUndo(relabel(context, existing, op.on ? labels : [], op.on ? [] : labels), existing.length);
       break;
     }
     case "tab": {
-      const there = idsOf(messages());
-      canUndo(putInTab(context, there, op.category, "user"), there.length);
+      const existing = idsOf(messages());
+      log.addUndo(putInTab(context, existing, op.category, "user"), existing.length);
       break;
     }
-    case "deleteForever":
-      deleteForever(
-        context,
-        withoutLetters(() => {}),
-      );
+    case "deleteForever": {
+      const { messages, onTheirWay } = localDrafts.deleteAmong(ids);
+      log.beingSent += onTheirWay;
+      deleteForever(context, messages.filter(isHere));
       break;
-    case "trash":
+    }
+    case "trash": {
+      const { messages, onTheirWay, putBack } = localDrafts.deleteAmong(ids);
+      log.beingSent += onTheirWay;
       // Undo runs these in reverse: the move first, then the letters, whose new copies replace the ones moved back.
-      moveMail(context, withoutLetters(canUndo), op, canUndo, outcome.staysPut);
+      for (const inverse of putBack) log.addUndo(inverse, 1);
+      moveMail(context, messages.filter(isHere), op, log, ifNoFolder);
       break;
+    }
     default: {
-      const chosen = localDrafts.setApart(ids);
-      if (chosen.letters > 0) outcome.beingWritten(chosen.letters);
-      moveMail(context, chosen.messages.filter(isHere), op, canUndo, outcome.staysPut);
+      const { messages, letters } = localDrafts.setApart(ids);
+      log.beingWritten += letters;
+      moveMail(context, messages.filter(isHere), op, log, ifNoFolder);
     }
   }
 }

@@ -5,7 +5,8 @@ import { newId } from "../../core/ids";
 import { filterInTurns, nextTurn } from "../../core/turns";
 import type { EngineContext } from "../context";
 import type { LocalDrafts } from "../letters/localDrafts";
-import type { CanUndo, Inverse } from "../undoStack";
+import type { Inverse } from "../undoStack";
+import { ActionLog } from "./actionLog";
 import { actOnMail } from "./actOnMail";
 import { destinationOf, isMove } from "./changeMail";
 import { changeOnServer, type ServerMail, uidsToChange, wasOnServer } from "./serverOnlyMail";
@@ -30,8 +31,7 @@ export class BulkJob {
   private failed = 0;
   private readonly steps: Steps;
   private reportedAt = 0;
-  /** The inverse of each step, and the number of messages that it affects. */
-  private inverses: { size: number; inverse: Inverse }[] = [];
+  private undoSteps: { inverse: Inverse; count: number }[] = [];
 
   constructor(
     private readonly context: EngineContext,
@@ -46,12 +46,12 @@ export class BulkJob {
   async run(): Promise<void> {
     this.report("running");
     for (const mail of reachesServer(this.op) ? this.selection.onServer : []) {
-      if (mail.count > 0) await this.onServer(mail);
+      if (mail.count > 0) await this.changeServerOnly(mail);
     }
-    const chosen = await this.idsHere();
+    const chosen = await this.idsToChange();
     const copies = new ViewCopies(this.context, this.op, chosen);
     await this.steps.each(chosen, (ids) => {
-      this.here(copies.leaveOut(ids));
+      this.changeLocal(copies.leaveOut(ids));
       this.advance(ids.length);
     });
     await this.steps.end();
@@ -73,42 +73,39 @@ export class BulkJob {
     if (performance.now() - this.reportedAt > REPORT_MS) this.report(phase);
   }
 
-  private readonly canUndo: CanUndo = (inverse, size) => {
-    if (size > 0) this.inverses.push({ size, inverse });
-  };
-
-  private readonly stay = (count: number) => {
-    this.failed += count;
-  };
-
   /** Skips mail that has left the view since the count. Includes counted mail that was downloaded since. */
-  private async idsHere(): Promise<string[]> {
+  private async idsToChange(): Promise<string[]> {
     const { ids, idsNow, onServer } = this.selection;
     const counted = new Set(ids);
     const isSelected = (id: string) => counted.has(id) || wasOnServer(this.context, onServer, id);
     return filterInTurns(await idsNow(), isSelected);
   }
 
-  private here(ids: readonly string[]): void {
-    const { canUndo, stay } = this;
+  private changeLocal(ids: readonly string[]): void {
+    const log = new ActionLog();
     try {
-      const outcome = { canUndo, staysPut: stay, onTheirWay: stay, beingWritten: stay };
-      actOnMail(this.context, this.localDrafts, ids, this.op, outcome);
+      actOnMail(this.context, this.localDrafts, ids, this.op, log, "skip");
     } catch (error) {
       console.warn("[main] bulk", error);
       this.failed += ids.length;
     }
+    this.failed += log.withoutFolder + log.beingSent + log.beingWritten;
+    this.addUndoSteps(log);
+  }
+
+  private addUndoSteps({ undo }: ActionLog): void {
+    this.undoSteps.push(...undo.filter(({ count }) => count > 0));
   }
 
   /** Changes mail that was never downloaded directly on the server, by UID. */
-  private async onServer(mail: ServerMail): Promise<void> {
+  private async changeServerOnly(mail: ServerMail): Promise<void> {
     const { folderId, accountId, count } = mail;
     const destination = isMove(this.op) ? destinationOf(this.context, this.op, accountId) : null;
     const end = this.done + count;
     try {
       const uids = await this.uidsOnServer(mail, destination);
       this.done = Math.max(this.done, end - uids.length);
-      for (const part of chunk(uids)) await this.partOnServer(mail, part, destination);
+      for (const part of chunk(uids)) await this.changePartOnServer(mail, part, destination);
     } catch (error) {
       console.warn("[main] bulk", error);
       this.failed += Math.max(0, end - this.done);
@@ -127,33 +124,38 @@ export class BulkJob {
     return destination?.id === mail.folderId ? [] : uidsToChange(this.context, mail, patch);
   }
 
-  private async partOnServer(mail: ServerMail, uids: number[], destination: Folder | null): Promise<void> {
+  private async changePartOnServer(
+    mail: ServerMail,
+    uids: number[],
+    destination: Folder | null,
+  ): Promise<void> {
+    const log = new ActionLog();
     try {
-      const patch = flagPatch(this.op);
-      await changeOnServer(this.context, mail, uids, patch, destination, this.canUndo);
+      await changeOnServer(this.context, mail, uids, flagPatch(this.op), destination, log);
     } catch (error) {
       console.warn("[main] bulk", error);
       this.failed += uids.length;
     }
+    this.addUndoSteps(log);
     this.advance(uids.length);
     await nextTurn();
   }
 
   /** Undoes the steps in reverse order. A failed step doesn't stop the others, and can be retried. */
   private async takeBack(): Promise<void> {
-    const steps = this.inverses.reverse();
-    this.inverses = [];
-    this.total = steps.reduce((sum, { size }) => sum + size, 0);
+    const steps = this.undoSteps.reverse();
+    this.undoSteps = [];
+    this.total = steps.reduce((sum, { count }) => sum + count, 0);
     this.done = 0;
     this.failed = 0;
     this.report("undoing");
     for (const step of steps) {
       await this.steps.take(step.inverse).catch((error) => {
         console.warn("[main] bulk undo", error);
-        this.inverses.unshift(step);
-        this.failed += step.size;
+        this.undoSteps.unshift(step);
+        this.failed += step.count;
       });
-      this.advance(step.size, "undoing");
+      this.advance(step.count, "undoing");
     }
     await this.steps.end();
     if (this.op.kind === "label") this.context.emit("labels:changed", {});

@@ -39,8 +39,8 @@ export function categoriesSubject(context: EngineContext) {
           store.cats.counts({ ...scope, shown: ["primary", ...store.getSettings().inbox.categories] }),
         async move(ids, category) {
           const tab = checked(category);
-          await changeChosen(context, "Move to tab", ids, (part, canUndo) =>
-            canUndo(putInTab(context, part, tab, "user")),
+          await changeChosen(context, "Move to tab", ids, (part, log) =>
+            log.addUndo(putInTab(context, part, tab, "user"), part.length),
           );
           if (ids.some(localDraftId)) throw new Refusal("letter-stays");
         },

@@ -4,7 +4,8 @@ import type { Folder, FolderRole } from "../../common/records/accounts";
 import type { BulkOp, MailMove } from "../../common/records/bulk";
 import type { MessageFlags, MessageSummary } from "../../common/records/messages";
 import type { EngineContext } from "../context";
-import type { CanUndo, Inverse } from "../undoStack";
+import type { Inverse } from "../undoStack";
+import type { ActionLog } from "./actionLog";
 import { byFolder, idsOf } from "./affectedMail";
 import { type Origin, originsOf } from "./origins";
 
@@ -113,30 +114,31 @@ export function destinationOf({ store }: EngineContext, move: MailMove, accountI
   return folder ?? (move.kind === "archive" ? store.findFolderByRole(accountId, "all") : null);
 }
 
-/** Moves each message to its own account's destination; mail without one is handed to `staysPut`. */
+/**
+ * What to do with an account that lacks the folder, such as Trash. "fail" throws, and mail of earlier accounts stays
+ * moved.
+ */
+export type IfNoFolder = "fail" | "skip";
+
+/** Moves each message to its own account's destination. */
 export function moveMail(
   context: EngineContext,
   messages: readonly MessageSummary[],
   move: MailMove,
-  canUndo: CanUndo,
-  staysPut: (count: number, move: MailMove) => void = failWithoutFolder,
+  log: ActionLog,
+  ifNoFolder: IfNoFolder,
 ): void {
   for (const [accountId, group] of groupBy(messages, (message) => message.accountId)) {
     const destination = destinationOf(context, move, accountId);
-    if (destination) canUndo(moveTo(context, group, destination), group.length);
-    else staysPut(group.length, move);
+    if (destination) log.addUndo(moveTo(context, group, destination), group.length);
+    // A chosen folder of another account is no failure, since mail never moves between accounts.
+    else if (ifNoFolder === "skip" || move.kind === "move") log.withoutFolder += group.length;
+    else throw noFolderError(ROLES[move.kind]);
   }
 }
 
-/**
- * Fails the call for an account that lacks the folder, such as Trash; mail of earlier accounts stays moved. A chosen
- * folder of another account is not a failure, since mail never moves between accounts.
- */
-function failWithoutFolder(_count: number, { kind }: MailMove): void {
-  if (kind === "move") return;
-  const role = ROLES[kind];
-  throw new CodedError("no-folder-of-role", `This account has no ${role} folder`, role);
-}
+const noFolderError = (role: FolderRole) =>
+  new CodedError("no-folder-of-role", `This account has no ${role} folder`, role);
 
 /** Hides messages until the server has deleted them; if it keeps refusing, they show again. */
 export function deleteForever(context: EngineContext, messages: readonly MessageSummary[]): void {

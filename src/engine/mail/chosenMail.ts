@@ -1,14 +1,14 @@
 import type { EngineContext } from "../context";
-import type { Inverse } from "../undoStack";
+import { ActionLog } from "./actionLog";
 import { Steps } from "./steps";
 
 const CHANGED_AT_ONCE = 50;
 
 /**
- * Makes a change. Calls `canUndo` for each finished part, so a change that fails halfway can be undone too. It must do so
- * even if another device has just deleted the mail: the window still offers Undo, which must not undo something else.
+ * Makes the change and logs an undo step for each finished part. Add one even if another device has just deleted the
+ * mail: the window offers Undo all the same, and without a step it would undo the user's previous action.
  */
-type Change = (ids: string[], canUndo: (inverse: Inverse) => void) => void;
+type Change = (ids: string[], log: ActionLog) => void;
 
 /**
  * Changes the mail that the user has chosen, as one entry on the undo stack. A few messages are changed
@@ -19,12 +19,12 @@ export async function changeChosen(
   label: string,
   ids: string[],
   change: Change,
-): Promise<void> {
+): Promise<ActionLog> {
   const { undo, store } = context;
   while (undo.underWay) await undo.underWay;
   const steps = new Steps(context);
-  const inverses: Inverse[] = [];
-  const changePart = (part: string[]) => change(part, (inverse) => inverses.push(inverse));
+  const log = new ActionLog();
+  const changePart = (part: string[]) => change(part, log);
   try {
     if (ids.length <= CHANGED_AT_ONCE) {
       changePart(ids);
@@ -33,8 +33,10 @@ export async function changeChosen(
       undo.underWay = working.catch(() => {});
       await working;
     }
+    return log;
   } finally {
-    if (inverses.length > 0) undo.push(label, () => steps.takeAll(inverses.reverse()));
+    const inverses = log.undo.map(({ inverse }) => inverse).reverse();
+    if (inverses.length > 0) undo.push(label, () => steps.takeAll(inverses));
     undo.underWay = null;
   }
 }

@@ -23,8 +23,8 @@ export function labelsSubject(context: EngineContext) {
           redrawInboxes(context);
         },
         async apply(ids, add = [], remove = []) {
-          await changeChosen(context, "Labels", ids, (part, canUndo) =>
-            canUndo(changeLabels(context, part, add, remove)),
+          await changeChosen(context, "Labels", ids, (part, log) =>
+            log.addUndo(changeLabels(context, part, add, remove), part.length),
           );
           if (ids.some(localDraftId)) throw new Refusal("letter-unmarked");
         },

@@ -24,21 +24,15 @@ export function messagesSubject(context: EngineContext, { localDrafts }: Letters
   const older = new OlderMail(context);
   /** Some letters can't be deleted or moved. That error is thrown after the rest is done. */
   const act = async (label: string, op: BulkOp, ids: string[]) => {
-    let lettersStay = "";
-    const onTheirWay = () => {
-      lettersStay = ON_ITS_WAY;
-    };
-    const beingWritten = () => {
-      lettersStay = "letter-stays";
-    };
     const copies = new ViewCopies(context, op, ids);
-    await changeChosen(context, label, ids, (part, canUndo) => {
-      actOnMail(context, localDrafts, copies.leaveOut(part), op, { canUndo, onTheirWay, beingWritten });
-      // For mail that is gone; see `Change`.
-      if (op.kind !== "deleteForever" && !lettersStay) canUndo(() => {});
+    const { beingSent, beingWritten } = await changeChosen(context, label, ids, (part, log) => {
+      actOnMail(context, localDrafts, copies.leaveOut(part), op, log, "fail");
+      // An empty step, in case the mail is gone: see `Change`.
+      if (op.kind !== "deleteForever" && log.beingSent + log.beingWritten === 0) log.addUndo(() => {}, 0);
     });
     copies.syncViews();
-    if (lettersStay) throw new Refusal(lettersStay);
+    if (beingSent > 0) throw new Refusal(ON_ITS_WAY);
+    if (beingWritten > 0) throw new Refusal("letter-stays");
   };
 
   return {
@@ -63,8 +57,11 @@ export function messagesSubject(context: EngineContext, { localDrafts }: Letters
             applyFlags(context, store.getMessages(ids), patch);
             return;
           }
-          await changeChosen(context, "Flag change", ids, (part, canUndo) =>
-            canUndo(applyFlags(context, store.getMessages(part), patch, { restoresAll: true })),
+          await changeChosen(context, "Flag change", ids, (part, log) =>
+            log.addUndo(
+              applyFlags(context, store.getMessages(part), patch, { restoresAll: true }),
+              part.length,
+            ),
           );
           if (ids.some(localDraftId)) throw new Refusal("letter-unmarked");
         },

@@ -7,7 +7,7 @@ import { filterInTurns } from "../../core/turns";
 import { isUid } from "../../providers/imap/uids";
 import { PendingChanges } from "../../providers/imap/worker/pendingChanges";
 import type { EngineContext } from "../context";
-import type { CanUndo } from "../undoStack";
+import type { ActionLog } from "./actionLog";
 
 const LISTING_MS = 8000;
 
@@ -93,19 +93,19 @@ export async function changeOnServer(
   uids: number[],
   patch: FlagPatch | undefined,
   destination: Folder | null,
-  canUndo: CanUndo,
+  log: ActionLog,
 ): Promise<void> {
   const worker = context.worker(accountId);
   if (patch) {
     await worker.remoteSetFlags(folderId, uids, patch, uidValidity);
-    canUndo(
+    log.addUndo(
       () => context.worker(accountId).remoteSetFlags(folderId, uids, invertPatch(patch), uidValidity),
       uids.length,
     );
   } else if (destination) {
     const moved = await worker.remoteMove(folderId, uids, destination.id, uidValidity);
     const newUids = [...moved.values()].map(Number).filter((uid) => uid > 0);
-    canUndo(async () => {
+    log.addUndo(async () => {
       const back = context.worker(accountId);
       await back.remoteMove(destination.id, newUids, folderId, destination.uidValidity);
       context.emit("messages:changed", { accountId, folderId });
@@ -113,7 +113,7 @@ export async function changeOnServer(
     }, newUids.length);
     // Undo must not claim to have brought these back.
     const lost = () => Promise.reject(new Error("The server did not tell where it put the mail"));
-    canUndo(lost, uids.length - newUids.length);
+    log.addUndo(lost, uids.length - newUids.length);
   } else {
     await worker.remoteDelete(folderId, uids, uidValidity);
   }

@@ -55,7 +55,7 @@ export function snoozeSubject(context: EngineContext, { localDrafts }: Letters) 
           const time = new Date(until);
           if (Number.isNaN(time.getTime())) throw new Error("Invalid snooze time");
           let lettersStay = false;
-          await changeChosen(context, "Snooze", ids, (chosen, canUndo) => {
+          await changeChosen(context, "Snooze", ids, (chosen, log) => {
             const { messages, letters } = localDrafts.setApart(chosen);
             if (letters > 0) lettersStay = true;
             if (lettersStay && messages.length === 0) return;
@@ -63,14 +63,14 @@ export function snoozeSubject(context: EngineContext, { localDrafts }: Letters) 
             const before = messages.map(({ id }) => store.getSnooze(id));
             store.snoozeMessages(messages, time.toISOString());
             touchFolders(context, part);
-            canUndo(() => {
+            log.addUndo(() => {
               store.unsnooze(part);
               for (const [at, message] of messages.entries()) {
                 const snooze = before[at];
                 if (snooze && !snooze.wokeAt) store.snoozeMessages([message], snooze.until);
               }
               touchFolders(context, part);
-            });
+            }, part.length);
           });
           if (lettersStay) throw new Refusal("letter-stays");
         },

@@ -1,4 +1,5 @@
 import type { Draft } from "../../common/records/drafts";
+import { SerialQueue } from "../../common/serialQueue";
 import { useStore } from "../store/store";
 import { stored } from "./outgoing";
 
@@ -10,20 +11,18 @@ export class OpenDraft {
   private changed = false;
   /** Set as soon as sending begins, so that no save overwrites the outgoing letter. */
   leaving = false;
-  private underWay: Promise<unknown> = Promise.resolve();
+  private readonly slowChanges = new SerialQueue();
 
   constructor(private latest: Draft) {}
 
   /** Runs slow changes that depend on each other one at a time. */
   enqueue<Result>(change: () => Promise<Result>): Promise<Result> {
-    const done = this.underWay.then(change);
-    this.underWay = done.catch(() => {});
-    return done;
+    return this.slowChanges.run(change);
   }
 
   /** Waits for the queued changes. Until they finish, the text and the sender may not match. */
-  async changesMade(): Promise<void> {
-    await this.underWay;
+  changesMade(): Promise<void> {
+    return this.slowChanges.run(() => {});
   }
 
   /** The store's entry, or null once the window is closed. */

@@ -4,6 +4,7 @@ import { resolve } from "node:path";
 import { Refusal } from "../../common/codedError";
 import { appVersionSatisfied } from "../../common/plugins/versions";
 import type { InstallPreview, PluginRecord } from "../../common/records/plugins";
+import { SerialQueue } from "../../common/serialQueue";
 import { nowIso } from "../../core/ids";
 import type { Dialogs } from "../../desktop/desktop";
 import type { InstalledPlugins } from "./host/installed";
@@ -47,7 +48,7 @@ interface InstallServices {
  */
 export class Installation {
   private readonly pending = new Map<string, PendingInstall>();
-  private last: Promise<unknown> = Promise.resolve();
+  private readonly queue = new SerialQueue();
 
   constructor(private readonly services: InstallServices) {}
 
@@ -88,9 +89,7 @@ export class Installation {
 
   /** One at a time, so that two installations of one plug-in don't delete each other's files. */
   install(token: string): Promise<PluginRecord> {
-    const installed = this.last.then(() => this.installNow(token));
-    this.last = installed.catch(() => {});
-    return installed;
+    return this.queue.run(() => this.installNow(token));
   }
 
   cancel(token: string): void {

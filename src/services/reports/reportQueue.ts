@@ -1,4 +1,5 @@
 import type { PendingReport, ReportQueueStatus, SentReport } from "../../common/records/reports";
+import { SerialQueue } from "../../common/serialQueue";
 import { MINUTE_MS } from "../../common/time";
 import { type Report, ReportError } from "./postReport";
 
@@ -37,7 +38,7 @@ const reasonOf = ({ status, code }: ReportError) => (status === 0 ? "offline" : 
 /** Reports that the service could not accept yet, retried with growing delays. */
 export class ReportQueue {
   private passing: Promise<SentReport[]> | null = null;
-  private lastChange: Promise<unknown> = Promise.resolve();
+  private readonly changes = new SerialQueue();
   /** New reports that are still waiting for a response. */
   private readonly leaving = new Set<Report>();
   /** The file's contents. Screenshots make it large, so it is read only once. */
@@ -174,7 +175,7 @@ export class ReportQueue {
 
   /** Applies changes one at a time, each to the file's latest state. */
   private change<T>(edit: (state: QueueState) => T): Promise<T> {
-    const done = this.lastChange.then(async () => {
+    return this.changes.run(async () => {
       const { items, sent } = await this.load();
       const state = { items: items.map((item) => ({ ...item })), sent };
       const result = edit(state);
@@ -182,8 +183,6 @@ export class ReportQueue {
       this.state = Promise.resolve(state);
       return result;
     });
-    this.lastChange = done.catch(() => {});
-    return done;
   }
 }
 

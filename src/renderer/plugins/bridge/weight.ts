@@ -1,4 +1,4 @@
-import { PIECE } from "../../../common/wire";
+import { CHUNK_SIZE } from "../../../common/wire/format";
 
 /** Room for the largest file that a plug-in may save (50 MB, as base64) and for its other requests. */
 export const MOST_AT_ONCE = 75_000_000;
@@ -17,7 +17,7 @@ export function weightOf(message: unknown): number {
     const value = opened(item);
     weight += WEIGHT_OF_A_FIELD;
     // A long text is sent separately, together with the names of all the fields that lead to it.
-    if (typeof value === "string") weight += value.length + (value.length > PIECE ? pathLength : 0);
+    if (typeof value === "string") weight += value.length + (value.length > CHUNK_SIZE ? pathLength : 0);
     if (typeof value !== "object" || value === null) continue;
     // Bytes sent in place of text are passed on as fields too. A sparse array can be long but empty.
     const length = ArrayBuffer.isView(value) ? value.byteLength : Array.isArray(value) ? value.length : 0;

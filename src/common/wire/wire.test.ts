@@ -1,27 +1,29 @@
 import { isDeepStrictEqual } from "node:util";
 import { expect, test } from "vitest";
-import { type Base64, PieceReader, toPieces } from "./wire";
+import { ChunkReader } from "./decode";
+import { toChunks } from "./encode";
+import type { Base64 } from "./format";
 
 const base64: Base64 = {
   encode: (bytes) => Buffer.from(bytes).toString("base64"),
   decode: (text) => Buffer.from(text, "base64"),
 };
 
-const piecesOf = (...values: unknown[]) => values.flatMap((value) => [...toPieces(value, base64)]);
+const chunksOf = (...values: unknown[]) => values.flatMap((value) => [...toChunks(value, base64)]);
 
-function read(pieces: string[]) {
+function read(chunks: string[]) {
   const arrived: unknown[] = [];
   const failed: unknown[] = [];
-  const reader = new PieceReader(
+  const reader = new ChunkReader(
     base64,
     (value) => arrived.push(value),
     (_, partial) => failed.push(partial),
   );
-  for (const piece of pieces) reader.take(piece);
+  for (const chunk of chunks) reader.take(chunk);
   return { arrived, failed };
 }
 
-test("values arrive unchanged, in order and in small pieces", () => {
+test("values arrive unchanged, in order and in small chunks", () => {
   const bytes = new Uint8Array(2_000_000).map((_, i) => i % 251);
   const values = [
     {
@@ -33,9 +35,9 @@ test("values arrive unchanged, in order and in small pieces", () => {
     { bytes: "not bytes", list: [], html: `${"<p>".repeat(100_000)}${"👋".repeat(200_001)}`, after: ["x"] },
     { ["__proto__"]: "x".repeat(300_000) },
   ];
-  const pieces = piecesOf(...values);
-  expect(isDeepStrictEqual(read(pieces).arrived, values)).toBe(true);
-  expect(Math.max(...pieces.map(({ length }) => length))).toBeLessThan(300_000);
+  const chunks = chunksOf(...values);
+  expect(isDeepStrictEqual(read(chunks).arrived, values)).toBe(true);
+  expect(Math.max(...chunks.map(({ length }) => length))).toBeLessThan(300_000);
 });
 
 test("a forged path for bytes changes nothing", () => {
@@ -50,5 +52,5 @@ test.each([
   ["broken JSON", ['+[{"id"', ".", "~aa"], undefined],
 ])("a value with %s fails alone", (_, broken, partial) => {
   const next = { id: 2, bytes: new Uint8Array([1, 2]) };
-  expect(read([...broken, ...piecesOf(next)])).toMatchObject({ arrived: [next], failed: [partial] });
+  expect(read([...broken, ...chunksOf(next)])).toMatchObject({ arrived: [next], failed: [partial] });
 });

@@ -2,9 +2,8 @@ import { readKey } from "openpgp";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { anAccount } from "../../../test/fixtures/records";
 import { MailDb } from "../mailDb";
-import { certInfo } from "./certificates";
 import { toPgpKey } from "./keyRecords";
-import { KnownKeys } from "./knownKeys";
+import { KnownPgpKeys } from "./knownPgpKeys";
 import { mailCrypto } from "./mailCrypto";
 import { encryptMessage } from "./pgp";
 import { generateKeyPair, keyInfo, type PgpKeyInfo } from "./pgpKeys";
@@ -14,14 +13,14 @@ const BOB = "bob@example.org";
 const MALLORY = "mallory@example.org";
 const partners = new Partners();
 let db: MailDb;
-let keys: KnownKeys;
+let keys: KnownPgpKeys;
 let bob: PgpKeyInfo;
 /** Mallory's own key, to which he added Bob's address. */
 let mallory: PgpKeyInfo;
 
 const named = async (name: string, email: string) =>
   (await generateKeyPair({ name, email, passphrase: null })).info;
-const best = (email: string) => keys.pgpKeysFor(email)[0]?.fingerprint;
+const best = (email: string) => keys.keysFor(email)[0]?.fingerprint;
 const lookedUp = (email: string) => ({ trust: "lookup", source: "wkd", emails: [email] }) as const;
 const exported = (name: string) => keyInfo(partners.gpg("--export", name));
 
@@ -37,40 +36,40 @@ afterAll(() => partners.close());
 beforeEach(() => {
   db = new MailDb(":memory:");
   db.upsertAccount(anAccount("me"));
-  keys = new KnownKeys(db, mailCrypto);
+  keys = new KnownPgpKeys(db, mailCrypto);
 });
 
 describe("a key that only a mail claims", () => {
   it.each([
-    { known: "claimed earlier", keep: () => keys.claimPgpKey(bob, BOB) },
-    { known: "looked up", keep: () => keys.confirmPgpKey(bob, lookedUp(BOB)) },
+    { known: "claimed earlier", keep: () => keys.storeClaimed(bob, BOB) },
+    { known: "looked up", keep: () => keys.confirm(bob, lookedUp(BOB)) },
   ])("never replaces one that was $known", async ({ keep }) => {
     // His key was stored earlier, and its name sorts first.
-    await keys.claimPgpKey(mallory, MALLORY);
+    await keys.storeClaimed(mallory, MALLORY);
     await keep();
-    await keys.claimPgpKey(mallory, BOB);
-    await keys.claimPgpKey(await named("A", BOB), BOB);
+    await keys.storeClaimed(mallory, BOB);
+    await keys.storeClaimed(await named("A", BOB), BOB);
     expect([best(BOB), best(MALLORY)]).toEqual([bob.fingerprint, mallory.fingerprint]);
     db.upsertPgpKey({ ...db.getPgpKey(bob.fingerprint)!, expires: "2020-01-01T00:00:00.000Z" });
-    await keys.claimPgpKey(await named("A", BOB), BOB);
+    await keys.storeClaimed(await named("A", BOB), BOB);
     expect(best(BOB)).toBeUndefined();
   });
 
   it("waits for the user's decision when the address already has one", async () => {
-    await keys.claimPgpKey(mallory, BOB);
-    expect(await keys.claimPgpKey(bob, BOB)).toBe(true);
+    await keys.storeClaimed(mallory, BOB);
+    expect(await keys.storeClaimed(bob, BOB)).toBe(true);
     expect(db.getPgpKey(bob.fingerprint)).toMatchObject({ trust: "unverified", name: `Bob <${BOB}>` });
-    expect(keys.pgpKeysFor(BOB)).toHaveLength(1);
-    await keys.confirmPgpKey(bob, { trust: "trusted", source: "import", emails: [BOB] });
-    expect(keys.pgpKeysFor(BOB)).toMatchObject([{ fingerprint: bob.fingerprint, name: "Bob" }]);
+    expect(keys.keysFor(BOB)).toHaveLength(1);
+    await keys.confirm(bob, { trust: "trusted", source: "import", emails: [BOB] });
+    expect(keys.keysFor(BOB)).toMatchObject([{ fingerprint: bob.fingerprint, name: "Bob" }]);
   });
 
   it("gives way to one that the user confirmed, and is never used for the user's own address", async () => {
-    await keys.claimPgpKey(mallory, BOB);
-    await keys.confirmPgpKey(bob, lookedUp(BOB));
-    expect(keys.pgpKeysFor(BOB)).toHaveLength(1);
+    await keys.storeClaimed(mallory, BOB);
+    await keys.confirm(bob, lookedUp(BOB));
+    expect(keys.keysFor(BOB)).toHaveLength(1);
     expect(best(BOB)).toBe(bob.fingerprint);
-    await keys.claimPgpKey(await named("Me", "me@example.org"), "me@example.org");
+    await keys.storeClaimed(await named("Me", "me@example.org"), "me@example.org");
     expect(db.listPgpKeys()).toHaveLength(2);
   });
 });
@@ -83,87 +82,61 @@ it("prefers a key that only a mail claims to one that the user doubts", async ()
     const info = await named(name, BOB);
     db.upsertPgpKey(toPgpKey(info, { hasPrivate: false, trust, source: "autocrypt" }));
   }
-  expect(keys.pgpKeysFor(BOB).map(({ name }) => name)).toEqual(["B", "A"]);
+  expect(keys.keysFor(BOB).map(({ name }) => name)).toEqual(["B", "A"]);
 });
 
 it("confirms a key for the looked-up address, whatever else it names or was claimed to be", async () => {
-  await keys.claimPgpKey(mallory, BOB);
-  await keys.confirmPgpKey(mallory, lookedUp(MALLORY));
+  await keys.storeClaimed(mallory, BOB);
+  await keys.confirm(mallory, lookedUp(MALLORY));
   expect([best(MALLORY), best(BOB)]).toEqual([mallory.fingerprint, undefined]);
-  await keys.claimPgpKey(mallory, BOB);
-  expect(keys.confirmedPgpKeysFor(BOB)).toEqual([]);
+  await keys.storeClaimed(mallory, BOB);
+  expect(keys.confirmedKeysFor(BOB)).toEqual([]);
   // Looking it up again doesn't downgrade a key that was imported as trusted.
-  await keys.confirmPgpKey(bob, { trust: "trusted", source: "import", emails: [BOB] });
-  expect(await keys.confirmPgpKey(bob, lookedUp("b@example.net"))).toMatchObject({
+  await keys.confirm(bob, { trust: "trusted", source: "import", emails: [BOB] });
+  expect(await keys.confirm(bob, lookedUp("b@example.net"))).toMatchObject({
     trust: "trusted",
     emails: [BOB, "b@example.net"],
   });
 });
 
 it("asks who owns an imported key that names several addresses, and uses it for none until then", async () => {
-  expect(keys.undecidedAddresses(mallory)).toEqual([MALLORY, BOB]);
+  expect(keys.unconfirmedAddresses(mallory)).toEqual([MALLORY, BOB]);
   const imported = { trust: "trusted", source: "import" } as const;
-  await keys.confirmPgpKey(mallory, { ...imported, emails: [] });
+  await keys.confirm(mallory, { ...imported, emails: [] });
   expect([best(MALLORY), best(BOB)]).toEqual([undefined, undefined]);
-  await keys.confirmPgpKey(mallory, { ...imported, emails: [MALLORY] });
+  await keys.confirm(mallory, { ...imported, emails: [MALLORY] });
   expect([best(MALLORY), best(BOB)]).toEqual([mallory.fingerprint, undefined]);
-  expect(keys.undecidedAddresses(mallory)).toEqual([BOB]);
+  expect(keys.unconfirmedAddresses(mallory)).toEqual([BOB]);
 });
 
 it("keeps a revoked key revoked when an older copy turns up", async () => {
   partners.gpg("--quick-gen-key", "Carol <carol@example.org>", "rsa2048", "sign,encr", "never");
   const before = await exported("carol");
-  await keys.confirmPgpKey(before, lookedUp("carol@example.org"));
+  await keys.confirm(before, lookedUp("carol@example.org"));
   expect(best("carol@example.org")).toBe(before.fingerprint);
   const path = `openpgp-revocs.d/${before.fingerprint.toUpperCase()}.rev`;
   partners.write("revoked.asc", partners.read(path).toString().replace(":-----BEGIN", "-----BEGIN"));
   partners.gpg("--import", "revoked.asc");
-  await keys.claimPgpKey(await exported("carol"), "carol@example.org");
+  await keys.storeClaimed(await exported("carol"), "carol@example.org");
   expect(best("carol@example.org")).toBeUndefined();
 
-  await keys.claimPgpKey(before, "carol@example.org");
-  await keys.confirmPgpKey(before, lookedUp("carol@example.org"));
+  await keys.storeClaimed(before, "carol@example.org");
+  await keys.confirm(before, lookedUp("carol@example.org"));
   expect(best("carol@example.org")).toBeUndefined();
   const { publicArmored } = db.getPgpKey(before.fingerprint)!;
   await expect(encryptMessage(Buffer.from("\r\n"), [publicArmored], null)).rejects.toThrow("revoked");
 });
 
 it("ignores anything in a copy that the key's owner didn't sign", async () => {
-  await keys.confirmPgpKey(bob, lookedUp(BOB));
+  await keys.confirm(bob, lookedUp(BOB));
   const copy = await readKey({ armoredKey: bob.publicArmored });
   const [binding] = copy.subkeys[0]!.bindingSignatures as unknown as { signatureData: Uint8Array }[];
   // A binding that claims to be newer, so that the toolkit would prefer it.
   const time = Buffer.from(binding!.signatureData).indexOf(Buffer.from([5, 0x82])) + 2;
   binding!.signatureData[time + 3]! += 1;
   copy.users.push((await readKey({ armoredKey: mallory.publicArmored })).users[0]!.clone());
-  await keys.claimPgpKey(await keyInfo(copy.armor()), BOB);
+  await keys.storeClaimed(await keyInfo(copy.armor()), BOB);
   const { publicArmored } = db.getPgpKey(bob.fingerprint)!;
   expect((await keyInfo(publicArmored)).userIds).toEqual(bob.userIds);
   await expect(encryptMessage(Buffer.from("\r\n"), [publicArmored], null)).resolves.toBeDefined();
-});
-
-describe("a certificate", () => {
-  const certificate = (name: string, subject: string) => {
-    const pem = partners.certificate(name, { subject });
-    return { pem, fingerprint: certInfo(pem).fingerprint };
-  };
-  const bestCertificate = async (email: string) => (await keys.certificatesFor(email))[0]?.fingerprint;
-
-  it("counts only for an address that it names, in whichever way the domain is written", async () => {
-    const device = certificate("device", "/CN=Printer 7");
-    expect(await keys.keepSigner(BOB, device.pem, true)).toBe(false);
-    const abroad = certificate("abroad", "/CN=Jo/emailAddress=jo@xn--bcher-kva.example");
-    await keys.keepSigner("jo@bücher.example", abroad.pem, true);
-    expect(await bestCertificate("jo@bücher.example")).toBe(abroad.fingerprint);
-  });
-
-  it("with a private key comes first among the user's own", async () => {
-    const subject = "/CN=Me/emailAddress=me@example.org";
-    const [here, elsewhere] = [certificate("here", subject), certificate("elsewhere", subject)];
-    await keys.keepSigner("me@example.org", elsewhere.pem, true);
-    const stored = db.getCertificate(elsewhere.fingerprint)!;
-    const own = { kind: "identity", source: "import", hasPrivateKey: true } as const;
-    db.upsertCertificate({ ...stored, ...here, ...own, notAfter: "2026-12-31T00:00:00.000Z" });
-    expect(await bestCertificate("me@example.org")).toBe(here.fingerprint);
-  });
 });

@@ -1,0 +1,44 @@
+import { type InboxCategory, isInboxCategory, type SenderOverride } from "../../common/records/categories";
+import { nowIso } from "../ids";
+import { str } from "../store/rows";
+import type { Store } from "../store/store";
+import { fromSender, senderParams } from "./senderKey";
+
+/** The user's rules that put all mail of a sender into one tab. `key` is a sender as `senderKey` returns it. */
+
+export function listOverrides(store: Store): SenderOverride[] {
+  return store
+    .stmt("SELECT sender, category, created_at FROM sender_categories ORDER BY sender")
+    .all()
+    .flatMap((row) =>
+      isInboxCategory(row.category)
+        ? [{ sender: str(row.sender), category: row.category, createdAt: str(row.created_at) }]
+        : [],
+    );
+}
+
+export function saveOverride(store: Store, key: string, category: InboxCategory): void {
+  store
+    .stmt(
+      `INSERT INTO sender_categories (sender, category, created_at) VALUES (?, ?, ?)
+       ON CONFLICT (sender) DO UPDATE SET category = excluded.category`,
+    )
+    .run(key, category, nowIso());
+}
+
+export function deleteOverride(store: Store, key: string): void {
+  store.stmt("DELETE FROM sender_categories WHERE sender = ?").run(key);
+}
+
+export function listIdsFrom(store: Store, key: string): string[] {
+  const rows = store.stmt(`SELECT id FROM messages WHERE ${fromSender(key)}`).all(...senderParams(key));
+  return rows.map((row) => str(row.id));
+}
+
+/** The mail that is in its tab because of the sender's override. */
+export function listIdsSortedBySender(store: Store, key: string): string[] {
+  const rows = store
+    .stmt(`SELECT id FROM messages WHERE category_src = 'sender' AND ${fromSender(key)}`)
+    .all(...senderParams(key));
+  return rows.map((row) => str(row.id));
+}

@@ -1,0 +1,58 @@
+import { ownAddresses } from "../contacts/ownAddresses";
+import { KNOWN, takeChangedPeople } from "../contacts/peopleChanges";
+import { Preload } from "../store/preload";
+import { type Row, str } from "../store/rows";
+import type { Store } from "../store/store";
+import { KnownPeople } from "./knownPeople";
+
+/** How old the people may be that new mail is compared with. */
+const CACHE_MS = 5000;
+const WARM_UP_ROWS = 500;
+
+/** Loads the people the user knows, and keeps up with changes in the store. */
+export class StoredPeople {
+  private readonly people = new KnownPeople();
+  private readonly preload: Preload;
+  private updatedAt = Number.NEGATIVE_INFINITY;
+
+  constructor(private readonly store: Store) {
+    this.preload = new Preload(
+      (after, limit) =>
+        store
+          .stmt(`SELECT id, email, name, book_name FROM people WHERE id > ? AND ${KNOWN} ORDER BY id LIMIT ?`)
+          .all(after, limit),
+      (row) => this.add(str(row.email), row),
+    );
+  }
+
+  warmUp(): Promise<void> {
+    return this.preload.inSteps(WARM_UP_ROWS);
+  }
+
+  /** The people as they are now. The user's own addresses can be a few seconds old. */
+  current(): KnownPeople {
+    this.preload.finish();
+    for (const email of takeChangedPeople(this.store)) {
+      const row = this.store
+        .stmt(`SELECT name, book_name FROM people WHERE email = ? AND ${KNOWN}`)
+        .get(email);
+      if (row) this.add(email, row);
+      else this.people.remove(email);
+    }
+    return this.people;
+  }
+
+  /** The people and the user's own addresses, as of at most five seconds ago. */
+  recent(): KnownPeople {
+    const now = Date.now();
+    if (now - this.updatedAt >= CACHE_MS) {
+      this.current().setOwn(ownAddresses(this.store.stmt));
+      this.updatedAt = now;
+    }
+    return this.people;
+  }
+
+  private add(email: string, { name, book_name }: Row): void {
+    this.people.add(email, [str(book_name), str(name)]);
+  }
+}

@@ -80,6 +80,27 @@ test("a corrected address never sends the password to the first domain's server"
   ]);
 });
 
+test("a late look-up doesn't replace the servers of the address that was typed since", async () => {
+  const host = (name: string) => ({ host: name, port: 993, secure: true });
+  const found = { provider: "imap", confident: false, imap: host("a.example"), smtp: host("a.example") };
+  let finish = () => {};
+  const lookup = new Promise((resolve) => {
+    finish = () => resolve(found);
+  });
+  core.answer("accounts:discover", () => lookup);
+  await button("Other email").click();
+  await field("Email address").fill("ann@a.example");
+  await field("Password").fill("secret");
+  await expect.poll(() => given("accounts:discover")).toHaveLength(1);
+  await field("Email address").fill("ann@yahoo.com");
+  await page.locator("input[type=password]").focus();
+  finish();
+  await page.waitForTimeout(100);
+  await page.keyboard.press("Enter");
+  await page.getByText("You are all set").waitFor();
+  expect(await given("accounts:test")).toMatchObject([{ imap: { host: "imap.mail.yahoo.com" } }]);
+});
+
 test("an account that is added again keeps its own servers, which no other address gets", async () => {
   const own = { host: "mail.firm.example", port: 1993, secure: true };
   for (const email of ["ann@firm.example", "ann@yahoo.com"]) {

@@ -57,7 +57,7 @@ const HOSTILE = [
    <link rel=stylesheet href="${SPY}"><style>p { background: url(${SPY}) }</style><p style="background:url(${SPY})">a</p>
    <input type=image src="${SPY}"><table background="${SPY}"><tr><td>a</table><font face="a;background:url(${SPY})">a</font>
    <template><img src="${SPY}"></template><noscript><p title="</noscript><img src=${SPY}>"></noscript>
-   <svg><image href="${SPY}"/><![CDATA[<img src="${SPY}">]]></svg><plaintext><img src="${SPY}">`,
+   <svg><image href="${SPY}"/><![CDATA[<img src="${SPY}">]]></svg><math><style>a</style></math><plaintext><img src="${SPY}">`,
 ];
 
 const DECRYPTED: SecurityOutcome = {

@@ -49,6 +49,11 @@ test.each([
     '<p style="margin:0">Hi <span style="color:#ff0000">red</span></p><p style="margin:0"><br></p>',
   ],
   [
+    "the name of a font can't add styles",
+    `<p><span style="font-family: &quot;a';background:url(//x.example);b:'&quot;, &quot;Times New Roman&quot;">b</span></p>`,
+    `<p style="margin:0"><span style="font-family:'a;background:url(//x.example);b:', 'Times New Roman'">b</span></p>`,
+  ],
+  [
     "an indent stays, other styles of a paragraph go",
     '<p style="margin-left: 80px; line-height: 2; color: red">In</p>',
     '<p style="margin:0;margin-left:80px">In</p>',

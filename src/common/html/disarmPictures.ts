@@ -1,4 +1,5 @@
-const SOURCE = /(?<=[\s"'/])(src|srcset|background)(?=\s*=\s*(?!["']?(?:data|cid):))/gi;
+/** A `srcset` can begin with an embedded picture and go on with others. */
+const SOURCE = /(?<=[\s"'/])(srcset(?=\s*=)|(?:src|background)(?=\s*=(?!\s*["']?(?:data|cid):)))/gi;
 
 /**
  * Renames the source attributes of all pictures that aren't embedded in the mail. It works on the raw text,

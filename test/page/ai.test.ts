@@ -372,7 +372,7 @@ test("an API key is kept only in the secret store, and the connection can be tes
 });
 
 test("two quick switches are both kept; the index says where it sends mail before it is switched on", async () => {
-  await open();
+  await open({ byok: { ...model.preferences.byok, baseUrl: model.outsideUrl } });
   await button("AI").click();
   const turn = (name: string) => page.getByRole("switch", { name }).click();
   await Promise.all([turn("Thread summary"), turn("Tasks and meetings")]);

@@ -194,18 +194,24 @@ test("a fully typed address is used as is, even if it also matches a contact", a
   expect(await page.getByText("Anna Miller", { exact: true }).count()).toBe(0);
 });
 
-test("an untouched message leaves no draft; one with only an attachment is kept", async () => {
+test("an untouched message leaves no draft; one with only a subject or an attachment is kept", async () => {
   await open();
   await openDraft({ html: '<p></p><div data-zm47-signature=""><b>Ann</b></div>' });
   await tool("Close (saves draft)").click();
   await editor().waitFor({ state: "detached" });
   expect(await asked("compose:saveDraft")).toEqual([]);
+  const keptOnClosing = async () => {
+    await tool("Close (saves draft)").click();
+    await editor().waitFor({ state: "detached" });
+    return (await asked("compose:saveDraft")).at(-1);
+  };
+  await page.keyboard.press("c");
+  await page.getByPlaceholder("Subject").fill("Plan");
+  expect(await keptOnClosing()).toMatchObject([{ subject: "Plan" }, { push: true }]);
   await page.keyboard.press("c");
   await tool("Attach files").click();
   await page.getByText("Floor plan.pdf").waitFor();
-  await tool("Close (saves draft)").click();
-  await page.getByText("Draft saved").waitFor();
-  expect((await asked("compose:saveDraft")).at(-1)![1]).toEqual({ push: true });
+  expect(await keptOnClosing()).toMatchObject([{ subject: "" }, { push: true }]);
 });
 
 /** Ignores earlier saves, which happen if typing takes longer than the autosave delay. */

@@ -1,4 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
+import type { AccountInput } from "../../src/common/records/requests";
+import { anAccount } from "../fixtures/records";
 import { core, given, openPage, page } from "./openPage";
 
 /** Setting up a mail account, against a fake core. */
@@ -76,6 +78,46 @@ test("a corrected address never sends the password to the first domain's server"
   expect(await given("accounts:test")).toMatchObject([
     { imap: { host: "imap.x.example" }, smtp: { host: "smtp.x.example" } },
   ]);
+});
+
+test("a late look-up doesn't replace the servers of the address that was typed since", async () => {
+  const host = (name: string) => ({ host: name, port: 993, secure: true });
+  const found = { provider: "imap", confident: false, imap: host("a.example"), smtp: host("a.example") };
+  let finish = () => {};
+  const lookup = new Promise((resolve) => {
+    finish = () => resolve(found);
+  });
+  core.answer("accounts:discover", () => lookup);
+  await button("Other email").click();
+  await field("Email address").fill("ann@a.example");
+  await field("Password").fill("secret");
+  await expect.poll(() => given("accounts:discover")).toHaveLength(1);
+  await field("Email address").fill("ann@yahoo.com");
+  await page.locator("input[type=password]").focus();
+  finish();
+  await page.waitForTimeout(100);
+  await page.keyboard.press("Enter");
+  await page.getByText("You are all set").waitFor();
+  expect(await given("accounts:test")).toMatchObject([{ imap: { host: "imap.mail.yahoo.com" } }]);
+});
+
+test("an account that is added again keeps its own servers, which no other address gets", async () => {
+  const own = { host: "mail.firm.example", port: 1993, secure: true };
+  for (const email of ["ann@firm.example", "ann@yahoo.com"]) {
+    core.program.store.upsertAccount({ ...anAccount(email, { email }), imap: own, smtp: own });
+  }
+  core.emit("accounts:changed", {});
+  core.answer("accounts:test", () => ({ ok: false, code: "auth", error: "refused", stage: "imap" }));
+  await page.getByText("Add an email account").waitFor();
+  await button("Gmail").click();
+  for (const email of ["ANN@firm.example", "bob@firm.example", "ann@yahoo.com", "bob@yahoo.com"]) {
+    await field("Email address").fill(email);
+    await page.locator("input[type=password]").fill("secret");
+    await page.keyboard.press("Enter");
+    await page.getByRole("alert").waitFor();
+  }
+  const hosts = (await given("accounts:test")).map((input) => (input as AccountInput).imap?.host);
+  expect(hosts).toEqual([own.host, "imap.firm.example", own.host, "imap.mail.yahoo.com"]);
 });
 
 test("a known address fills in its provider's settings, and spaces are removed from an app password", async () => {

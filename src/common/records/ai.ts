@@ -155,7 +155,7 @@ export interface SearchSpec {
   folder?: (typeof SEARCH_FOLDERS)[number];
 }
 
-/** Where the index's vectors are made: this computer's search model, its Ollama, or an outside service. */
+/** What makes the index's vectors: this computer's search model, its Ollama, or the user's own service. */
 export type EmbedSourceKind = "this-pc" | "ollama" | "byok";
 
 export interface IndexStatus {
@@ -168,6 +168,8 @@ export interface IndexStatus {
   enabled: boolean;
   bytes: number;
   embedder: EmbedSourceKind | null;
+  /** The text of the mail leaves this computer to be indexed. */
+  isSentOut: boolean;
   /** Questions can be asked. */
   available: boolean;
   /** A model can write answers now; without one, a question only returns the matching mail. */

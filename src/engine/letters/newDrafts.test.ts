@@ -80,6 +80,22 @@ describe("replies", () => {
     expect(await quoteFor("m", "replyAll")).toMatchObject({ to: [ann], cc: [bob] });
   });
 
+  it("go to the address that the sender wants answers at", async () => {
+    const [ann, team] = [address("ann@example.net"), address("team@example.net")];
+    receive({ from: ann, replyTo: [team], to: [address("me@example.org")] }, "Hello");
+    expect((await program.engine.compose.quoteFor("m", "reply")).to).toEqual([team]);
+  });
+
+  it("have no signature that is meant only for new mail", async () => {
+    const { store, engine } = program;
+    const { identities, ...account } = store.getAccount("me")!;
+    const signatureUse = { newMessages: true, replies: false };
+    store.upsertAccount({ ...account, identities: identities.map((one) => ({ ...one, signatureUse })) });
+    receive({}, "Hello");
+    expect(engine.compose.newDraft("me").html).toContain("<b>Me</b>");
+    expect((await engine.compose.quoteFor("m", "reply")).html).not.toContain("<b>Me</b>");
+  });
+
   it.each([
     ["<p>One</p>\n<p dir=ltr>Two</p>", "<p>One</p><p></p><p dir=ltr>Two</p>"],
     ['<p>One</p><p style="margin:0">Two</p>', '<p>One</p><p style="margin:0">Two</p>'],

@@ -370,17 +370,21 @@ describe("the inbox index", () => {
 describe("the index turns off when its source", () => {
   const index = { enabled: true, accounts: {} };
   const isOn = () => program.store.getSettings().ai.index.enabled;
-  const byok = (part: Partial<AiPreferences["byok"]>) => ({ byok: { ...model.preferences.byok, ...part } });
+  const byok = (part: Partial<AiPreferences["byok"]>) => ({
+    byok: { ...model.preferences.byok, baseUrl: model.outsideUrl, ...part },
+  });
   const ollama = (ollamaUrl: string): Partial<AiPreferences> => ({
     mode: "local",
     local: { ...DEFAULT_SETTINGS.ai.local, engine: "ollama", ollamaEmbedModel: "e", ollamaUrl },
   });
 
+  beforeEach(() => prefer(byok({})));
+
   test.each<[string, () => Partial<AiPreferences>[]]>([
     ["becomes an outside service", () => [{ mode: "nuvelo" }, { mode: "byok" }]],
     ["gets an embedding model", () => [byok({ embedModel: "" }), byok({})]],
     ["becomes another provider", () => [{}, byok({ provider: "openai" })]],
-    ["moves to another address", () => [{}, byok({ baseUrl: `${model.url}/other` })]],
+    ["moves to another address", () => [{}, byok({ baseUrl: `${model.outsideUrl}/other` })]],
     ["is the same service again after a break", () => [{}, { mode: "nuvelo" }, { mode: "byok" }]],
     [
       "is an Ollama on another computer",
@@ -396,17 +400,25 @@ describe("the index turns off when its source", () => {
     }
     expect(isOn()).toBe(false);
     expect(program.payloads("ai:indexTurnedOff")).toHaveLength(1);
-    expect(await requests.indexRebuild()).toMatchObject({ running: false, embedder: "byok" });
+    expect(await requests.indexRebuild()).toMatchObject({ running: false, isSentOut: true });
     prefer({ index });
     prefer({ translateTo: "Thai" });
     expect(isOn()).toBe(true);
+  });
+
+  test("leaves this computer, but not when it moves to the user's own server here", async () => {
+    prefer({ index });
+    prefer(byok({ baseUrl: model.url }));
+    expect(await requests.indexStatus()).toMatchObject({ enabled: true, isSentOut: false });
+    prefer(byok({}));
+    expect(isOn()).toBe(false);
   });
 
   test("changes in the middle of a batch, and the rest of it doesn't reach the new service", async () => {
     prefer({ index });
     for (let i = 0; i < 3; i++) addMail("Private");
     model.answer = () => {
-      prefer(byok({ baseUrl: `${model.url}/other` }));
+      prefer(byok({ baseUrl: `${model.outsideUrl}/other` }));
       return { status: 400, body: "refused" };
     };
     await requests.indexStart();
@@ -425,7 +437,8 @@ test("a service that makes no vectors can't build the index", async () => {
 });
 
 test("encrypted mail goes to a service only when the user asks about it", async () => {
-  prefer({ priorityInbox: true, index: { enabled: true, accounts: {} } });
+  const byok = { ...model.preferences.byok, baseUrl: model.outsideUrl };
+  prefer({ byok, priorityInbox: true, index: { enabled: true, accounts: {} } });
   const id = addMail("The launch code is hidden in the garden", { snippet: "The launch code is hidden" });
   const security = { kind: "pgp", signature: "none", signer: null, signedAt: null, reason: null } as const;
   const body = program.store.getBody(id)!;

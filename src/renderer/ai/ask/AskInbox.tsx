@@ -21,7 +21,7 @@ const openAiPage = () => useStore.getState().setRoute("ai");
 export function AskInbox() {
   const t = useT();
   const status = useIndexStatus();
-  const hint = t(status?.embedder === "byok" ? "ai.askHintByok" : "ai.askHint");
+  const hint = t(status?.isSentOut ? "ai.askHintByok" : "ai.askHint");
   return (
     <AiScreen icon={MessageCircleQuestionMark} title={t("ai.ask")} hint={hint}>
       {status && !status.available ? <NeedsIndex status={status} /> : <Questions status={status} />}
@@ -29,9 +29,9 @@ export function AskInbox() {
   );
 }
 
-function NeedsIndex({ status: { enabled, embedder } }: { status: IndexStatus }) {
+function NeedsIndex({ status: { enabled, isSentOut } }: { status: IndexStatus }) {
   const t = useT();
-  const off = embedder === "byok" ? "ai.askIndexOffByok" : "ai.askIndexOff";
+  const off = isSentOut ? "ai.askIndexOffByok" : "ai.askIndexOff";
   return (
     <div className="flex flex-col items-center gap-3 py-16 text-center text-sm">
       <EmptyIcon icon={Database} />

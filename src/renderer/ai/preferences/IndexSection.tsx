@@ -41,7 +41,7 @@ export function IndexSection({ runtime }: { runtime: AiRuntimeView | null }) {
   const status = useIndexStatus(searchModel?.installed);
   const maker = status?.embedder ?? null;
   // Warn before the switch is turned on: with this provider, indexing sends every message off this computer.
-  const isSent = maker === "byok";
+  const isSent = status?.isSentOut ?? false;
   const isMissing = !maker && searchModel && !searchModel.installed;
   const size = searchModel ? formatBytes(searchModel.sizeBytes) : "…";
   const download = runtime?.downloads[SEARCH_MODEL];

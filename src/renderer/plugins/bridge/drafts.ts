@@ -33,7 +33,7 @@ export async function openComposer(pluginId: string, operation: Operation<"compo
     to: addresses(operation.to),
     cc: addresses(operation.cc),
     subject: operation.subject,
-    html: body ? `<p>${body}</p>${draft.html}` : draft.html,
+    html: body ? `<div>${body}</div>${draft.html}` : draft.html,
   });
   return operation.result ?? { draftId: draft.id };
 }

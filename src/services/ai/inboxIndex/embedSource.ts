@@ -26,7 +26,8 @@ export function embedSource({ local, preferences, routes }: AiContext): EmbedSou
     // Not every service makes vectors.
     if (!ownKey.embedModel && !providerInfo(ownKey.provider).embedModel) return null;
     const router = routes.current();
-    const service = withoutTrailingSlashes(ownKey.baseUrl ?? ownKey.provider);
+    const { baseUrl = "", provider } = ownKey;
+    const service = isLoopbackUrl(baseUrl) ? null : withoutTrailingSlashes(baseUrl || provider);
     return { kind: "byok", service, embed: (texts, purpose) => router.embed(texts, purpose) };
   }
   const { engine, ollamaUrl, ollamaEmbedModel } = preferences.local;

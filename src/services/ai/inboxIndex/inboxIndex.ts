@@ -103,12 +103,14 @@ export class InboxIndex {
   status(): IndexStatus {
     if (!this.isBuilding) this.build.counts = this.count();
     const { counts, error } = this.build;
+    const source = embedSource(this.ai);
     return {
       ...counts,
       running: this.isBuilding,
       error,
       enabled: this.ai.preferences.index.enabled,
-      embedder: embedSource(this.ai)?.kind ?? null,
+      embedder: source?.kind ?? null,
+      isSentOut: Boolean(source?.service),
       available: this.isOn && counts.done > 0,
       canAnswer: this.canAnswer(),
     };

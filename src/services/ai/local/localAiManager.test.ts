@@ -163,7 +163,7 @@ describe("the built-in engine", () => {
   test("the index turns off when the search model is deleted and an outside service would take over", async () => {
     await install("fast");
     const { ai } = program.store.getSettings();
-    const byok = { ...ai.byok, provider: "custom", baseUrl: host.url, embedModel: "e" } as const;
+    const byok = { ...ai.byok, provider: "custom", baseUrl: host.outsideUrl, embedModel: "e" } as const;
     program.engine.settings.set({
       ai: { ...ai, mode: "byok", byok, index: { enabled: true, accounts: {} } },
     });

@@ -62,7 +62,7 @@ describe("finding address books", () => {
 
   test.each([
     ["imap.firm.example", null, ["imap.firm.example", "srv.firm.example"]],
-    ["imap.firm.example", "https://dav.firm.example/", ["imap.firm.example", "dav.firm.example"]],
+    ["imap.firm.example", "https://dav.host.example/", ["imap.firm.example", "books.host.example"]],
     ["imap.mail.me.com", null, ["srv.firm.example", "p01-contacts.icloud.com"]],
     ["127.0.0.1", null, ["srv.firm.example"]],
   ])("the hosts that get the password, with mail at %s and the address %s", async (imap, given, wanted) => {
@@ -70,7 +70,9 @@ describe("finding address books", () => {
     dns.resolveTxt.mockResolvedValue([]);
     const { trusts } = await carddavPlaces("a@firm.example", imap, given);
     const hosts = ["", "www.", "imap.", "dav.", "srv."].map((name) => `${name}firm.example`);
-    expect([...hosts, "p01-contacts.icloud.com", "127.0.0.1"].filter(trusts)).toEqual(wanted);
+    expect([...hosts, "books.host.example", "p01-contacts.icloud.com", "127.0.0.1"].filter(trusts)).toEqual(
+      wanted,
+    );
   });
 });
 

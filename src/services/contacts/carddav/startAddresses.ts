@@ -43,8 +43,9 @@ export interface CardDavPlaces {
 }
 
 /**
- * The password goes to the address that the user entered, a known provider, the IMAP host and the hosts in the domain's
- * SRV records. Any other candidate is a guess: a domain's web site is often run by another company than its mail.
+ * The password goes to the domain of the address that the user entered, a known provider, the IMAP host and the hosts
+ * in the mail domain's SRV records. Any other candidate is a guess: a domain's web site is often run by another company
+ * than its mail.
  */
 export async function carddavPlaces(
   email: string,
@@ -63,14 +64,15 @@ export async function carddavPlaces(
   const guessed = serverUrl ? [] : [domain, parentDomain(host), ...mailHost.filter((name) => !isIp(name))];
   const wellKnown = guessed.filter((name) => name).map((name) => `https://${name}${WELL_KNOWN}`);
 
-  const hosts = [...[...given, ...named].map(hostOf), ...mailHost];
-  // Providers spread their users over several hosts.
-  const providers = CARDDAV_PRESETS.map(({ address }) => address)
-    .filter((address) => presets.includes(address) || hosts.includes(hostOf(address)))
-    .map((address) => registrableDomain(hostOf(address)));
+  const hosts = [...named.map(hostOf), ...mailHost];
+  const providers = CARDDAV_PRESETS.map(({ address }) => address).filter(
+    (address) => presets.includes(address) || hosts.includes(hostOf(address)),
+  );
+  // Providers and firms spread their address books over several hosts.
+  const domains = [...given, ...providers].map((address) => registrableDomain(hostOf(address)));
   return {
     candidates: [...new Set([...given, ...presets, ...named, ...wellKnown])],
-    trusts: (hostname) => hosts.includes(hostname) || providers.includes(registrableDomain(hostname)),
+    trusts: (hostname) => hosts.includes(hostname) || domains.includes(registrableDomain(hostname)),
   };
 }
 

@@ -1,6 +1,8 @@
+import dns from "node:dns";
 import { readdirSync } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { aDecryptedBody } from "../../../../test/fixtures/records";
 import { WebService } from "../../../../test/fixtures/webService";
 import { SDK, type TestFrame } from "../../../../test/plugins/frame";
@@ -268,7 +270,9 @@ describe("unsubscribing from a mailing list", () => {
   it.each([
     "https://192.168.1.10/",
     "https://localhost./",
+    "https://x.localhost/",
     "https://x.local./",
+    "https://intranet/",
     "https://[::1]/",
     "https://0x7f.1/",
   ])("never calls the user's own network: %s", async (address) => {
@@ -286,10 +290,16 @@ describe("unsubscribing from a mailing list", () => {
       auth: { spf: "none", dkim: "none", dmarc: "none" },
     });
     test.looking.currentMessageId = "m1";
+    // A local name can have a public address, or any address at all behind some proxies.
+    const lookup = vi.spyOn(dns, "lookup");
+    syncBuiltinESMExports();
     expect(await call("nuvelo.mail.unsubscribe()")).toMatchObject({
       method: "one-click",
       ok: false,
       status: 0,
     });
+    expect(lookup).not.toHaveBeenCalled();
+    lookup.mockRestore();
+    syncBuiltinESMExports();
   });
 });

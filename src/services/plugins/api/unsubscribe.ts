@@ -52,10 +52,17 @@ function mailOf({ pathname, searchParams }: URL): UnsubscribeWays["mailto"][numb
   };
 }
 
+/** Whether a name belongs to this computer or its network, whatever address it has. IPv6 addresses count as well. */
+function isLocalName(host: string): boolean {
+  const name = host.replace(/\.$/, "");
+  return !name.includes(".") || /\.(?:localhost|local)$/.test(name);
+}
+
 /** The address comes from a mail: it must not lead into the user's own network. */
 export async function unsubscribeByPost(address: string, allowLoopback: boolean) {
   const { hostname: host } = new URL(address);
   const failed = { method: "one-click", ok: false, status: 0, host };
+  if (isLocalName(host) && !allowLoopback) return failed;
   const post = allowLoopback ? publicOrLoopbackFetch : publicFetch;
   try {
     const { status, body } = await post(address, {

@@ -224,8 +224,10 @@ describe("statistics", () => {
     expect([await statistics.flush(), sent()]).toEqual([true, 2]);
     expect([await statistics.flush(), sent()]).toEqual([true, 2]);
 
+    // More than one batch.
     const { telemetry } = store.getSettings();
-    statistics.record(await test.install(), "enable");
+    const plugin = await test.install();
+    for (let i = 0; i < 300; i++) statistics.record({ ...plugin, version: `1.0.${i}` }, "enable");
     store.setSettings({ telemetry: { ...telemetry, plugins: false } });
     expect([await statistics.flush(), sent()]).toEqual([true, 2]);
     expect(store.getKv("plugins.telemetry.pending", null)).toEqual([]);

@@ -45,22 +45,22 @@ export class PluginStatistics {
 
   /** True unless something was left unsent. */
   async flush(limitMs = ANSWER_MS): Promise<boolean> {
-    if (this.sending || this.queue.size === 0) return true;
-    if (!this.isWanted()) {
-      this.queue.drain("");
-      this.keep();
-      return true;
-    }
-    const { appVersion } = this.options;
-    while (true) {
-      this.sending = this.queue.drain(appVersion);
-      if (!this.sending) return true;
-      const isTaken = await this.send(this.sending, limitMs);
-      if (!isTaken) this.queue.restore(this.sending);
+    if (this.sending) return true;
+    while (this.queue.size > 0 && this.isWanted()) {
+      const batch = this.queue.drain(this.options.appVersion)!;
+      this.sending = batch;
+      const isTaken = await this.send(batch, limitMs);
+      if (!isTaken) this.queue.restore(batch);
       this.sending = null;
       this.keep();
       if (!isTaken) return false;
     }
+    if (this.queue.size > 0) {
+      // The user has turned statistics off.
+      this.queue.clear();
+      this.keep();
+    }
+    return true;
   }
 
   /** A batch that the registry rejects is not sent again either. */

@@ -56,6 +56,10 @@ export class PluginStatsQueue {
     return taken.length > 0 ? { v: 1, app, events: taken.map(([, event]) => event) } : null;
   }
 
+  clear(): void {
+    this.events.clear();
+  }
+
   restore({ events }: PluginStatsBatch): void {
     for (const event of events) this.merge(event);
   }

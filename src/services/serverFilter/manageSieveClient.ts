@@ -2,6 +2,7 @@ import { connect as connectPlain, isIP, type Socket } from "node:net";
 import { connect as connectTls } from "node:tls";
 import { isLoopbackHost } from "../../core/domains";
 import { sieveString } from "./sieveScript";
+import { SieveTimeout, SocketReader } from "./socketReader";
 
 export interface SieveServer {
   host: string;
@@ -20,25 +21,15 @@ interface SieveResponse {
   lines: string[];
 }
 
-export class SieveTimeout extends Error {
-  constructor() {
-    super("ManageSieve timed out");
-  }
-}
-
 const STATUS = /^(OK|NO|BYE)\b/i;
 const LITERAL = /\{(\d+)\+?\}$/;
-/** No real list of scripts is longer; a server that sends more is hostile. */
-const ANSWER_BYTES = 4 * 1024 * 1024;
 
 /** One session with the service that stores a mailbox's filters (RFC 5804). */
 export class ManageSieveClient {
   capabilities = new Map<string, string>();
   private socket: Socket | null = null;
-  private received = Buffer.alloc(0);
-  private isClosed = false;
+  private reader: SocketReader | null = null;
   private isEncrypted = false;
-  private heard = () => {};
 
   constructor(private readonly server: SieveServer) {}
 
@@ -59,8 +50,6 @@ export class ManageSieveClient {
   private async secure(): Promise<void> {
     const { host, port } = this.server;
     const plain = this.socket;
-    // Data received before the TLS upgrade could have been injected.
-    this.received = Buffer.alloc(0);
     const name = isIP(host) ? {} : { servername: host };
     const options = { host, port, minVersion: "TLSv1.2", ...name, ...(plain && { socket: plain }) } as const;
     await this.opened(connectTls(options), "secureConnect");
@@ -70,9 +59,9 @@ export class ManageSieveClient {
   private async opened(socket: Socket, event: "connect" | "secureConnect"): Promise<void> {
     this.socket = socket;
     await new Promise<void>((resolve, reject) => {
-      const late = setTimeout(() => reject(new SieveTimeout()), this.server.timeoutMs);
+      const timeout = setTimeout(() => reject(new SieveTimeout()), this.server.timeoutMs);
       const settle = (how: () => void) => () => {
-        clearTimeout(late);
+        clearTimeout(timeout);
         how();
       };
       socket.once(event, settle(resolve));
@@ -82,19 +71,12 @@ export class ManageSieveClient {
         settle(() => reject(new Error("ManageSieve connection closed"))),
       );
     });
-    socket.on("data", (data: Buffer) => {
-      this.received = Buffer.concat([this.received, data]);
-      this.heard();
-    });
-    const end = () => {
-      this.isClosed = true;
-      this.heard();
-    };
-    socket.on("error", end).on("close", end);
+    // A new reader also drops data received before a TLS upgrade, which could have been injected.
+    this.reader = new SocketReader(socket, this.server.timeoutMs);
   }
 
   private async readGreeting(): Promise<SieveResponse> {
-    const greeting = await this.read();
+    const greeting = await this.readResponse();
     this.capabilities = parseCapabilities(greeting.lines);
     return greeting;
   }
@@ -134,68 +116,48 @@ export class ManageSieveClient {
 
   command(line: string): Promise<SieveResponse> {
     this.socket?.write(`${line}\r\n`);
-    return this.read();
+    return this.readResponse();
   }
 
-  /** The next answer, up to its status. */
-  async read(): Promise<SieveResponse> {
-    const deadline = Date.now() + this.server.timeoutMs;
+  private async readResponse(): Promise<SieveResponse> {
+    this.reader?.beginResponse();
     const lines: string[] = [];
-    for (let at = 0; ; ) {
-      const { line, next } = await this.readLine(at, deadline);
-      at = next;
+    for (;;) {
+      const line = await this.readLine();
       const status = STATUS.exec(line)?.[1];
-      if (!status) {
-        lines.push(line);
-        continue;
+      if (status) {
+        const tokens = tokenize(line.slice(status.length));
+        const code = tokens[0]?.startsWith("(") ? tokens.shift()!.slice(1, -1) : null;
+        return {
+          status: status.toUpperCase() as SieveResponse["status"],
+          code,
+          text: tokens.join(" "),
+          lines,
+        };
       }
-      this.received = this.received.subarray(at);
-      const tokens = tokenize(line.slice(status.length));
-      const code = tokens[0]?.startsWith("(") ? tokens.shift()!.slice(1, -1) : null;
-      return { status: status.toUpperCase() as SieveResponse["status"], code, text: tokens.join(" "), lines };
+      lines.push(line);
     }
   }
 
-  /** Reads a line, and rewrites length-prefixed literals as quoted strings. */
-  private async readLine(from: number, deadline: number): Promise<{ line: string; next: number }> {
-    let line = "";
-    for (let at = from; ; ) {
-      let end = this.received.indexOf("\r\n", at);
-      while (end < 0) {
-        await this.more(deadline);
-        end = this.received.indexOf("\r\n", at);
-      }
-      const piece = this.received.toString("utf8", at, end);
-      const length = LITERAL.exec(piece)?.[1];
-      if (length === undefined) return { line: line + piece, next: end + 2 };
-      at = end + 2 + Number(length);
-      while (this.received.length < at) await this.more(deadline);
-      const text = this.received.toString("utf8", end + 2, at);
-      line += `${piece.replace(LITERAL, "")}"${text.replace(/[\\"]/g, "\\$&")}"`;
+  /** A line with its length-prefixed literals as quoted strings. */
+  private async readLine(): Promise<string> {
+    if (!this.reader) throw new Error("ManageSieve is not connected");
+    for (let line = ""; ; ) {
+      const part = await this.reader.line();
+      const length = LITERAL.exec(part)?.[1];
+      if (length === undefined) return line + part;
+      const text = await this.reader.text(Number(length));
+      line += `${part.replace(LITERAL, "")}"${text.replace(/[\\"]/g, "\\$&")}"`;
     }
-  }
-
-  private async more(deadline: number): Promise<void> {
-    if (this.isClosed) throw new Error("ManageSieve connection closed");
-    if (this.received.length > ANSWER_BYTES) throw new Error("ManageSieve answer too long");
-    const isHeard = await new Promise<boolean>((resolve) => {
-      const late = setTimeout(() => resolve(false), deadline - Date.now());
-      this.heard = () => {
-        clearTimeout(late);
-        resolve(true);
-      };
-    });
-    if (!isHeard) throw new SieveTimeout();
   }
 
   /** Logs out if the connection is still open. */
   async logout(): Promise<void> {
-    if (this.socket && !this.isClosed) await this.command("LOGOUT").catch(() => {});
+    if (this.socket && !this.socket.destroyed) await this.command("LOGOUT").catch(() => {});
     this.close();
   }
 
   close(): void {
-    this.isClosed = true;
     this.socket?.destroy();
   }
 }

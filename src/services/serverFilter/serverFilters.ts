@@ -1,10 +1,12 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Account } from "../../common/records/accounts";
 import type { BlockEntry, SieveState } from "../../common/records/blocking";
+import { SerialQueue } from "../../common/serialQueue";
 import { nowIso } from "../../core/ids";
 import { Rounds } from "../../core/rounds";
 import type { ServerFilters } from "../../engine/arrivals/blocking";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
+import { afterPush, type FilterRecord, filterOnServer, NO_RECORD, needsPush } from "./filterRecord";
 import { type SieveOutcome, type SievePush, syncSieve } from "./syncSieve";
 
 const PORT = 4190;
@@ -14,23 +16,14 @@ const AFTER_START_MS = 10_000;
 /** How long quitting waits for the filter of a removed account to be taken off its server. */
 const QUIT_WAIT_MS = 2000;
 
-/** How the last push to a server ended. */
-interface PushRecord extends SieveOutcome {
-  /** A push was started and may have stored a filter, so it is tried again. */
-  begun?: boolean;
-  /** The folder that the stored rule files into. */
-  trash?: string | undefined;
-}
-
 const stateKey = (accountId: string) => `sieve:${accountId}`;
-const setOf = (patterns: readonly string[]) => [...patterns].sort().join(",");
 
 /** Keeps the block list on the accounts' mail servers too, so that it works while this program is closed. */
 export class BlockFilters implements ServerFilters, EngineService {
   private timer: NodeJS.Timeout | undefined;
   private isStopped = false;
   private readonly rounds = new Rounds(() => this.syncAll());
-  private lastPush: Promise<unknown> = Promise.resolve();
+  private readonly pushes = new SerialQueue();
   private lastRemoval: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly context: EngineContext) {}
@@ -48,9 +41,9 @@ export class BlockFilters implements ServerFilters, EngineService {
     await Promise.race([this.lastRemoval, sleep(QUIT_WAIT_MS, null, { ref: false })]);
   }
 
-  /** The filter couldn't be changed afterwards. Removing the account doesn't wait for its server. */
+  /** Removes the filter in the background, now, while the account's password is still there. */
   accountLeaving(account: Account): void {
-    if (!this.mayHoldFilter(account)) return;
+    if (filterOnServer(this.recordOf(account.id)) === "no") return;
     this.lastRemoval = this.push(account, [], this.trashOf(account) ?? "") ?? this.lastRemoval;
   }
 
@@ -66,8 +59,8 @@ export class BlockFilters implements ServerFilters, EngineService {
     return { accountId: id, state, reason, patterns: state === "local" ? [] : patterns };
   }
 
-  private recordOf(accountId: string): PushRecord {
-    return this.context.store.getKv(stateKey(accountId), { state: "none", reason: null, patterns: [] });
+  private recordOf(accountId: string): FilterRecord {
+    return this.context.store.getKv(stateKey(accountId), NO_RECORD);
   }
 
   private trashOf({ id }: Account): string | undefined {
@@ -76,22 +69,8 @@ export class BlockFilters implements ServerFilters, EngineService {
 
   private isBehind(account: Account): boolean {
     if (this.stateOf(account).reason === "provider") return false;
-    if (this.isUnsure(account)) return true;
-    const wanted = this.context.store.blocks.list().map(({ pattern }) => pattern);
-    const { state, patterns, trash } = this.recordOf(account.id);
-    if (state === "unsupported") return false;
-    return setOf(patterns) !== setOf(wanted) || (wanted.length > 0 && trash !== this.trashOf(account));
-  }
-
-  private mayHoldFilter(account: Account): boolean {
-    const { state } = this.recordOf(account.id);
-    return state === "server" || state === "local" || this.isUnsure(account);
-  }
-
-  /** A response may have been lost, so the server may have an active filter that we don't know about. */
-  private isUnsure({ id }: Account): boolean {
-    const { state, begun } = this.recordOf(id);
-    return state === "error" || begun === true;
+    const patterns = this.context.store.blocks.list().map(({ pattern }) => pattern);
+    return needsPush(this.recordOf(account.id), patterns, this.trashOf(account));
   }
 
   private schedule(delayMs: number): void {
@@ -112,23 +91,15 @@ export class BlockFilters implements ServerFilters, EngineService {
   private async sync(account: Account): Promise<void> {
     const { store } = this.context;
     const entries = store.blocks.list();
-    const mayBeThere = this.mayHoldFilter(account);
-    const trash = this.trashOf(account);
-    if (!trash || (entries.length === 0 && !mayBeThere)) return;
     const before = this.recordOf(account.id);
+    const trash = this.trashOf(account);
+    if (!trash || (entries.length === 0 && filterOnServer(before) === "no")) return;
     const pushed = this.push(account, entries, trash);
     if (!pushed) return;
     store.setKv(stateKey(account.id), { ...before, begun: true });
-    const found = await pushed;
+    const outcome = await pushed;
     if (this.isStopped || !store.getAccount(account.id)) return;
-    const isRefused = found.state === "unsupported";
-    store.setKv(stateKey(account.id), {
-      ...found,
-      patterns: isRefused ? entries.map(({ pattern }) => pattern) : found.patterns,
-      trash: found.patterns.length > 0 ? trash : before.trash,
-      at: nowIso(),
-      ...(isRefused && mayBeThere && { begun: true }),
-    });
+    store.setKv(stateKey(account.id), { ...afterPush(before, outcome, entries, trash), at: nowIso() });
   }
 
   /** Pushes run one after another, so the latest list wins. Null when the account can't sign in to a filter service. */
@@ -146,8 +117,6 @@ export class BlockFilters implements ServerFilters, EngineService {
       formerTrash: this.recordOf(account.id).trash,
       entries,
     };
-    const pushed = this.lastPush.then(() => syncSieve(push));
-    this.lastPush = pushed;
-    return pushed;
+    return this.pushes.run(() => syncSieve(push));
   }
 }

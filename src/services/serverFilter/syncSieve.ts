@@ -1,6 +1,6 @@
 import type { BlockEntry, SieveReason, SieveState } from "../../common/records/blocking";
 import { isLoopbackHost } from "../../core/domains";
-import { ManageSieveClient, type SieveServer, SieveTimeout } from "./manageSieveClient";
+import { ManageSieveClient, type SieveServer } from "./manageSieveClient";
 import {
   buildSieveScript,
   fitsInRule,
@@ -9,6 +9,7 @@ import {
   type ScriptParts,
   splitScript,
 } from "./sieveScript";
+import { SieveTimeout } from "./socketReader";
 
 const SCRIPT = "zm47-mail-blocked";
 

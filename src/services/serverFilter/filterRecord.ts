@@ -1,0 +1,48 @@
+import type { BlockEntry } from "../../common/records/blocking";
+import type { SieveOutcome } from "./syncSieve";
+
+/** How the last push to an account's server ended. */
+export interface FilterRecord extends SieveOutcome {
+  /**
+   * We don't know whether the server holds a filter: the program quit during a push, or the server no longer lets us
+   * look. Push again.
+   */
+  begun?: boolean;
+  /** The folder that the stored rule files into. */
+  trash?: string | undefined;
+}
+
+export const NO_RECORD: FilterRecord = { state: "none", reason: null, patterns: [] };
+
+/** Whether the server holds our filter. "unknown" after an error, since only its response may have been lost. */
+export function filterOnServer({ state, begun }: FilterRecord): "no" | "yes" | "unknown" {
+  if (state === "error" || begun) return "unknown";
+  return state === "server" || state === "local" ? "yes" : "no";
+}
+
+/** Whether the server's filter differs from the user's list, or may do so. */
+export function needsPush(record: FilterRecord, patterns: readonly string[], trash?: string): boolean {
+  if (filterOnServer(record) === "unknown") return true;
+  if (record.state === "unsupported") return false;
+  return !isSameSet(record.patterns, patterns) || (patterns.length > 0 && record.trash !== trash);
+}
+
+/** The record to store after a push of `entries`. */
+export function afterPush(
+  before: FilterRecord,
+  outcome: SieveOutcome,
+  entries: readonly BlockEntry[],
+  trash: string,
+): FilterRecord {
+  const isRefused = outcome.state === "unsupported";
+  return {
+    ...outcome,
+    // Don't ask this server again until the list changes.
+    patterns: isRefused ? entries.map(({ pattern }) => pattern) : outcome.patterns,
+    trash: outcome.patterns.length > 0 ? trash : before.trash,
+    ...(isRefused && filterOnServer(before) !== "no" && { begun: true }),
+  };
+}
+
+const isSameSet = (a: readonly string[], b: readonly string[]) =>
+  [...a].sort().join(",") === [...b].sort().join(",");

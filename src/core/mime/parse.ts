@@ -61,6 +61,8 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
   const html = (isMixed ? withPlainLetters(mail.html || "") : mail.html) || null;
   const text = isMixed ? htmlToText(html!) : mail.text || null;
   const headers = headerMap(mail);
+  const fields = mail.headerLines.map(({ key, line }) => ({ name: key, value: fieldValue(line) }));
+  const from = flattenAddresses(mail.from?.value)[0] ?? null;
   const parts = mail.attachments.slice(0, ATTACHMENTS_KEPT).map((part) => toAttachment(part, messageLocalId));
   const attachments = markInline(parts, html);
   return {
@@ -68,7 +70,7 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
     inReplyTo: identifiersIn(mail.inReplyTo)[0] ?? null,
     references: [mail.references ?? []].flat().flatMap(identifiersIn),
     subject: withoutReversal(mail.subject ?? ""),
-    from: flattenAddresses(mail.from?.value)[0] ?? null,
+    from,
     to: addressesOf(mail.to),
     cc: addressesOf(mail.cc),
     bcc: addressesOf(mail.bcc),
@@ -78,7 +80,7 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
     html,
     ...bodyTexts({ text, html }),
     headers,
-    auth: parseAuthResults(mail.headerLines.map(({ key, line }) => ({ name: key, value: fieldValue(line) }))),
+    auth: parseAuthResults(fields, from),
     attachments,
     isPartial: readable.length < raw.length || mail.attachments.length > ATTACHMENTS_KEPT,
     isMdn:

@@ -45,6 +45,8 @@ export interface ParsedMessage extends BodyTexts {
 
 /** Each becomes a file on the disk and a button in the window, and a small mail can have very many. */
 const ATTACHMENTS_KEPT = 2000;
+/** What is read of the header when nothing else can be read, and that may be its fault. */
+const HEADER_READ = 100_000;
 
 /** `messageLocalId` is the store's id of the message, or a placeholder while it has none. */
 export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Promise<ParsedMessage> {
@@ -111,7 +113,7 @@ export async function readAtLeastHeader(
 function headerOf(raw: Uint8Array): Uint8Array {
   const bytes = Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength);
   const ends = ["\r\n\r\n", "\n\n"].map((emptyLine) => bytes.indexOf(emptyLine)).filter((end) => end >= 0);
-  return bytes.subarray(0, Math.min(...ends, bytes.length));
+  return bytes.subarray(0, Math.min(...ends, HEADER_READ));
 }
 
 export function toMessageBody(parsed: ParsedMessage, messageLocalId: string): MessageBody {

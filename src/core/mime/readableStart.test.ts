@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { parseRfc822 } from "./parse";
+import { parseRfc822, readAtLeastHeader } from "./parse";
 
 const multipart = (boundary: string) => [
   `Content-Type: multipart/mixed; boundary=${boundary}`,
@@ -41,5 +41,6 @@ it("reads all of a message with many parts on many levels", async () => {
 
 it("reads what it can of a message with a huge header", async () => {
   const raw = Buffer.from(`Subject: Hi\r\n${`X-Long: ${"x".repeat(900)}\r\n`.repeat(2300)}\r\nHello`);
-  expect(await parseRfc822(raw, "m")).toMatchObject({ subject: "Hi", text: null, isPartial: true });
+  const mail = await readAtLeastHeader(parseRfc822, raw, "m");
+  expect(mail).toMatchObject({ subject: "Hi", text: null, isPartial: true });
 });

@@ -7,8 +7,6 @@ const LEVELS_MAX = 100;
 const PARTS_MAX = 10_000;
 /** Of all parts together. A header of many short lines costs the parser fifty times its size in memory. */
 const HEADER_BYTES_MAX = 2_000_000;
-/** What is read of a message whose own header is too large. */
-const OVERSIZED_HEADER_BYTES = 100_000;
 
 /**
  * The part of a message that the parser can read within seconds: all of it, unless someone built the message to
@@ -42,7 +40,8 @@ export async function readableStart(raw: Uint8Array): Promise<Uint8Array> {
     }
     return raw;
   } catch {
-    return raw.subarray(0, Math.max(end, OVERSIZED_HEADER_BYTES));
+    // One part's header is too large. If it is the message's own, the parser refuses the message.
+    return end > 0 ? raw.subarray(0, end) : raw;
   }
 }
 

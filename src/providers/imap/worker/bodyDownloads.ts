@@ -77,6 +77,8 @@ export class BodyDownloads {
     const before = db.getMessage(id)?.category;
     if (!before) return;
 
+    // A text that was decrypted stays readable when its key is locked or gone.
+    if (db.getVerdict(id)?.decrypted && !content.body.security?.decrypted) return;
     const body: MessageBody = { ...content.body, messageId: id };
     // A message that is read again with a new key must keep no file from its unverified wrapper.
     if (!isDeepStrictEqual(db.getVerdict(id), body.security)) db.dropAttachments(id);

@@ -4,7 +4,7 @@ import { inSlices } from "../turns";
 
 /** Multiparts and letters, one inside the other. Ordinary mail has fewer than ten. */
 const LEVELS_MAX = 100;
-const PARTS_MAX = 10_000;
+const PARTS_MAX = 5000;
 /** Of all parts together. A header of many short lines costs the parser fifty times its size in memory. */
 const HEADER_BYTES_MAX = 2_000_000;
 

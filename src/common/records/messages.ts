@@ -85,6 +85,8 @@ export interface MessageBody {
   headers: HeaderMap;
   auth: AuthResults;
   security?: SecurityOutcome | null;
+  /** The message has too many parts, and only its beginning was read. */
+  isPartial?: boolean;
   /** Its HTML is withheld, because it once hung the page. */
   isPlainOnly?: boolean;
 }

@@ -10,7 +10,12 @@ import { getMessage, setSnippet } from "./messages";
 const UNKNOWN_AUTH: AuthResults = { spf: "unknown", dkim: "unknown", dmarc: "unknown" };
 
 export function getBody(store: MailStore, messageId: string): MessageBody | null {
-  const row = store.stmt("SELECT * FROM message_bodies WHERE message_id = ?").get(messageId);
+  const row = store
+    .stmt(
+      `SELECT b.*, p.message_id IS NOT NULL AS is_partial
+       FROM message_bodies b LEFT JOIN partial_bodies p USING (message_id) WHERE message_id = ?`,
+    )
+    .get(messageId);
   if (!row) return null;
   return {
     messageId,
@@ -19,6 +24,7 @@ export function getBody(store: MailStore, messageId: string): MessageBody | null
     headers: parse<HeaderMap>(row.headers_json, {}),
     auth: parse(row.auth_json, { ...UNKNOWN_AUTH }),
     security: parse<SecurityOutcome | null>(row.security_json, null),
+    ...(row.is_partial === 1 && { isPartial: true }),
   };
 }
 
@@ -52,6 +58,10 @@ export function setBody(store: MailStore, body: MessageBody, texts = bodyTexts(b
         body.security ? json(body.security) : null,
       );
     store.stmt("UPDATE messages SET body_cached = 1 WHERE id = ?").run(body.messageId);
+    const markPartial = body.isPartial
+      ? "INSERT OR IGNORE INTO partial_bodies VALUES (?)"
+      : "DELETE FROM partial_bodies WHERE message_id = ?";
+    store.stmt(markPartial).run(body.messageId);
     const message = getMessage(store, body.messageId);
     if (!message) return;
     const { snippet, searched } = texts;

@@ -1,12 +1,31 @@
+import { domainOfEmail } from "../../common/addresses";
 import type { HeaderMap } from "../../common/records/categories";
-import type { AuthResults } from "../../common/records/messages";
+import type { AuthResults, EmailAddress } from "../../common/records/messages";
 import { isIp, registrableDomain } from "../domains";
 
 /** Microsoft's servers leave their name out of the field. */
 const UNNAMED_AUTHOR = "outlook.com";
 
+/**
+ * Providers that add their results to all mail, but below a hop. With any other server, a field there may come from
+ * the sender, whatever name it has.
+ */
+const KNOWN_AUTHORS = new Set([
+  "google.com",
+  "icloud.com",
+  "messagingengine.com",
+  "protonmail.ch",
+  "yahoo.com",
+  UNNAMED_AUTHOR,
+]);
+
+/** More than any server writes in one field. */
+const SECTIONS_MAX = 100;
+
 const SPF = ["pass", "fail", "softfail", "neutral", "none"] as const;
 const DKIM_DMARC = ["pass", "fail", "none"] as const;
+
+const UNKNOWN: AuthResults = { spf: "unknown", dkim: "unknown", dmarc: "unknown" };
 
 /** A header field, with its name in lower case. */
 interface Field {
@@ -14,25 +33,86 @@ interface Field {
   value: string;
 }
 
+interface Result {
+  field: Field;
+  method: string;
+  word: string;
+  /** The sender's domain that was checked, if the server names it. */
+  domain: string | undefined;
+}
+
 /**
  * Reads the Authentication-Results from a header's fields, given in their original order; the first that
  * names a method decides it. Anyone can write such a field, so a "pass" counts only from the servers that
  * received the mail. A failure always counts.
  */
-export function parseAuthResults(fields: readonly Field[]): AuthResults {
-  const isOwn = readReceiver(fields);
-  const results = fields.filter(({ name }) => name === "authentication-results");
+export function parseAuthResults(fields: readonly Field[], from: EmailAddress | null = null): AuthResults {
+  const given = fields.filter(({ name }) => name === "authentication-results");
+  const receiver = readReceiver(fields);
+  const certain = given.filter(receiver.wrote);
+  const own = new Set(certain.length > 0 ? certain : given.filter(receiver.mayHaveWritten));
+  const results = given.flatMap(resultsIn);
+  const hasOneSender = fields.filter(({ name }) => name === "from").length <= 1;
   const read = <Word extends string>(method: string, words: readonly Word[]): Word | "unknown" => {
-    const pattern = new RegExp(`\\b${method}=([a-z]+)`, "i");
-    for (const field of results) {
-      const found = pattern.exec(field.value)?.[1]?.toLowerCase();
-      if (!found) continue;
-      const word = words.find((one) => one === found) ?? "unknown";
-      return word === "pass" && !isOwn(field) ? "unknown" : word;
-    }
-    return "unknown";
+    const found = results.filter((result) => result.method === method);
+    // A server gives one DMARC result. If there are two in its name, the sender wrote the better one.
+    const worse =
+      method === "dmarc" && found.find((result) => own.has(result.field) && result.word !== "pass");
+    const result = worse || found[0];
+    if (result?.word === "pass" && !(own.has(result.field) && hasOneSender && isAbout(result, from)))
+      return "unknown";
+    return words.find((word) => word === result?.word) ?? "unknown";
   };
-  return { spf: read("spf", SPF), dkim: read("dkim", DKIM_DMARC), dmarc: read("dmarc", DKIM_DMARC) };
+  const auth = { spf: read("spf", SPF), dkim: read("dkim", DKIM_DMARC), dmarc: read("dmarc", DKIM_DMARC) };
+  // Results that the sender may have written can warn, but prove nothing.
+  return certain.length > 0 || failedCheck(auth) ? auth : UNKNOWN;
+}
+
+/** The check by which the receiving server found that a mail may not come from its sender; null when none failed. */
+export function failedCheck({ dmarc, spf, dkim }: AuthResults): keyof AuthResults | null {
+  if (dmarc === "fail") return "dmarc";
+  if (dmarc === "pass") return null;
+  if (spf === "fail" && dkim !== "pass") return "spf";
+  return dkim === "fail" && spf !== "pass" ? "dkim" : null;
+}
+
+/**
+ * The results of a field (RFC 8601). Each follows a semicolon. The same words elsewhere may be the sender's, since
+ * servers copy addresses and names into comments and properties.
+ */
+function resultsIn(field: Field): Result[] {
+  return withoutQuotes(field.value)
+    .split(";", SECTIONS_MAX)
+    .flatMap((section) => {
+      const [, method, word] = /^\s*([a-z\d-]+)\s*(?:\/\s*\d+\s*)?=\s*([a-z]+)(?!\S)/i.exec(section) ?? [];
+      if (!method || !word) return [];
+      const domain = /\sheader\.from\s*=\s*(?:\S*@)?([^\s@<>]+)/i.exec(section)?.[1];
+      return { field, method: method.toLowerCase(), word: word.toLowerCase(), domain };
+    });
+}
+
+/** Leaves out quoted texts and comments, which can be nested. */
+function withoutQuotes(value: string): string {
+  let text = "";
+  let depth = 0;
+  let isQuoted = false;
+  for (let at = 0; at < value.length; at++) {
+    const char = value.charAt(at);
+    if (char === "\\") at++;
+    else if (isQuoted) isQuoted = char !== '"';
+    else if (char === "(") depth++;
+    else if (char === ")" && depth > 0) depth--;
+    else if (depth > 0) continue;
+    else if (char === '"') isQuoted = true;
+    else text += char;
+    if (char === ")") text += " ";
+  }
+  return text;
+}
+
+/** Whether the result is about the sender that is shown. A mail can name several, and the server checks one. */
+function isAbout({ domain }: Result, from: EmailAddress | null): boolean {
+  return !domain || !from || registrableDomain(domain) === registrableDomain(domainOfEmail(from.email));
 }
 
 /** Reads the results from a header map, which doesn't preserve the order of fields; null when it has none. */
@@ -44,18 +124,23 @@ export function parseAuthHeader(headers: HeaderMap | null | undefined): AuthResu
 }
 
 /**
- * Checks whether a field was written by the servers that received the mail. Each server adds its fields at
- * the top, so everything above the first hop from outside is theirs. Some add theirs below it, but then under
- * their own name.
+ * Tells which fields the servers that received the mail wrote. Each server adds its fields at the top, so what is above
+ * all hops is certainly theirs. What is above the first hop from outside should be, but a server behind a gateway takes
+ * every sender for a neighbour.
  */
-function readReceiver(fields: readonly Field[]): (field: Field) => boolean {
+function readReceiver(fields: readonly Field[]) {
   const hops = fields.filter(({ name }) => name === "received");
-  if (hops.length === 0) return () => true;
   const entry = hops.find(({ value }) => cameFromOutside(value));
-  const above = new Set(entry ? fields.slice(0, fields.indexOf(entry)) : []);
   const inside = entry ? hops.slice(0, hops.indexOf(entry) + 1) : hops;
-  const own = new Set(inside.map(({ value }) => receiverIn(value)));
-  return (field) => above.has(field) || own.has(authorOf(field));
+  const names = inside.flatMap(({ value }) => receiverIn(value) ?? []);
+  const above = (hop: Field | undefined) => new Set(hop ? fields.slice(0, fields.indexOf(hop)) : []);
+  const [aboveEntry, aboveAll] = [above(entry), hops[0] ? above(hops[0]) : new Set(fields)];
+  const isKnown = (author: string) => KNOWN_AUTHORS.has(author) && author === (names[0] ?? author);
+  return {
+    wrote: (field: Field) => aboveAll.has(field) || isKnown(authorOf(field)),
+    mayHaveWritten: (field: Field) =>
+      aboveAll.has(field) || aboveEntry.has(field) || names.includes(authorOf(field)),
+  };
 }
 
 const IPV4 = /(?<![\d.])\d{1,3}(?:\.\d{1,3}){3}(?![\d.])/g;
@@ -76,8 +161,10 @@ function authorOf({ value }: Field): string {
   return registrableDomain(name.includes("=") ? UNNAMED_AUTHOR : name);
 }
 
-/** Inner hops give bare names and numbers. */
+/** Inner hops give bare names, private names and numbers. */
 function receiverIn(received: string): string | undefined {
   const host = /\bby\s+([^\s;()]+)/.exec(received.toLowerCase().replace(/\([^()]*\)/g, " "))?.[1];
-  return host?.includes(".") && !isIp(host) ? registrableDomain(host) : undefined;
+  return host && /\.(?!internal$|local$)[^.]+$/.test(host) && !isIp(host)
+    ? registrableDomain(host)
+    : undefined;
 }

@@ -169,10 +169,16 @@ describe("reading", () => {
 
 test.each([
   ["x; spf=softfail; dkim=pass; dmarc=bestguesspass", "", "softfail pass unknown"],
-  ["mx.x.org; spf=fail\nmx.x.org; spf=pass dkim=pass", "", "fail pass unknown"],
+  ["mx.x.org; spf=fail\nmx.x.org 1; spf=pass; dkim/1 = pass", "", "fail pass unknown"],
   ["forged.net; spf=fail; dmarc=pass", "from b by mx1.x.org (by forged.net)", "fail unknown unknown"],
-  ["mx.x.org; dmarc=pass", "by 10.0.0.1 id 1\nfrom b by mx1.x.org", "unknown unknown pass"],
-  ["spf=pass (sender ip is 1.2.3.4) dmarc=pass", "from b by x.prod.outlook.com", "pass unknown pass"],
+  ["mx.x.org; dmarc=pass", "by 10.0.0.1 id 1\nfrom b by mx1.x.org", "unknown unknown unknown"],
+  ["spf=pass (sender ip is 1.2.3.4);dmarc=pass(p=none)", "from b by x.prod.outlook.com", "pass unknown pass"],
+  // What follows comes from the sender, who chose his address, his server's name and his selector.
+  ["x; spf=pass smtp.mailfrom=dmarc=pass@evil.example; dmarc=none", "", "pass unknown none"],
+  ["x; spf=pass smtp.mailfrom=a;dmarc=pass@evil.example", "", "pass unknown unknown"],
+  ['x; spf=pass smtp.mailfrom="\\"; dmarc=pass ("@evil.example; dkim=none', "", "pass none unknown"],
+  ['x; spf=pass (helo (a) "; dmarc=pass ) reason="; dmarc=pass "; dkim=none', "", "pass none unknown"],
+  ["x; dkim=pass header.dmarc=pass dmarc=pass x-dmarc=pass", "", "unknown pass unknown"],
 ])("authentication results %j received %j", (fields, received, expected) => {
   const headers = { "authentication-results": fields, received };
   expect(Object.values(parseAuthHeader(headers) ?? {}).join(" ")).toBe(expected);
@@ -211,6 +217,49 @@ describe("authentication results of a forwarded mail", () => {
         results("mx.google.com"),
       ],
       "fail pass pass",
+    ],
+    [
+      "don't count below that hop, though they have the receiver's name",
+      [`Received: ${sender} by mx.own.example`, results("mx.own.example")],
+      "unknown unknown unknown",
+    ],
+    [
+      "don't count when a gateway hides where the mail came from",
+      [
+        "Received: from evil.example (gateway [172.17.0.1]) by mx.own.example",
+        results("mx.own.example"),
+        results("mx.google.com"),
+        `Received: ${sender} by mx.google.com`,
+      ],
+      "unknown unknown unknown",
+    ],
+    [
+      "don't count when the sender added a better one in the provider's name",
+      [
+        `Received: ${sender} by mailin1.protonmail.ch (Postfix)`,
+        results("mail.protonmail.ch"),
+        "Authentication-Results: mail.protonmail.ch; dmarc=none",
+      ],
+      "fail pass none",
+    ],
+    [
+      "don't count for a sender that wasn't checked",
+      [
+        "Authentication-Results: x; spf=pass; dmarc=pass header.from=evil.example",
+        `Received: ${sender} by mta-3`,
+        "From: Your Bank <service@bank.example>",
+      ],
+      "pass unknown unknown",
+    ],
+    [
+      "don't count for one of two senders",
+      [
+        "Authentication-Results: x; dmarc=pass",
+        `Received: ${sender} by mta-3`,
+        "From: service@bank.example",
+        "From: me@evil.example",
+      ],
+      "unknown unknown unknown",
     ],
     [
       "don't count when the sender wrote them",

@@ -12,6 +12,7 @@ import { inSlices } from "../turns";
 import { parseAuthResults } from "./authResults";
 import { type BodyTexts, bodyTexts } from "./bodyTexts";
 import { identifiersIn, withoutBrackets } from "./messageId";
+import { readableStart } from "./readableStart";
 
 interface ParsedAttachment extends Attachment {
   content: Uint8Array;
@@ -36,29 +37,34 @@ export interface ParsedMessage extends BodyTexts {
   auth: AuthResults;
   /** In the order of their parts; the position identifies a part more reliably than its `partRef`. */
   attachments: ParsedAttachment[];
+  /** Only the beginning was read: the message has too many parts. */
+  isPartial: boolean;
   /** A read receipt. */
   isMdn: boolean;
 }
 
-/** Messages with more parts can't be read. */
-const MOST_PARTS = 100_000;
 /** Each becomes a file on the disk and a button in the window, and a small mail can have very many. */
 const ATTACHMENTS_KEPT = 2000;
+/** What is read of the header when nothing else can be read, and that may be its fault. */
+const HEADER_READ = 100_000;
 
 /** `messageLocalId` is the store's id of the message, or a placeholder while it has none. */
 export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Promise<ParsedMessage> {
   // Imported on first use, so that it doesn't delay the window at start-up.
   const { simpleParser } = await import("mailparser");
-  const mail = await simpleParser(Readable.from(inSlices(raw), { objectMode: false }), {
+  const readable = await readableStart(raw);
+  const mail = await simpleParser(Readable.from(inSlices(readable), { objectMode: false }), {
     keepCidLinks: true,
     skipHtmlToText: true,
     skipTextLinks: true,
-    maxChildNodes: MOST_PARTS,
+    maxChildNodes: Number.POSITIVE_INFINITY,
   });
   const isMixed = Boolean(mail.html && mail.text) && !hasVersions(raw);
   const html = (isMixed ? withPlainLetters(mail.html || "") : mail.html) || null;
   const text = isMixed ? htmlToText(html!) : mail.text || null;
   const headers = headerMap(mail);
+  const fields = mail.headerLines.map(({ key, line }) => ({ name: key, value: fieldValue(line) }));
+  const from = flattenAddresses(mail.from?.value)[0] ?? null;
   const parts = mail.attachments.slice(0, ATTACHMENTS_KEPT).map((part) => toAttachment(part, messageLocalId));
   const attachments = markInline(parts, html);
   return {
@@ -66,7 +72,7 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
     inReplyTo: identifiersIn(mail.inReplyTo)[0] ?? null,
     references: [mail.references ?? []].flat().flatMap(identifiersIn),
     subject: withoutReversal(mail.subject ?? ""),
-    from: flattenAddresses(mail.from?.value)[0] ?? null,
+    from,
     to: addressesOf(mail.to),
     cc: addressesOf(mail.cc),
     bcc: addressesOf(mail.bcc),
@@ -76,8 +82,9 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
     html,
     ...bodyTexts({ text, html }),
     headers,
-    auth: parseAuthResults(mail.headerLines.map(({ key, line }) => ({ name: key, value: fieldValue(line) }))),
+    auth: parseAuthResults(fields, from),
     attachments,
+    isPartial: readable.length < raw.length || mail.attachments.length > ATTACHMENTS_KEPT,
     isMdn:
       /report-type="?disposition-notification/i.test(headers["content-type"] ?? "") ||
       attachments.some((part) => part.mimeType === "message/disposition-notification"),
@@ -86,9 +93,32 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
 
 export type MailReader = typeof parseRfc822;
 
+/**
+ * Reads only the header of a message whose content can't be read. The message then opens with what is known of it,
+ * and isn't tried again at each start.
+ */
+export async function readAtLeastHeader(
+  read: MailReader,
+  raw: Uint8Array,
+  messageLocalId: string,
+): Promise<ParsedMessage> {
+  try {
+    return await read(raw, messageLocalId);
+  } catch (error) {
+    console.warn("[mime] a message could not be read:", error);
+    return { ...(await read(headerOf(raw), messageLocalId)), isPartial: true };
+  }
+}
+
+function headerOf(raw: Uint8Array): Uint8Array {
+  const bytes = Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength);
+  const ends = ["\r\n\r\n", "\n\n"].map((emptyLine) => bytes.indexOf(emptyLine)).filter((end) => end >= 0);
+  return bytes.subarray(0, Math.min(...ends, HEADER_READ));
+}
+
 export function toMessageBody(parsed: ParsedMessage, messageLocalId: string): MessageBody {
-  const { text, html, headers, auth } = parsed;
-  return { messageId: messageLocalId, text, html, headers, auth };
+  const { text, html, headers, auth, isPartial } = parsed;
+  return { messageId: messageLocalId, text, html, headers, auth, isPartial };
 }
 
 const STRUCTURE_BYTES = 256 * 1024;

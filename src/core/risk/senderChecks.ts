@@ -1,6 +1,7 @@
 import { domainOfEmail } from "../../common/addresses";
 import type { AuthResults } from "../../common/records/messages";
 import { registrableDomain } from "../domains";
+import { failedCheck } from "../mime/authResults";
 import type { Findings, RiskContext, RiskInput, Sender } from "./assessRisk";
 import { BRANDS, type BrandEntry, claimedBrand, isBrandHost, normalizeName } from "./brands";
 import { FREE_MAIL } from "./hostLists";
@@ -8,14 +9,6 @@ import { editDistance, hasNonAscii, skeleton, toUnicodeHost } from "./lookalike"
 
 const LOOKALIKE_MIN = 4;
 const ONE_LETTER_OFF_MIN = 6;
-
-/** The check by which the receiving server found that a mail may not come from its sender; null when none failed. */
-export function failedCheck({ dmarc, spf, dkim }: AuthResults): keyof AuthResults | null {
-  if (dmarc === "fail") return "dmarc";
-  if (dmarc === "pass") return null;
-  if (spf === "fail" && dkim !== "pass") return "spf";
-  return dkim === "fail" && spf !== "pass" ? "dkim" : null;
-}
 
 /**
  * For the user's own address, only DMARC shows that someone else sent the mail: "I have your mailbox, this

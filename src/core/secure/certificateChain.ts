@@ -29,7 +29,8 @@ export async function distrustReason(
 
   const certificate = new X509Certificate(signer.pem);
   // A web server's certificate comes from the same authorities, but vouches for no mail address.
-  if (!signer.canSign || !isForMail(certificate) || !isUnderstood(certificate)) return "untrusted-chain";
+  if (!signer.canSign || !isForMail(certificate)) return "not-for-mail";
+  if (!isUnderstood(certificate)) return "untrusted-chain";
   systemRoots ??= rootCertificates.flatMap(readRoot);
   try {
     const carried = carriedDers.slice(0, MAX_CARRIED).map((der) => new X509Certificate(der));

@@ -136,7 +136,7 @@ describe("a signature", () => {
   it("is not trusted from a web server’s certificate", async () => {
     const extensions = ["extendedKeyUsage=serverAuth"];
     partners.certificate("web", { subject: "/CN=www.example.net", extensions, issuer: "ca" });
-    expect(await forged(signerOf("web"))).toEqual(["unknown-signer", "untrusted-chain"]);
+    expect(await forged(signerOf("web"))).toEqual(["unknown-signer", "not-for-mail"]);
   });
 
   it.each([

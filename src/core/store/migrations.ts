@@ -507,6 +507,10 @@ export const OTHER_TABLES = `
   CREATE TABLE IF NOT EXISTS arrivals (
     message_id TEXT PRIMARY KEY REFERENCES messages(id) ON DELETE CASCADE
   );
+  -- Messages of which only the beginning could be read.
+  CREATE TABLE IF NOT EXISTS partial_bodies (
+    message_id TEXT PRIMARY KEY REFERENCES message_bodies(message_id) ON DELETE CASCADE
+  );
 `;
 
 /**

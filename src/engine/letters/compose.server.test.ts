@@ -1,4 +1,5 @@
 import { cpSync } from "node:fs";
+import { createMessage, encrypt, readKey } from "openpgp";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { TestEngine } from "../../../test/fixtures/engine";
 import { eventually } from "../../../test/fixtures/eventually";
@@ -463,6 +464,29 @@ it("keeps a signed letter's Bcc recipients in Sent, but no tracking pixel", asyn
     expect(raw).toContain("multipart/signed");
     expect(raw).not.toContain("/p/");
   }
+});
+
+it("quotes an inline OpenPGP letter that an earlier version stored, and keeps its text without the key", async () => {
+  const { compose, messages, security } = program.engine;
+  const key = { identityEmail: user.email, name: "Me", passphrase: null };
+  const { fingerprint, publicArmored } = await security.pgpGenerate(key);
+  const encryptionKeys = await readKey({ armoredKey: publicArmored });
+  const block = await encrypt({ message: await createMessage({ text: "See you at ten" }), encryptionKeys });
+  await servers.deliver(user, `From: ben@example.net\r\nSubject: Plans\r\n\r\n${block}`);
+  await program.engine.sync.now();
+  const { id } = await eventually(() => program.list(account, "inbox")[0]);
+  const forgetSurroundings = async () => {
+    const { body } = await messages.body(id);
+    const { surroundings: _, ...security } = body!.security!;
+    program.store.setBody({ ...body!, security });
+  };
+  await forgetSurroundings();
+  expect((await compose.quoteFor(id, "reply")).html).toContain("See you at ten");
+
+  await forgetSurroundings();
+  await security.pgpRemove(fingerprint);
+  expect((await compose.quoteFor(id, "reply")).html).not.toContain("See you at ten");
+  expect((await messages.body(id)).body).toMatchObject({ text: expect.stringMatching(/^See you at ten/) });
 });
 
 const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");

@@ -1,10 +1,15 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { Refusal } from "../../common/codedError";
 import { isConnectionError } from "../../common/errors";
 import { markInline } from "../../common/html/shownPictures";
 import type { Attachment, MessageSummary } from "../../common/records/messages";
 import type { MessageContent } from "../../common/records/requests";
+import { lacksSurroundings } from "../../core/secure/quotableBody";
 import type { EngineContext } from "../context";
 import { withoutHangingHtml } from "./plainOnly";
+
+/** Without a connection, the letter opens after this time. */
+const REREAD_MS = 5000;
 
 /** Loads bodies and attachments from local storage if possible, otherwise through the account's worker. */
 
@@ -27,6 +32,16 @@ export async function messageContent(context: EngineContext, id: string): Promis
   const body = stored && withoutHangingHtml(store, stored);
   const attachments = markInline(store.listAttachments(id), body?.html);
   return { body, attachments, risk: store.getMessage(id)?.risk ?? null };
+}
+
+/** The same for a message that a new letter quotes. If an earlier version stored it, it may have to be read again. */
+export async function quotedContent(context: EngineContext, id: string): Promise<MessageContent> {
+  const content = await messageContent(context, id);
+  if (!lacksSurroundings(content.body?.security)) return content;
+  const reading = context.worker(context.message(id).accountId).fetchBody(id);
+  const failure = reading.catch((error) => console.warn("[main] a message could not be read again:", error));
+  await Promise.race([failure, sleep(REREAD_MS, null, { ref: false })]);
+  return messageContent(context, id);
 }
 
 /** The attachment with its bytes on this computer, if the server still has them. */

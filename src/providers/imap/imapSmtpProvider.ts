@@ -3,7 +3,7 @@ import type { Folder, ServerSettings } from "../../common/records/accounts";
 import type { HeaderMap } from "../../common/records/categories";
 import type { MessageEnvelope, MessageFlags } from "../../common/records/messages";
 import type { CapabilityFlags, SmtpSendResult, UidFilter } from "../../common/records/sync";
-import { type MailReader, parseRfc822, toMessageBody } from "../../core/mime/parse";
+import { type MailReader, parseRfc822, readAtLeastHeader, toMessageBody } from "../../core/mime/parse";
 import { joinInTurns } from "../../core/turns";
 import type {
   AppendFlags,
@@ -110,27 +110,32 @@ export class ImapSmtpProvider implements MailProvider {
   async fetchBody(folder: Folder, remoteId: string): Promise<FetchedBody> {
     const raw = await this.downloadRaw(folder, remoteId);
     const localId = `tmp:${remoteId}`;
-    const parsed = await this.readMail(raw, localId);
+    const parsed = await readAtLeastHeader(this.readMail, raw, localId);
     const { attachments, inReplyTo, references, isMdn } = parsed;
     const body = toMessageBody(parsed, localId);
     return { raw, body, texts: parsed, attachments, inReplyTo, references, isMdn };
   }
 
-  downloadRaw(folder: Folder, remoteId: string): Promise<Buffer> {
+  async downloadRaw(folder: Folder, remoteId: string): Promise<Buffer> {
     const [uid] = toUids([remoteId]);
     if (!uid) throw new Error("The server has not told where this message is yet");
+    const pieces: Buffer[] = [];
+    do {
+      if (pieces.length === MOST_PIECES) throw new Error("The message has no end");
+      pieces.push(await this.downloadPiece(folder, uid, pieces.length));
+    } while (pieces.at(-1)?.length === PIECE_BYTES);
+    return joinInTurns(pieces);
+  }
+
+  /** Each piece waits for the connection anew, so that a large message doesn't keep new mail away. */
+  private downloadPiece(folder: Folder, uid: number, position: number): Promise<Buffer> {
     return this.connection.withMailbox(
       folder.remoteId,
       async (client) => {
-        const pieces: Buffer[] = [];
-        do {
-          if (pieces.length === MOST_PIECES) throw new Error("The message has no end");
-          const source = { start: pieces.length * PIECE_BYTES, maxLength: PIECE_BYTES };
-          const message = await client.fetchOne(String(uid), { source }, { uid: true });
-          if (!message) throw new Error(`The message is no longer in ${folder.name}`);
-          pieces.push(message.source ?? Buffer.alloc(0));
-        } while (pieces.at(-1)?.length === PIECE_BYTES);
-        return joinInTurns(pieces);
+        const source = { start: position * PIECE_BYTES, maxLength: PIECE_BYTES };
+        const message = await client.fetchOne(String(uid), { source }, { uid: true });
+        if (!message) throw new Error(`The message is no longer in ${folder.name}`);
+        return message.source ?? Buffer.alloc(0);
       },
       { uidValidity: folder.uidValidity },
     );

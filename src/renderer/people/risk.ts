@@ -84,9 +84,11 @@ export function reasonText(t: Translate, { code, level, detail = "" }: RiskReaso
   }
 }
 
-export function authPassed({ dmarc, spf, dkim }: AuthResults): boolean {
-  return dmarc === "pass" || (spf === "pass" && dkim === "pass");
-}
+/**
+ * Whether the mail comes from the sender that is shown. Only DMARC tells: SPF and DKIM pass for any domain, such as a
+ * fraudster's own.
+ */
+export const authPassed = ({ dmarc }: AuthResults): boolean => dmarc === "pass";
 
 export function authFailed({ dmarc, spf, dkim }: AuthResults): boolean {
   return [dmarc, spf, dkim].includes("fail");

@@ -29,6 +29,7 @@ interface NoticesProps {
 
 /** The notices and warnings shown above a message. */
 export function CardNotices(props: NoticesProps) {
+  const t = useT();
   const { message, content } = props;
   const { body, tracked } = content;
   const invitations = content.attachments.filter(isInvitation);
@@ -41,6 +42,7 @@ export function CardNotices(props: NoticesProps) {
       )}
       <RiskBanner {...props} />
       <BlockedPictures {...props} />
+      {body?.isPartial && <Banner>{t("reading.partial")}</Banner>}
       {body && <SignInCode subject={message.subject} body={body} />}
       {invitations.length > 0 && (
         <Boundary content={invitations[0]} className="rounded-xl border">

@@ -50,11 +50,16 @@ function securitySummary(security: SecurityOutcome, t: Translate): string {
 /** A message that is only encrypted has no further details. */
 const hasDetails = ({ signature, reason }: SecurityOutcome) => signature !== "none" || reason !== null;
 
+/** The certificate may come from a trusted issuer, so importing that one wouldn't help. */
+const confirmsNoAddress = ({ reason }: SecurityOutcome) =>
+  reason === "no-address" || reason === "not-for-mail";
+
 /** A hint on how the user can fix the problem; the message has to be reloaded afterwards. */
 function hintOf(security: SecurityOutcome) {
   if (isUnreadable(security)) return "security.banner.hintLocked";
   if (security.signature !== "unknown-signer") return null;
   if (security.kind === "pgp") return "security.banner.hintPgpUnknown";
+  if (confirmsNoAddress(security)) return "security.banner.hintNoAddress";
   return isUnchecked(security) ? "security.banner.hintUnsupported" : "security.banner.hintSmimeUnknown";
 }
 

@@ -8,6 +8,7 @@ import type {
   TranslateRequest,
 } from "../../common/records/ai";
 import { nowIso } from "../../core/ids";
+import { quotedContent } from "../../engine/mail/content";
 import type { AiContext } from "./aiContext";
 import { AiError } from "./aiError";
 import { requireAllowed } from "./allowed";
@@ -61,6 +62,7 @@ export async function draft(ai: AiContext, { accountId, messageId, instruction }
   const answered = messageId ? ai.store.getMessage(messageId) : null;
   // The reply may be sent from a different account than the one that received the mail.
   if (answered) requireAllowed(ai.store, "draft", answered.accountId);
+  if (answered) await quotedContent(ai.engine, answered.id);
   const reading = { askedAbout: messageId, isForLetter: true };
   const thread =
     answered &&

@@ -167,12 +167,9 @@ export class AccountSyncWorker {
     const others = this.context.db.listFolders(this.context.accountId).filter(({ id }) => id !== inbox?.id);
     const refusal = await this.syncEach(inbox ? [inbox, ...others] : others, states);
     if (!inbox || this.context.isStopped) return refusal;
-    await this.bodies.prefetch(inbox);
     const isLate = performance.now() - start > LONG_PASS_MS;
-    if (isLate && others.length > 0 && !this.context.isStopped) {
-      await this.updates.sync(inbox);
-      await this.bodies.prefetch(inbox);
-    }
+    if (isLate && others.length > 0) await this.updates.sync(inbox);
+    this.bodies.prefetch();
     return refusal;
   }
 
@@ -218,8 +215,7 @@ export class AccountSyncWorker {
     const inbox = this.context.folder("inbox");
     if (!inbox) return;
     await this.syncFolderById(inbox.id);
-    // Downloading older bodies must not delay the next check.
-    void this.bodies.prefetch(inbox).catch(() => {});
+    this.bodies.prefetch();
   }
 
   loadOlder(folderId: string, limit = OLDER_BATCH): Promise<{ pulled: number; exhausted: boolean }> {

@@ -4,8 +4,9 @@ import type { Folder } from "../../../common/records/accounts";
 import type { MessageBody, MessageSummary } from "../../../common/records/messages";
 import type { SecurityOutcome } from "../../../common/records/security";
 import { isBulkMessage } from "../../../core/contacts/machineMail";
+import { failedCheck } from "../../../core/mime/authResults";
 import { toMessageBody } from "../../../core/mime/parse";
-import { failedCheck } from "../../../core/risk/senderChecks";
+import { Rounds } from "../../../core/rounds";
 import { wrapperVerdict } from "../../../core/secure/inbound";
 import { nextTurn } from "../../../core/turns";
 import { type FetchedBody, MailboxRebuiltError } from "../../mailProvider";
@@ -19,7 +20,8 @@ type Content = Omit<FetchedBody, "raw" | "isMdn">;
 /** Downloads whole messages, and does everything that can only be done with the whole message. */
 export class BodyDownloads {
   private readonly running = new Map<string, Promise<void>>();
-  /** Unreadable messages cost as much to download as others, so they are retried only when the user opens them. */
+  private readonly prefetches = new Rounds(() => this.prefetchNewest());
+  /** Messages that the server refuses are tried again only when the user opens them. */
   private readonly unreadable = new Set<string>();
 
   constructor(private readonly context: WorkerContext) {}
@@ -34,18 +36,24 @@ export class BodyDownloads {
   }
 
   async settled(): Promise<void> {
-    await Promise.allSettled(this.running.values());
+    await Promise.allSettled([this.prefetches.settled(), ...this.running.values()]);
   }
 
-  /** Prefetches the newest messages, so that they open immediately. */
-  async prefetch(folder: Folder): Promise<void> {
+  /**
+   * Starts to download the newest inbox messages, so that they open immediately. Nothing waits for them: new mail must
+   * appear however long they take.
+   */
+  prefetch(): void {
+    this.prefetches.ask().catch((error) => console.warn("[sync] prefetching failed:", error));
+  }
+
+  private async prefetchNewest(): Promise<void> {
     const { db, options, events, accountId } = this.context;
-    if (options.prefetchBodies < 1) return;
+    if (options.prefetchBodies < 1 || this.context.isStopped) return;
+    const inbox = this.context.folder("inbox");
+    if (!inbox) return;
     let fetched = 0;
-    for (const { id, bodyCached } of db.listMessages({
-      folderId: folder.id,
-      limit: options.prefetchBodies,
-    })) {
+    for (const { id, bodyCached } of db.listMessages({ folderId: inbox.id, limit: options.prefetchBodies })) {
       if (this.context.isStopped) return;
       if (bodyCached || this.unreadable.has(id)) continue;
       try {
@@ -56,7 +64,7 @@ export class BodyDownloads {
         this.unreadable.add(id);
       }
     }
-    if (fetched > 0) events.onMessagesChanged?.(accountId, folder.id);
+    if (fetched > 0) events.onMessagesChanged?.(accountId, inbox.id);
   }
 
   private async download(id: string, isQuiet: boolean): Promise<void> {
@@ -69,6 +77,8 @@ export class BodyDownloads {
     const before = db.getMessage(id)?.category;
     if (!before) return;
 
+    // A text that was decrypted stays readable when its key is locked or gone.
+    if (db.getVerdict(id)?.decrypted && !content.body.security?.decrypted) return;
     const body: MessageBody = { ...content.body, messageId: id };
     // A message that is read again with a new key must keep no file from its unverified wrapper.
     if (!isDeepStrictEqual(db.getVerdict(id), body.security)) db.dropAttachments(id);

@@ -178,14 +178,29 @@ it("a message that the server can't read is still listed, and so are the others"
   expect(subjects(test.list("inbox"))).toEqual(["", "", "one", "three"]);
 });
 
-it("an unreadable message is prefetched only once", async () => {
-  const test = mailbox.worker({ prefetchBodies: 5 });
+it("a message that can't be read in full is downloaded once, even across restarts, and never delays a pass", async () => {
   const monster = mailbox.mail("monster", `X-Long: ${"x".repeat(900)}\r\n`.repeat(2300));
   await appendMessage(mailbox.servers, mailbox.user, "INBOX", monster);
   await appendMessage(mailbox.servers, mailbox.user, "INBOX", mailbox.mail("other"));
-  for (let passes = 0; passes < 3; passes++) await test.worker.syncNow();
-  expect(test.downloads).toBe(2);
-  await expect(test.worker.fetchBody(test.message("inbox", "monster").id)).rejects.toThrow(/header/i);
+  const first = mailbox.worker({ prefetchBodies: 5 });
+  const { fetchBody } = first.provider;
+  let download = () => {};
+  const isAllowed = new Promise<void>((resolve) => {
+    download = resolve;
+  });
+  first.provider.fetchBody = (...message) => isAllowed.then(() => fetchBody(...message));
+  for (let passes = 0; passes < 3; passes++) await first.worker.syncNow();
+  expect(subjects(first.list("inbox"))).toEqual(["monster", "other"]);
+  download();
+  await eventually(() => first.list("inbox").every(({ bodyCached }) => bodyCached));
+  expect(first.db.getBody(first.message("inbox", "monster").id)).toMatchObject({ isPartial: true });
+  expect(first.downloads).toBe(2);
+  await first.worker.stop();
+
+  const second = mailbox.worker({ prefetchBodies: 5, db: first.db });
+  await second.worker.syncNow();
+  await second.worker.stop();
+  expect(second.downloads).toBe(0);
 });
 
 it("mail that arrives during a sync is fetched by the next one", async () => {

@@ -366,6 +366,22 @@ test("pasting while the signature is selected inserts beside it", async () => {
   }
 });
 
+test("a dropped file that can't be read is reported, and the others are attached", async () => {
+  await compose();
+  const tools = await page.context().newCDPSession(page);
+  const { x, y } = (await editor().boundingBox())!;
+  const data = { items: [], files: ["/gone.txt", import.meta.filename], dragOperationsMask: 1 };
+  const send = (type: "dragEnter" | "dragOver" | "drop") =>
+    tools.send("Input.dispatchDragEvent", { type, x: x + 50, y: y + 10, data });
+  await send("dragEnter");
+  await page.getByText("Drop").first().waitFor();
+  await send("dragOver");
+  await send("drop");
+  await page.getByText("An attached file can no longer be read").waitFor();
+  await page.getByText("compose.test.ts").waitFor();
+  expect(await page.getByText("gone.txt").count()).toBe(0);
+});
+
 test("inserting by tool or drop replaces neither the signature nor the selected words", async () => {
   await open();
   await openDraft({ html: '<p>Hi</p><div data-zm47-signature=""><b>Yours, Ann</b></div>' });

@@ -14,8 +14,8 @@ import {
   installedProgram,
   rememberedCheckout,
 } from "./installedProgram.mjs";
+import { withLock } from "./lock.mjs";
 import { nodeOf } from "./ownNode.mjs";
-import { withLock } from "./systemName.mjs";
 
 const run = promisify(execFile);
 const BUILD_LIMIT_MS = 15 * 60_000;
@@ -39,8 +39,10 @@ export class SourceInstaller implements Installer {
   }
 
   /** Takes a lock, since this user may run other instances with their own data folders. */
-  prepare(packagePath: string, version: string, signal: AbortSignal): Promise<void> {
-    return withLock(this.next, () => this.prepareNow(packagePath, version, signal));
+  async prepare(packagePath: string, version: string, signal: AbortSignal): Promise<void> {
+    const folder = dirname(this.program);
+    await mkdir(folder, { recursive: true });
+    await withLock(folder, () => this.prepareNow(packagePath, version, signal));
   }
 
   private async prepareNow(packagePath: string, version: string, signal: AbortSignal): Promise<void> {

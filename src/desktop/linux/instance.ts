@@ -1,6 +1,7 @@
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { chmodSync, mkdirSync, openSync, rmSync } from "node:fs";
-import { connect, createServer } from "node:net";
+import { chmodSync, linkSync, mkdirSync, openSync, rmSync } from "node:fs";
+import { connect, createServer, type Server } from "node:net";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -18,25 +19,26 @@ const TRY_AGAIN_MS = 100;
 export async function claimInstance(folder: string, onSecondStart: () => boolean): Promise<boolean> {
   makePrivate(folder);
   // A socket's address has room for 108 bytes only, so the folder is named by its number. It stays open from now on.
-  const address = join("/proc/self/fd", String(openSync(folder, "r")), SOCKET);
-  return withLock(folder, async () => {
-    let reply = await notify(address);
-    while (reply === "") {
-      await sleep(TRY_AGAIN_MS);
-      reply = await notify(address);
-    }
-    if (reply === RUNNING) return false;
-    // A crash leaves the socket behind.
-    rmSync(address, { force: true });
-    const server = createServer((socket) => {
-      socket.on("error", () => {});
-      // Otherwise the connection stays open until this process exits.
-      if (onSecondStart()) socket.end(RUNNING);
-    });
-    await once(server.listen(address), "listening");
-    server.unref();
-    return true;
+  const place = join("/proc/self/fd", String(openSync(folder, "r")));
+  const address = join(place, SOCKET);
+  const server = createServer((socket) => {
+    socket.on("error", () => {});
+    // Otherwise the connection stays open until this process exits.
+    if (onSecondStart()) socket.end(RUNNING);
   });
+  while (!(await listen(server, place))) {
+    const state = await notify(address);
+    if (state === "running") return false;
+    if (state === "quitting") await sleep(TRY_AGAIN_MS);
+    if (state === "crashed")
+      await withLock(folder, async () => {
+        // Another start may have replaced the socket meanwhile.
+        if ((await notify(address)) === "crashed") rmSync(address);
+      });
+  }
+  server.unref();
+  process.on("exit", () => rmSync(address, { force: true }));
+  return true;
 }
 
 /** Even the names of attachments are nobody else's business. */
@@ -49,15 +51,35 @@ function makePrivate(folder: string): void {
   }
 }
 
-/** What the running instance replies, "" if it exits instead; null if there is none. */
-async function notify(address: string): Promise<string | null> {
+/**
+ * False if there is a socket already. Ours gets its name only once it listens, so one that refuses connections
+ * always belongs to a process that has crashed.
+ */
+async function listen(server: Server, place: string): Promise<boolean> {
+  const unnamed = join(place, randomUUID());
+  await once(server.listen(unnamed), "listening");
+  try {
+    linkSync(unnamed, join(place, SOCKET));
+    rmSync(unnamed);
+    return true;
+  } catch (error) {
+    // This also removes the file.
+    server.close();
+    if ((error as NodeJS.ErrnoException).code === "EEXIST") return false;
+    throw error;
+  }
+}
+
+/** Tells the running instance of this start, and returns what became of that instance. */
+async function notify(address: string): Promise<"running" | "quitting" | "crashed" | "gone"> {
   const socket = connect(address);
   try {
     await once(socket, "connect");
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException;
-    if (code === "ENOENT" || code === "ECONNREFUSED") return null;
+    if (code === "ECONNREFUSED") return "crashed";
+    if (code === "ENOENT") return "gone";
     throw error;
   }
-  return text(socket).catch(() => "");
+  return (await text(socket).catch(() => "")) === RUNNING ? "running" : "quitting";
 }

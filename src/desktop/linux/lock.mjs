@@ -10,17 +10,15 @@ import { once } from "node:events";
  * @param {() => T | Promise<T>} work
  */
 export async function withLock(folder, work) {
-  // The command holds the lock until its input ends.
-  const holder = spawn("flock", [folder, "sh", "-c", "echo; exec cat"], {
-    stdio: ["pipe", "pipe", "inherit"],
-  });
-  const ended = once(holder, "close");
-  const locked = await Promise.race([once(holder.stdout, "data"), ended.then(() => null)]);
+  // `cat` runs once the folder is locked, and holds the lock until its input ends.
+  const holder = spawn("flock", [folder, "cat"], { stdio: ["pipe", "pipe", "inherit"] });
+  holder.stdin.write("locked");
+  const ended = once(holder, "close").then(() => null);
+  const locked = await Promise.race([once(holder.stdout, "data"), ended]);
   if (!locked) throw new Error(`The folder ${folder} can't be locked`);
   try {
     return await work();
   } finally {
     holder.stdin.end();
-    await ended;
   }
 }

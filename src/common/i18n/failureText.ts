@@ -12,6 +12,7 @@ const TEXTS: Record<string, MessageKey> = {
   "message-gone": "failed.messageGone",
   "account-gone": "failed.accountGone",
   "file-gone": "failed.fileGone",
+  "no-file-dialog": "failed.noFileDialog",
   "disk-full": "failed.diskFull",
   "mail-damaged": "failed.mailDamaged",
   "keyring-closed": "failed.keyringClosed",

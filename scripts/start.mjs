@@ -2,6 +2,7 @@
 import { existsSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import {
+  deleteDiscarded,
   failedUpdate,
   newerProgram,
   rememberCheckout,
@@ -27,7 +28,10 @@ const update = newerProgram(ID, root);
 let outcome = await start(update);
 if (update && hasFailed(outcome) && takeBackUpdate(ID)) {
   console.error("The update does not start; the version before it is back.");
-  outcome = await start(newerProgram(ID, root));
+  const restarted = start(newerProgram(ID, root));
+  // Meanwhile, because this takes long.
+  await deleteDiscarded(ID).catch((error) => console.error("The update can't be deleted:", error.message));
+  outcome = await restarted;
   // The previous version doesn't start either, so the update isn't to blame and may be tried again.
   if (hasFailed(outcome)) rmSync(failedUpdate(ID), { force: true });
 }

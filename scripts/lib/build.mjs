@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
-import { withLock } from "../../src/desktop/linux/systemName.mjs";
+import { withLock } from "../../src/desktop/linux/lock.mjs";
 import { root } from "./install.mjs";
 import { distrustPackages } from "./packages.mjs";
 
@@ -30,7 +30,7 @@ export function isBuilt() {
 /** Builds the page and the core unless they are up to date. Concurrent commands share one build. */
 export async function buildWhenOld() {
   try {
-    await withLock(DIST, () => isBuilt() || buildNow());
+    await withLock(root, () => isBuilt() || buildNow());
   } catch (error) {
     distrustPackages();
     throw error;

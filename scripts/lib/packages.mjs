@@ -3,8 +3,8 @@ import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { findProgram } from "../../src/desktop/linux/findBrowser.mjs";
+import { withLock } from "../../src/desktop/linux/lock.mjs";
 import { nodeOf } from "../../src/desktop/linux/ownNode.mjs";
-import { withLock } from "../../src/desktop/linux/systemName.mjs";
 import { giveUp, readJson, root } from "./install.mjs";
 
 const MODULES = join(root, "node_modules");
@@ -31,7 +31,7 @@ export function ensurePackages() {
   const hash = createHash("sha256")
     .update(readFileSync(join(root, "package-lock.json")))
     .digest("hex");
-  return withLock(MODULES, () => {
+  return withLock(root, () => {
     if (existsSync(node) && existsSync(STAMP) && readFileSync(STAMP, "utf8") === hash) return false;
     console.log("Installing packages…");
     // Unlike `ci`, `install` keeps the installed Node if it fails, and the login entry needs that Node.

@@ -1,13 +1,12 @@
 import { execFile } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { Bus } from "../../src/desktop/linux/bus";
-import { addressOf } from "../../src/desktop/linux/instance";
 import { startBus, startDisplay, type TestBus, type TestDisplay } from "../display";
 import { accountOn, RunningProgram, spawnCore } from "../runProgram";
 import { mailServers } from "../servers/mailServers";
@@ -195,9 +194,10 @@ test("closing the window leaves the program running if there is a tray, and quit
 
 test("a second start during a background start shows the window", async () => {
   await program.stop();
+  const socket = join(userData, "SingletonSocket");
+  rmSync(socket, { force: true });
   const starting = start("--background");
-  const isClaimed = () => readFileSync("/proc/net/unix", "utf8").includes(addressOf(userData));
-  await expect.poll(isClaimed, { interval: 5 }).toBe(true);
+  await expect.poll(() => existsSync(socket), { interval: 5 }).toBe(true);
   await once(spawnCore({ userData, display: display.display }), "exit");
   program = await starting;
   await expect.poll(visible).not.toBe("");

@@ -13,7 +13,8 @@ async function openContacts(...options: Parameters<typeof openPage>): Promise<vo
 const pick = async (name: string, text: string | Buffer) => {
   const path = join(core.program.folder, name);
   writeFileSync(path, text);
-  await page.locator('input[type="file"]').setInputFiles(path);
+  core.program.desktop.chosen.push([path]);
+  await page.getByRole("button", { name: "Import contacts…" }).click();
 };
 
 test("contacts can be imported, exported and removed", async () => {

@@ -12,6 +12,8 @@ export interface ContactsRequests {
   setServerUrl(accountId: string, url: string | null): ContactSyncStatus;
   syncNow(accountId?: string): ContactSyncStatus[];
   importText(filename: string, text: string): ContactImportResult;
+  /** Lets the user choose the file; null if they cancel. */
+  importFile(): ContactImportResult | null;
   exportFile(includeMail?: boolean): ContactExportResult | null;
   remove(scope: ContactRemoveScope): number;
   counts(): ContactCounts;

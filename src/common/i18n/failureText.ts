@@ -14,6 +14,7 @@ const TEXTS: Record<string, MessageKey> = {
   "file-gone": "failed.fileGone",
   "message-needs-connection": "failed.messageNotStored",
   "file-needs-connection": "failed.fileNotStored",
+  "no-file-dialog": "failed.noFileDialog",
   "disk-full": "failed.diskFull",
   "mail-damaged": "failed.mailDamaged",
   "keyring-closed": "failed.keyringClosed",

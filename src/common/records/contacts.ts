@@ -99,7 +99,7 @@ export interface ContactCounts {
 export interface ContactImportResult {
   imported: number;
   skipped: number;
-  error: "format" | null;
+  error: "format" | "too-big" | null;
 }
 
 export interface ContactExportResult {

@@ -7,7 +7,11 @@ const PAGE_EXT = extensions("html htm shtml xhtml svg mht mhtml");
 const PROGRAM_TYPE =
   /application\/(?:x-)?(?:msdownload|ms-dos-executable|x-msdos-program|java-archive|hta)|macroenabled/;
 
-const extensionOf = (filename: string) => /\.([^.]*)$/.exec(filename)?.[1]?.trim().toLowerCase() ?? "";
+/** Windows ignores dots and spaces at the end of a name, so "invoice.exe." is a program too. */
+function extensionOf(filename: string): string {
+  const parts = filename.split(".").map((part) => part.trim());
+  return parts.slice(1).findLast(Boolean)?.toLowerCase() ?? "";
+}
 
 /** Whether opening a file may run code: a program, a script, a disk image or a document with macros. */
 export function isDangerousFile(filename: string, mimeType = ""): boolean {

@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -63,10 +63,13 @@ export function startBrowser(options: BrowserOptions): Browser {
   return { process: child, tools, ended, errorOutput: () => output };
 }
 
-/** In a plain "C" locale, the browser can't handle file names with non-ASCII characters. */
+/**
+ * The browser can handle file names with non-ASCII characters only in a UTF-8 locale. A session may name a locale that
+ * isn't installed; then the system uses plain "C", which is none.
+ */
 function withUtf8(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const locale = env.LC_ALL || env.LC_CTYPE || env.LANG || "";
-  return /utf-?8/i.test(locale) ? env : { ...env, LC_ALL: "C.UTF-8" };
+  const { stdout } = spawnSync("locale", ["charmap"], { env, encoding: "utf8", timeout: 1000 });
+  return String(stdout).trim() === "UTF-8" ? env : { ...env, LC_ALL: "C.UTF-8" };
 }
 
 const LEFT_OUT = [

@@ -4,6 +4,7 @@ import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { CodedError } from "../../common/codedError";
 import type { Dialogs, FileFilter } from "../desktop";
 import { type Bus, variantValue } from "./bus";
 import type { Display } from "./display";
@@ -132,7 +133,9 @@ export class SystemDialogs implements Dialogs {
       dialog.stdout.setEncoding("utf8").on("data", (text: string) => {
         output += text;
       });
-      dialog.on("error", () => reject(new Error("No dialog can be shown: zenity is not installed")));
+      dialog.on("error", () =>
+        reject(new CodedError("no-file-dialog", "No dialog can be shown: zenity is not installed")),
+      );
       dialog.on("close", (code) => {
         this.open.delete(dialog);
         if (letGo) letGo();

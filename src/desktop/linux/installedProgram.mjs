@@ -1,5 +1,6 @@
 // Plain JavaScript, since the scripts hand over to an update before anything is built.
-import { existsSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, realpathSync, renameSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { nodeOf } from "./ownNode.mjs";
@@ -25,6 +26,27 @@ export const formerProgram = (id) => `${installedProgram(id)}.old`;
 export const failedUpdate = (id) => `${installedProgram(id)}.failed`;
 
 /**
+ * Where versions are moved before they are deleted. Deleting is slow, and a power cut in the middle would leave half a
+ * version to start.
+ * @param {string} id
+ */
+const discardedPrograms = (id) => `${formerProgram(id)}.gone`;
+
+/**
+ * Moves a version out of the way. `deleteDiscarded` deletes it.
+ * @param {string} id
+ * @param {string} folder
+ */
+export function discard(id, folder) {
+  const discarded = discardedPrograms(id);
+  mkdirSync(discarded, { recursive: true });
+  renameSync(folder, join(discarded, String(Date.now())));
+}
+
+/** @param {string} id */
+export const deleteDiscarded = (id) => rm(discardedPrograms(id), { recursive: true, force: true });
+
+/**
  * Restores the previous version after the update has failed. False if the update had worked before.
  * @param {string} id
  */
@@ -32,12 +54,8 @@ export function takeBackUpdate(id) {
   const [installed, former] = [installedProgram(id), formerProgram(id)];
   if (!existsSync(former)) return false;
   writeFileSync(failedUpdate(id), fullVersionOf(installed));
-  const gone = `${former}.gone`;
-  rmSync(gone, { recursive: true, force: true });
-  // Rename first: deleting is slow, and a power cut in the middle would leave half an update to start.
-  renameSync(installed, gone);
+  discard(id, installed);
   renameSync(former, installed);
-  rmSync(gone, { recursive: true, force: true });
   return true;
 }
 

@@ -1,6 +1,6 @@
 import { execFile, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, renameSync } from "node:fs";
 import { mkdir, readdir, rename, rm } from "node:fs/promises";
 import { setPriority } from "node:os";
 import { dirname, join } from "node:path";
@@ -8,14 +8,16 @@ import { text } from "node:stream/consumers";
 import { promisify } from "node:util";
 import type { Installer } from "../desktop";
 import {
+  deleteDiscarded,
+  discard,
   failedUpdate,
   formerProgram,
   fullVersionOf,
   installedProgram,
   rememberedCheckout,
 } from "./installedProgram.mjs";
+import { withLock } from "./lock.mjs";
 import { nodeOf } from "./ownNode.mjs";
-import { withLock } from "./systemName.mjs";
 
 const run = promisify(execFile);
 const BUILD_LIMIT_MS = 15 * 60_000;
@@ -31,7 +33,7 @@ export class SourceInstaller implements Installer {
   private readonly failed: string;
   private readonly next: string;
 
-  constructor(id: string) {
+  constructor(private readonly id: string) {
     this.program = installedProgram(id);
     this.former = formerProgram(id);
     this.failed = failedUpdate(id);
@@ -39,8 +41,10 @@ export class SourceInstaller implements Installer {
   }
 
   /** Takes a lock, since this user may run other instances with their own data folders. */
-  prepare(packagePath: string, version: string, signal: AbortSignal): Promise<void> {
-    return withLock(this.next, () => this.prepareNow(packagePath, version, signal));
+  async prepare(packagePath: string, version: string, signal: AbortSignal): Promise<void> {
+    const folder = dirname(this.program);
+    await mkdir(folder, { recursive: true });
+    await withLock(folder, () => this.prepareNow(packagePath, version, signal));
   }
 
   private async prepareNow(packagePath: string, version: string, signal: AbortSignal): Promise<void> {
@@ -63,7 +67,7 @@ export class SourceInstaller implements Installer {
   install(version: string): boolean {
     const { program, former, next } = this;
     if (!this.isReady(version)) return false;
-    rmSync(former, { recursive: true, force: true });
+    if (existsSync(former)) discard(this.id, former);
     if (existsSync(program)) renameSync(program, former);
     else mkdirSync(former);
     renameSync(next, program);
@@ -83,12 +87,8 @@ export class SourceInstaller implements Installer {
 
   async keep(version: string): Promise<void> {
     if (fullVersionOf(this.program) !== version) return;
-    const gone = `${this.former}.gone`;
-    await rm(gone, { recursive: true, force: true });
-    if (!existsSync(this.former)) return;
-    // Rename first, so that a half-deleted version can never be restored.
-    renameSync(this.former, gone);
-    await rm(gone, { recursive: true, force: true });
+    if (existsSync(this.former)) discard(this.id, this.former);
+    await deleteDiscarded(this.id);
   }
 
   /** The build moves its output into place in one step, at the very end. */

@@ -1,51 +1,85 @@
-import { createHash } from "node:crypto";
-import { existsSync, realpathSync } from "node:fs";
-import { connect } from "node:net";
-import { basename, dirname, join, resolve } from "node:path";
+import { randomUUID } from "node:crypto";
+import { once } from "node:events";
+import { chmodSync, linkSync, mkdirSync, openSync, rmSync } from "node:fs";
+import { connect, createServer, type Server } from "node:net";
+import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
-import { takeName } from "./systemName.mjs";
+import { withLock } from "./lock.mjs";
 
+const SOCKET = "SingletonSocket";
 const RUNNING = "running";
-/** Covers the gap between a process exiting and its name being freed. Older versions never reply at all. */
-const SILENT_TRIES = 5;
 const TRY_AGAIN_MS = 100;
 
-/** The socket name on which the instance for a data folder listens. */
-export function addressOf(folder: string): string {
-  const user = process.getuid?.() ?? 0;
-  const name = createHash("sha256")
-    .update(`${user}:${withoutLinks(resolve(folder))}`)
-    .digest("hex");
-  return `nuvelo-mail-${name}`;
+/**
+ * Allows one running instance per data folder. The first one listens on a socket in that folder, which no other user
+ * can reach. A later one notifies it, and gets false. If the first one is quitting, its `onSecondStart` returns false,
+ * and the later one waits for it to exit and takes over.
+ */
+export async function claimInstance(folder: string, onSecondStart: () => boolean): Promise<boolean> {
+  makePrivate(folder);
+  // A socket's address has room for 108 bytes only, so the folder is named by its number. It stays open from now on.
+  const place = join("/proc/self/fd", String(openSync(folder, "r")));
+  const address = join(place, SOCKET);
+  const server = createServer((socket) => {
+    socket.on("error", () => {});
+    // Otherwise the connection stays open until this process exits.
+    if (onSecondStart()) socket.end(RUNNING);
+  });
+  while (!(await listen(server, place))) {
+    const state = await notify(address);
+    if (state === "running") return false;
+    if (state === "quitting") await sleep(TRY_AGAIN_MS);
+    if (state === "crashed")
+      await withLock(folder, async () => {
+        // Another start may have replaced the socket meanwhile.
+        if ((await notify(address)) === "crashed") rmSync(address);
+      });
+  }
+  server.unref();
+  process.on("exit", () => rmSync(address, { force: true }));
+  return true;
 }
 
-/** Also works for a folder that doesn't exist yet. */
-function withoutLinks(path: string): string {
-  return existsSync(path) ? realpathSync(path) : join(withoutLinks(dirname(path)), basename(path));
+/** Even the names of attachments are nobody else's business. */
+function makePrivate(folder: string): void {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  try {
+    chmodSync(folder, 0o700);
+  } catch (error) {
+    console.error("[desktop] other users may be able to read the data folder:", error);
+  }
 }
 
 /**
- * Allows one running instance per data folder. The first one listens on a name derived from the folder's path; the
- * system frees that name when the process exits, even in a crash. If another process has the name, notifies it and
- * returns false. If that process is quitting, its `onSecondStart` returns false, and the new one waits for it to exit
- * and takes over.
+ * False if there is a socket already. Ours gets its name only once it listens, so one that refuses connections
+ * always belongs to a process that has crashed.
  */
-export async function claimInstance(folder: string, onSecondStart: () => boolean): Promise<boolean> {
-  const address = addressOf(folder);
-  for (let tries = 0; tries < SILENT_TRIES; tries++) {
-    const server = await takeName(address, (socket) => {
-      socket.on("error", () => {});
-      // Otherwise the connection stays open until this process exits.
-      if (onSecondStart()) socket.end(RUNNING);
-    });
-    if (server) {
-      server.unref();
-      return true;
-    }
-    const answer = await text(connect(`\0${address}`)).catch(() => "");
-    if (answer === RUNNING) return false;
-    await sleep(TRY_AGAIN_MS);
+async function listen(server: Server, place: string): Promise<boolean> {
+  const unnamed = join(place, randomUUID());
+  await once(server.listen(unnamed), "listening");
+  try {
+    linkSync(unnamed, join(place, SOCKET));
+    rmSync(unnamed);
+    return true;
+  } catch (error) {
+    // This also removes the file.
+    server.close();
+    if ((error as NodeJS.ErrnoException).code === "EEXIST") return false;
+    throw error;
   }
-  return false;
+}
+
+/** Tells the running instance of this start, and returns what became of that instance. */
+async function notify(address: string): Promise<"running" | "quitting" | "crashed" | "gone"> {
+  const socket = connect(address);
+  try {
+    await once(socket, "connect");
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException;
+    if (code === "ECONNREFUSED") return "crashed";
+    if (code === "ENOENT") return "gone";
+    throw error;
+  }
+  return (await text(socket).catch(() => "")) === RUNNING ? "running" : "quitting";
 }

@@ -111,6 +111,8 @@ beforeAll(async () => {
   bus = await startBus();
   process.env.DISPLAY = screen.display;
   process.env.DBUS_SESSION_BUS_ADDRESS = bus.address;
+  // A locale that isn't installed must not keep the browser from handling non-ASCII file names.
+  process.env.LC_ALL = "xx_XX.UTF-8";
   const source = join(folder, "source");
   mkdirSync(source);
   writeFileSync(

@@ -20,6 +20,8 @@ test.each([
   ["notes.txt", "text/plain", "Hello", "external"],
   ["setup.exe", "text/plain", "MZ", "unavailable"],
   ["invoice", "application/x-msdownload", "MZ", "unavailable"],
+  ["invoice.exe.", "application/octet-stream", "", "unavailable"],
+  ["invoice.2026-12", "application/octet-stream", "MZ\x90\0\x03", "unavailable"],
   ["invoice.desktop", "text/plain", "", "unavailable"],
   ["invoice", "text/plain", "#\n[Desktop Entry]\nExec=sh", "unavailable"],
 ])("a received %s of type %s that begins with %j: %s", async (filename, mimeType, text, expected) => {

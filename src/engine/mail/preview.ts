@@ -2,6 +2,7 @@ import { open } from "node:fs/promises";
 import { basename } from "node:path";
 import type { Attachment } from "../../common/records/messages";
 import { isDangerousFile, isWebPage } from "../../core/risk/attachments";
+import { isProgramFile } from "../../core/risk/programFile";
 import type { Desktop, SecondaryWindow } from "../../desktop/desktop";
 import type { EngineService } from "../context";
 
@@ -15,8 +16,8 @@ interface ReceivedFiles {
   plainPath(id: string): Promise<PlainCopy | null>;
 }
 
-/** The start of a launcher file, which can run any program when a Linux desktop opens it. */
-const LAUNCHER = "[Desktop Entry]";
+/** The names by which a Linux desktop knows a launcher, which can run any program. */
+const LAUNCHER_NAME = /\.(?:desktop|kdelnk)$/i;
 
 type OpenAnswer = "external" | "unavailable";
 type PreviewAnswer = OpenAnswer | "window";
@@ -64,7 +65,7 @@ export class Preview implements EngineService {
     const isDisguised =
       isWebPage(filename) && !/^text|html|xml|octet-stream|multipart|message/i.test(mimeType);
     if (isDangerousFile(filename, mimeType) || isDisguised) return "unavailable";
-    if (/\.desktop$/i.test(path) || (await firstBytes(path)).includes(LAUNCHER)) return "unavailable";
+    if (LAUNCHER_NAME.test(path) || (await isProgramFile(path))) return "unavailable";
     if (this.automated) return "external";
     return (await this.desktop.openPath(path)) === "" ? "external" : "unavailable";
   }

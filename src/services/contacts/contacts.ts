@@ -1,13 +1,21 @@
-import { writeFile } from "node:fs/promises";
-import type { ContactExportResult, ContactRemoveScope } from "../../common/records/contacts";
+import { stat, writeFile } from "node:fs/promises";
+import { basename } from "node:path";
+import type {
+  ContactExportResult,
+  ContactImportResult,
+  ContactRemoveScope,
+} from "../../common/records/contacts";
 import { contactsToken } from "../../engine/accounts/credentials";
 import type { EngineContext } from "../../engine/context";
 import type { Subject } from "../../engine/subject";
 import { SYNCED_SOURCES } from "./contactSources";
 import { ContactSyncEngine } from "./contactSyncEngine";
 import { importContacts } from "./importContacts";
+import { readTextFile } from "./readTextFile";
 
 const EXPORT = { name: "Nuvelo Mail contacts.vcf", filters: [{ name: "vCard", extensions: ["vcf"] }] };
+const IMPORT = { filters: [{ name: "vCard, CSV", extensions: ["vcf", "vcard", "csv"] }] };
+const IMPORT_MAX_BYTES = 25 * 1024 * 1024;
 
 /** Syncs, imports, exports and removes the contacts in the user's address books. */
 export function contactsSubject(context: EngineContext) {
@@ -23,6 +31,12 @@ export function contactsSubject(context: EngineContext) {
     onChanged: () => emit("contacts:changed", {}),
     onStatus: (status) => emit("contacts:status", status),
   });
+
+  async function importText(filename: string, text: string): Promise<ContactImportResult> {
+    const result = await importContacts(store, filename, text);
+    if (!result.error) emit("contacts:changed", {});
+    return result;
+  }
 
   return {
     services: [
@@ -55,10 +69,13 @@ export function contactsSubject(context: EngineContext) {
           const accounts = store.listAccounts().filter((account) => id === undefined || account.id === id);
           return Promise.all(accounts.map((account) => sync.sync(account)));
         },
-        async importText(filename, text) {
-          const result = await importContacts(store, filename, text);
-          if (!result.error) emit("contacts:changed", {});
-          return result;
+        importText,
+        async importFile() {
+          const [path] = await deps.desktop.dialogs.openFiles(IMPORT);
+          if (!path) return null;
+          if ((await stat(path)).size > IMPORT_MAX_BYTES)
+            return { imported: 0, skipped: 0, error: "too-big" };
+          return importText(basename(path), await readTextFile(path, store.getSettings().locale));
         },
         async exportFile(includeMail = false): Promise<ContactExportResult | null> {
           const cards = await book.exportVcf({ includeMail });

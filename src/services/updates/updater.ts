@@ -45,6 +45,7 @@ export class Updater implements EngineService {
   private installsAtQuit: boolean;
   private readonly failedBuilds: FailedBuilds;
   private readonly ending = new AbortController();
+  private stopDownload = new AbortController();
 
   constructor(
     private readonly context: EngineContext,
@@ -100,7 +101,17 @@ export class Updater implements EngineService {
   settingsChanged({ updates }: AppSettings): void {
     const channel = channelOf(updates);
     if (channel !== this.status.channel) this.change({ channel });
+    this.dropUnwanted();
     if (this.status.state === "available" && this.downloadsBySelf) this.startDownload(true);
+  }
+
+  /** An early version isn't installed once the user wants none, even if it has been downloaded. */
+  private dropUnwanted(): void {
+    const { state, version, channel } = this.status;
+    const isOffered = state === "available" || state === "downloading" || state === "downloaded";
+    if (!isOffered || channel === "beta" || !isEarly(version!)) return;
+    this.stopDownload.abort();
+    this.change({ state: "idle", version: null, progress: null, auto: false, important: null });
   }
 
   /** Checks the feed now; calls made during a check share its outcome. */
@@ -198,7 +209,10 @@ export class Updater implements EngineService {
     const isReady = this.status.state === "downloaded";
     if (!isReady) this.change({ state: "checking", error: null, progress: null });
     try {
-      this.takeOffer(await this.options.feed!.newest(this.status.channel, this.status.currentVersion));
+      const { channel, currentVersion } = this.status;
+      const offer = await this.options.feed!.newest(channel, currentVersion);
+      if (channel !== this.status.channel) await this.checkFeed();
+      else this.takeOffer(offer);
     } catch (error) {
       if (isReady) this.change({ checkedAt: nowIso() });
       else this.change({ state: "error", auto: false, error: reasonOf(error), checkedAt: nowIso() });
@@ -229,28 +243,25 @@ export class Updater implements EngineService {
     }
   }
 
-  /**
-   * Whether a newer update is ready to install. Anybody can replay an old signed document, so it must not undo that
-   * update, unless it is an early version that the user no longer wants.
-   */
+  /** Whether a newer update is ready to install: anybody can replay an old signed document to undo it. */
   private outranks({ version }: Offer): boolean {
-    const { state, version: ready, channel } = this.status;
-    if (state !== "downloaded" || (channel === "stable" && isEarly(ready!))) return false;
-    return isNewer(ready!, version);
+    const { state, version: ready } = this.status;
+    return state === "downloaded" && isNewer(ready!, version);
   }
 
   private startDownload(auto: boolean): Promise<void> {
     this.change({ state: "downloading", progress: 0, error: null, auto });
-    return this.fetchOffer(this.offer!).catch((error) => {
-      if (!this.ending.signal.aborted) this.change({ state: "error", error: reasonOf(error) });
+    this.stopDownload = new AbortController();
+    const signal = AbortSignal.any([this.ending.signal, this.stopDownload.signal]);
+    return this.fetchOffer(this.offer!, signal).catch((error) => {
+      if (!signal.aborted) this.change({ state: "error", error: reasonOf(error) });
     });
   }
 
-  private async fetchOffer(offer: Offer): Promise<void> {
+  private async fetchOffer(offer: Offer, signal: AbortSignal): Promise<void> {
     const { deps } = this.context;
-    const { signal } = this.ending;
     const onProgress = (progress: number) => {
-      if (progress !== this.status.progress) this.change({ progress });
+      if (!signal.aborted && progress !== this.status.progress) this.change({ progress });
     };
     const path = await this.options.feed!.download(offer, onProgress, signal);
     // Even if it was already downloaded.

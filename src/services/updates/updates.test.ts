@@ -129,6 +129,37 @@ describe("an update that the feed offers", () => {
     await expect.poll(() => status()).toMatchObject({ state: "available", version: "98.0.0" });
   });
 
+  it("is dropped if it is an early version and the user no longer wants any", async () => {
+    program.engine.startAll();
+    feed.offer("98.0.0");
+    feed.offer("99.0.0-beta.1", {}, "beta");
+    choose({ earlyUpdates: true });
+    await expect.poll(() => status()).toMatchObject({ state: "downloaded", version: "99.0.0-beta.1" });
+    choose({ earlyUpdates: false, autoCheck: false });
+    await program.engine.stopAll();
+    expect(program.desktop.installed).toEqual(["prepared 99.0.0-beta.1"]);
+  });
+
+  const turnOffEarly = () => void choose({ earlyUpdates: false });
+  const prepare = () => vi.spyOn(program.desktop.installer, "prepare");
+  it.each<[string, () => unknown]>([
+    ["looked for", turnOffEarly],
+    ["prepared", () => prepare().mockImplementationOnce(async () => turnOffEarly())],
+    [
+      "ready",
+      async () => {
+        await expect.poll(() => status().state).toBe("downloaded");
+        turnOffEarly();
+      },
+    ],
+  ])("is the regular version after all if early ones are turned off while one is %s", async (_, turnOff) => {
+    feed.offer("98.0.0");
+    feed.offer("99.0.0-beta.1", {}, "beta");
+    choose({ earlyUpdates: true });
+    await turnOff();
+    await expect.poll(() => status()).toMatchObject({ state: "downloaded", version: "98.0.0" });
+  });
+
   it.each([
     ["an older early version", () => feed.offer("97.0.0-beta.1", {}, "beta"), "98.0.0"],
     ["a damaged early document", () => void (feed.documents["beta.json"] = "<html>"), "98.0.0"],

@@ -31,6 +31,7 @@ export const notices = {
   "failed.folderGone": "That folder no longer exists",
   "failed.messageGone": "That message no longer exists",
   "failed.accountGone": "That account no longer exists",
+  "failed.noFileDialog": "Files can't be chosen on this desktop until the program “zenity” is installed.",
   "failed.fileGone": "The mail server no longer has this file",
   "failed.messageNotStored":
     "This message isn't stored on this computer yet. It loads as soon as there is a connection.",

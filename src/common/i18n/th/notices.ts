@@ -34,6 +34,7 @@ export const notices: TextsOf<typeof english> = {
   "failed.folderGone": "ไม่มีโฟลเดอร์นี้แล้ว",
   "failed.messageGone": "ไม่มีข้อความนี้แล้ว",
   "failed.accountGone": "ไม่มีบัญชีนี้แล้ว",
+  "failed.noFileDialog": "ต้องติดตั้งโปรแกรม “zenity” ก่อน จึงจะเลือกไฟล์บนเดสก์ท็อปนี้ได้",
   "failed.fileGone": "เซิร์ฟเวอร์อีเมลไม่มีไฟล์นี้แล้ว",
   "failed.messageNotStored": "ข้อความนี้ยังไม่ได้จัดเก็บไว้ในคอมพิวเตอร์เครื่องนี้ และจะโหลดทันทีที่เชื่อมต่อได้",
   "failed.fileNotStored": "ไฟล์นี้ยังไม่ได้จัดเก็บไว้ในคอมพิวเตอร์เครื่องนี้ โปรดลองอีกครั้งเมื่อเชื่อมต่อได้แล้ว",

@@ -29,7 +29,7 @@ export function DropOverlay({ onDropInline, onDropAttach, onLeave }: DropOverlay
       event.stopPropagation();
       const files = filesFrom(event.dataTransfer);
       onLeave();
-      if (files.length > 0) take(files);
+      take(files);
     },
   });
 

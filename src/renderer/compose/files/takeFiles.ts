@@ -2,6 +2,7 @@ import type { Editor } from "@tiptap/core";
 import { t } from "../../i18n/t";
 import { explainError } from "../../store/explainError";
 import { useStore } from "../../store/store";
+import { tellFailure } from "../../toasts/tellFailure";
 import type { OpenDraft } from "../OpenDraft";
 import { filesToAttachments } from "./attachFiles";
 import { dataUrlToBlob } from "./dataUrl";
@@ -20,6 +21,13 @@ async function insertPicture(editor: Editor, picture: File): Promise<void> {
   }
 }
 
+async function withoutUnreadable(files: readonly File[]): Promise<File[]> {
+  // A missing file has no size, and an empty part of it could be read.
+  const startOf = (file: File) => (file.size > 0 ? file.slice(0, 1) : file);
+  const starts = await Promise.allSettled(files.map((file) => startOf(file).arrayBuffer()));
+  return files.filter((_, index) => starts[index]!.status === "fulfilled");
+}
+
 /** Pictures go into the text with mode "inline"; all other files are attached. */
 export async function takeFiles(
   draft: OpenDraft,
@@ -28,8 +36,11 @@ export async function takeFiles(
   mode: "inline" | "attach",
   onError: (message: string) => void,
 ): Promise<void> {
-  const files = given.filter((file) => !isFolder(file));
-  if (files.length < given.length) onError(t("error.letter-file-folder"));
+  const found = given.filter((file) => !isFolder(file));
+  if (found.length < given.length) onError(t("error.letter-file-folder"));
+  const files = await withoutUnreadable(found);
+  // The browser leaves out files whose names it can't handle, perhaps all of them.
+  if (files.length < found.length || given.length === 0) onError(t("error.letter-file-unreadable"));
   const isPicture = (file: File) => mode === "inline" && isInlineImage(file);
   for (const picture of files.filter(isPicture)) await insertPicture(editor, picture);
   const others = files.filter((file) => !isPicture(file));
@@ -48,7 +59,7 @@ export async function takeFiles(
 
 /** Lets the user choose a picture for the text. */
 export async function pickPicture(editor: Editor): Promise<void> {
-  const picked = await mail.compose.pickImage().catch(() => ({ error: "failed" }));
+  const picked = await mail.compose.pickImage().catch(tellFailure);
   if (!picked) return;
   const picture = "dataUrl" in picked ? dataUrlToBlob(picked.dataUrl) : null;
   if (picture && "filename" in picked) {

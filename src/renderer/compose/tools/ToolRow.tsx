@@ -10,6 +10,7 @@ import { useT } from "../../i18n/useT";
 import { useAccount } from "../../people/usePeople";
 import { PluginComposeButtons } from "../../plugins/places";
 import { useStore } from "../../store/store";
+import { tellFailure } from "../../toasts/tellFailure";
 import { Boundary } from "../../ui/Boundary";
 import { documentContent } from "../editor/documentHtml";
 import { insertHtml } from "../editor/insertHtml";
@@ -78,7 +79,7 @@ export function ToolRow({ draft, openDraft, editor, formatting, onFormatting, on
       </ToolbarButton>
       <EmojiPicker editor={editor} />
       <ToolbarSeparator />
-      <ToolbarButton label={t("compose.attach")} onClick={() => void attach()}>
+      <ToolbarButton label={t("compose.attach")} onClick={() => void attach().catch(tellFailure)}>
         <Paperclip aria-hidden />
       </ToolbarButton>
       <SignatureButton draft={draft} editor={editor} onStepAside={onStepAside} />

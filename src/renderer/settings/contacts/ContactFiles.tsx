@@ -1,15 +1,12 @@
 import { Download, FileUp } from "lucide-react";
-import { useId, useRef, useState } from "react";
-import type { ContactCounts } from "../../../common/records/contacts";
+import { useId, useState } from "react";
+import type { ContactCounts, ContactImportResult } from "../../../common/records/contacts";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { tellFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { Switch } from "../../ui/Switch";
 import { SettingBlock } from "../SettingRow";
-import { readTextFile } from "./readTextFile";
-
-const MAX_IMPORT_BYTES = 25 * 1024 * 1024;
 
 /** Imports and exports contact files. */
 export function ContactFiles({ counts }: { counts: ContactCounts }) {
@@ -46,34 +43,25 @@ export function ContactFiles({ counts }: { counts: ContactCounts }) {
 
 function ImportButton() {
   const t = useT();
-  const picker = useRef<HTMLInputElement>(null);
   const [busy, setBusy] = useState(false);
-  const load = async (file: File): Promise<string> => {
-    if (file.size > MAX_IMPORT_BYTES) return t("contacts.import.tooBig");
-    const { imported, error } = await mail.contacts.importText(file.name, await readTextFile(file));
-    if (error) return t("contacts.import.badFormat");
+  const resultText = ({ imported, error }: ContactImportResult): string => {
+    if (error) return t(error === "too-big" ? "contacts.import.tooBig" : "contacts.import.badFormat");
     return imported > 0 ? t("contacts.import.done", { n: imported }) : t("contacts.import.none");
   };
+  const load = async () => {
+    setBusy(true);
+    try {
+      const result = await mail.contacts.importFile();
+      if (result) useStore.getState().showToast(resultText(result));
+    } catch (error) {
+      tellFailure(error);
+    } finally {
+      setBusy(false);
+    }
+  };
   return (
-    <>
-      <input
-        ref={picker}
-        type="file"
-        hidden
-        accept=".vcf,.vcard,.csv,text/vcard,text/csv"
-        onChange={async ({ target }) => {
-          const [file] = target.files ?? [];
-          if (!file) return;
-          setBusy(true);
-          await load(file).then(useStore.getState().showToast, tellFailure);
-          setBusy(false);
-          // Lets the user choose the same file again.
-          target.value = "";
-        }}
-      />
-      <Button icon={FileUp} disabled={busy} onClick={() => picker.current?.click()}>
-        {t("contacts.import.button")}
-      </Button>
-    </>
+    <Button icon={FileUp} disabled={busy} onClick={() => void load()}>
+      {t("contacts.import.button")}
+    </Button>
   );
 }

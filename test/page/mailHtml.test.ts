@@ -108,8 +108,8 @@ test.each([
 test.each([
   [
     "colours",
-    '<p><span style="color: rgb(255, 0, 0)">a</span><font color="red">b</font></p>',
-    /color: #ff0000; --zm47-dk-fg: [^"]+">a<\/span>b/,
+    '<p><span style="color: rgb(255, 0, 0)">a</span><font color="0000FF">b</font><span style="background: yellow">c</span><span style="color: windowtext">d</span></p>',
+    /color: #ff0000; --zm47-dk-fg: [^"]+">a<.*color: #0000ff; [^"]+">b<.*"background-color: #ffff00; [^"]+">c<\/span>d/,
   ],
   [
     "sizes",

@@ -533,6 +533,28 @@ test("empty lines from other mail programs stay single lines", async () => {
   expect(Math.round(lines)).toBe(7);
 });
 
+test("a plain-text mail can be answered between its lines", async () => {
+  await open();
+  const text = "Do we meet on Monday?\nWho brings  cake?\n\nBob\n";
+  const { store, engine } = core.program;
+  const id = store.listMessages({ accountId: "a1", limit: 1 })[0]!.id;
+  store.setBody({ ...store.getBody(id)!, html: null, text });
+  await openDraft({
+    html: (await engine.compose.quoteFor(id, "reply")).html,
+    to: [ANN],
+    subject: "Re: Cake",
+  });
+  await editor().getByText("Do we meet").click();
+  await page.keyboard.press("End");
+  for (const key of ["Enter", "Enter", "Enter"]) await page.keyboard.press(key);
+  await page.keyboard.type("Yes");
+  await page.keyboard.press("Control+Enter");
+  await expect.poll(() => asked("compose:send")).toHaveLength(1);
+  expect((await lastDraft("compose:send")).text).toMatch(
+    /wrote:\n> Do we meet on Monday\?\nYes\n> Who brings {2}cake\?\n>\n> Bob$/,
+  );
+});
+
 test("quoted Hebrew and Arabic keep their direction", async () => {
   await open();
   const line = (text: string) => `<p dir="rtl">${text}</p>`;

@@ -174,6 +174,11 @@ test.each([
     /max-height: 1px" height="1"/,
   ],
   [
+    "typed spaces are written so that they last, but not in code",
+    '<pre>a  b</pre><p style="white-space: pre-wrap">  Tea    3.00</p>',
+    /^<pre><code>a {2}b<\/code><\/pre><p>&nbsp;&nbsp;Tea &nbsp;&nbsp;&nbsp;3\.00<\/p>$/,
+  ],
+  [
     "a signature is one clean block",
     '<div data-zm47-signature="" class="a"><p class="b">Ann<script>1</script></p></div>',
     /^<div data-zm47-signature=""><p>Ann<\/p><\/div>$/,

@@ -137,7 +137,7 @@ function dress(body: HTMLElement, font: string): void {
   }
   for (const element of ofMessage("span, font")) tidySpan(element);
   for (const link of ofMessage("a[href]")) dressLink(link);
-  keepBlanks(body, (element) => element.closest("pre") !== null || isInSignature(element));
+  keepBlanks(body);
 }
 
 /** Converts a fragment that sets no font of its own, such as a signature. */

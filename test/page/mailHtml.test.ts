@@ -231,13 +231,19 @@ test("pasted text keeps its colour only where that is readable", async () => {
 
 test("another sender's signature replaces the last one of its kind", async () => {
   const same = "(html) => html";
-  const swap = (body: string, before: string, after: string) =>
+  const swap = (body: string, before: string, after: string): Promise<string> =>
     page.evaluate(
       `modules.swapSignature(${[body, before, after].map((text) => JSON.stringify(text))}, ${same})`,
     );
   expect(await swap("<i>A</i>text<i>A</i>", "<i>A</i>", "<i>$& B</i>")).toBe("<i>A</i>text<i>$& B</i>");
   expect(await swap("text", "<i>A</i>", "")).toBe("text");
   expect(await swap("text", "<i>A</i>", "<i>B</i>")).toBe("text<br><i>B</i>");
+  // Back and forth between a sender with a signature and one without.
+  const reply =
+    "<p>Hi</p><p></p><i>A</i><p></p><p>On 1/2/2026, Ann wrote:</p><blockquote><p>a</p></blockquote>";
+  expect(await swap(await swap(reply, "<i>A</i>", ""), "", "<i>A</i>")).toBe(reply);
+  const unsigned = reply.replace("<p></p><i>A</i>", "");
+  expect(await swap(await swap(unsigned, "", "<i>A</i>"), "<i>A</i>", "")).toBe(unsigned);
 });
 
 const PERSON = {

@@ -229,6 +229,13 @@ test("pasted text keeps its colour only where that is readable", async () => {
   );
 });
 
+test("a letter whose sending is undone keeps the colours that its writer chose", async () => {
+  const yellow = '<p><span style="color: #ffff00; --zm47-dk-fg: red">a</span></p>';
+  const written = `<blockquote>${yellow}</blockquote><table><tr><th>${yellow}</th></tr></table>`;
+  const sent = await call("toEmailHtml", written, LOOK);
+  expect(await call("normaliseHtml", sent)).toMatch(/color: #ffff00.*color: #ffff00/);
+});
+
 test("another sender's signature replaces the last one of its kind", async () => {
   const same = "(html) => html";
   const swap = (body: string, before: string, after: string): Promise<string> =>

@@ -524,6 +524,16 @@ test("bold, colours and tables can be applied by keyboard alone", async () => {
   expect(html).toMatch(/<\/table><p>Below<\/p>$/);
 });
 
+test("Arrow Down leads from a table's last row to the line below it", async () => {
+  await open();
+  const table = "<table><tr><td>a</td><td>b</td></tr><tr><td>c</td><td>d</td></tr></table>";
+  await openDraft({ html: `${table}<div data-zm47-signature=""><b>Ann</b></div>` });
+  await editor().getByText("a", { exact: true }).click();
+  for (const key of ["ArrowDown", "ArrowDown"]) await page.keyboard.press(key);
+  await page.keyboard.type("Below");
+  await expect.poll(async () => (await lastDraft("compose:saveDraft"))?.text).toMatch(/d\s+Below\s+Ann$/);
+});
+
 test("empty lines from other mail programs stay single lines", async () => {
   await open();
   const html = "<div>a</div><div><br></div><div>b<br></div><p><br></p>c<br><br>d";

@@ -149,6 +149,11 @@ test.each([
     /<td colspan="3"[^>]*><p>a<.*<th colspan="2"[^>]*><p>c<.*<td colspan="3"[^>]*><p>d</,
   ],
   [
+    "padding keeps links apart, but a little of it doesn't split a word",
+    '<p><a href="https://x.test" style="padding: 0 9px">a</a><a href="https://x.test">b</a> c<span style="padding: 1px">d</span></p>',
+    /^<p><a[^>]*>a<\/a> <a[^>]*>b<\/a> cd<\/p>$/,
+  ],
+  [
     "quoting reveals nothing that the mail hides",
     '<p>a</p><div style="display:none !important;max-height:0"><p>Preview</p></div><p>b<span style="DISPLAY: NONE">c</span></p>',
     /^<p>a<\/p><p>b<\/p>$/,

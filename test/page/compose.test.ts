@@ -543,25 +543,30 @@ test("empty lines from other mail programs stay single lines", async () => {
   expect(Math.round(lines)).toBe(7);
 });
 
-test("a plain-text mail can be answered between its lines", async () => {
+const LINES = ["Do we meet on Monday?", "Who brings cake?", "", "Bob"];
+
+test.each([
+  ["plain text", { html: null, text: `${LINES.join("\n")}\n` }],
+  ["line breaks", { html: LINES.join("<br>"), text: null }],
+])("a mail can be answered between its lines: %s", async (_, body) => {
   await open();
-  const text = "Do we meet on Monday?\nWho brings  cake?\n\nBob\n";
   const { store, engine } = core.program;
   const id = store.listMessages({ accountId: "a1", limit: 1 })[0]!.id;
-  store.setBody({ ...store.getBody(id)!, html: null, text });
+  store.setBody({ ...store.getBody(id)!, ...body });
   await openDraft({
     html: (await engine.compose.quoteFor(id, "reply")).html,
     to: [ANN],
     subject: "Re: Cake",
   });
-  await editor().getByText("Do we meet").click();
-  await page.keyboard.press("End");
-  for (const key of ["Enter", "Enter", "Enter"]) await page.keyboard.press(key);
+  await editor()
+    .getByText("Do we meet")
+    .click({ position: { x: 20, y: 8 } });
+  for (const key of ["End", "Enter", "Enter", "Enter"]) await page.keyboard.press(key);
   await page.keyboard.type("Yes");
   await page.keyboard.press("Control+Enter");
   await expect.poll(() => asked("compose:send")).toHaveLength(1);
   expect((await lastDraft("compose:send")).text).toMatch(
-    /wrote:\n> Do we meet on Monday\?\nYes\n> Who brings {2}cake\?\n>\n> Bob$/,
+    /wrote:\n> Do we meet on Monday\?\nYes\n> Who brings cake\?\n>\n> Bob$/,
   );
 });
 

@@ -8,8 +8,8 @@ const INLINE = new Set("a b code em font i s span strong sub sup u".split(" "));
 const isFixed = (element: Element) => element.closest(`pre, [${SIGNATURE_MARKER}]`) !== null;
 
 /**
- * Preserves typed spaces. The editor shows every space, but HTML drops those at the start of a line and collapses a run of
- * them into one.
+ * Preserves typed spaces. The editor shows every space, but HTML drops those at the start of a line and
+ * collapses a run of them into one.
  */
 export function keepBlanks(body: HTMLElement): void {
   const walker = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);

@@ -22,8 +22,8 @@ const isEmptyLine = (br: HTMLElement) =>
   isFree(br, "previousSibling") && isFree(br, "nextSibling") && !br.closest("p, h1, h2, h3, h4, h5, h6, pre");
 
 /**
- * Enter beside a line break in a quote puts an empty paragraph in its place, from which further presses leave the quote. Without
- * this, nobody could answer between lines that are separated by breaks.
+ * Enter beside a line break in a quote replaces the break with an empty paragraph, from which further presses
+ * leave the quote. Otherwise nobody could answer between lines that are separated by breaks.
  */
 function openQuotedLine(editor: Editor): boolean {
   const { selection, tr } = editor.state;

@@ -1,17 +1,18 @@
 import { BLACK, contrast, parseColor, WHITE } from "../../mailHtml/colours";
-import { HEADER_STYLE, QUOTE_STYLE } from "../emailHtml";
+import { SENT_HEADER_STYLE, SENT_QUOTE_STYLE } from "../emailHtml";
 
 /**
- * The editor keeps the colours of text but not those of cells and blocks, which can leave quoted or pasted text white on
- * white. Such text is judged once, when it comes in. A letter that comes back, because its sending was undone, holds only
- * colours that were kept then or that the writer chose since.
+ * The editor keeps the colours of text but not those of cells and blocks, which can leave quoted or pasted text
+ * white on white. Such text is judged once, when it comes in. In a letter that comes back because sending was
+ * undone, the colours were either kept then or chosen by the writer since.
  */
 
 /** Marks the coloured elements of pasted HTML. */
 export const PASTED = "data-nuvelo-pasted";
 
-const LOST_BACKGROUND = `[bgcolor], [background], [style*="background" i]:not(span, font, th[style$="${HEADER_STYLE}"])`;
-const INCOMING = `blockquote:not([style="${QUOTE_STYLE}"]), [${PASTED}]`;
+const KEPT_BACKGROUND = `span, font, th[style$="${SENT_HEADER_STYLE}"]`;
+const LOST_BACKGROUND = `[bgcolor], [background], [style*="background" i]:not(${KEPT_BACKGROUND})`;
+const INCOMING = `blockquote:not([style="${SENT_QUOTE_STYLE}"]), [${PASTED}]`;
 
 export interface Colours {
   color: string | null;

@@ -5,7 +5,7 @@ import { isTooDeep } from "../../mailHtml/heavyStyles";
  * here, never applied by the browser, since hostile ones could keep it busy for minutes.
  */
 
-/** The properties that control an element's visibility, line breaks, gaps and background, and a picture's size. */
+/** What controls an element's visibility, line breaks, gaps and background, and a picture's size. */
 const PROPERTIES =
   `display visibility opacity overflow-x overflow-y width height max-width max-height font-size
   background-color list-style-type padding-left padding-right margin-left margin-right float`.split(/\s+/);

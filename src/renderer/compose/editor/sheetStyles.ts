@@ -10,7 +10,7 @@ const PROPERTIES =
   `display visibility opacity overflow-x overflow-y width height max-width max-height font-size
   background-color list-style-type padding-left padding-right margin-left margin-right float`.split(/\s+/);
 /** The editor would read the margin of these as an indent. */
-const INDENTED = "p, h1, h2, h3, h4, h5, h6";
+const INDENTED = "div, p, h1, h2, h3, h4, h5, h6";
 /** Quoted mail is read as it looks in a window of this width. */
 const WINDOW_PX = 800;
 /** The time limit; ordinary mail needs a fraction of it. Once it is up, the weakest rules are skipped. */

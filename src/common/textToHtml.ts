@@ -5,13 +5,24 @@ const ADDRESS = /https?:\/\/[^\s<>"]+/g;
 const CLOSING_MARK = /[.,;:!?'’”…。、，；：！？]/;
 const OPENED_BY: Record<string, string> = { ")": "(", "]": "[", "}": "{", "）": "（", "」": "「" };
 
+const asWritten = (content: string) =>
+  `<div style="white-space:pre-wrap;font-family:inherit">${content}</div>`;
+
 /** Plain text as HTML that shows it as written, with its web addresses as links. */
-export function textToHtml(text: string): string {
+export const textToHtml = (text: string): string => asWritten(linkAddresses(text));
+
+/** The same with a block for each line, so that an answer can be written between two of them. */
+export function linesToHtml(text: string): string {
+  const lines = text.replace(/\r?\n$/, "").split(/\r?\n/);
+  return asWritten(lines.map((line) => `<div>${linkAddresses(line) || "<br>"}</div>`).join(""));
+}
+
+function linkAddresses(text: string): string {
   const pieces = splitAtAddresses(text).map(({ text, isAddress }) => {
     const shown = escapeMarkup(text);
     return isAddress ? `<a href="${shown}">${shown}</a>` : shown;
   });
-  return `<div style="white-space:pre-wrap;font-family:inherit">${pieces.join("")}</div>`;
+  return pieces.join("");
 }
 
 interface Piece {

@@ -556,6 +556,16 @@ test("bold, colours and tables can be applied by keyboard alone", async () => {
   expect(html).toMatch(/<\/table><p>Below<\/p>$/);
 });
 
+test("Arrow Down leads from a table's last row to the line below it", async () => {
+  await open();
+  const table = "<table><tr><td>a</td><td>b</td></tr><tr><td>c</td><td>d</td></tr></table>";
+  await openDraft({ html: `${table}<div data-zm47-signature=""><b>Ann</b></div>` });
+  await editor().getByText("a", { exact: true }).click();
+  for (const key of ["ArrowDown", "ArrowDown"]) await page.keyboard.press(key);
+  await page.keyboard.type("Below");
+  await expect.poll(async () => (await lastDraft("compose:saveDraft"))?.text).toMatch(/d\s+Below\s+Ann$/);
+});
+
 test("empty lines from other mail programs stay single lines", async () => {
   await open();
   const html = "<div>a</div><div><br></div><div>b<br></div><p><br></p>c<br><br>d";
@@ -563,6 +573,33 @@ test("empty lines from other mail programs stay single lines", async () => {
   await editor().getByText("a").waitFor();
   const lines = await editor().evaluate((text) => text.getBoundingClientRect().height / 21);
   expect(Math.round(lines)).toBe(7);
+});
+
+const LINES = ["Do we meet on Monday?", "Who brings cake?", "", "Bob"];
+
+test.each([
+  ["plain text", { html: null, text: `${LINES.join("\n")}\n` }],
+  ["line breaks", { html: LINES.join("<br>"), text: null }],
+])("a mail can be answered between its lines: %s", async (_, body) => {
+  await open();
+  const { store, engine } = core.program;
+  const id = store.listMessages({ accountId: "a1", limit: 1 })[0]!.id;
+  store.setBody({ ...store.getBody(id)!, ...body });
+  await openDraft({
+    html: (await engine.compose.quoteFor(id, "reply")).html,
+    to: [ANN],
+    subject: "Re: Cake",
+  });
+  await editor()
+    .getByText("Do we meet")
+    .click({ position: { x: 20, y: 8 } });
+  for (const key of ["End", "Enter", "Enter", "Enter"]) await page.keyboard.press(key);
+  await page.keyboard.type("Yes");
+  await page.keyboard.press("Control+Enter");
+  await expect.poll(() => asked("compose:send")).toHaveLength(1);
+  expect((await lastDraft("compose:send")).text).toMatch(
+    /wrote:\n> Do we meet on Monday\?\nYes\n> Who brings cake\?\n>\n> Bob$/,
+  );
 });
 
 test("quoted Hebrew and Arabic keep their direction", async () => {

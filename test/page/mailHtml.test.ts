@@ -113,8 +113,8 @@ test.each([
 test.each([
   [
     "colours",
-    '<p><span style="color: rgb(255, 0, 0)">a</span><font color="red">b</font></p>',
-    /color: #ff0000; --zm47-dk-fg: [^"]+">a<\/span>b/,
+    '<p><span style="color: rgb(255, 0, 0)">a</span><font color="0000FF">b</font><span style="background: yellow">c</span><span style="color: windowtext">d</span></p>',
+    /color: #ff0000; --zm47-dk-fg: [^"]+">a<.*color: #0000ff; [^"]+">b<.*"background-color: #ffff00; [^"]+">c<\/span>d/,
   ],
   [
     "sizes",
@@ -154,6 +154,11 @@ test.each([
     /<td colspan="3"[^>]*><p>a<.*<th colspan="2"[^>]*><p>c<.*<td colspan="3"[^>]*><p>d</,
   ],
   [
+    "padding keeps links apart, but a little of it doesn't split a word",
+    '<p><a href="https://x.test" style="padding: 0 9px">a</a><a href="https://x.test">b</a> c<span style="padding: 1px">d</span></p>',
+    /^<p><a[^>]*>a<\/a> <a[^>]*>b<\/a> cd<\/p>$/,
+  ],
+  [
     "quoting reveals nothing that the mail hides",
     '<p>a</p><div style="display:none !important;max-height:0"><p>Preview</p></div><p>b<span style="DISPLAY: NONE">c</span></p>',
     /^<p>a<\/p><p>b<\/p>$/,
@@ -177,6 +182,11 @@ test.each([
     "a picture keeps its height when the draft is opened again",
     '<p><img src="cid:x" width="400" height="1" style="width: 400px; max-width: 100%; height: auto; max-height: 1px"></p>',
     /max-height: 1px" height="1"/,
+  ],
+  [
+    "typed spaces are written so that they last, but not in code",
+    '<pre>a  b</pre><p style="white-space: pre-wrap">  Tea    3.00</p>',
+    /^<pre><code>a {2}b<\/code><\/pre><p>&nbsp;&nbsp;Tea &nbsp;&nbsp;&nbsp;3\.00<\/p>$/,
   ],
   [
     "a signature is one clean block",
@@ -229,15 +239,28 @@ test("pasted text keeps its colour only where that is readable", async () => {
   );
 });
 
+test("a letter whose sending is undone keeps the colours that its writer chose", async () => {
+  const yellow = '<p><span style="color: #ffff00; --zm47-dk-fg: red">a</span></p>';
+  const written = `<blockquote>${yellow}</blockquote><table><tr><th>${yellow}</th></tr></table>`;
+  const sent = await call("toEmailHtml", written, LOOK);
+  expect(await call("normaliseHtml", sent)).toMatch(/color: #ffff00.*color: #ffff00/);
+});
+
 test("another sender's signature replaces the last one of its kind", async () => {
   const same = "(html) => html";
-  const swap = (body: string, before: string, after: string) =>
+  const swap = (body: string, before: string, after: string): Promise<string> =>
     page.evaluate(
       `modules.swapSignature(${[body, before, after].map((text) => JSON.stringify(text))}, ${same})`,
     );
   expect(await swap("<i>A</i>text<i>A</i>", "<i>A</i>", "<i>$& B</i>")).toBe("<i>A</i>text<i>$& B</i>");
   expect(await swap("text", "<i>A</i>", "")).toBe("text");
   expect(await swap("text", "<i>A</i>", "<i>B</i>")).toBe("text<br><i>B</i>");
+  // Back and forth between a sender with a signature and one without.
+  const reply =
+    "<p>Hi</p><p></p><i>A</i><p></p><p>On 1/2/2026, Ann wrote:</p><blockquote><p>a</p></blockquote>";
+  expect(await swap(await swap(reply, "<i>A</i>", ""), "", "<i>A</i>")).toBe(reply);
+  const unsigned = reply.replace("<p></p><i>A</i>", "");
+  expect(await swap(await swap(unsigned, "", "<i>A</i>"), "<i>A</i>", "")).toBe(unsigned);
 });
 
 const PERSON = {

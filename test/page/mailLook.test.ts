@@ -35,12 +35,14 @@ const MAILS = {
     <div class="band"><span style="color: #eeeeee">Password</span></div>
     <p style="color: #ffffff"><span style="background: #111111">Badge</span></p>`,
   "words that only the layout keeps apart": `
-    <style>.line { display: block }</style>
+    <style>.line { display: block } .menu a { padding: 0 9px } .sum { float: right }</style>
     <p><b>Seats</b>\n<span>12</span>\n<span>14</span></p>
     <div><span class="line">Street</span><span class="line">Town</span></div>
     <center>One</center><center>Two</center>
     <a style="display: inline-block; padding: 9px" href="https://x.test/d">Home</a><a
-      style="display: inline-block; padding: 9px" href="https://x.test/e"><code>Shop</code></a>`,
+      style="display: inline-block; padding: 9px" href="https://x.test/e"><code>Shop</code></a>
+    <div class="menu"><a href="https://x.test/f">Help</a><a href="https://x.test/f">Account</a></div>
+    <p>Total<span class="sum">€5</span></p>`,
   "lines that the sender hid": `
     <style>
       .preview, div.phone { display: none } .phone { display: block } .wide { display: none }

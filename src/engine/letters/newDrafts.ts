@@ -9,7 +9,7 @@ import type { Account } from "../../common/records/accounts";
 import type { Draft, DraftAttachment, QuotedMail } from "../../common/records/drafts";
 import type { Attachment, EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
 import { neutraliseSignatureMarkers, signatureFor, wrapSignatureHtml } from "../../common/signatures";
-import { textToHtml } from "../../common/textToHtml";
+import { linesToHtml } from "../../common/textToHtml";
 import { stripTracking } from "../../common/tracking/marks";
 import { dataUrl } from "../../core/files/dataUrl";
 import { newId, nowIso } from "../../core/ids";
@@ -177,7 +177,7 @@ const disableSheets = (html: string) => html.replace(/<style(?=[\s/>])/gi, "<sty
  * sends them the text. So neither the composer nor the recipients of the new letter may load it.
  */
 function originalHtml({ store }: EngineContext, body: MessageBody | null): string {
-  if (!body?.html) return textToHtml(body?.text ?? "");
+  if (!body?.html) return linesToHtml(body?.text ?? "");
   const html = disableSheets(stripTracking(body.html, store.getSettings().trackingServiceUrl));
   return body.security?.decrypted ? disarmPictures(html) : html;
 }

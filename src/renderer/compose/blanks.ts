@@ -1,12 +1,17 @@
+import { SIGNATURE_MARKER } from "../../common/signatures";
+
 const NBSP = "\u00a0";
 const TAB = " ".repeat(4);
 const INLINE = new Set("a b code em font i s span strong sub sup u".split(" "));
 
+/** Code shows every space anyway, and a signature stays as it was designed. */
+const isFixed = (element: Element) => element.closest(`pre, [${SIGNATURE_MARKER}]`) !== null;
+
 /**
- * Preserves typed spaces. The editor shows every space, but other programs drop those at the start of a line
- * and collapse a run of them into one.
+ * Preserves typed spaces. The editor shows every space, but HTML drops those at the start of a line and
+ * collapses a run of them into one.
  */
-export function keepBlanks(body: HTMLElement, isFixed: (element: Element) => boolean): void {
+export function keepBlanks(body: HTMLElement): void {
   const walker = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
   let isLost = true;
   const keep = (blanks: string) => {

@@ -8,7 +8,7 @@ import { useT } from "../i18n/useT";
 import { sendingAccountId } from "../store/composing";
 import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
-import { normaliseHtml } from "./editor/documentHtml";
+import { blockContent, normaliseHtml } from "./editor/documentHtml";
 import { contentOf } from "./editor/useComposeEditor";
 import type { OpenDraft } from "./OpenDraft";
 import { swapSignature } from "./signature/signatureHtml";
@@ -19,18 +19,24 @@ function identityIn(accountId: string, address: string): Identity | undefined {
 }
 
 /**
- * Replaces only the part that differs, without notifying the draft. The change is kept out of the undo
+ * Replaces only the blocks that differ, without notifying the draft. The change is kept out of the undo
  * history, or undo would put the old signature under a letter from the new address.
  */
 function replaceContent(editor: Editor, html: string): void {
   const { doc, schema, tr } = editor.state;
-  const next = createDocument(html, schema);
-  const start = doc.content.findDiffStart(next.content);
-  const end = doc.content.findDiffEnd(next.content);
-  if (start === null || !end) return;
-  // Where text repeats, the two searches can overlap.
-  const passed = Math.max(0, start - Math.min(end.a, end.b));
-  tr.replace(start, end.a + passed, next.slice(start, end.b + passed));
+  const blocks = doc.children.map((block) => ({ size: block.nodeSize, html: blockContent(block).html }));
+  let [start, end, rest] = [0, doc.content.size, html];
+  while (blocks[0] && rest.startsWith(blocks[0].html)) {
+    const { size, html: same } = blocks.shift()!;
+    start += size;
+    rest = rest.slice(same.length);
+  }
+  while (blocks[0] && rest.endsWith(blocks.at(-1)!.html)) {
+    const { size, html: same } = blocks.pop()!;
+    end -= size;
+    rest = rest.slice(0, rest.length - same.length);
+  }
+  tr.replaceWith(start, end, rest ? createDocument(rest, schema).content : []);
   editor.view.dispatch(tr.setMeta("addToHistory", false).setMeta("preventUpdate", true));
 }
 

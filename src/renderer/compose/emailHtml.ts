@@ -9,6 +9,9 @@ export interface MailLook {
 }
 
 const MONO = "Consolas, 'Courier New', monospace";
+/** How sent mail shows quotes and header cells, by which the editor recognises its own when a letter comes back. */
+export const SENT_QUOTE_STYLE = "margin:0 0 0 0.8ex;padding-left:1ex;border-left:2px solid #cccccc";
+export const SENT_HEADER_STYLE = "font-weight:bold;text-align:left;background-color:#f3f3f3";
 const SPAN_PROPS = ["color", "background-color", "font-size", "font-family"];
 const BLOCK_PROPS = ["text-align", "margin-left"];
 
@@ -78,7 +81,7 @@ const DRESS: Record<string, (element: HTMLElement, cellFont: string) => void> = 
   ul: list,
   ol: list,
   li: styled("margin:0 0 2px 0"),
-  blockquote: styled("margin:0 0 0 0.8ex;padding-left:1ex;border-left:2px solid #cccccc"),
+  blockquote: styled(SENT_QUOTE_STYLE),
   pre: styled(
     `margin:0;padding:8px 10px;background-color:#f6f6f6;border:1px solid #e3e3e3;font-family:${MONO};font-size:13px;white-space:pre-wrap`,
   ),
@@ -96,8 +99,7 @@ const DRESS: Record<string, (element: HTMLElement, cellFont: string) => void> = 
     setStyle(element, "border-collapse:collapse;margin:0");
   },
   td: (element, font) => dressCell(element, font),
-  th: (element, font) =>
-    dressCell(element, font, ";font-weight:bold;text-align:left;background-color:#f3f3f3"),
+  th: (element, font) => dressCell(element, font, `;${SENT_HEADER_STYLE}`),
   img(element) {
     const width = Number.parseInt(element.getAttribute("width") ?? "", 10);
     const size = `${width > 0 ? `width:${width}px;` : ""}max-width:100%;height:auto`;
@@ -139,7 +141,7 @@ function dress(body: HTMLElement, font: string): void {
   }
   for (const element of ofMessage("span, font")) tidySpan(element);
   for (const link of ofMessage("a[href]")) dressLink(link);
-  keepBlanks(body, (element) => element.closest("pre") !== null || isInSignature(element));
+  keepBlanks(body);
 }
 
 /** Converts a fragment that sets no font of its own, such as a signature. */

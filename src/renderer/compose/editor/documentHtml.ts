@@ -1,5 +1,6 @@
 import { getTextBetween, getTextSerializersFromSchema } from "@tiptap/core";
 import { DOMParser, DOMSerializer, type Node } from "@tiptap/pm/model";
+import { keepBlanks } from "../blanks";
 import { readHtml } from "./readHtml";
 import { SCHEMA } from "./schema";
 
@@ -21,11 +22,12 @@ const pen = {
   createDocumentFragment: () => paper.createDocumentFragment(),
 } as unknown as Document;
 
-function write(block: Node): Written {
+export function blockContent(block: Node): Written {
   const known = written.get(block);
   if (known) return known;
   const holder = paper.createElement("div");
   holder.append(serializer.serializeNode(block, { document: pen }));
+  keepBlanks(holder);
   const textSerializers = getTextSerializersFromSchema(SCHEMA);
   const ownText = textSerializers[block.type.name];
   const result = {
@@ -39,7 +41,7 @@ function write(block: Node): Written {
 }
 
 export function documentContent(document: Node): Written {
-  const blocks = document.children.map(write);
+  const blocks = document.children.map(blockContent);
   return {
     html: blocks.map(({ html }) => html).join(""),
     text: blocks.map(({ text }) => text).join("\n\n"),

@@ -81,15 +81,12 @@ export function sizePx(value: string | null | undefined): number | null {
   return Number.isFinite(size) ? Math.round(size * 10) / 10 : null;
 }
 
-/** A colour as #rrggbb; null if it is transparent or in an unsupported format. */
+/** A colour as #rrggbb; null if it is fully transparent or unknown. */
 export function normalizeHex(value: string | null | undefined): string | null {
-  const text = (value ?? "").trim().toLowerCase();
-  if (/^#[\da-f]{6}$/.test(text)) return text;
-  if (/^#[\da-f]{3}$/.test(text)) return text.replace(/[\da-f]/g, "$&$&");
-  const parts = /^rgba?\(\s*(\d+)\s*,\s*(\d+)\s*,\s*(\d+)\s*(?:,\s*([\d.]+)\s*)?\)$/.exec(text);
-  if (!parts || Number(parts[4] ?? 1) === 0) return null;
-  const channels = parts.slice(1, 4).map((part) => Math.min(255, Number(part)));
-  return `#${channels.map((channel) => channel.toString(16).padStart(2, "0")).join("")}`;
+  const colour = parseColor(value);
+  if (!colour || colour.a === 0) return null;
+  const digits = (channel: number) => Math.min(255, Math.round(channel)).toString(16).padStart(2, "0");
+  return `#${digits(colour.r)}${digits(colour.g)}${digits(colour.b)}`;
 }
 
 const plainStack = (stack: string) =>

@@ -1,5 +1,6 @@
 import { SIGNATURE_MARKER } from "../../../common/signatures";
 import { limitNesting } from "../../mailHtml/nesting";
+import { writeGaps } from "./gaps";
 import { splitAtJumps } from "./numberedLists";
 import { inlineSheetStyles } from "./sheetStyles";
 import { removeUnseen } from "./unseen";
@@ -37,6 +38,7 @@ export function keepMeaning(page: Document): void {
   inlineSheetStyles(page);
   removeUnseen(body);
   keepWordsApart(body);
+  writeGaps(body);
   keepLinksInCode(body);
   for (const list of body.querySelectorAll("ol")) splitAtJumps(list);
   for (const { block, content } of signatures) block.append(...content);

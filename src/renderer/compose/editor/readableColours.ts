@@ -1,14 +1,18 @@
 import { BLACK, contrast, parseColor, WHITE } from "../../mailHtml/colours";
+import { SENT_HEADER_STYLE, SENT_QUOTE_STYLE } from "../emailHtml";
 
 /**
- * The editor keeps the colours of text but not those of cells and blocks, which can leave quoted or pasted text white on
- * white.
+ * The editor keeps the colours of text but not those of cells and blocks, which can leave quoted or pasted text
+ * white on white. Such text is judged once, when it comes in. In a letter that comes back because sending was
+ * undone, the colours were either kept then or chosen by the writer since.
  */
 
 /** Marks the coloured elements of pasted HTML. */
 export const PASTED = "data-nuvelo-pasted";
 
-const LOST_BACKGROUND = '[bgcolor], [background], [style*="background" i]:not(span, font)';
+const KEPT_BACKGROUND = `span, font, th[style$="${SENT_HEADER_STYLE}"]`;
+const LOST_BACKGROUND = `[bgcolor], [background], [style*="background" i]:not(${KEPT_BACKGROUND})`;
+const INCOMING = `blockquote:not([style="${SENT_QUOTE_STYLE}"]), [${PASTED}]`;
 
 export interface Colours {
   color: string | null;
@@ -20,7 +24,7 @@ function leastContrast(element: HTMLElement): number {
   const { style } = element;
   if (style.getPropertyValue("--zm47-dk-fg") || style.getPropertyValue("--zm47-dk-bg")) return 1;
   if (element.closest(LOST_BACKGROUND)) return 3;
-  return element.closest(`blockquote, [${PASTED}]`) ? 2 : 1;
+  return element.closest(INCOMING) ? 2 : 1;
 }
 
 /** Drops the text colour if that makes the text readable, else the background, else both. */

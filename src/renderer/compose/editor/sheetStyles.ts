@@ -5,10 +5,12 @@ import { isTooDeep } from "../../mailHtml/heavyStyles";
  * here, never applied by the browser, since hostile ones could keep it busy for minutes.
  */
 
-/** The properties that control an element's visibility, line breaks and background, and a picture's size. */
+/** What controls an element's visibility, line breaks, gaps and background, and a picture's size. */
 const PROPERTIES =
   `display visibility opacity overflow-x overflow-y width height max-width max-height font-size
-  background-color list-style-type`.split(/\s+/);
+  background-color list-style-type padding-left padding-right margin-left margin-right float`.split(/\s+/);
+/** The editor would read the margin of these as an indent. */
+const INDENTED = "div, p, h1, h2, h3, h4, h5, h6";
 /** Quoted mail is read as it looks in a window of this width. */
 const WINDOW_PX = 800;
 /** The time limit; ordinary mail needs a fraction of it. Once it is up, the weakest rules are skipped. */
@@ -41,7 +43,7 @@ export function inlineSheetStyles(page: Document): void {
   for (const { selector, style } of strongestFirst) {
     if (performance.now() > end) return;
     for (const element of page.querySelectorAll<HTMLElement>(selector)) {
-      if (!own.has(element)) addWeaker(style, element.style);
+      if (!own.has(element)) addWeaker(style, element);
     }
   }
 }
@@ -91,10 +93,11 @@ function specificityOf(selector: string): number {
   return count(/#/g) * 10_000 + count(/[.[]/g) * 100 + count(/(?:^| )[a-z]/gi);
 }
 
-function addWeaker(rule: CSSStyleDeclaration, own: CSSStyleDeclaration): void {
+function addWeaker(rule: CSSStyleDeclaration, element: HTMLElement): void {
+  const own = element.style;
   for (const name of PROPERTIES) {
     const value = rule.getPropertyValue(name);
-    if (!value) continue;
+    if (!value || (name === "margin-left" && element.matches(INDENTED))) continue;
     const priority = rule.getPropertyPriority(name);
     const wins = !own.getPropertyValue(name) || (priority && !own.getPropertyPriority(name));
     if (wins) own.setProperty(name, value, priority);

@@ -23,6 +23,28 @@ function goBelowTable(editor: Editor): boolean {
   return endsInTable;
 }
 
+/** Below a table that ends the message or stands above the signature, Arrow Down needs a new line to go to. */
+function addLineBelowTable(editor: Editor): boolean {
+  const { state, view } = editor;
+  const { $head, empty } = state.selection;
+  const parents = Array.from({ length: $head.depth }, (_, depth) => depth).slice(1);
+  const isInLastRow =
+    parents.some((depth) => $head.node(depth).type.name === "table") &&
+    parents.every((depth) => {
+      const { type, childCount } = $head.node(depth);
+      return type.name === "tableRow" || $head.index(depth) === childCount - 1;
+    });
+  if (!empty || !isInLastRow || !view.endOfTextblock("down")) return false;
+  const below = $head.after(1);
+  const next = state.doc.nodeAt(below);
+  if (next && !next.isAtom) return false;
+  return editor
+    .chain()
+    .insertContentAt(below, { type: "paragraph" })
+    .setTextSelection(below + 1)
+    .run();
+}
+
 /** The shortcuts of webmail programs. Keyboards report some of them as either of the key's characters. */
 export const GmailShortcuts = Extension.create<ComposeKeys>({
   name: "gmailShortcuts",
@@ -46,6 +68,7 @@ export const GmailShortcuts = Extension.create<ComposeKeys>({
       "Mod-Shift-+": () => stepTextSize(editor, 1),
       "Mod-Shift--": () => stepTextSize(editor, -1),
       "Mod-Shift-_": () => stepTextSize(editor, -1),
+      ArrowDown: () => addLineBelowTable(editor),
       "Mod-End": () => goBelowTable(editor),
       "Mod-Enter": always(() => options.onSend()),
     };

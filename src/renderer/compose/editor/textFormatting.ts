@@ -43,6 +43,12 @@ function fontSizeOf(element: HTMLElement): string | null {
   return size ? `${size}px` : null;
 }
 
+function colourOf(element: HTMLElement): string | null {
+  const attribute = element.getAttribute("color") ?? "";
+  // Browsers also accept the attribute without its hash sign.
+  return normalizeHex(element.style.color || attribute) ?? normalizeHex(`#${attribute}`);
+}
+
 const styled = (style: (value: string) => string, name: string) => (attributes: Record<string, unknown>) => {
   const value = attributes[name];
   return typeof value === "string" && value ? { style: style(value) } : {};
@@ -51,7 +57,7 @@ const styled = (style: (value: string) => string, name: string) => (attributes: 
 const READ = {
   fontFamily: (element: HTMLElement) => element.style.fontFamily || faceOf(element),
   fontSize: fontSizeOf,
-  color: (element: HTMLElement) => normalizeHex(element.style.color || element.getAttribute("color")),
+  color: colourOf,
   backgroundColor: (element: HTMLElement) => normalizeHex(element.style.backgroundColor),
 };
 const coloursOf = (element: HTMLElement) =>

@@ -78,6 +78,9 @@ function addSignature(body: string, signature: string): string {
   return page.innerHTML;
 }
 
+/** The empty line between a text and its signature, which is added and removed with the signature. */
+const SPACE_ABOVE = /(?<=>)<p(?: [^>]*)?><\/p>$/;
+
 /**
  * Replaces the last occurrence of one signature block with another. `normalise` converts HTML to the form
  * that the body uses.
@@ -90,6 +93,7 @@ export function swapSignature(
 ): string {
   const wanted = previous.trim() && normalise(previous).trim();
   const at = wanted ? body.lastIndexOf(wanted) : -1;
-  if (at >= 0) return body.slice(0, at) + next + body.slice(at + wanted.length);
-  return next.trim() ? addSignature(body, next) : body;
+  if (at < 0) return next.trim() ? addSignature(body, next) : body;
+  const above = body.slice(0, at);
+  return (next.trim() ? above : above.replace(SPACE_ABOVE, "")) + next + body.slice(at + wanted.length);
 }

@@ -1,0 +1,25 @@
+const INLINE = "a, b, code, em, font, i, label, small, span, strong, u";
+
+/** Whether a length is wide enough to keep two words apart. Anything narrower only makes room within a word. */
+const isWide = (length: string) => Number.parseFloat(length) > (/p[xt]$/.test(length) ? 2 : 0);
+
+/** The outermost element that begins or ends with this one, so that a space beside a link isn't part of it. */
+function outermost(element: Element, side: "previousSibling" | "nextSibling"): Element {
+  let outer = element;
+  while (!outer[side] && outer.parentElement?.matches(INLINE)) outer = outer.parentElement;
+  return outer;
+}
+
+/** Writes spaces where only margins, padding or floating kept words apart, all of which the editor drops. */
+export function writeGaps(body: HTMLElement): void {
+  for (const element of body.querySelectorAll<HTMLElement>(`:is(${INLINE})[style]`)) {
+    const { paddingLeft, marginLeft, paddingRight, marginRight, cssFloat } = element.style;
+    const floats = /left|right/.test(cssFloat);
+    if (floats || isWide(paddingLeft) || isWide(marginLeft)) {
+      outermost(element, "previousSibling").before(" ");
+    }
+    if (floats || isWide(paddingRight) || isWide(marginRight)) {
+      outermost(element, "nextSibling").after(" ");
+    }
+  }
+}

@@ -3,6 +3,7 @@ import { Signals } from "../../common/signals";
 import type { WindowSignals } from "../desktop";
 import type { DevToolsSession } from "./devtools";
 import type { Display } from "./display";
+import { findWindow } from "./findWindow";
 
 /** The physical key code, which is the same in every layout. */
 const ESCAPE = 9;
@@ -19,13 +20,14 @@ export class WindowFrame {
   state: FrameState = "hidden";
   focused = false;
   private id: number | null = null;
-  /** The request in progress. A second one sent before it is done would get lost. */
-  private pending: "show" | "hide" | null = null;
-  /** The last request made before the window was ready. */
-  private wanted: ((id: number) => void) | null = null;
+  /** Sent to the window manager, and not in effect yet. A second request sent meanwhile would get lost. */
+  private inFlight: "show" | "hide" | null = null;
+  /** Only the newest request counts. */
+  private queued: "show" | "hide" | "minimize" | null = null;
   private lastStates: number[] = [];
   private screen = { scale: 1, width: Infinity, height: Infinity };
-  private stopListening: () => void;
+  private readonly stopListening: () => void;
+  private readonly stopSearch: () => void;
 
   constructor(
     private readonly display: Display,
@@ -40,33 +42,56 @@ export class WindowFrame {
       onEscape?: () => void;
     },
   ) {
-    this.stopListening = display.onEvent((event) => void this.follow(event));
-    void display.windows().then((windows) => windows.forEach((id) => void this.consider(id)));
+    this.stopListening = display.onEvent((event) => void this.handle(event));
+    this.stopSearch = findWindow(display, options.pid, (id) => void this.adopt(id));
   }
 
   show(): void {
-    this.whenReady((id) => {
-      if (this.state === "hidden") {
-        this.display.setState(id, this.lastStates);
-        if (this.options.automated) this.display.banish(id);
-        this.display.map(id);
-        this.pending = "show";
-      }
-      if (!this.options.automated) this.display.activate(id);
-    });
+    this.request("show");
   }
 
   hide(): void {
-    this.whenReady((id) => {
-      if (this.state === "hidden") return;
-      // The display replies in order, so this reads the states from before the window is withdrawn.
-      void this.display.numbers(id, "_NET_WM_STATE").then((states) => (this.lastStates = states));
-      this.withdraw(id);
-    });
+    this.request("hide");
   }
 
   minimize(): void {
-    this.whenReady((id) => this.display.minimize(id));
+    this.request("minimize");
+  }
+
+  private request(kind: NonNullable<typeof this.queued>): void {
+    this.queued = kind;
+    this.runQueued();
+  }
+
+  private runQueued(): void {
+    const { id, queued } = this;
+    if (id === null || this.inFlight) return;
+    this.queued = null;
+    if (queued === "show") this.showNow(id);
+    if (queued === "hide" && this.state !== "hidden") this.hideNow(id);
+    if (queued === "minimize") this.display.minimize(id);
+  }
+
+  private showNow(id: number): void {
+    if (this.state === "hidden") {
+      this.display.setState(id, this.lastStates);
+      if (this.options.automated) this.display.banish(id);
+      this.display.map(id);
+      this.inFlight = "show";
+    }
+    // This also brings a visible window to the front.
+    if (!this.options.automated) this.display.activate(id);
+  }
+
+  private hideNow(id: number): void {
+    // The display replies in order, so this reads the states from before the window is withdrawn.
+    void this.display.numbers(id, "_NET_WM_STATE").then((states) => (this.lastStates = states));
+    this.withdraw(id);
+  }
+
+  private withdraw(id: number): void {
+    this.display.withdraw(id);
+    this.inFlight = "hide";
   }
 
   /** The minimum size is given in the page's pixels, and only the browser knows how it scales them. */
@@ -89,22 +114,21 @@ export class WindowFrame {
   }
 
   release(): void {
+    this.stopSearch();
     this.stopListening();
   }
 
-  private whenReady(act: (id: number) => void): void {
-    if (this.id !== null && !this.pending) act(this.id);
-    else this.wanted = act;
+  private async adopt(id: number): Promise<void> {
+    this.id = id;
+    if (this.options.onEscape) this.catchEscape(true);
+    const prepared = [this.applyMinimum(), this.keepIcon(), this.keepTitle()];
+    this.withdraw(id);
+    await Promise.all(prepared);
   }
 
-  private withdraw(id: number): void {
-    this.display.withdraw(id);
-    this.pending = "hide";
-  }
-
-  private async follow(event: XEvent): Promise<void> {
+  private async handle(event: XEvent): Promise<void> {
     if (this.focused && this.display.isInput(event)) return this.display.noteInput();
-    if (this.id === null) return this.search(event);
+    if (this.id === null) return;
     if (this.display.isProperty(event, "_NET_ACTIVE_WINDOW")) return this.readFocus();
     if (event.wid !== this.id) return;
     if (event.name === "KeyPress" && event.keycode === ESCAPE) this.options.onEscape?.();
@@ -113,29 +137,6 @@ export class WindowFrame {
     // The browser replaces our icon with the page's favicon.
     if (this.display.isProperty(event, "_NET_WM_ICON")) await this.keepIcon();
     if (this.display.isProperty(event, "_NET_WM_NAME")) await this.keepTitle();
-  }
-
-  private async search(event: XEvent): Promise<void> {
-    if (event.overrideRedirect) return;
-    if (event.name === "CreateNotify") await this.consider(event.wid);
-    if (event.name === "MapNotify") await this.adopt(event.wid);
-  }
-
-  /** A fast browser may have shown its window before we started to listen. */
-  private async consider(id: number): Promise<void> {
-    if (this.id !== null) return;
-    this.display.watch(id);
-    if (await this.display.isMapped(id)) await this.adopt(id);
-  }
-
-  private async adopt(id: number): Promise<void> {
-    const [pid] = await this.display.numbers(id, "_NET_WM_PID");
-    if (pid === undefined || pid !== this.options.pid() || this.id !== null) return;
-    this.id = id;
-    if (this.options.onEscape) this.catchEscape(true);
-    const prepared = [this.applyMinimum(), this.keepIcon(), this.keepTitle()];
-    this.withdraw(id);
-    await Promise.all(prepared);
   }
 
   private async applyMinimum(): Promise<void> {
@@ -164,12 +165,10 @@ export class WindowFrame {
     const minimized = managed === 3;
     const shown = !minimized && (await this.display.isMapped(this.id!));
     this.change(minimized ? "minimized" : shown ? "shown" : "hidden");
-    const isFollowed = this.pending === "show" ? this.state !== "hidden" : !managed && !shown;
-    if (!this.pending || !isFollowed) return;
-    const { wanted } = this;
-    this.pending = null;
-    this.wanted = null;
-    wanted?.(this.id!);
+    const isInEffect = this.inFlight === "show" ? this.state !== "hidden" : !managed && !shown;
+    if (!this.inFlight || !isInEffect) return;
+    this.inFlight = null;
+    this.runQueued();
   }
 
   private change(state: FrameState): void {

@@ -1,4 +1,5 @@
 import { SIGNATURE_MARKER } from "../../../common/signatures";
+import { removeHeavySpans } from "../../mailHtml/heavyTables";
 import { limitNesting } from "../../mailHtml/nesting";
 import { splitAtJumps } from "./numberedLists";
 import { inlineSheetStyles } from "./sheetStyles";
@@ -20,6 +21,7 @@ export function readHtml(html: string): HTMLElement {
     element.removeAttribute("name");
     if (element.localName === "object") element.removeAttribute("id");
   }
+  removeHeavySpans(page.body);
   keepMeaning(page);
   return page.body;
 }

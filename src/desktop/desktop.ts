@@ -365,6 +365,8 @@ export interface DesktopOptions {
   fetchRemote?: RemoteFetch;
   /** An automated run keeps windows off the screen and leaves the tray, clipboard, notifications and login alone. */
   automated?: boolean;
+  /** A page that hangs isn't replaced. */
+  noWatchdog?: boolean;
   /** Opens the browser's debugging port, for automated runs. */
   debuggingPort?: number;
   /** The browser that draws the windows; without it the first one found on the PATH. */

@@ -7,10 +7,12 @@ import { relayErrors } from "./app/errorRelay";
 import { ignoreStrayClicks } from "./app/strayClicks";
 import { ignoreStrayDrops } from "./app/strayDrops";
 import { LockScreen } from "./lock/LockScreen";
+import { announceInput } from "./recovery/drawing";
 import { hurryEdits } from "./store/edits";
 import { useStore } from "./store/store";
 
 relayErrors();
+announceInput();
 ignoreStrayClicks();
 ignoreStrayDrops();
 addEventListener("beforeunload", hurryEdits);

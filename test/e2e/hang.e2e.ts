@@ -57,6 +57,12 @@ test("a page whose browser is stopped for a while is left alone", async () => {
   expect(await program.page.evaluate("window.isSamePage")).toBe(true);
 });
 
+test("a page that hangs long after anything has happened is replaced", async () => {
+  await program.page.evaluate("void setTimeout(() => { for (;;); }, 12_000)");
+  await expect.poll(() => log().join(), { timeout: 120_000 }).toContain("stopped answering (script)");
+  await program.findNewPage();
+});
+
 test("a mail that hangs the page unopened becomes plain text, and the open letter comes back", async () => {
   await program.page.getByRole("tab", { name: "All" }).click();
   const endless = await program.page.locator("[role=row]", { hasText: "Endless" }).getAttribute("data-id");

@@ -91,6 +91,8 @@ export interface WindowSignals {
   blur: () => void;
   /** The page hung or crashed and is being replaced. */
   pageLost: (loss: PageLoss) => void;
+  /** The page was held up for seconds, and answers again. */
+  pageDelayed: (delay: PageDelay) => void;
   closed: () => void;
 }
 
@@ -102,6 +104,13 @@ export interface PageLoss {
   cause: HangCause | "crash" | "killed";
   /** The last note that the page passed to `nuveloNote`. */
   note: DrawingNote | null;
+}
+
+export interface PageDelay {
+  cause: HangCause;
+  note: DrawingNote | null;
+  /** The processor time that went into it, as far as it was measured. */
+  busyMs: number;
 }
 
 export interface MainWindow {

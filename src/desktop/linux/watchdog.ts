@@ -1,5 +1,5 @@
 import type { DrawingNote } from "../../common/records/drawing";
-import type { HangCause } from "../desktop";
+import type { HangCause, PageDelay } from "../desktop";
 import type { DevToolsSession } from "./devtools";
 import { type ThreadTime, threadTimes } from "./threadTimes";
 
@@ -24,6 +24,8 @@ interface WatchedWindow {
   note(): DrawingNote | null;
   /** The page has missed a check, or answers again. */
   onSilence(isSilent: boolean): void;
+  /** The page answers again after it was held up. */
+  onDelay(delay: PageDelay): void;
   onHang(cause: HangCause): void;
 }
 
@@ -58,6 +60,7 @@ export class Watchdog {
   private workingOn = "";
   /** Known from the second check without an answer. */
   private cause: HangCause | null = null;
+  private delay: Omit<PageDelay, "busyMs"> | null = null;
 
   constructor(
     private readonly browser: DevToolsSession,
@@ -89,6 +92,7 @@ export class Watchdog {
       }
     }
     this.threads = [];
+    this.delay = null;
   }
 
   private checkIn(ms: number): void {
@@ -127,6 +131,10 @@ export class Watchdog {
 
   private answered(): void {
     this.isWaiting = false;
+    if (this.delay) {
+      const busyMs = Math.max(0, ...this.threads.map((thread) => thread.busyMs));
+      this.window.onDelay({ ...this.delay, busyMs });
+    }
     this.cause = null;
     this.restartCount();
     this.window.onSilence(false);
@@ -137,8 +145,12 @@ export class Watchdog {
     const note = this.window.note();
     this.followWork(note);
     const limit = BUSY_LIMIT_MS + extraTime(note);
-    if (this.threads.some(({ busyMs }) => busyMs >= limit)) this.window.onHang(this.cause ?? "layout");
-    else this.probeCause();
+    if (this.threads.some(({ busyMs }) => busyMs >= limit)) {
+      this.window.onHang(this.cause ?? "layout");
+      return;
+    }
+    if (this.cause) this.delay = { cause: this.cause, note };
+    this.probeCause();
   }
 
   /** When the page moves on to another mail, that mail must not be blamed for the previous one's time. */
@@ -151,6 +163,7 @@ export class Watchdog {
 
   private restartCount(): void {
     for (const thread of this.threads) thread.busyMs = 0;
+    this.delay = null;
   }
 
   /** Adds up what the threads have used since the last check. */

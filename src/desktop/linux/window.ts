@@ -249,6 +249,7 @@ export class BrowserWindow implements MainWindow {
         this.hang = { cause, note: this.note };
         watchdog.killPage();
       },
+      onDelay: (delay) => this.signals.emit("pageDelayed", delay),
     });
     this.watchdog = watchdog;
     void ended.then(() => watchdog.stop());

@@ -18,6 +18,7 @@ export const reader: TextsOf<typeof english> = {
   "reading.imagesBlocked": "บล็อกรูปภาพจากภายนอกไว้ {n} รูป",
   "reading.imagesBlockedPlural": "บล็อกรูปภาพจากภายนอกไว้ {n} รูป",
   "reading.plainOnly": "อีเมลนี้แสดงเป็นข้อความธรรมดา เพราะการจัดรูปแบบของอีเมลทำให้หน้าต่างไม่ตอบสนอง",
+  "reading.showFormatting": "แสดงการจัดรูปแบบ",
   "recovery.reloaded": "หน้าต่างไม่ตอบสนอง จึงโหลดใหม่แล้ว",
   "recovery.mail": "โหลดหน้าต่างใหม่แล้ว เพราะอีเมลฉบับหนึ่งทำให้หน้าต่างไม่ตอบสนอง ต่อไปอีเมลนั้นจะแสดงเป็นข้อความธรรมดา",
   "recovery.letter":

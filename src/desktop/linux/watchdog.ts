@@ -7,7 +7,7 @@ const CHECK_MS = 1000;
 /** While nothing happens, checks are rare and ask the page nothing, so that the machine can rest. */
 const RESTING_CHECK_MS = 5000;
 /** Processor time, counted from the first check without an answer. */
-const BUSY_LIMIT_MS = 6000;
+const BUSY_LIMIT_MS = 5000;
 /** Large content legitimately takes longer. */
 const EXTRA_MS_PER_CHARACTER = 0.02;
 /** Anybody can send a large mail, but a letter is the user's own work. */
@@ -78,7 +78,7 @@ export class Watchdog {
   /** Call when the page and the core have talked: the page may be about to draw something new. */
   wake(): void {
     this.hasNews = true;
-    if (this.isResting) this.checkIn(CHECK_MS);
+    if (this.isResting) this.checkIn(0);
   }
 
   /** Kills the page's process and those of its frames. The browser itself can't stop a page in the middle of layout. */
@@ -142,6 +142,7 @@ export class Watchdog {
 
   private judgeSilence(): void {
     this.window.onSilence(true);
+    if (!this.cause) this.restartCount();
     const note = this.window.note();
     this.followWork(note);
     const limit = BUSY_LIMIT_MS + extraTime(note);

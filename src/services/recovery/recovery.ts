@@ -23,7 +23,6 @@ export function recoverySubject(context: EngineContext, letters: Letters, plugin
 
 class PageRecovery implements EngineService {
   private readonly blame = new Blame();
-  private readonly delayBlame = new Blame();
   /** How long each mail has held up the window since the start. */
   private readonly delayMs = new Map<string, number>();
   private waiting: Recovery | null = null;
@@ -56,7 +55,10 @@ class PageRecovery implements EngineService {
 
   /** Delays that are too short for a hang add up, until their mail is shown as plain text. */
   pageDelayed({ cause, note, busyMs }: PageDelay): void {
-    const culprit = this.delayBlame.culpritOf({ cause, note });
+    // Between two slow frames of an animation the page's script is free, as if only the painting were stuck.
+    const loss = { cause: cause === "painting" ? "layout" : cause, note } as const;
+    // A new judge remembers no suspects, so an honest mail isn't blamed for being open at several delays.
+    const culprit = new Blame().culpritOf(loss);
     // The user's own letters, and mail that the user has chosen to see in full, may take their time.
     if (culprit?.kind !== "mail" || culprit.isQuote || culprit.isWhole) return;
     const { store, emit, deps } = this.context;

@@ -91,6 +91,8 @@ export interface WindowSignals {
   blur: () => void;
   /** The page hung or crashed and is being replaced. */
   pageLost: (loss: PageLoss) => void;
+  /** The page was held up for seconds, and answers again. */
+  pageDelayed: (delay: PageDelay) => void;
   closed: () => void;
 }
 
@@ -102,6 +104,13 @@ export interface PageLoss {
   cause: HangCause | "crash" | "killed";
   /** The last note that the page passed to `nuveloNote`. */
   note: DrawingNote | null;
+}
+
+export interface PageDelay {
+  cause: HangCause;
+  note: DrawingNote | null;
+  /** The processor time that went into it, as far as it was measured. */
+  busyMs: number;
 }
 
 export interface MainWindow {
@@ -365,6 +374,8 @@ export interface DesktopOptions {
   fetchRemote?: RemoteFetch;
   /** An automated run keeps windows off the screen and leaves the tray, clipboard, notifications and login alone. */
   automated?: boolean;
+  /** A page that hangs isn't replaced. */
+  noWatchdog?: boolean;
   /** Opens the browser's debugging port, for automated runs. */
   debuggingPort?: number;
   /** The browser that draws the windows; without it the first one found on the PATH. */

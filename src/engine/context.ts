@@ -14,7 +14,7 @@ import type { MailReader } from "../core/mime/parse";
 import type { SecretStore } from "../core/secrets/secretStore";
 import type { SecurityService } from "../core/secure/securityService";
 import type { AttachmentVault } from "../core/vault/attachmentVault";
-import type { Desktop, MainWindow, PageLoss } from "../desktop/desktop";
+import type { Desktop, MainWindow, PageDelay, PageLoss } from "../desktop/desktop";
 import type { OAuthClients } from "../providers/imap/oauthProviders";
 import type { AccountSyncWorker } from "../providers/imap/worker/accountSyncWorker";
 import type { CategoryChange } from "../providers/imap/worker/workerContext";
@@ -124,6 +124,8 @@ export interface EngineService {
   windowShown?(isShown: boolean): void;
   /** The page hung or crashed, and is being replaced. */
   pageLost?(loss: PageLoss): void;
+  /** The page was held up for seconds, and answers again. */
+  pageDelayed?(delay: PageDelay): void;
   /** A service has reported the newest versions of the program. */
   versionsHeard?(version: string, beta?: string): void;
   /** Called every 30 seconds while the program runs. */

@@ -53,6 +53,8 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     driven,
     /** Pictures in mail may come from a test's server on this computer. */
     loopbackPictures: driven && hookIsOn("NUVELOMAIL_TEST_LOOPBACK_PICTURES"),
+    /** For measuring what the watchdog costs. */
+    noWatchdog: hookIsOn("NUVELOMAIL_TEST_NO_WATCHDOG"),
     browser: text("NUVELOMAIL_BROWSER"),
     localAppData: text("LOCALAPPDATA"),
     usesHello: variables.NUVELOMAIL_DISABLE_HELLO !== "1",

@@ -248,6 +248,7 @@ export class Program {
     for (const signal of ["hide", "minimize", "closed"] as const)
       window.on(signal, () => this.context.tell("windowShown", false));
     window.on("pageLost", (loss) => this.context.tell("pageLost", loss));
+    window.on("pageDelayed", (delay) => this.context.tell("pageDelayed", delay));
     watchEditing(window, this.options.desktop, this.broadcast.emit);
     this.broadcast.connect(serveBridge(window.port, this.subjects.requests, (channel) => this.gate(channel)));
     window.on("closed", () => {

@@ -77,6 +77,7 @@ function machineFor(env: Environment, answer: DesktopOptions["answer"]): Desktop
       return (env.loopbackPictures ? publicOrLoopbackFetch : publicFetch)(url, options);
     },
     automated: env.hiddenWindow,
+    noWatchdog: env.noWatchdog,
     debuggingPort: env.debuggingPort ?? undefined,
     browser: env.browser ?? undefined,
   };

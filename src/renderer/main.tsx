@@ -8,10 +8,12 @@ import { ignoreStrayClicks } from "./app/strayClicks";
 import { ignoreStrayDrops } from "./app/strayDrops";
 import { startClock } from "./format/clock";
 import { LockScreen } from "./lock/LockScreen";
+import { announceInput } from "./recovery/drawing";
 import { hurryEdits } from "./store/edits";
 import { useStore } from "./store/store";
 
 relayErrors();
+announceInput();
 ignoreStrayClicks();
 ignoreStrayDrops();
 startClock();

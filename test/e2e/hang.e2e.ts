@@ -44,6 +44,7 @@ const shownText = (text: string) => program.page.frameLocator("article iframe").
 beforeAll(async () => {
   ann = servers.addUser();
   await deliver("Endless", 2, `${ENDLESS}<p>Endless words</p>`);
+  await deliver("Slow", 3, "<h1>Slow words</h1>");
   await deliver("Harmless", 1, "<h1>Harmless words</h1>");
   await startProgram();
   await program.ask("accounts", "add", accountOn(servers, ann, "Ann Lee"));
@@ -55,6 +56,41 @@ test("a page whose browser is stopped for a while is left alone", async () => {
   program.holdUpWindow(8000);
   await sleep(9500);
   expect(await program.page.evaluate("window.isSamePage")).toBe(true);
+});
+
+test("a page that hangs long after anything has happened is replaced", async () => {
+  await program.page.evaluate("void setTimeout(() => { for (;;); }, 12_000)");
+  await expect.poll(() => log().join(), { timeout: 120_000 }).toContain("stopped answering (script)");
+  await program.findNewPage();
+});
+
+test("a mail that holds up the window again and again becomes plain text, until the user asks for more", async () => {
+  await open("Slow");
+  await shownText("Slow words").waitFor();
+  const slow = await program.page.locator("[role=row]", { hasText: "Slow" }).getAttribute("data-id");
+  const headings = program.page.frameLocator("article iframe").locator("h1");
+  const holdUp = () =>
+    program.page.evaluate(`{
+      const note = (working) => nuveloNote(JSON.stringify({ working, changing: [], painting: [], shown: [] }));
+      note([{ kind: "mail", id: "${slow}" }]);
+      for (const end = performance.now() + 4500; performance.now() < end; );
+      note([]);
+    }`);
+  const note = program.page.getByText("This email is shown as plain text because");
+  const holdUpUntilNoted = async () => {
+    await holdUp();
+    await sleep(1000);
+    return note.isVisible();
+  };
+  await expect.poll(holdUpUntilNoted, { timeout: 120_000 }).toBe(true);
+  await shownText("Slow words").waitFor();
+  expect(await headings.count()).toBe(0);
+
+  await program.page.getByRole("button", { name: "Show formatting" }).click();
+  await headings.waitFor();
+  await holdUp();
+  await sleep(1000);
+  expect(await headings.count()).toBe(1);
 });
 
 test("a mail that hangs the page unopened becomes plain text, and the open letter comes back", async () => {

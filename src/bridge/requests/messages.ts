@@ -12,7 +12,8 @@ import type { ChangeFailure } from "../../common/records/sync";
 export interface MessagesRequests {
   list(query: MessageQuery): MessageSummary[];
   get(id: string): MessageSummary | null;
-  body(id: string): MessageContent;
+  /** Formatting that has held up the window is left out unless the user asks for it. */
+  body(id: string, withHeavyFormatting?: boolean): MessageContent;
   thread(threadId: string, accountId: string, openedId: string): Conversation;
   search(query: string, accountId?: string): MessageSummary[];
   loadOlder(scope: OlderScope): OlderResult;
@@ -30,6 +31,8 @@ export interface MessagesRequests {
 
 export interface MessagesEvents {
   "messages:changed": { accountId: string; folderId: string };
+  /** The message has held up the window, and is shown without its formatting from now on. */
+  "messages:plainOnly": { id: string };
   "delete:failed": { accountId: string } & ChangeFailure;
   "mail:moved": AutoMove;
 }

@@ -7,6 +7,8 @@ export interface Drawn {
   size?: number;
   /** A mail that is being drawn as part of a letter. */
   isQuote?: boolean;
+  /** The user has asked to see all of a huge mail. */
+  isWhole?: boolean;
 }
 
 /**

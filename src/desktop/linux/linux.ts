@@ -121,6 +121,7 @@ export async function openLinuxDesktop(
           },
           answer,
           pageServer,
+          noWatchdog: options.noWatchdog ?? false,
           colourScheme: () => theme.scheme,
           suggest: (word) => spelling.suggest(word),
         },

@@ -12,6 +12,8 @@ export class DevToolsPort implements PagePort {
   private readonly listeners = new Set<(text: string) => void>();
   /** Texts that arrived before there was a listener: the page can load before the core's services are ready. */
   private early: string[] = [];
+  /** Called whenever the page or the core has said something. */
+  onTraffic = () => {};
   private readonly bindings = new Map<string, (text: string) => void>([
     ["nuveloSend", (text) => this.hear(text)],
   ]);
@@ -44,7 +46,9 @@ export class DevToolsPort implements PagePort {
       this.context = null;
     });
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
-      if (executionContextId === this.context) this.bindings.get(name)?.(payload);
+      if (executionContextId !== this.context) return;
+      this.onTraffic();
+      this.bindings.get(name)?.(payload);
     });
     const names = [...this.bindings.keys()];
     await Promise.all([
@@ -81,6 +85,7 @@ export class DevToolsPort implements PagePort {
   /** Calls a function in the page. */
   async call(functionDeclaration: string, values: readonly unknown[]) {
     if (!this.session || this.context === null) throw new Error("no page is loaded");
+    this.onTraffic();
     const { result, exceptionDetails } = await this.session.send("Runtime.callFunctionOn", {
       functionDeclaration,
       executionContextId: this.context,

@@ -1,10 +1,12 @@
 import type { DrawingNote } from "../../common/records/drawing";
-import type { HangCause } from "../desktop";
+import type { HangCause, PageDelay } from "../desktop";
 import type { DevToolsSession } from "./devtools";
 import { type ThreadTime, threadTimes } from "./threadTimes";
 
 const CHECK_MS = 1000;
-/** Processor time, counted from the second check without an answer. */
+/** While nothing happens, checks are rare and ask the page nothing, so that the machine can rest. */
+const RESTING_CHECK_MS = 5000;
+/** Processor time, counted from the first check without an answer. */
 const BUSY_LIMIT_MS = 5000;
 /** Large content legitimately takes longer. */
 const EXTRA_MS_PER_CHARACTER = 0.02;
@@ -12,6 +14,8 @@ const EXTRA_MS_PER_CHARACTER = 0.02;
 const MOST_EXTRA_MS = { mail: 5000, letter: 55_000 };
 /** A thread that uses less between two checks is waiting for something, not working. */
 const IDLE_MS = 20;
+/** A thread that uses more of its time may be hanging. A small animation needs less. */
+const BUSY_SHARE = 0.1;
 
 /** A visible page must also draw a frame: its script can be idle while painting is stuck. */
 const PING = "document.hidden || new Promise(requestAnimationFrame)";
@@ -20,13 +24,19 @@ interface WatchedWindow {
   note(): DrawingNote | null;
   /** The page has missed a check, or answers again. */
   onSilence(isSilent: boolean): void;
+  /** The page answers again after it was held up. */
+  onDelay(delay: PageDelay): void;
   onHang(cause: HangCause): void;
 }
 
-/** A thread of the page, of one of its frames, or of the process that paints the window. */
-interface DrawingThread extends ThreadTime {
+interface DrawingProcess {
   pid: number;
   isGpu: boolean;
+}
+
+/** A thread of the page, of one of its frames, or of the process that paints the window. */
+interface DrawingThread extends DrawingProcess, ThreadTime {
+  isBusy: boolean;
   /** Processor time that it has used without a pause while the page was silent. */
   busyMs: number;
 }
@@ -34,23 +44,41 @@ interface DrawingThread extends ThreadTime {
 /**
  * Detects a hung page. Silence alone proves nothing, since the machine may be asleep or overloaded, or a process may
  * be stopped. So this measures the processor time that one thread uses while the page is silent.
+ *
+ * Asking the page wakes all processes of the browser. That is only done after something has happened: the page and the
+ * core have talked, or one of the threads is busy.
  */
 export class Watchdog {
-  private readonly timer = setInterval(() => void this.check(), CHECK_MS).unref();
-  private hasAnswered = true;
-  private isMeasuring = false;
+  private timer: NodeJS.Timeout | undefined;
+  private isResting = false;
+  private isStopped = false;
+  private hasNews = true;
+  private isWaiting = false;
+  private processes: DrawingProcess[] = [];
   private threads: DrawingThread[] = [];
+  private measuredAt = 0;
   private workingOn = "";
-  private cause: HangCause = "layout";
+  /** Known from the second check without an answer. */
+  private cause: HangCause | null = null;
+  private delay: Omit<PageDelay, "busyMs"> | null = null;
 
   constructor(
     private readonly browser: DevToolsSession,
     private readonly page: DevToolsSession,
     private readonly window: WatchedWindow,
-  ) {}
+  ) {
+    this.checkIn(CHECK_MS);
+  }
 
   stop(): void {
-    clearInterval(this.timer);
+    this.isStopped = true;
+    clearTimeout(this.timer);
+  }
+
+  /** Call when the page and the core have talked: the page may be about to draw something new. */
+  wake(): void {
+    this.hasNews = true;
+    if (this.isResting) this.checkIn(0);
   }
 
   /** Kills the page's process and those of its frames. The browser itself can't stop a page in the middle of layout. */
@@ -64,23 +92,66 @@ export class Watchdog {
       }
     }
     this.threads = [];
+    this.delay = null;
   }
 
-  private async check(): Promise<void> {
-    const isSilent = !this.hasAnswered;
-    this.hasAnswered = false;
+  private checkIn(ms: number): void {
+    clearTimeout(this.timer);
+    if (this.isStopped) return;
+    this.isResting = ms === RESTING_CHECK_MS;
+    this.timer = setTimeout(() => this.check(), ms).unref();
+  }
+
+  private check(): void {
+    this.measure();
+    const isQuiet = !this.isWaiting && !this.hasNews && !this.threads.some(({ isBusy }) => isBusy);
+    if (this.isWaiting) this.judgeSilence();
+    // Asks a silent page again, too: a page that is replaced takes the question with it.
+    if (!isQuiet) this.ask();
+    // Something that ends soon, such as an animation, may still be going on.
+    const isChanging = (this.window.note()?.changing.length ?? 0) > 0;
+    this.checkIn(isQuiet && !isChanging ? RESTING_CHECK_MS : CHECK_MS);
+  }
+
+  private ask(): void {
+    this.hasNews = false;
+    this.isWaiting = true;
     // An error counts as an answer too: the page is navigating away or has crashed.
     const answered = () => this.answered();
     this.page.send("Runtime.evaluate", { expression: PING, awaitPromise: true }).then(answered, answered);
-    if (!isSilent) return;
+    this.browser.send("SystemInfo.getProcessInfo").then(
+      ({ processInfo }) => {
+        this.processes = processInfo
+          .filter(({ type }) => type === "renderer" || type === "GPU")
+          .map(({ id, type }) => ({ pid: id, isGpu: type === "GPU" }));
+      },
+      () => {},
+    );
+  }
 
+  private answered(): void {
+    this.isWaiting = false;
+    if (this.delay) {
+      const busyMs = Math.max(0, ...this.threads.map((thread) => thread.busyMs));
+      this.window.onDelay({ ...this.delay, busyMs });
+    }
+    this.cause = null;
+    this.restartCount();
+    this.window.onSilence(false);
+  }
+
+  private judgeSilence(): void {
     this.window.onSilence(true);
-    await this.measure();
+    if (!this.cause) this.restartCount();
     const note = this.window.note();
     this.followWork(note);
     const limit = BUSY_LIMIT_MS + extraTime(note);
-    if (this.threads.some(({ busyMs }) => busyMs >= limit)) this.window.onHang(this.cause);
-    else this.probeCause();
+    if (this.threads.some(({ busyMs }) => busyMs >= limit)) {
+      this.window.onHang(this.cause ?? "layout");
+      return;
+    }
+    if (this.cause) this.delay = { cause: this.cause, note };
+    this.probeCause();
   }
 
   /** When the page moves on to another mail, that mail must not be blamed for the previous one's time. */
@@ -88,49 +159,42 @@ export class Watchdog {
     const id = note?.working.at(-1)?.id;
     if (id === undefined || id === this.workingOn) return;
     this.workingOn = id;
+    this.restartCount();
+  }
+
+  private restartCount(): void {
     for (const thread of this.threads) thread.busyMs = 0;
+    this.delay = null;
   }
 
-  private answered(): void {
-    this.hasAnswered = true;
-    this.threads = [];
-    this.cause = "layout";
-    this.window.onSilence(false);
-  }
-
-  private async measure(): Promise<void> {
-    if (this.isMeasuring) return;
-    this.isMeasuring = true;
-    const info = await this.browser.send("SystemInfo.getProcessInfo").catch(() => null);
-    this.isMeasuring = false;
-    if (!info || this.hasAnswered) return;
-
-    const threads = info.processInfo
-      .filter(({ type }) => type === "renderer" || type === "GPU")
-      .flatMap(({ id: pid, type }) =>
-        threadTimes(pid).map((time) => ({
-          ...time,
-          pid,
-          isGpu: type === "GPU",
-          busyMs: this.busyTime(time),
-        })),
-      );
+  /** Adds up what the threads have used since the last check. */
+  private measure(): void {
+    const elapsedMs = performance.now() - this.measuredAt;
+    this.measuredAt += elapsedMs;
+    const before = new Map(this.threads.map((thread) => [thread.id, thread]));
+    const times = this.processes.flatMap((owner) =>
+      threadTimes(owner.pid).map((time) => ({ ...owner, ...time })),
+    );
     // A plug-in may keep its own process busy while that of the page is stopped.
-    this.threads = threads.some(({ isStopped }) => isStopped) ? [] : threads;
-  }
-
-  private busyTime({ id, usedMs }: ThreadTime): number {
-    const before = this.threads.find((known) => known.id === id);
-    if (!before || usedMs - before.usedMs < IDLE_MS) return 0;
-    // If the core itself was held up, the page's answer may just not have been read yet.
-    return before.busyMs + Math.min(usedMs - before.usedMs, CHECK_MS);
+    const isAnyStopped = times.some(({ isStopped }) => isStopped);
+    this.threads = times.map((thread) => {
+      const { usedMs, busyMs } = before.get(thread.id) ?? { usedMs: thread.usedMs, busyMs: 0 };
+      const recentMs = thread.usedMs - usedMs;
+      const isPausing = isAnyStopped || !this.isWaiting || recentMs < IDLE_MS;
+      return {
+        ...thread,
+        isBusy: recentMs > elapsedMs * BUSY_SHARE,
+        // If the core itself was held up, the page's answer may just not have been read yet.
+        busyMs: isPausing ? 0 : busyMs + Math.min(recentMs, CHECK_MS),
+      };
+    });
   }
 
   /** The first command interrupts a running script, the second needs a free main thread. Layout lets neither through. */
   private probeCause(): void {
     this.cause = "layout";
     const found = (cause: HangCause) => () => {
-      if (this.cause !== "painting") this.cause = cause;
+      if (this.cause && this.cause !== "painting") this.cause = cause;
     };
     this.page.send("Performance.getMetrics").then(found("script"), () => {});
     this.page.send("Runtime.evaluate", { expression: "0" }).then(found("painting"), () => {});

@@ -27,6 +27,7 @@ interface MainWindowHost extends PageWindowHost {
   startBrowser: () => Browser;
   answer: Answerer;
   pageServer: PageServer;
+  noWatchdog: boolean;
   colourScheme: () => "light" | "dark";
   /** Suggestions for a misspelt word; null for a correct one. */
   suggest: (word: string) => Promise<string[] | null>;
@@ -67,6 +68,7 @@ export class BrowserWindow implements MainWindow {
   private navigatingTo: string | null = null;
   private isAsked = false;
   private secondTry: NodeJS.Timeout | undefined;
+  private watchdog: Watchdog | null = null;
   private note: DrawingNote | null = null;
   private hang: PageLoss | null = null;
   private reloadedAt = 0;
@@ -87,6 +89,7 @@ export class BrowserWindow implements MainWindow {
     this.pagePort.addBinding("nuveloNote", (note) => {
       this.note = JSON.parse(note);
     });
+    this.pagePort.onTraffic = () => this.watchdog?.wake();
     this.start();
   }
 
@@ -215,7 +218,12 @@ export class BrowserWindow implements MainWindow {
     session.on("Page.lifecycleEvent", ({ frameId, name }) => {
       if (frameId === targetId && name === "load") this.loaded(session).catch(() => {});
     });
-    this.watchPage(browser, session, targetId);
+    if (!this.host.noWatchdog) this.watchForHangs(browser, session);
+    tools.browser.on("Target.targetCrashed", ({ targetId: crashed, status }) => {
+      if (crashed !== targetId) return;
+      this.reportLoss(status === "killed" ? "killed" : "crash");
+      this.replacePage(session);
+    });
     // The page may have loaded already, so the following applies to both it and future pages.
     await Promise.all([
       session.send("Page.enable"),
@@ -230,7 +238,7 @@ export class BrowserWindow implements MainWindow {
     ]);
   }
 
-  private watchPage({ tools, ended }: Browser, session: DevToolsSession, pageId: string): void {
+  private watchForHangs({ tools, ended }: Browser, session: DevToolsSession): void {
     const watchdog = new Watchdog(tools.browser, session, {
       note: () => this.note,
       onSilence: (isSilent) => {
@@ -241,13 +249,10 @@ export class BrowserWindow implements MainWindow {
         this.hang = { cause, note: this.note };
         watchdog.killPage();
       },
+      onDelay: (delay) => this.signals.emit("pageDelayed", delay),
     });
+    this.watchdog = watchdog;
     void ended.then(() => watchdog.stop());
-    tools.browser.on("Target.targetCrashed", ({ targetId, status }) => {
-      if (targetId !== pageId) return;
-      this.reportLoss(status === "killed" ? "killed" : "crash");
-      this.replacePage(session);
-    });
   }
 
   private reportLoss(cause: PageLoss["cause"]): void {

@@ -121,7 +121,7 @@ export class LocalDrafts {
   }
 
   /** The content of a letter whose server copy is missing, or is older than the version being sent. */
-  async content(messageId: string): Promise<MessageContent | null> {
+  async content(messageId: string, withHeavyFormatting: boolean): Promise<MessageContent | null> {
     const { store } = this.context;
     const message = store.getMessage(messageId);
     const id = message ? this.letterBehind(message)?.id : localDraftId(messageId);
@@ -131,7 +131,8 @@ export class LocalDrafts {
     const { html, text } = draft;
     const auth = { spf: "unknown", dkim: "unknown", dmarc: "unknown" } as const;
     const attachments = message ? store.listAttachments(messageId) : [];
-    return { body: withoutHangingHtml(store, { messageId, html, text, headers: {}, auth }), attachments };
+    const body = { messageId, html, text, headers: {}, auth };
+    return { body: withHeavyFormatting ? body : withoutHangingHtml(store, body), attachments };
   }
 
   conversation(messageId: string): Conversation {

@@ -13,7 +13,11 @@ const REREAD_MS = 5000;
 
 /** Loads bodies and attachments from local storage if possible, otherwise through the account's worker. */
 
-export async function messageContent(context: EngineContext, id: string): Promise<MessageContent> {
+export async function messageContent(
+  context: EngineContext,
+  id: string,
+  withHeavyFormatting = false,
+): Promise<MessageContent> {
   const { store, emit } = context;
   const message = store.getMessage(id);
   if (!message) return { body: null, attachments: [] };
@@ -29,7 +33,7 @@ export async function messageContent(context: EngineContext, id: string): Promis
     }
   }
   const stored = store.getBody(id);
-  const body = stored && withoutHangingHtml(store, stored);
+  const body = stored && !withHeavyFormatting ? withoutHangingHtml(store, stored) : stored;
   const attachments = markInline(store.listAttachments(id), body?.html);
   return { body, attachments, risk: store.getMessage(id)?.risk ?? null };
 }

@@ -40,7 +40,9 @@ export function messagesSubject(context: EngineContext, { localDrafts }: Letters
       messages: {
         list: (query) => localDrafts.merge(query, store.listMessages(query)),
         get: (id) => localDrafts.get(id),
-        body: async (id) => (await localDrafts.content(id)) ?? messageContent(context, id),
+        body: async (id, withHeavyFormatting = false) =>
+          (await localDrafts.content(id, withHeavyFormatting)) ??
+          messageContent(context, id, withHeavyFormatting),
         async thread(threadId, accountId, openedId) {
           if (openedId && localDraftId(openedId)) return localDrafts.conversation(openedId);
           const { thread, messages } = await conversation(context, threadId, accountId, openedId);

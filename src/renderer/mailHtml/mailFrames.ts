@@ -73,7 +73,7 @@ export function writeAhead(body: CleanBody, look: FrameLook): void {
   if (ready.frame.doc.getAnimations().length > 0) dropReady();
 }
 
-function dropReady(): void {
+export function dropReady(): void {
   ready?.frame.stop();
   ready?.frame.element.parentElement?.remove();
   ready = null;

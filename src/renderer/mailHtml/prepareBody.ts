@@ -1,6 +1,7 @@
 import { bodyAttributes, yieldToFrame } from "./bodyAttributes";
 import type { Pieces } from "./foldQuotes";
 import { removeHeavyStyles } from "./heavyStyles";
+import { removeHeavySpans } from "./heavyTables";
 import { blockRemoteImages, removeEndlessPictures, resolveCidImages } from "./pictures";
 import { removePiledMarks } from "./piledMarks";
 import { sanitize } from "./sanitize";
@@ -38,6 +39,7 @@ export function prepareBody(parts: Pieces, { remotePictures, whole, resolveCid }
     const { body } = root.ownerDocument;
     yieldToFrame(body);
     removeHeavyStyles(root);
+    removeHeavySpans(root);
     removeEndlessPictures(root);
     removePiledMarks(root);
     resolveCidImages(root, resolveCid);

@@ -45,6 +45,7 @@ export const MessageCard = memo(function MessageCard({
   actions,
 }: MessageCardProps) {
   const onFocus = () => actions.focus(row.id);
+  const t = useT();
   const [showImages, setShowImages] = useState(false);
   const [showWhole, setShowWhole] = useState(false);
   const content = useMessageContent(row, expanded);
@@ -83,8 +84,20 @@ export const MessageCard = memo(function MessageCard({
             blocked={clean?.blocked ?? 0}
             onShowImages={() => setShowImages(true)}
           />
-          {content.body?.isPlainOnly && <PlainOnlyNote />}
-          {clean?.isShortened && <ShortenedNote onShowWhole={() => setShowWhole(true)} />}
+          {content.body?.isPlainOnly && (
+            <CutNote
+              text={t("reading.plainOnly")}
+              action={t("reading.showFormatting")}
+              onAction={content.showFormatting}
+            />
+          )}
+          {clean?.isShortened && (
+            <CutNote
+              text={t("reading.shortened")}
+              action={t("reading.showWhole")}
+              onAction={() => setShowWhole(true)}
+            />
+          )}
           {hasPage && light.appDark && <LightSwitch {...light} />}
           {content.body && !content.loading && (
             <MessageHelp message={message} translation={translation} onTranslation={onTranslation} />
@@ -93,6 +106,7 @@ export const MessageCard = memo(function MessageCard({
             <CardBody
               content={content}
               clean={clean}
+              isWhole={showWhole}
               dark={light.appDark && !light.onLight}
               focused={focused}
               onFocus={onFocus}
@@ -121,18 +135,13 @@ function useCleanBody(
   return cleanBody(content.body, showImages ? { ...how, remotePictures: true } : how);
 }
 
-function PlainOnlyNote() {
-  const t = useT();
-  return <p className="mx-5 mt-2 rounded-lg bg-sunken px-3 py-2 text-sm">{t("reading.plainOnly")}</p>;
-}
-
-function ShortenedNote({ onShowWhole }: { onShowWhole: () => void }) {
-  const t = useT();
+/** Says that less than the whole mail is shown, and why. */
+function CutNote({ text, action, onAction }: { text: string; action: string; onAction: () => void }) {
   return (
     <p className="mx-5 mt-2 flex flex-wrap items-center gap-2 rounded-lg bg-sunken py-1.5 pr-1.5 pl-3 text-sm">
-      <span className="mr-auto">{t("reading.shortened")}</span>
-      <Button size="sm" onClick={onShowWhole}>
-        {t("reading.showWhole")}
+      <span className="mr-auto">{text}</span>
+      <Button size="sm" onClick={onAction}>
+        {action}
       </Button>
     </p>
   );
@@ -144,12 +153,14 @@ const hasText = ({ html, text }: MessageBody) => Boolean(html?.trim() || text?.t
 function CardBody({
   content: { loading, error, body, reload },
   clean,
+  isWhole,
   dark,
   focused,
   onFocus,
 }: {
   content: MessageContent & { reload: () => void };
   clean: CleanBody | null;
+  isWhole: boolean;
   dark: boolean;
   focused: boolean;
   onFocus: () => void;
@@ -177,7 +188,7 @@ function CardBody({
       )}
       {body && clean && hasText(body) && (
         <MailFrame
-          drawn={drawnMail(body)}
+          drawn={drawnMail(body, isWhole)}
           body={clean}
           dark={dark}
           focused={focused}

@@ -41,10 +41,11 @@ export function showing(
   };
 }
 
-export const drawnMail = ({ messageId, html, text }: MessageBody): Drawn => ({
+export const drawnMail = ({ messageId, html, text }: MessageBody, isWhole = false): Drawn => ({
   kind: "mail",
   id: messageId,
   size: (html || text)?.length ?? 0,
+  isWhole,
 });
 
 const cleaned = new WeakMap<MessageBody, { how: Showing; clean: CleanBody }>();
@@ -55,7 +56,7 @@ export function cleanBody(body: MessageBody, how: Showing): CleanBody {
   if (known && Object.entries(how).every(([key, value]) => known.how[key as keyof Showing] === value)) {
     return known.clean;
   }
-  const clean = workOn(drawnMail(body), () => foldAndClean(body, how));
+  const clean = workOn(drawnMail(body, how.whole), () => foldAndClean(body, how));
   cleaned.set(body, { how, clean });
   return clean;
 }

@@ -1,6 +1,6 @@
 import { isDraftCopy } from "../../common/draftMessageIds";
 import type { MessageSummary } from "../../common/records/messages";
-import { writeAhead } from "../mailHtml/mailFrames";
+import { dropReady, writeAhead } from "../mailHtml/mailFrames";
 import { drawInTurn, markUntilPainted, workOn } from "../recovery/drawing";
 import { useStore } from "../store/store";
 import { currentPalette } from "../theme/usePalette";
@@ -17,6 +17,12 @@ interface EarlyMail {
 
 /** The message that will probably be opened next, with all the data that its conversation needs. */
 let ahead: { id: string; mail: EarlyMail | null } | null = null;
+
+mail.on("messages:plainOnly", ({ id }) => {
+  if (ahead?.id !== id) return;
+  ahead = null;
+  dropReady();
+});
 
 export const readEarly = (id: string): EarlyMail | null => (ahead?.id === id ? ahead.mail : null);
 

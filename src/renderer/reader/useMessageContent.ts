@@ -33,7 +33,7 @@ const NOTHING: MessageContent = {
 export function useMessageContent(
   message: MessageSummary,
   open: boolean,
-): MessageContent & { reload: () => void } {
+): MessageContent & { reload: () => void; showFormatting: () => void } {
   const { id } = message;
   const unread = useRef(false);
   unread.current = !message.flags.seen;
@@ -41,7 +41,7 @@ export function useMessageContent(
   const isNew = open && content === NOTHING;
   const ready = isNew ? readEarly(id)?.content : undefined;
   if (ready) setContent({ ...NOTHING, ...ready });
-  const [tick, setTick] = useState(0);
+  const [round, setRound] = useState({ count: 0, withHeavyFormatting: false });
 
   // Depends only on the id, since a message's record is replaced whenever its folder changes.
   useEffect(() => {
@@ -55,14 +55,14 @@ export function useMessageContent(
     };
     const load = async () => {
       add({ loading: true, error: null });
-      const { body, attachments, risk = null } = await mail.messages.body(id);
+      const { body, attachments, risk = null } = await mail.messages.body(id, round.withHeavyFormatting);
       if (!current) return;
       add({ body, attachments, risk });
       followOpening(id, unread.current);
       const pictures = await inlinePictures(attachments, () => current);
       if (pictures.size > 0) add({ pictures });
     };
-    const early = tick === 0 ? readEarly(id)?.content : undefined;
+    const early = round.count === 0 ? readEarly(id)?.content : undefined;
     if (early) {
       setContent((before) => (before.body === early.body ? before : { ...NOTHING, ...early }));
       followOpening(id, unread.current);
@@ -79,9 +79,14 @@ export function useMessageContent(
     return () => {
       current = false;
     };
-  }, [id, open, tick]);
+  }, [id, open, round]);
 
-  const reload = useCallback(() => setTick((count) => count + 1), []);
+  const reload = useCallback(() => setRound((last) => ({ ...last, count: last.count + 1 })), []);
+  const showFormatting = () => setRound(({ count }) => ({ count: count + 1, withHeavyFormatting: true }));
+  useEffect(
+    () => mail.on("messages:plainOnly", (message) => open && message.id === id && reload()),
+    [id, open, reload],
+  );
   const { accountId } = message;
   const failed = content.error !== null;
   useEffect(() => {
@@ -99,6 +104,7 @@ export function useMessageContent(
     ...content,
     loading: content.loading || isNew,
     reload,
+    showFormatting,
   };
 }
 

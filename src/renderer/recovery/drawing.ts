@@ -23,6 +23,21 @@ function sendNote(): void {
   lastNote = text;
 }
 
+const INPUT = ["keydown", "pointerdown", "scroll"];
+const INPUT_PAUSE_MS = 1000;
+
+/** Repeats the note after input, because the core watches the page only while something happens. */
+export function announceInput(): void {
+  let announcedAt = 0;
+  const announce = () => {
+    if (performance.now() - announcedAt < INPUT_PAUSE_MS) return;
+    announcedAt = performance.now();
+    lastNote = "";
+    sendNote();
+  };
+  for (const type of INPUT) addEventListener(type, announce, { capture: true, passive: true });
+}
+
 /** Adds an entry to the note. Returns a function that removes it. */
 export function mark(stage: keyof DrawingNote, drawn: Drawn): () => void {
   const entry = { stage, drawn };

@@ -1,10 +1,10 @@
 import type { Drawn, Recovery } from "../../common/records/drawing";
 import { textToHtml } from "../../common/textToHtml";
 import { newId } from "../../core/ids";
-import type { PageLoss } from "../../desktop/desktop";
+import type { PageDelay, PageLoss } from "../../desktop/desktop";
 import type { EngineContext, EngineService } from "../../engine/context";
 import type { Letters } from "../../engine/letters/letters";
-import { showAsPlainText } from "../../engine/mail/plainOnly";
+import { isPlainOnly, showAsPlainText } from "../../engine/mail/plainOnly";
 import type { Subject } from "../../engine/subject";
 import type { PluginHost } from "../plugins/pluginHost";
 import { Blame } from "./blame";
@@ -12,6 +12,8 @@ import { Blame } from "./blame";
 /** A letter that hangs every new page must not be reopened endlessly. */
 const MOST_REOPENINGS = 3;
 const REOPENINGS_WINDOW_MS = 120_000;
+/** A mail may hold up the window for this long in all. The watchdog misses the first second or two of each delay. */
+const MAIL_DELAY_MAX_MS = 2000;
 
 /** After the page hung or crashed: keeps the culprit from doing it again, and tells the new page what was open. */
 export function recoverySubject(context: EngineContext, letters: Letters, plugins: PluginHost | null) {
@@ -21,6 +23,8 @@ export function recoverySubject(context: EngineContext, letters: Letters, plugin
 
 class PageRecovery implements EngineService {
   private readonly blame = new Blame();
+  /** How long each mail has held up the window since the start. */
+  private readonly delayMs = new Map<string, number>();
   private waiting: Recovery | null = null;
   /** The times of the recent losses that a letter may have caused. */
   private unsolved: number[] = [];
@@ -47,6 +51,24 @@ class PageRecovery implements EngineService {
       draftIds: this.mayReopen(culprit) ? draftIds : [],
       culprit: culprit && this.disarm(culprit),
     };
+  }
+
+  /** Delays that are too short for a hang add up, until their mail is shown as plain text. */
+  pageDelayed({ cause, note, busyMs }: PageDelay): void {
+    // Between two slow frames of an animation the page's script is free, as if only the painting were stuck.
+    const loss = { cause: cause === "painting" ? "layout" : cause, note } as const;
+    // A new judge remembers no suspects, so an honest mail isn't blamed for being open at several delays.
+    const culprit = new Blame().culpritOf(loss);
+    // The user's own letters, and mail that the user has chosen to see in full, may take their time.
+    if (culprit?.kind !== "mail" || culprit.isQuote || culprit.isWhole) return;
+    const { store, emit, deps } = this.context;
+    const { id } = culprit;
+    const totalMs = (this.delayMs.get(id) ?? 0) + busyMs;
+    this.delayMs.set(id, totalMs);
+    if (totalMs < MAIL_DELAY_MAX_MS || isPlainOnly(store, id)) return;
+    deps.log?.warn("window", `mail ${id} has held up the page (${cause}) and becomes plain text`);
+    showAsPlainText(store, id);
+    emit("messages:plainOnly", { id });
   }
 
   take(): Recovery | null {

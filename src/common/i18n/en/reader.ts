@@ -19,6 +19,7 @@ export const reader = {
     "This email is built in an unusual way, so only its beginning is shown. Text and attachments may be missing.",
   "reading.plainOnly":
     "This email is shown as plain text because its formatting made the window stop responding.",
+  "reading.showFormatting": "Show formatting",
   "recovery.reloaded": "The window stopped responding and was reloaded.",
   "recovery.mail":
     "The window was reloaded because an email made it stop responding. That email is now shown as plain text.",

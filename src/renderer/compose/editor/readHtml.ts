@@ -1,4 +1,5 @@
 import { SIGNATURE_MARKER } from "../../../common/signatures";
+import { removeHeavySpans } from "../../mailHtml/heavyTables";
 import { limitNesting } from "../../mailHtml/nesting";
 import { writeGaps } from "./gaps";
 import { splitAtJumps } from "./numberedLists";
@@ -22,6 +23,7 @@ export function readHtml(html: string): HTMLElement {
     element.removeAttribute("name");
     if (element.localName === "object") element.removeAttribute("id");
   }
+  removeHeavySpans(page.body);
   keepMeaning(page);
   return page.body;
 }

@@ -1,0 +1,21 @@
+/** The browser lays out every place in a table's grid, even if all of them belong to one cell. */
+const MOST_PLACES = 100_000;
+
+/** Cells that span thousands of columns could keep the browser busy for minutes. Hardly any mail has so many. */
+export function removeHeavySpans(body: HTMLElement): void {
+  const rows = body.querySelectorAll("tr").length;
+  const spanning = body.querySelectorAll<HTMLElement>("[colspan], [rowspan], [span]");
+  let places = 0;
+  for (const element of spanning) {
+    const {
+      colSpan = 1,
+      rowSpan = 1,
+      span = 1,
+    } = element as Partial<HTMLTableCellElement & HTMLTableColElement>;
+    places += colSpan * span * Math.min(rowSpan, rows);
+  }
+  if (places <= MOST_PLACES) return;
+  for (const element of spanning) {
+    for (const name of ["colspan", "rowspan", "span"]) element.removeAttribute(name);
+  }
+}

@@ -68,9 +68,9 @@ export class DraftCopies {
     if (!folder) return;
     if (payload.draftId) return this.removeOlder(folder, payload.draftId);
     const copy = { ...payload, ids: [payload.remoteDraftId], remoteIds: [payload.remoteDraftId] };
-    await withMailOnServer(this.context, folder, copy, (counted, uids) =>
-      this.removeCopies(counted, present(uids)),
-    );
+    const remove = (counted: Folder, uids: (string | undefined)[]) =>
+      this.removeCopies(counted, present(uids));
+    await withMailOnServer(this.context, folder, copy, remove, { byMessageId: true });
   }
 
   /** Removes the copies of a draft that has been sent and deleted. */

@@ -338,12 +338,56 @@ describe("changes", () => {
     expect(await onServer("Drafts")).toEqual(["draft", "written-elsewhere"]);
   });
 
+  it("keep a draft's newest copy however often it is saved after the server has renumbered Drafts", async () => {
+    const test = mailbox.worker();
+    await test.worker.syncNow();
+    const save = async (text: string) => {
+      await test.pushDraft(draftCopy(text), test.db.getDraftPlace("draft")?.remoteDraftId ?? null);
+      await test.worker.replayOutbox();
+    };
+    const renumber = async (copy: string) => {
+      await withClient(servers, mailbox.user, async (client) => {
+        await client.mailboxDelete("Drafts");
+        await client.mailboxCreate("Drafts");
+      });
+      for (const each of [mail("other"), draftCopy(copy)]) {
+        await appendMessage(servers, mailbox.user, "Drafts", each);
+      }
+      test.provider.resetConnection();
+    };
+    const settle = async () => {
+      for (let pass = 0; pass < 2; pass++) {
+        test.dueNow();
+        await test.worker.syncNow();
+      }
+      expect(test.db.countOutbox("me")).toBe(0);
+    };
+    await save("first");
+    await renumber("first");
+    for (const text of ["second", "third"]) {
+      await save(text);
+      await settle();
+      expect(await onServer("Drafts")).toEqual(["other", text]);
+    }
+
+    // The removal of the older copy is interrupted, and retried after the renumbering.
+    vi.spyOn(test.provider, "searchHeader").mockRejectedValueOnce(
+      new Error("Connection closed unexpectedly"),
+    );
+    await save("fourth");
+    await renumber("fourth");
+    await test.worker.syncFolderById(test.folder("drafts").id);
+    await settle();
+    expect(await onServer("Drafts")).toEqual(["fourth", "other"]);
+  });
+
   it("leave no copy of a draft that was withdrawn during its upload", async () => {
     const test = mailbox.worker();
     await test.worker.syncNow();
     const append = test.provider.append.bind(test.provider);
     test.provider.append = async (...message) => {
       test.db.cancelDraftPushes("me", "draft");
+      test.db.stmt(`UPDATE drafts SET data_json = '{"secure":{"encrypt":true}}'`).run();
       await append(...message);
       throw new Error("Connection closed unexpectedly");
     };

@@ -300,6 +300,44 @@ describe("changes", () => {
     expect(archived.map(({ raw }) => raw.includes("List-Id"))).toEqual([true, false]);
   });
 
+  it("include a star that another device sets on mail while it is moved here", async () => {
+    await servers.deliver(mailbox.user, mail("shared"));
+    const test = mailbox.worker();
+    await test.worker.syncNow();
+    const { provider } = test;
+    const [move, syncFolder] = [provider.move.bind(provider), provider.syncFolder.bind(provider)];
+    let replaying = Promise.resolve();
+    provider.syncFolder = async (...request) => {
+      provider.syncFolder = syncFolder;
+      const result = await syncFolder(...request);
+      // The reply to the move arrives only after the sync has fetched the mail in its new folder.
+      release();
+      await replaying;
+      return result;
+    };
+    let release = () => {};
+    const isReleased = new Promise<void>((resolve) => {
+      release = resolve;
+    });
+    let syncing = Promise.resolve();
+    provider.move = async (...change) => {
+      const newUids = await move(...change);
+      await withClient(servers, mailbox.user, async (client) => {
+        await client.mailboxOpen("Archive");
+        await client.messageFlagsAdd("1", ["\\Flagged"]);
+      });
+      syncing = test.worker.syncFolderById(test.folder("archive").id);
+      await isReleased;
+      return newUids;
+    };
+    test.move(test.message("inbox", "shared"), "archive");
+    replaying = test.worker.replayOutbox();
+    await replaying;
+    await syncing;
+    await test.worker.syncNow();
+    expect(test.list("archive")).toMatchObject([{ remoteId: "1", flags: { flagged: true } }]);
+  });
+
   it("never affect other mail after the server has renumbered a folder", async () => {
     await withClient(servers, mailbox.user, (client) => client.mailboxCreate("Work"));
     await appendMessage(servers, mailbox.user, "Work", mail("doomed"));

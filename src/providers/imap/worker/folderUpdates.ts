@@ -160,8 +160,8 @@ export class FolderUpdates {
     );
     const adopted = await pairRows(pending, await db.listUnplaced(folder.id), unknown);
     for (const [{ id }, { remoteId }] of adopted) notePlace(this.context, id, folder, remoteId);
-    // Another device may have changed its flags in the meantime.
-    this.applyFlags(folder, [...adopted.values()]);
+    // Another device may have changed the flags of mail that was moved here, adopted just now or a moment ago.
+    this.applyFlags(folder, envelopes);
     const known = new Set(adopted.values());
     return unknown.filter((envelope) => !known.has(envelope));
   }

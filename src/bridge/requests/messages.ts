@@ -12,6 +12,8 @@ import type { ChangeFailure } from "../../common/records/sync";
 export interface MessagesRequests {
   list(query: MessageQuery): MessageSummary[];
   get(id: string): MessageSummary | null;
+  /** The new row of listed mail that another device has moved; null if it was deleted. Can take a full sync. */
+  findMoved(gone: MessageSummary): MessageSummary | null;
   body(id: string): MessageContent;
   thread(threadId: string, accountId: string, openedId: string): Conversation;
   search(query: string, accountId?: string): MessageSummary[];

@@ -14,6 +14,7 @@ import { actOnMail } from "./actOnMail";
 import { applyFlags } from "./changeMail";
 import { changeChosen } from "./chosenMail";
 import { messageContent } from "./content";
+import { findMoved } from "./movedMail";
 import { ViewCopies } from "./viewCopies";
 
 const READ_AT_ONCE = 50;
@@ -46,6 +47,7 @@ export function messagesSubject(context: EngineContext, { localDrafts }: Letters
       messages: {
         list: (query) => localDrafts.merge(query, store.listMessages(query)),
         get: (id) => localDrafts.get(id),
+        findMoved: (gone) => findMoved(context, gone),
         body: async (id) => (await localDrafts.content(id)) ?? messageContent(context, id),
         async thread(threadId, accountId, openedId) {
           if (openedId && localDraftId(openedId)) return localDrafts.conversation(openedId);

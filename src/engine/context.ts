@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Emit } from "../bridge/contract";
 import { CodedError, Refusal } from "../common/codedError";
 import type { TextValues } from "../common/i18n/catalogue";
@@ -269,5 +270,18 @@ export class EngineContext {
 
 /** Runs work without waiting for it, and logs any failure. */
 export function inBackground(work: () => Promise<unknown>): void {
-  work().catch((error) => console.error("[main]", error));
+  const run = work()
+    .catch((error) => console.error("[main]", error))
+    .finally(() => running.delete(run));
+  running.add(run);
+}
+
+const running = new Set<Promise<unknown>>();
+
+/** Resolves when no background work is left, or after the time limit. */
+export async function backgroundSettled(limitMs: number): Promise<void> {
+  const end = performance.now() + limitMs;
+  for (let left = limitMs; running.size > 0 && left > 0; left = end - performance.now()) {
+    await Promise.race([Promise.all(running), sleep(left)]);
+  }
 }

@@ -1,10 +1,11 @@
 import { mkdirSync } from "node:fs";
 import { finishRemoval } from "./accounts/accounts";
 import { startWorker } from "./accounts/workers";
-import { type EngineContext, type EngineService, inBackground } from "./context";
+import { backgroundSettled, type EngineContext, type EngineService, inBackground } from "./context";
 import { forgetDecisions } from "./mail/renewStored";
 
 const TICK_MS = 30_000;
+const BACKGROUND_LIMIT_MS = 1000;
 
 /** Runs the accounts' workers and the services of all subjects, from the start of the program to its end. */
 export class MailEngine {
@@ -34,6 +35,8 @@ export class MailEngine {
     for (const service of services) await service.stop?.();
     await Promise.allSettled([...workers.values()].map((worker) => worker.stop()));
     workers.clear();
+    // The store closes next, and what still runs may be about to use it.
+    await backgroundSettled(BACKGROUND_LIMIT_MS);
   }
 
   /** Call when the computer wakes up or the network is back. */

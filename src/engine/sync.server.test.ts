@@ -86,6 +86,20 @@ describe.each([
     await expectMail({ inbox: ["a", "d"], archive: [] });
   });
 
+  it("finds the new row of mail that another device has moved, and none for mail that it has deleted", async () => {
+    const [moved, deleted] = [idOf("inbox", "b"), idOf("inbox", "c")].map(
+      (id) => program.store.getMessage(id)!,
+    );
+    await elsewhere("INBOX", async (client) => {
+      await client.messageMove("2", "Trash", { uid: true });
+      await client.messageDelete("3", { uid: true });
+    });
+    await eventually(() => listed("inbox").length === 1);
+    const { findMoved } = program.engine.messages;
+    expect(await findMoved(moved!)).toMatchObject({ id: idOf("trash", "b"), bodyCached: true });
+    expect(await findMoved(deleted!)).toBeNull();
+  });
+
   it("follows mail that was filed here and moved on elsewhere before the next sync", async () => {
     await program.engine.messages.archive([idOf("inbox", "a")]);
     await sync();

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { WebService } from "../fixtures/webService";
 import { accountOn } from "../runProgram";
 import { type MailUser, mailServers } from "../servers/mailServers";
-import { readMailbox } from "../servers/readMailbox";
+import { readMailbox, withClient } from "../servers/readMailbox";
 import { program, startProgram } from "./program";
 
 /** Mail that arrives, is read and answered, and what its sender and its server learn of it. */
@@ -60,6 +60,27 @@ test("a mail is marked read locally and on its server, and unread again on reque
   await expect.poll(flags, { timeout: 15_000 }).toEqual([]);
   await program.page.waitForTimeout(1500);
   expect(await flags()).toEqual([]);
+});
+
+test("a mail that another device files stays open, and can be moved back", async () => {
+  await servers.deliver(ann, letter("Filed elsewhere", "text/plain", "A long text to read."));
+  await open("Filed elsewhere");
+  const text = program.page.frameLocator("article iframe").getByText("A long text to read.");
+  await text.waitFor();
+  await withClient(servers, ann, async (client) => {
+    await client.mailboxOpen("INBOX");
+    await client.messageMove("*", "Archive");
+  });
+  const note = program.page.getByText("In Archive", { exact: true });
+  await note.waitFor({ timeout: 15_000 });
+  await text.waitFor();
+  await program.page.getByRole("button", { name: "Move back" }).click();
+  const inbox = async () => (await readMailbox(servers, ann, "INBOX")).map(({ raw }) => raw);
+  await expect
+    .poll(inbox, { timeout: 15_000 })
+    .toContainEqual(expect.stringContaining("Subject: Filed elsewhere"));
+  await text.waitFor();
+  await note.waitFor({ state: "hidden" });
 });
 
 test("a picture is fetched when the reader asks, and not before", async () => {

@@ -14,6 +14,8 @@ export interface MessagesRequests {
   get(id: string): MessageSummary | null;
   /** Formatting that has held up the window is left out unless the user asks for it. */
   body(id: string, withHeavyFormatting?: boolean): MessageContent;
+  /** The new row of listed mail that another device has moved; null if it was deleted. Can take a full sync. */
+  findMoved(gone: MessageSummary): MessageSummary | null;
   thread(threadId: string, accountId: string, openedId: string): Conversation;
   search(query: string, accountId?: string): MessageSummary[];
   loadOlder(scope: OlderScope): OlderResult;

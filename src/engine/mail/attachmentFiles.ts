@@ -51,7 +51,7 @@ export class AttachmentFiles implements EngineService {
   /** If a quit or a full disk interrupts this, it continues after the next start. */
   private async encryptOldFiles(): Promise<void> {
     const { store, paths, deps } = this.context;
-    if (store.getKv(ALL_ENCRYPTED, false)) return;
+    if (!store.db.open || store.getKv(ALL_ENCRYPTED, false)) return;
     const folders = [paths.attachmentsDir, composeFolder(this.context), join(paths.userData, "reports")];
     for (const folder of folders) await deps.vault.encryptFolder(folder);
     if (!store.db.open) return;

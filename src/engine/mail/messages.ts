@@ -14,6 +14,7 @@ import { actOnMail } from "./actOnMail";
 import { applyFlags } from "./changeMail";
 import { changeChosen } from "./chosenMail";
 import { messageContent } from "./content";
+import { findMoved } from "./movedMail";
 import { ViewCopies } from "./viewCopies";
 
 const READ_AT_ONCE = 50;
@@ -43,6 +44,7 @@ export function messagesSubject(context: EngineContext, { localDrafts }: Letters
         body: async (id, withHeavyFormatting = false) =>
           (await localDrafts.content(id, withHeavyFormatting)) ??
           messageContent(context, id, withHeavyFormatting),
+        findMoved: (gone) => findMoved(context, gone),
         async thread(threadId, accountId, openedId) {
           if (openedId && localDraftId(openedId)) return localDrafts.conversation(openedId);
           const { thread, messages } = await conversation(context, threadId, accountId, openedId);

@@ -66,7 +66,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     if (!isCurrent()) return true;
     readTabCounts(isCurrent);
     const previous = isRefresh ? get().messages : [];
-    const result = await holdOpenMessage(withChangesSince(startedAt, answer), previous, get);
+    const result = await holdOpenMessage(withChangesSince(startedAt, answer), previous, set, get);
     if (!isCurrent()) return true;
     if (!result) return false;
     const messages = keepUnchanged(get().messages, result.messages);

@@ -36,6 +36,27 @@ function successorOf(gone: MessageSummary | undefined, rows: MessageSummary[]): 
   return draftId ? rows.find(({ messageId }) => draftIdFromMessageId(messageId) === draftId) : undefined;
 }
 
+/** The open message whose new row is being looked for. */
+let soughtId: string | null = null;
+
+/** Goes on with the new row of the open message, which another device has moved, or closes it if it was deleted. */
+async function followMove(gone: MessageSummary, set: SetStore, get: GetStore): Promise<void> {
+  if (soughtId === gone.id) return;
+  soughtId = gone.id;
+  // After a failed sync the message stays open, and the next reload asks again.
+  const found = await mail.messages.findMoved(gone).catch(() => undefined);
+  if (soughtId === gone.id) soughtId = null;
+  const state = get();
+  if (found === undefined || state.activeId !== gone.id) return;
+  const isListed = state.messages.some(({ id }) => id === found?.id);
+  const rows = found && !isListed ? [found] : [];
+  set({
+    activeId: found?.id ?? null,
+    messages: state.messages.flatMap((row) => (row.id === gone.id ? rows : row)),
+    kept: found && !isListed ? { id: found.id, move: describeMove(found, gone, state) } : null,
+  });
+}
+
 /**
  * Puts the open message back into rows that no longer include it, so that it doesn't vanish while it is being
  * read. Returns null if another message was opened meanwhile.
@@ -43,6 +64,7 @@ function successorOf(gone: MessageSummary | undefined, rows: MessageSummary[]): 
 export async function holdOpenMessage(
   rows: MessageSummary[],
   previous: MessageSummary[],
+  set: SetStore,
   get: GetStore,
 ): Promise<(Pick<ViewState, "messages" | "kept"> & { activeId?: string | null }) | null> {
   const { activeId } = get();
@@ -50,9 +72,13 @@ export async function holdOpenMessage(
   const index = previous.findIndex((row) => row.id === activeId);
   const successor = successorOf(previous[index], rows);
   if (successor) return { messages: rows, kept: null, activeId: successor.id };
-  const fresh = await readRow(activeId).catch(() => undefined);
+  const stored = await readRow(activeId).catch(() => undefined);
   const state = get();
   if (state.activeId !== activeId) return null;
+  const gone = stored ? undefined : previous[index];
+  const isMail = gone && !draftIdFromMessageId(gone.messageId);
+  if (isMail) void followMove(gone, set, get);
+  const fresh = stored ?? (isMail ? gone : undefined);
   if (!fresh || fresh.flags.deleted) return { messages: rows, kept: null, activeId: null };
 
   const { kept } = state;

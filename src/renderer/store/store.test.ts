@@ -335,6 +335,37 @@ test("a message that was opened from elsewhere has not moved", async () => {
   expect(store().undo).toBeNull();
 });
 
+test.each([
+  ["goes on with its new row if another device has moved it", row({ folderId: "archive" })],
+  ["closes if another device has deleted it", null],
+])("the open message stays while its row is gone, and %s", async (_, found) => {
+  const [first, open, last] = rows(3) as [MessageSummary, MessageSummary, MessageSummary];
+  let listed = [first, open, last];
+  let answer = (_found: MessageSummary | null) => {};
+  core({
+    "messages:list": () => listed,
+    "messages:get": (id: string) => (id === found?.id ? found : null),
+    "messages:findMoved": () =>
+      new Promise<MessageSummary | null>((resolve) => {
+        answer = resolve;
+      }),
+    ...counts,
+  });
+  await store().loadMessages();
+  store().setActive(open.id);
+  listed = [first, last];
+  for (let load = 0; load < 2; load++) await store().loadMessages();
+  expect(store().activeId).toBe(open.id);
+  expect(ids()).toEqual([first.id, open.id, last.id]);
+  answer(found);
+  await vi.waitFor(() => expect(store().activeId).toBe(found?.id ?? null));
+  await store().loadMessages();
+  expect(ids()).toEqual(found ? [first.id, found.id, last.id] : [first.id, last.id]);
+  store().setActive(first.id);
+  expect(ids()).toEqual([first.id, last.id]);
+  expect(store().undo?.label).toBe(found ? "jane@example.com moved to Archive" : undefined);
+});
+
 test("a job that finished before its request returned does not show as running", async () => {
   core({
     "bulk:run": (_: string, op: never) => {

@@ -300,6 +300,44 @@ describe("changes", () => {
     expect(archived.map(({ raw }) => raw.includes("List-Id"))).toEqual([true, false]);
   });
 
+  it("include a star that another device sets on mail while it is moved here", async () => {
+    await servers.deliver(mailbox.user, mail("shared"));
+    const test = mailbox.worker();
+    await test.worker.syncNow();
+    const { provider } = test;
+    const [move, syncFolder] = [provider.move.bind(provider), provider.syncFolder.bind(provider)];
+    let replaying = Promise.resolve();
+    provider.syncFolder = async (...request) => {
+      provider.syncFolder = syncFolder;
+      const result = await syncFolder(...request);
+      // The reply to the move arrives only after the sync has fetched the mail in its new folder.
+      release();
+      await replaying;
+      return result;
+    };
+    let release = () => {};
+    const isReleased = new Promise<void>((resolve) => {
+      release = resolve;
+    });
+    let syncing = Promise.resolve();
+    provider.move = async (...change) => {
+      const newUids = await move(...change);
+      await withClient(servers, mailbox.user, async (client) => {
+        await client.mailboxOpen("Archive");
+        await client.messageFlagsAdd("1", ["\\Flagged"]);
+      });
+      syncing = test.worker.syncFolderById(test.folder("archive").id);
+      await isReleased;
+      return newUids;
+    };
+    test.move(test.message("inbox", "shared"), "archive");
+    replaying = test.worker.replayOutbox();
+    await replaying;
+    await syncing;
+    await test.worker.syncNow();
+    expect(test.list("archive")).toMatchObject([{ remoteId: "1", flags: { flagged: true } }]);
+  });
+
   it("never affect other mail after the server has renumbered a folder", async () => {
     await withClient(servers, mailbox.user, (client) => client.mailboxCreate("Work"));
     await appendMessage(servers, mailbox.user, "Work", mail("doomed"));
@@ -338,12 +376,56 @@ describe("changes", () => {
     expect(await onServer("Drafts")).toEqual(["draft", "written-elsewhere"]);
   });
 
+  it("keep a draft's newest copy however often it is saved after the server has renumbered Drafts", async () => {
+    const test = mailbox.worker();
+    await test.worker.syncNow();
+    const save = async (text: string) => {
+      await test.pushDraft(draftCopy(text), test.db.getDraftPlace("draft")?.remoteDraftId ?? null);
+      await test.worker.replayOutbox();
+    };
+    const renumber = async (copy: string) => {
+      await withClient(servers, mailbox.user, async (client) => {
+        await client.mailboxDelete("Drafts");
+        await client.mailboxCreate("Drafts");
+      });
+      for (const each of [mail("other"), draftCopy(copy)]) {
+        await appendMessage(servers, mailbox.user, "Drafts", each);
+      }
+      test.provider.resetConnection();
+    };
+    const settle = async () => {
+      for (let pass = 0; pass < 2; pass++) {
+        test.dueNow();
+        await test.worker.syncNow();
+      }
+      expect(test.db.countOutbox("me")).toBe(0);
+    };
+    await save("first");
+    await renumber("first");
+    for (const text of ["second", "third"]) {
+      await save(text);
+      await settle();
+      expect(await onServer("Drafts")).toEqual(["other", text]);
+    }
+
+    // The removal of the older copy is interrupted, and retried after the renumbering.
+    vi.spyOn(test.provider, "searchHeader").mockRejectedValueOnce(
+      new Error("Connection closed unexpectedly"),
+    );
+    await save("fourth");
+    await renumber("fourth");
+    await test.worker.syncFolderById(test.folder("drafts").id);
+    await settle();
+    expect(await onServer("Drafts")).toEqual(["fourth", "other"]);
+  });
+
   it("leave no copy of a draft that was withdrawn during its upload", async () => {
     const test = mailbox.worker();
     await test.worker.syncNow();
     const append = test.provider.append.bind(test.provider);
     test.provider.append = async (...message) => {
       test.db.cancelDraftPushes("me", "draft");
+      test.db.stmt(`UPDATE drafts SET data_json = '{"secure":{"encrypt":true}}'`).run();
       await append(...message);
       throw new Error("Connection closed unexpectedly");
     };

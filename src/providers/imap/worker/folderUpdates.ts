@@ -4,12 +4,11 @@ import type { FlagUpdate } from "../../../common/records/sync";
 import { Rounds } from "../../../core/rounds";
 import { inTurns, nextTurn } from "../../../core/turns";
 import { type KnownMessage, MailboxRebuiltError, type SyncFolderResult } from "../../mailProvider";
-import { pairUp } from "../../mailTraits";
 import type { FolderState } from "../cursor";
 import { FolderStates } from "./folderStates";
 import { InboxNews } from "./inboxNews";
 import { PendingChanges } from "./pendingChanges";
-import { forgetPlaces, forgetUids, notePlace, placeUnplaced } from "./places";
+import { forgetPlaces, forgetUids, notePlace, pairRows, placeUnplaced } from "./places";
 import { storeArrived } from "./storeArrived";
 import type { WorkerContext } from "./workerContext";
 
@@ -29,6 +28,7 @@ export class FolderUpdates {
   constructor(private readonly context: WorkerContext) {
     this.news = new InboxNews(context);
     this.states = new FolderStates(context);
+    context.syncFolder = (folder) => this.sync(folder);
   }
 
   /** Only one sync runs per folder at a time: two would both announce a new message. */
@@ -158,10 +158,10 @@ export class FolderUpdates {
     const unknown = envelopes.filter(
       (envelope) => !db.findByRemoteId(folder.id, envelope.remoteId) && !pending.isLeavingMail(envelope),
     );
-    const adopted = await pairUp(await db.listUnplaced(folder.id), unknown);
+    const adopted = await pairRows(pending, await db.listUnplaced(folder.id), unknown);
     for (const [{ id }, { remoteId }] of adopted) notePlace(this.context, id, folder, remoteId);
-    // Another device may have changed its flags in the meantime.
-    this.applyFlags(folder, [...adopted.values()]);
+    // Another device may have changed the flags of mail that was moved here, adopted just now or a moment ago.
+    this.applyFlags(folder, envelopes);
     const known = new Set(adopted.values());
     return unknown.filter((envelope) => !known.has(envelope));
   }

@@ -17,6 +17,8 @@ type FoundUids = (string | undefined)[];
 interface Search {
   /** Finding nothing is better than another message with the same Message-ID. */
   exactly?: boolean;
+  /** The ids aren't rows, as for copies of drafts, so only the Message-ID can identify the mail. */
+  byMessageId?: boolean;
 }
 
 /**
@@ -36,6 +38,8 @@ export async function withMailOnServer<T>(
     return await work(counted, await findUids(context, counted, mail, mail.remoteIds, search));
   } catch (error) {
     if (!(error instanceof MailboxRebuiltError)) throw error;
+    // Only a sync can tell which of several similar messages is which row.
+    if (context.db.getFolder(folder.id)?.uidValidity !== error.uidValidity) await context.syncFolder(folder);
     const renumbered = { ...folder, uidValidity: error.uidValidity };
     return work(renumbered, await findUids(context, renumbered, mail, [], search));
   }
@@ -54,15 +58,19 @@ async function findUids(
   for (const [at, id] of ids.entries()) {
     if (uids[at]) continue;
     const held = db.getMessage(id);
-    if (held && isCounted && held.folderId === folder.id && isUid(held.remoteId)) {
+    if (!held) {
+      // A row is only deleted once its mail has left the server. What a search finds now is another message.
+      const messageId = search.byMessageId && messageIds?.[at];
+      const found = messageId ? await provider.searchHeader(folder, "Message-ID", messageId) : [];
+      uids[at] = found.filter((uid) => !uids.includes(uid)).at(-1);
+      continue;
+    }
+    if (isCounted && held.folderId === folder.id && isUid(held.remoteId)) {
       // A sync of the folder has found it since.
       uids[at] = held.remoteId;
       continue;
     }
-    const messageId = messageIds?.[at];
-    const found = held
-      ? (await provider.findMail(folder, held, search)).map(({ remoteId }) => remoteId)
-      : (messageId && (await provider.searchHeader(folder, "Message-ID", messageId))) || [];
+    const found = (await provider.findMail(folder, held, search)).map(({ remoteId }) => remoteId);
     const isOtherMail = (uid: string) => isCounted && (pending.holderOf(uid) ?? id) !== id;
     uids[at] = found.filter((uid) => !uids.includes(uid) && !isOtherMail(uid)).at(-1);
   }

@@ -101,6 +101,10 @@ export class PendingChanges {
     return uid >= this.firstCopy;
   }
 
+  isBeingDeleted(messageId: string): boolean {
+    return this.flags.get(messageId)?.deleted === true;
+  }
+
   /** The server's flags with the pending local changes applied. */
   over<F extends Partial<MessageFlags>>(messageId: string, flags: F): F {
     return { ...flags, ...this.flags.get(messageId) };

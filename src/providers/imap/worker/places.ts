@@ -2,7 +2,7 @@ import type { Folder } from "../../../common/records/accounts";
 import type { MessageSummary } from "../../../common/records/messages";
 import type { FlagUpdate } from "../../../common/records/sync";
 import { inTurns } from "../../../core/turns";
-import { type ListedMail, type MailTraits, pairUp } from "../../mailTraits";
+import { isSameMail, type ListedMail, type MailTraits, pairUp } from "../../mailTraits";
 import { PendingChanges } from "./pendingChanges";
 import type { WorkerContext } from "./workerContext";
 
@@ -37,8 +37,29 @@ export async function findPlaces(
     }
   });
   const rest = sought.filter(({ id }) => !places.has(id));
-  for (const [{ id }, place] of await pairUp(rest, free)) places.set(id, place);
+  for (const [{ id }, place] of await pairRows(pending, rest, free)) places.set(id, place);
   return places;
+}
+
+/**
+ * Pairs rows with mail on the server. Rows that are being deleted choose last and accept only an exact match,
+ * because the mail that they get is deleted.
+ */
+export async function pairRows<T extends MailTraits>(
+  pending: PendingChanges,
+  rows: readonly SoughtMail[],
+  listed: readonly T[],
+): Promise<Map<SoughtMail, T>> {
+  const deleted = new Set(rows.filter(({ id }) => pending.isBeingDeleted(id)));
+  if (deleted.size === 0) return pairUp(rows, listed);
+  const kept = rows.filter((row) => !deleted.has(row));
+  const pairs = await pairUp(kept, listed);
+  const taken = new Set(pairs.values());
+  const left = listed.filter((mail) => !taken.has(mail));
+  for (const [row, mail] of await pairUp([...deleted], left)) {
+    if (isSameMail(row, mail)) pairs.set(row, mail);
+  }
+  return pairs;
 }
 
 async function listCandidates(
@@ -122,7 +143,8 @@ export async function placeAmong(
   if (unplaced.length === 0) return;
   const pending = new PendingChanges(context.db, folder);
   const free = fetched.filter(({ remoteId }) => pending.holderOf(remoteId) === null);
-  for (const [{ id }, { remoteId }] of await pairUp(unplaced, free)) notePlace(context, id, folder, remoteId);
+  for (const [{ id }, { remoteId }] of await pairRows(pending, unplaced, free))
+    notePlace(context, id, folder, remoteId);
 }
 
 /** The folder's rows without a UID, except for mail that is still being moved there. */

@@ -81,6 +81,7 @@ export class SentCopies {
   }
 
   async tidy(sent: Folder, messageIds: Iterable<string>): Promise<void> {
+    if (this.context.isStopped) return;
     const recent = this.recent();
     for (const messageId of messageIds) {
       const send = recent[messageId];

@@ -146,6 +146,42 @@ describe.each([
     expect(test.db.listByMessageId("me", "twin@example.net")).toHaveLength(1);
   });
 
+  it.each([
+    ["one with the same Message-ID", "List-Id: <a.example.net>\r\n", true],
+    ["an identical one", "", true],
+    ["an identical one, without a sync in between", "", false],
+  ])("a delete whose reply was lost spares %s after a renumbering", async (_, more, syncs) => {
+    const { test } = await start();
+    const { servers, user } = mailbox;
+    const twin = mailbox.mail("twin", more);
+    await withClient(servers, user, (client) => client.mailboxCreate("Work"));
+    for (const each of [mailbox.mail("twin"), twin]) await appendMessage(servers, user, "Work", each);
+    await test.worker.syncNow();
+    const doomed = test.db
+      .listByMessageId("me", "twin@example.net")
+      .find(({ remoteId }) => remoteId === "1")!;
+    const remove = test.provider.delete.bind(test.provider);
+    test.provider.delete = async (...mail) => {
+      test.provider.delete = remove;
+      await remove(...mail);
+      throw new Error("Connection closed unexpectedly");
+    };
+    test.deleteForGood(doomed);
+    await test.worker.replayOutbox();
+    if (syncs) await test.worker.syncFolderById(doomed.folderId);
+    await withClient(servers, user, async (client) => {
+      await client.mailboxDelete("Work");
+      await client.mailboxCreate("Work");
+    });
+    await appendMessage(servers, user, "Work", twin);
+    test.provider.resetConnection();
+    test.dueNow();
+    await test.worker.syncNow();
+    expect(test.db.countOutbox("me")).toBe(0);
+    expect(await mailbox.onServer("Work")).toEqual(["twin"]);
+    expect(test.db.listMessages({ folderId: doomed.folderId, limit: 9 })).toHaveLength(1);
+  });
+
   it("labels, snoozes and texts survive when the server renumbers a folder", async () => {
     const { test } = await start();
     const { servers, user } = mailbox;

@@ -80,6 +80,8 @@ export class WorkerContext {
    * interrupted when the program quit.
    */
   readonly perhapsBegun: Set<string>;
+  /** Syncs one folder; set by `FolderUpdates`. */
+  syncFolder: (folder: Folder) => Promise<void> = async () => {};
 
   constructor(
     readonly db: MailDb,

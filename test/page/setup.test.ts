@@ -175,4 +175,8 @@ test("a stopped test adds nothing, whatever its server says later", async () => 
   expect(await given("accounts:add")).toEqual([]);
   await page.keyboard.press("Escape");
   await page.getByRole("dialog").waitFor({ state: "detached" });
+  // The password isn't still there when the wizard opens again.
+  await button("Add account").first().click();
+  await button("Other email").click();
+  expect(await field("Password").inputValue()).toBe("");
 });

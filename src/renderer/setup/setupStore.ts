@@ -57,11 +57,14 @@ export const setPassword = (password: string) =>
 const clearedError = (codes: string[]) =>
   codes.includes(useSetup.getState().error?.code ?? "") ? { error: null } : {};
 
-export const setServers = (part: Partial<Servers>) =>
+export function setServers(part: Partial<Servers>): void {
+  // A look-up that is still running would replace what the user enters.
+  if (useSetup.getState().phase === "detecting") cancelStep();
   useSetup.setState(({ servers }) => ({
     servers: { ...servers, ...part },
     serversEdited: true,
     serversGuessed: false,
   }));
+}
 
 export const toggleServers = () => useSetup.setState(({ serversOpen }) => ({ serversOpen: !serversOpen }));

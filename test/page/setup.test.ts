@@ -80,7 +80,17 @@ test("a corrected address never sends the password to the first domain's server"
   ]);
 });
 
-test("a late look-up doesn't replace the servers of the address that was typed since", async () => {
+test.each<[string, string, () => Promise<void>]>([
+  ["another address", "imap.mail.yahoo.com", () => field("Email address").fill("ann@yahoo.com")],
+  [
+    "servers",
+    "own.example",
+    async () => {
+      for (const host of await page.getByLabel("Server", { exact: true }).all())
+        await host.fill("own.example");
+    },
+  ],
+])("a late look-up changes nothing once the user has entered %s", async (_, expected, enter) => {
   const host = (name: string) => ({ host: name, port: 993, secure: true });
   const found = { provider: "imap", confident: false, imap: host("a.example"), smtp: host("a.example") };
   let finish = () => {};
@@ -92,13 +102,13 @@ test("a late look-up doesn't replace the servers of the address that was typed s
   await field("Email address").fill("ann@a.example");
   await field("Password").fill("secret");
   await expect.poll(() => given("accounts:discover")).toHaveLength(1);
-  await field("Email address").fill("ann@yahoo.com");
+  await enter();
   await page.locator("input[type=password]").focus();
   finish();
   await page.waitForTimeout(100);
   await page.keyboard.press("Enter");
   await page.getByText("You are all set").waitFor();
-  expect(await given("accounts:test")).toMatchObject([{ imap: { host: "imap.mail.yahoo.com" } }]);
+  expect(await given("accounts:test")).toMatchObject([{ imap: { host: expected } }]);
 });
 
 test("an account that is added again keeps its own servers, which no other address gets", async () => {
@@ -175,4 +185,8 @@ test("a stopped test adds nothing, whatever its server says later", async () => 
   expect(await given("accounts:add")).toEqual([]);
   await page.keyboard.press("Escape");
   await page.getByRole("dialog").waitFor({ state: "detached" });
+  // The password isn't still there when the wizard opens again.
+  await button("Add account").first().click();
+  await button("Other email").click();
+  expect(await field("Password").inputValue()).toBe("");
 });

@@ -13,13 +13,15 @@ import { ServerBox } from "./ServerBox";
 import { SetupErrorBox } from "./SetupErrorBox";
 import {
   EMAIL_ERRORS,
+  isBlocked,
   needsAppPassword,
   PASSWORD_ERRORS,
   SERVER_ERRORS,
   type SetupForm,
   type SetupPhase,
 } from "./setupForm";
-import type { Setup } from "./useSetup";
+import { cancel, connect, goBack, onEmailEntered, signIn } from "./setupSteps";
+import { setEmail, setName, setPassword, useSetup } from "./setupStore";
 
 const PHASE_TEXT = {
   detecting: "wizard.detecting",
@@ -30,20 +32,20 @@ const PHASE_TEXT = {
 
 const OAUTH_NAMES = { gmail: "Google", microsoft: "Microsoft" };
 
-export function AccountForm({ setup }: { setup: Setup }) {
+export function AccountForm({ oauthAvailable }: { oauthAvailable: Record<OAuthProvider, boolean> }) {
   const t = useT();
-  const { form } = setup;
+  const form = useSetup();
   const { email, password, imapHost, smtpHost } = useFaultyField(form);
   const preset = presetById(form.presetId);
   const { name, example } = presentationOf(form.presetId);
-  const oauth = preset.oauth && setup.oauthAvailable[preset.oauth] ? preset.oauth : null;
+  const oauth = preset.oauth && oauthAvailable[preset.oauth] ? preset.oauth : null;
 
   return (
     <form
       noValidate
       onSubmit={(event) => {
         event.preventDefault();
-        void setup.connect();
+        void connect();
       }}
       className="flex min-h-0 flex-col"
     >
@@ -53,7 +55,7 @@ export function AccountForm({ setup }: { setup: Setup }) {
             {t("wizard.switched", { provider: t(presentationOf(form.switchedTo).name) })}
           </p>
         )}
-        {oauth && <BrowserSignIn provider={oauth} onClick={() => void setup.signIn(oauth)} />}
+        {oauth && <BrowserSignIn provider={oauth} onClick={() => void signIn(oauth)} />}
         <TextField
           ref={email}
           data-autofocus
@@ -63,23 +65,23 @@ export function AccountForm({ setup }: { setup: Setup }) {
           spellCheck={false}
           placeholder={example}
           value={form.email}
-          onChange={(event) => setup.setEmail(event.target.value)}
-          onBlur={setup.settleEmail}
+          onChange={(event) => setEmail(event.target.value)}
+          onBlur={onEmailEntered}
         />
         <TextField
           label={t("wizard.name")}
           autoComplete="name"
           placeholder={t("wizard.namePlaceholder")}
           value={form.name}
-          onChange={(event) => setup.setName(event.target.value)}
+          onChange={(event) => setName(event.target.value)}
         />
         {needsAppPassword(form.presetId) && (
           <AppPasswordHelp preset={preset} providerName={t(name)} canSignIn={oauth !== null} />
         )}
-        <PasswordField setup={setup} field={password} />
-        <ServerBox setup={setup} imapHost={imapHost} smtpHost={smtpHost} />
+        <PasswordField field={password} />
+        <ServerBox imapHost={imapHost} smtpHost={smtpHost} />
       </div>
-      <FormFoot setup={setup} />
+      <FormFoot />
     </form>
   );
 }
@@ -121,10 +123,10 @@ function BrowserSignIn({ provider, onClick }: { provider: OAuthProvider; onClick
   );
 }
 
-function PasswordField({ setup, field }: { setup: Setup; field: RefObject<HTMLInputElement | null> }) {
+function PasswordField({ field }: { field: RefObject<HTMLInputElement | null> }) {
   const t = useT();
   const [visible, setVisible] = useState(false);
-  const { password, presetId } = setup.form;
+  const { password, presetId } = useSetup();
   const isAppPassword = needsAppPassword(presetId);
   return (
     <TextField
@@ -136,7 +138,7 @@ function PasswordField({ setup, field }: { setup: Setup; field: RefObject<HTMLIn
       spellCheck={false}
       placeholder={isAppPassword ? "abcd efgh ijkl mnop" : undefined}
       value={password}
-      onChange={(event) => setup.setPassword(event.target.value)}
+      onChange={(event) => setPassword(event.target.value)}
       trailing={
         <IconButton
           size="sm"
@@ -152,11 +154,11 @@ function PasswordField({ setup, field }: { setup: Setup; field: RefObject<HTMLIn
 }
 
 /** The progress, any error, and the buttons to continue or go back. */
-function FormFoot({ setup }: { setup: Setup }) {
+function FormFoot() {
   const t = useT();
-  const { form } = setup;
+  const form = useSetup();
   const { error, phase } = form;
-  const blocking = setup.isBlocking();
+  const blocking = isBlocked(form);
   return (
     <footer className="flex shrink-0 flex-col gap-2.5 border-t px-5 py-3.5">
       {error && <SetupErrorBox key={error.code} error={error} form={form} />}
@@ -168,9 +170,9 @@ function FormFoot({ setup }: { setup: Setup }) {
       )}
       <div className="flex justify-between">
         {blocking ? (
-          <Button onClick={setup.cancel}>{t("wizard.cancel")}</Button>
+          <Button onClick={cancel}>{t("wizard.cancel")}</Button>
         ) : (
-          <Button icon={ArrowLeft} onClick={setup.back}>
+          <Button icon={ArrowLeft} onClick={goBack}>
             {t("wizard.back")}
           </Button>
         )}

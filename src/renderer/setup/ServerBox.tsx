@@ -2,17 +2,16 @@ import { ChevronDown, ChevronRight } from "lucide-react";
 import type { Ref } from "react";
 import { useT } from "../i18n/useT";
 import { ServerRow } from "./ServerRow";
-import type { Setup } from "./useSetup";
+import { setServers, toggleServers, useSetup } from "./setupStore";
 
 interface ServerBoxProps {
-  setup: Setup;
   imapHost: Ref<HTMLInputElement>;
   smtpHost: Ref<HTMLInputElement>;
 }
 
-export function ServerBox({ setup, imapHost, smtpHost }: ServerBoxProps) {
+export function ServerBox({ imapHost, smtpHost }: ServerBoxProps) {
   const t = useT();
-  const { presetId, servers, serversOpen, serversGuessed } = setup.form;
+  const { presetId, servers, serversOpen, serversGuessed } = useSetup();
   const { imap, smtp } = servers;
   const Chevron = serversOpen ? ChevronDown : ChevronRight;
   const explained = serversGuessed
@@ -25,7 +24,7 @@ export function ServerBox({ setup, imapHost, smtpHost }: ServerBoxProps) {
       <button
         type="button"
         aria-expanded={serversOpen}
-        onClick={setup.toggleServers}
+        onClick={toggleServers}
         className="flex w-full items-center gap-2 rounded-lg px-3 py-2 text-left text-sm hover:bg-hover"
       >
         <Chevron aria-hidden className="size-4 shrink-0 text-muted" />
@@ -47,7 +46,7 @@ export function ServerBox({ setup, imapHost, smtpHost }: ServerBoxProps) {
             securePort={993}
             plainPort={143}
             hostRef={imapHost}
-            onChange={(value) => setup.setServers({ imap: value })}
+            onChange={(value) => setServers({ imap: value })}
           />
           <ServerRow
             legend={t("wizard.smtp")}
@@ -57,7 +56,7 @@ export function ServerBox({ setup, imapHost, smtpHost }: ServerBoxProps) {
             securePort={465}
             plainPort={587}
             hostRef={smtpHost}
-            onChange={(value) => setup.setServers({ smtp: value })}
+            onChange={(value) => setServers({ smtp: value })}
           />
         </div>
       )}

@@ -1,5 +1,5 @@
 import { CircleCheck, X } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { MAIL_PRESETS } from "../../common/mailPresets";
 import { useT } from "../i18n/useT";
 import { AppIcon } from "../mascot/AppIcon";
@@ -11,18 +11,18 @@ import { Modal, ModalTitle } from "../ui/Modal";
 import { AccountForm } from "./AccountForm";
 import { ProviderBadge } from "./ProviderBadge";
 import { presentationOf } from "./presets";
-import { type Setup, useSetup } from "./useSetup";
+import { isBlocked } from "./setupForm";
+import { cancel, chooseProvider } from "./setupSteps";
+import { resetSetup, useSetup } from "./setupStore";
 
 /** Guides the user through connecting a mail account. */
 export function SetupWizard({ onClose }: { onClose: () => void }) {
   const t = useT();
-  const setup = useSetup();
+  const form = useSetup();
+  const oauthAvailable = useOauthAvailable();
   const firstRun = useStore((state) => state.accounts.length === 0);
-  const { step, presetId } = setup.form;
-  const close = () => {
-    setup.leave();
-    onClose();
-  };
+  const { step, presetId } = form;
+  useEffect(() => resetSetup, []);
 
   const welcome = firstRun && step !== "done";
   const provider = presentationOf(presetId);
@@ -33,23 +33,32 @@ export function SetupWizard({ onClose }: { onClose: () => void }) {
       step={step}
       title={t(welcome ? "wizard.welcome" : "wizard.addAccount")}
       subtitle={step === "details" ? details : t("wizard.tagline")}
-      onClose={close}
-      onEscape={() => (setup.isBlocking() ? setup.cancel() : close())}
+      onClose={onClose}
+      onEscape={() => (isBlocked(form) ? cancel() : onClose())}
     >
-      {step === "choose" && <ProviderList setup={setup} firstRun={firstRun} onSkip={close} />}
-      {step === "details" && <AccountForm setup={setup} />}
+      {step === "choose" && <ProviderList firstRun={firstRun} onSkip={onClose} />}
+      {step === "details" && <AccountForm oauthAvailable={oauthAvailable} />}
       {step === "done" && (
         <div className="flex flex-col items-center gap-3 px-8 py-10 text-center">
           <CircleCheck aria-hidden className="size-16 text-success" strokeWidth={1.25} />
           <h3 className="text-xl font-semibold">{t("wizard.doneTitle")}</h3>
           <p className="max-w-sm text-base text-pretty text-muted">{t("wizard.done")}</p>
-          <Button look="primary" size="lg" data-autofocus onClick={close} className="mt-3">
+          <Button look="primary" size="lg" data-autofocus onClick={onClose} className="mt-3">
             {t("wizard.openInbox")}
           </Button>
         </div>
       )}
     </Frame>
   );
+}
+
+/** The providers that support browser sign-in. */
+function useOauthAvailable() {
+  const [available, setAvailable] = useState({ gmail: false, microsoft: false });
+  useEffect(() => {
+    mail.accounts.oauthAvailable().then(setAvailable, () => {});
+  }, []);
+  return available;
 }
 
 interface FrameProps {
@@ -91,12 +100,11 @@ function Frame({ step, title, subtitle, onClose, onEscape, children }: FrameProp
 }
 
 interface ProviderListProps {
-  setup: Setup;
   firstRun: boolean;
   onSkip: () => void;
 }
 
-function ProviderList({ setup, firstRun, onSkip }: ProviderListProps) {
+function ProviderList({ firstRun, onSkip }: ProviderListProps) {
   const t = useT();
   return (
     <div className="flex flex-col px-5 pt-4 pb-5">
@@ -114,7 +122,7 @@ function ProviderList({ setup, firstRun, onSkip }: ProviderListProps) {
               key={id}
               type="button"
               data-autofocus={position === 0 || undefined}
-              onClick={() => setup.choose(id)}
+              onClick={() => chooseProvider(id)}
               className="flex items-center gap-3 rounded-lg border px-3 py-2 text-left transition-colors hover:border-accent hover:bg-accent-soft"
             >
               <ProviderBadge id={id} />

@@ -28,6 +28,8 @@ export interface SetupForm {
   name: string;
   password: string;
   servers: Servers;
+  /** The domain that the servers were found for, or the address of the account that they belong to. */
+  serversFor: string;
   serversOpen: boolean;
   serversEdited: boolean;
   serversGuessed: boolean;
@@ -49,6 +51,7 @@ export const EMPTY_FORM: SetupForm = {
   name: "",
   password: "",
   servers: NO_SERVERS,
+  serversFor: "",
   serversOpen: false,
   serversEdited: false,
   serversGuessed: false,
@@ -56,6 +59,9 @@ export const EMPTY_FORM: SetupForm = {
   phase: null,
   error: null,
 };
+
+/** Whether the user has to wait before changing the form. */
+export const isBlocked = ({ phase }: SetupForm) => phase !== null && phase !== "detecting";
 
 /** Errors that are cleared when their field is edited. */
 export const EMAIL_ERRORS = ["invalid-email", "duplicate"];

@@ -7,26 +7,75 @@ type ThemeSettings = Pick<AppSettings, "theme" | "glass" | "glassTransparency" |
 const DARK_QUERY = "(prefers-color-scheme: dark)";
 const REDUCED_TRANSPARENCY_QUERY = "(prefers-reduced-transparency: reduce)";
 
-/** The core's latest report on the window's material; null before the first one. */
-let host: AppearanceAnswer | null = null;
-let hostVersion = 0;
-const hostListeners = new Set<() => void>();
+/** The settings that the page was last themed from. */
+let settings: ThemeSettings | null = null;
+/** Whether the window can be translucent, as the core last reported it; null before the first report. */
+let windowMaterial: AppearanceAnswer | null = null;
+let latestRequest = 0;
 
-let last: ThemeSettings | null = null;
-let newestApply = 0;
-
-export function subscribeAppearanceHost(callback: () => void): () => void {
-  hostListeners.add(callback);
-  return () => hostListeners.delete(callback);
+/** Themes the page from the settings and the system, and tells the core which colours the window needs. */
+export function applyDocumentTheme(newSettings: ThemeSettings | null): void {
+  if (!settings) watchSystem();
+  settings = { ...DEFAULT_SETTINGS, ...newSettings };
+  const painted = resolveNow(settings);
+  paint(painted);
+  const request = ++latestRequest;
+  globalThis.mail?.appearance?.apply({ mode: painted.mode, scheme: painted.scheme }).then(
+    (report) => {
+      storeMaterial(report);
+      if (request === latestRequest) repaintIfChanged(painted);
+    },
+    () => {},
+  );
 }
 
-export function appearanceHostVersion(): number {
-  return hostVersion;
+function watchSystem(): void {
+  const reapply = () => applyDocumentTheme(settings);
+  globalThis.matchMedia?.(DARK_QUERY).addEventListener("change", reapply);
+  globalThis.matchMedia?.(REDUCED_TRANSPARENCY_QUERY).addEventListener("change", reapply);
+  window.addEventListener("focus", reapply);
 }
 
-function announceHost(): void {
-  hostVersion++;
-  for (const listener of [...hostListeners]) listener();
+function storeMaterial(report: AppearanceAnswer): void {
+  const isNew =
+    windowMaterial?.supported !== report.supported ||
+    windowMaterial.osReducedTransparency !== report.osReducedTransparency;
+  windowMaterial = report;
+  if (isNew) notifyMaterialListeners();
+}
+
+/**
+ * Paints again if the core's report changes the theme. Compares with what was painted before the report and not
+ * with the page, which may show a preview by now.
+ */
+function repaintIfChanged(painted: ResolvedTheme): void {
+  const theme = resolveNow(settings!);
+  const isChanged =
+    theme.glass !== painted.glass ||
+    theme.palette !== painted.palette ||
+    theme.transparency !== painted.transparency;
+  if (isChanged) paint(theme);
+}
+
+/** Previews the window with a transparency that hasn't been saved yet. */
+export function previewGlassTransparency(level: number): void {
+  if (settings) paint(resolveNow({ ...settings, glassTransparency: level }));
+}
+
+function resolveNow({ theme, glass, glassTransparency, reduceTransparency }: ThemeSettings): ResolvedTheme {
+  return resolveTheme(theme, {
+    systemDark: matches(DARK_QUERY),
+    glass,
+    reduceTransparency,
+    osReducedTransparency: osReducesTransparency(),
+    // Until the core reports, assume that the window can be translucent: painting it solid first would flash.
+    nativeMaterialSupported: windowMaterial?.supported ?? true,
+    transparency: glassTransparency,
+  });
+}
+
+function osReducesTransparency(): boolean {
+  return matches(REDUCED_TRANSPARENCY_QUERY) || windowMaterial?.osReducedTransparency === true;
 }
 
 function matches(query: string): boolean {
@@ -34,28 +83,13 @@ function matches(query: string): boolean {
   return list !== undefined && list.media !== "not all" && list.matches;
 }
 
-function osReducesTransparency(): boolean {
-  return matches(REDUCED_TRANSPARENCY_QUERY) || host?.osReducedTransparency === true;
-}
-
-function resolveNow(settings: ThemeSettings): ResolvedTheme {
-  return resolveTheme(settings.theme, {
-    systemDark: matches(DARK_QUERY),
-    glass: settings.glass,
-    reduceTransparency: settings.reduceTransparency,
-    osReducedTransparency: osReducesTransparency(),
-    // Where translucent windows are supported, ours opens as one: painting it solid first would flash.
-    nativeMaterialSupported: host?.supported ?? true,
-    transparency: settings.glassTransparency,
-  });
-}
-
+/** Also notifies the settings page when the glass turns solid or back, since it explains why. */
 function paint(theme: ResolvedTheme): void {
   const root = document.documentElement;
-  const before = root.dataset.glass;
-  if (before !== undefined && before !== theme.glass) setTimeout(announceHost);
-  const former = [...root.classList].filter((name) => name.startsWith("palette-"));
-  root.classList.remove(...former, "dark", "glass");
+  const previousGlass = root.dataset.glass;
+  if (previousGlass !== undefined && previousGlass !== theme.glass) setTimeout(notifyMaterialListeners);
+  const previousPalettes = [...root.classList].filter((name) => name.startsWith("palette-"));
+  root.classList.remove(...previousPalettes, "dark", "glass");
   root.classList.add(...theme.classes);
   root.dataset.theme = theme.palette;
   root.dataset.glass = theme.glass;
@@ -63,48 +97,28 @@ function paint(theme: ResolvedTheme): void {
   root.style.setProperty("--glass-t", String(theme.transparency));
 }
 
-function watchEnvironment(): void {
-  const again = () => applyDocumentTheme(last);
-  globalThis.matchMedia?.(DARK_QUERY).addEventListener("change", again);
-  globalThis.matchMedia?.(REDUCED_TRANSPARENCY_QUERY).addEventListener("change", again);
-  window.addEventListener("focus", again);
-}
-
-/** Themes the page from the settings and the system, and tells the core which colours the window needs. */
-export function applyDocumentTheme(settings: ThemeSettings | null): void {
-  const first = last === null;
-  const current = { ...DEFAULT_SETTINGS, ...settings };
-  last = current;
-  if (first) watchEnvironment();
-  const painted = resolveNow(current);
-  paint(painted);
-  const apply = ++newestApply;
-  globalThis.mail?.appearance?.apply({ mode: painted.mode, scheme: painted.scheme }).then(
-    (answer) => {
-      const changed =
-        host?.supported !== answer.supported || host.osReducedTransparency !== answer.osReducedTransparency;
-      host = answer;
-      if (changed) announceHost();
-      if (apply !== newestApply) return;
-      const theme = resolveNow(current);
-      const differs =
-        theme.glass !== painted.glass ||
-        theme.palette !== painted.palette ||
-        theme.transparency !== painted.transparency;
-      if (differs) paint(theme);
-    },
-    () => {},
-  );
-}
-
-/** Previews the window with a transparency that hasn't been saved yet. */
-export function previewGlassTransparency(level: number): void {
-  if (last) paint(resolveNow({ ...last, glassTransparency: level }));
-}
-
 /** Why glass shows solid although see-through glass was chosen. */
-export function glassSolidReason(settings: ThemeSettings): "unsupported" | "os" | null {
-  if (!settings.glass || settings.reduceTransparency) return null;
-  if (host?.supported === false) return "unsupported";
+export function glassSolidReason({ glass, reduceTransparency }: ThemeSettings): "unsupported" | "os" | null {
+  if (!glass || reduceTransparency) return null;
+  if (windowMaterial?.supported === false) return "unsupported";
   return osReducesTransparency() ? "os" : null;
+}
+
+// What `glassSolidReason` depends on, in the form that `useSyncExternalStore` needs.
+
+let materialVersion = 0;
+const materialListeners = new Set<() => void>();
+
+export function subscribeAppearanceHost(callback: () => void): () => void {
+  materialListeners.add(callback);
+  return () => materialListeners.delete(callback);
+}
+
+export function appearanceHostVersion(): number {
+  return materialVersion;
+}
+
+function notifyMaterialListeners(): void {
+  materialVersion++;
+  for (const listener of [...materialListeners]) listener();
 }

@@ -18,13 +18,13 @@ export function ThreadSummary({ reply, openId, ...of }: SummaryOf & { reply: Rea
   const [isOpen, setOpen] = useState(false);
   const ask = (regenerate: boolean) => {
     setOpen(true);
-    void summarize("asked", regenerate, openId);
+    void summarize("user", regenerate, openId);
   };
-  usePaletteAction("ai.summarize", () => loading === false && ask(summary !== null));
+  usePaletteAction("ai.summarize", () => loading === null && ask(summary !== null));
   if (!isShown) {
     return (
       <div className="mx-5 mb-3 flex min-h-7 flex-wrap items-center gap-1.5">
-        <Button size="sm" disabled={loading !== false} onClick={() => ask(false)}>
+        <Button size="sm" disabled={loading !== null} onClick={() => ask(false)}>
           {loading ? <Spinner /> : <Sparkles aria-hidden className="size-4" />}
           {t("ai.summarize")}
         </Button>
@@ -54,7 +54,7 @@ export function ThreadSummary({ reply, openId, ...of }: SummaryOf & { reply: Rea
         <Button
           look="quiet"
           size="sm"
-          disabled={loading !== false}
+          disabled={loading !== null}
           data-tip={t("ai.regenerate")}
           onClick={() => ask(true)}
         >

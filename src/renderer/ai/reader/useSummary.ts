@@ -13,43 +13,44 @@ export interface SummaryOf {
   automatic: boolean;
 }
 
+/** Who asked for the summary. */
+type Trigger = "user" | "automatic";
+
 interface SummaryState {
   summary: AiSummary | null;
-  /** "quietly": the summary is automatic, not requested by the user. */
-  loading: false | "asked" | "quietly";
   error: AiFailureInfo | null;
+  loading: Trigger | null;
 }
 
 /** Whether the last automatic summary succeeded. While they fail, no space is reserved for them. */
-let cameUnasked = true;
+let automaticWorked = true;
 
 /** The current summary of one conversation. Remount the component for a different conversation. */
 export function useSummary({ threadId, accountId, lastMessageId, automatic }: SummaryOf) {
   const t = useT();
   const locked = useStore((state) => state.locked);
-  const [hasRoom] = useState(automatic && cameUnasked);
+  const [reservesSpace] = useState(automatic && automaticWorked);
   const [state, setState] = useState<SummaryState>({
     summary: null,
-    loading: hasRoom && "quietly",
     error: null,
+    loading: reservesSpace ? "automatic" : null,
   });
-
-  const requests = useRef(0);
+  const latestRequest = useRef(0);
 
   const summarize = useCallback(
-    async (how: "asked" | "quietly", regenerate = false, messageId?: string) => {
-      setState(({ summary }) => ({ summary, loading: how, error: null }));
-      const unasked = how === "quietly";
-      const request = ++requests.current;
-      const done = (part: Partial<SummaryState>) => {
-        if (request === requests.current) setState((before) => ({ ...before, loading: false, ...part }));
+    async (trigger: Trigger, regenerate = false, messageId?: string) => {
+      const request = ++latestRequest.current;
+      const finish = (result: Partial<SummaryState>) => {
+        if (request === latestRequest.current) setState((old) => ({ ...old, ...result, loading: null }));
       };
+      const unasked = trigger === "automatic";
+      setState(({ summary }) => ({ summary, error: null, loading: trigger }));
       try {
-        done({ summary: await mail.ai.summarize(threadId, accountId, { regenerate, unasked, messageId }) });
-        if (unasked) cameUnasked = true;
+        finish({ summary: await mail.ai.summarize(threadId, accountId, { regenerate, unasked, messageId }) });
+        if (unasked) automaticWorked = true;
       } catch (error) {
-        if (unasked && parseAiCode(String(error)).code !== "withdrawn") cameUnasked = false;
-        done({ error: unasked ? null : aiErrorInfo(error, t) });
+        finish({ error: unasked ? null : aiErrorInfo(error, t) });
+        if (unasked && parseAiCode(String(error)).code !== "withdrawn") automaticWorked = false;
       }
     },
     [threadId, accountId, t],
@@ -57,20 +58,25 @@ export function useSummary({ threadId, accountId, lastMessageId, automatic }: Su
 
   useEffect(() => {
     if (locked) return;
-    let current = true;
-    const show = (stored: AiSummary | null) => {
-      if (!current) return;
-      const summary = stored?.lastMessageId === lastMessageId ? stored : null;
-      if (summary) setState({ summary, loading: false, error: null });
-      else if (automatic) void summarize("quietly");
-    };
-    mail.ai.summaryCached(threadId, accountId).then(show, () => show(null));
+    let isCurrent = true;
+    void readStored(threadId, accountId, lastMessageId).then((summary) => {
+      if (!isCurrent) return;
+      if (summary) setState({ summary, error: null, loading: null });
+      else if (automatic) void summarize("automatic");
+    });
     return () => {
-      current = false;
+      isCurrent = false;
     };
   }, [threadId, accountId, lastMessageId, automatic, summarize, locked]);
 
-  const { summary, loading, error } = state;
-  const isShown = Boolean(summary || error || loading === "asked" || (loading && hasRoom));
-  return { ...state, isShown, summarize };
+  const { summary, error, loading } = state;
+  // An automatic summary without reserved space appears only once it is there.
+  const isLoadingShown = loading === "user" || (loading === "automatic" && reservesSpace);
+  return { ...state, isShown: summary !== null || error !== null || isLoadingShown, summarize };
+}
+
+/** The stored summary, unless the conversation has changed since. */
+async function readStored(threadId: string, accountId: string, lastMessageId: string) {
+  const stored = await mail.ai.summaryCached(threadId, accountId).catch(() => null);
+  return stored?.lastMessageId === lastMessageId ? stored : null;
 }

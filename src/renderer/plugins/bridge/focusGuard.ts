@@ -1,53 +1,64 @@
 import { useStore } from "../../store/store";
+import { type FocusReasons, mayTakeFocus } from "./focusRule";
 import { allFrames, expel, frameOfElement, type PluginFrame } from "./frames";
 import { noteUse } from "./politeness";
 
 /**
- * Any frame can take the focus, and with it the keys that the user types elsewhere. A plug-in's frame may
- * have it only after a click in the frame or the Tab key, or when the page gives it back, such as after a
- * dialog. Otherwise the focus is taken back, and the third time the frame is removed. The frame's scripts
+ * Any frame can take the focus, and with it the keys that the user types elsewhere. The guard notes what the
+ * user does, and checks several times a second whether a plug-in's frame has the focus without a reason
+ * (`focusRule.ts`). Then the focus is taken back, and the third time the frame is removed. The frame's scripts
  * don't see the keys that it catches in the meantime.
  */
 
-const THEFTS = 3;
-const LOOK_EVERY_MS = 50;
-/** How long after a click or the Tab key a frame may take the focus. */
-const ENTER_MS = 500;
+const THEFTS_MAX = 3;
+const POLL_MS = 50;
 /** A click is reported a moment after the frame gets the focus. */
-const PRESS_KNOWN_MS = 150;
+const CLICK_REPORT_MS = 150;
 /** How long the focus may take to get back to where it was stolen from. */
-const RETURN_MS = 500;
+const RECLAIM_MS = 500;
 
-const ports = new WeakMap<PluginFrame, MessagePort>();
-const thefts = new WeakMap<PluginFrame, number>();
+interface FrameGuard {
+  /** Reports the user's actions in the frame, and tells it whether the user is in it. Null until it arrives. */
+  port: MessagePort | null;
+  thefts: number;
+  /** The user was in the frame when the page took the focus, and it hasn't had the focus since, even by theft. */
+  canReturn: boolean;
+}
+const guards = new WeakMap<PluginFrame, FrameGuard>();
+
+const reasons: FocusReasons = { lastPress: null, lastTabAt: Number.NEGATIVE_INFINITY, returningTo: null };
 
 /** The frame that the user has entered, until the focus returns to the page. */
-let entered: PluginFrame | null = null;
-/** Frames that the user was in when the page took the focus, and that haven't had it since, even by theft. */
-const left = new WeakSet<PluginFrame>();
-/** The frame in `left` that the page is giving the focus back to. */
-let invited: PluginFrame | null = null;
-let pressed: { frame: PluginFrame; at: number } | null = null;
-let tabbedAt = Number.NEGATIVE_INFINITY;
-let takenBackAt = Number.NEGATIVE_INFINITY;
-/** A frame that has the focus, perhaps from a click that hasn't been reported yet. */
-let suspect: { frame: PluginFrame; since: number } | null = null;
-/** The element that had the focus before. */
-let place: HTMLElement | null = null;
-let timer: ReturnType<typeof setInterval> | undefined;
+let activeFrame: PluginFrame | null = null;
+/** The element or frame that the user was in last. After a theft, the focus goes back there. */
+let lastFocused: HTMLElement | null = null;
+/** A frame that has the focus for no known reason, perhaps from a click that hasn't been reported yet. */
+let unexplained: { frame: PluginFrame; since: number } | null = null;
+let reclaimedAt = Number.NEGATIVE_INFINITY;
+let polling: ReturnType<typeof setInterval> | undefined;
+
+function guardOf(frame: PluginFrame): FrameGuard {
+  const guard = guards.get(frame) ?? { port: null, thefts: 0, canReturn: false };
+  guards.set(frame, guard);
+  return guard;
+}
+
+const notifyFrame = (frame: PluginFrame, change: "entered" | "left" | "returned") =>
+  guardOf(frame).port?.postMessage(change);
 
 /**
  * Connects the frame's guard, and returns whether this was its port. The guard's port is always the first,
  * since it is sent before any of the plug-in's scripts run.
  */
 export function connectGuard(frame: PluginFrame, port: MessagePort): boolean {
-  if (ports.has(frame)) return false;
-  ports.set(frame, port);
-  frame.element.focus = () => invite(frame);
+  const guard = guardOf(frame);
+  if (guard.port) return false;
+  guard.port = port;
+  frame.element.focus = () => returnFocus(frame);
   port.onmessage = ({ data }) => {
     noteUse(frame.pluginId);
-    if (data === "tab") tabbedAt = performance.now();
-    if (data === "press") press(frame);
+    if (data === "tab") reasons.lastTabAt = performance.now();
+    if (data === "press") onFramePress(frame);
     if (data === "escape" && frame.surface === "dialog") {
       frame.element.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
     }
@@ -55,25 +66,10 @@ export function connectGuard(frame: PluginFrame, port: MessagePort): boolean {
   return true;
 }
 
-/**
- * Called by any code that gives the focus back, such as a closing dialog. The frame then takes the focus
- * itself: if the page focused it, other frames could steal the focus from it undetected.
- */
-function invite(frame: PluginFrame): void {
-  if (left.delete(frame)) {
-    invited = frame;
-    ports.get(frame)?.postMessage("returned");
-  } else if (mayEnter(frame, performance.now())) {
-    // Tab wraps around from the end of a dialog to its beginning.
-    HTMLElement.prototype.focus.call(frame.element);
-  }
-  // Otherwise the page remembered this frame while it had stolen the focus, so ignore the call.
-}
-
-function press(frame: PluginFrame): void {
-  pressed = { frame, at: performance.now() };
+function onFramePress(frame: PluginFrame): void {
+  reasons.lastPress = { frame, at: performance.now() };
   // The frame may have been counted as a thief because the click was reported too late.
-  thefts.delete(frame);
+  guardOf(frame).thefts = 0;
   // The page's menus close on a click outside them, but clicks in a frame don't reach the page.
   frame.element.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
   frame.element.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));
@@ -82,91 +78,109 @@ function press(frame: PluginFrame): void {
 export function watchKeyboard(): void {
   addEventListener("keydown", dropStrayKey, true);
   addEventListener("keydown", noteTab, true);
-  addEventListener("pointerdown", ({ isTrusted }) => isTrusted && (pressed = null), true);
-  addEventListener("focusin", ({ target }) => {
-    if (frameOfElement(target as Element)) return;
-    if (invited) ports.get(invited)?.postMessage("left");
-    invited = null;
-    place = target as HTMLElement;
-    tabbedAt = Number.NEGATIVE_INFINITY;
-  });
-  addEventListener("focus", () => {
-    if (entered) left.add(entered);
-    entered = null;
-    for (const frame of allFrames()) ports.get(frame)?.postMessage("left");
-    clearInterval(timer);
-  });
-  // No event fires when one frame takes the focus from another, so poll.
-  addEventListener("blur", () => {
-    const frame = frameOfElement(document.activeElement);
-    if (frame) left.delete(frame);
-    clearInterval(timer);
-    timer = setInterval(look, LOOK_EVERY_MS);
-    // If the focus were taken back during the event, the browser would still give it to the frame afterwards.
-    setTimeout(look);
-  });
+  addEventListener("pointerdown", ({ isTrusted }) => isTrusted && (reasons.lastPress = null), true);
+  addEventListener("focusin", onFocusInPage);
+  addEventListener("focus", onFocusBackInPage);
+  addEventListener("blur", onFocusLeftPage);
 }
 
 /** While the focus moves to or from a frame, a key meant for a text field can reach the page and act as a shortcut. */
 function dropStrayKey(event: KeyboardEvent): void {
-  const isMoving = frameOfElement(document.activeElement) || performance.now() - takenBackAt < RETURN_MS;
+  const isMoving = frameOfElement(document.activeElement) || performance.now() - reclaimedAt < RECLAIM_MS;
   if (!isMoving || event.target !== document.body) return;
   event.preventDefault();
   event.stopImmediatePropagation();
 }
 
 function noteTab({ key }: KeyboardEvent): void {
-  if (key === "Tab") tabbedAt = performance.now();
+  if (key === "Tab") reasons.lastTabAt = performance.now();
 }
 
-function look(): void {
+function onFocusInPage({ target }: FocusEvent): void {
+  if (frameOfElement(target as Element)) return;
+  if (reasons.returningTo) notifyFrame(reasons.returningTo, "left");
+  reasons.returningTo = null;
+  reasons.lastTabAt = Number.NEGATIVE_INFINITY;
+  lastFocused = target as HTMLElement;
+}
+
+function onFocusBackInPage(): void {
+  clearInterval(polling);
+  if (activeFrame) guardOf(activeFrame).canReturn = true;
+  activeFrame = null;
+  for (const frame of allFrames()) notifyFrame(frame, "left");
+}
+
+function onFocusLeftPage(): void {
+  const frame = frameOfElement(document.activeElement);
+  if (frame) guardOf(frame).canReturn = false;
+  // No event fires when one frame takes the focus from another, so poll.
+  clearInterval(polling);
+  polling = setInterval(checkFocus, POLL_MS);
+  // If the focus were taken back during the event, the browser would still give it to the frame afterwards.
+  setTimeout(checkFocus);
+}
+
+function checkFocus(): void {
   const focused = document.activeElement;
   const frame = frameOfElement(focused);
-  if (!frame) lookIntoMail(focused);
-  if (!frame || frame === entered) return;
-  const now = performance.now();
-  if (mayEnter(frame, now)) {
-    enter(frame);
-    return;
-  }
-  if (suspect?.frame !== frame) suspect = { frame, since: now };
-  const mayBePress = frame.element.matches(":hover") && now - suspect.since < PRESS_KNOWN_MS;
-  if (!mayBePress) takeBack(frame);
-}
-
-function enter(frame: PluginFrame): void {
-  entered = frame;
-  invited = null;
-  ports.get(frame)?.postMessage("entered");
-  place = frame.element;
-  suspect = null;
+  if (!frame) watchTabInMail(focused);
+  if (!frame || frame === activeFrame) return;
+  if (mayTakeFocus(frame, performance.now(), reasons)) enter(frame);
+  else reclaimUnlessClicked(frame);
 }
 
 /** Mail frames run no scripts, so the Tab key in them is watched from here. */
-function lookIntoMail(focused: Element | null): void {
+function watchTabInMail(focused: Element | null): void {
   const mail = focused instanceof HTMLIFrameElement ? focused.contentDocument : null;
   if (!mail) return;
   mail.addEventListener("keydown", noteTab, true);
-  place = focused as HTMLElement;
+  lastFocused = focused as HTMLElement;
 }
 
-function mayEnter(frame: PluginFrame, now: number): boolean {
-  if (frame.surface === "background") return false;
-  const isPressed = pressed?.frame === frame && now - pressed.at < ENTER_MS;
-  return frame === invited || isPressed || now - tabbedAt < ENTER_MS;
+function enter(frame: PluginFrame): void {
+  activeFrame = frame;
+  lastFocused = frame.element;
+  reasons.returningTo = null;
+  unexplained = null;
+  notifyFrame(frame, "entered");
 }
 
-function takeBack(frame: PluginFrame): void {
-  const count = (thefts.get(frame) ?? 0) + 1;
-  thefts.set(frame, count);
-  suspect = null;
-  takenBackAt = performance.now();
+function reclaimUnlessClicked(frame: PluginFrame): void {
+  const now = performance.now();
+  if (unexplained?.frame !== frame) unexplained = { frame, since: now };
+  const mayBeClicked = frame.element.matches(":hover") && now - unexplained.since < CLICK_REPORT_MS;
+  if (!mayBeClicked) reclaimFocus(frame);
+}
+
+function reclaimFocus(thief: PluginFrame): void {
+  const guard = guardOf(thief);
+  guard.thefts++;
+  unexplained = null;
+  reclaimedAt = performance.now();
   // While the app is locked, the only thing to type is the PIN, so one theft is enough.
-  if (count >= THEFTS || useStore.getState().locked) expel(frame, "focus");
-  else frame.element.blur();
+  if (guard.thefts >= THEFTS_MAX || useStore.getState().locked) expel(thief, "focus");
+  else thief.element.blur();
   window.focus();
-  const before = place;
+  const before = lastFocused;
   // The browser is still taking the focus from the thief, and would take it from another frame too.
-  if (frameOfElement(before)) setTimeout(() => before?.focus(), LOOK_EVERY_MS);
+  if (frameOfElement(before)) setTimeout(() => before?.focus(), POLL_MS);
   else before?.focus({ preventScroll: true });
+}
+
+/**
+ * Called by any code that gives the focus back, such as a closing dialog. The frame then takes the focus
+ * itself: if the page focused it, other frames could steal the focus from it undetected.
+ */
+function returnFocus(frame: PluginFrame): void {
+  const guard = guardOf(frame);
+  if (guard.canReturn) {
+    guard.canReturn = false;
+    reasons.returningTo = frame;
+    notifyFrame(frame, "returned");
+  } else if (mayTakeFocus(frame, performance.now(), reasons)) {
+    // Tab wraps around from the end of a dialog to its beginning.
+    HTMLElement.prototype.focus.call(frame.element);
+  }
+  // Otherwise the frame had stolen the focus when the page remembered where to return. Don't return there.
 }

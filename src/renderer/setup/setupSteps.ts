@@ -1,0 +1,91 @@
+import { classifyAccountError, errorDetail } from "../../common/accountErrors";
+import { presetForEmail } from "../../common/mailPresets";
+import type { OAuthProvider } from "../../common/records/sync";
+import { isValidEmail } from "../format/addresses";
+import { unlocked } from "../store/edits";
+import { useStore } from "../store/store";
+import { tellFailure } from "../toasts/tellFailure";
+import { applyPreset, findServers } from "./findServers";
+import { accountInput, isBlocked } from "./setupForm";
+import { cancelStep, setError, startStep, useSetup } from "./setupStore";
+import { withTimeout } from "./withTimeout";
+
+/** The steps from an address to an account, in the order in which the user takes them. */
+
+export function chooseProvider(id: string): void {
+  applyPreset(id);
+  const presetOfEmail = presetForEmail(useSetup.getState().email.trim());
+  useSetup.setState({
+    step: "details",
+    switchedTo: null,
+    error: null,
+    serversOpen: id === "other",
+    ...(presetOfEmail && presetOfEmail.id !== id && { email: "" }),
+  });
+}
+
+/** Called once the address is complete. */
+export function onEmailEntered(): void {
+  const form = useSetup.getState();
+  const address = form.email.trim();
+  if (!isBlocked(form) && isValidEmail(address)) void findServers(address);
+}
+
+/** Tests the connection, and adds the account if it works. */
+export async function connect(): Promise<void> {
+  const form = useSetup.getState();
+  if (isBlocked(form)) return;
+  useSetup.setState({ error: null });
+  const address = form.email.trim();
+  if (!isValidEmail(address)) return setError("invalid-email");
+  if (!form.password) return setError("password-required");
+  // Pressing Enter in the address field doesn't blur it, so its servers may not have been looked up yet.
+  if (!(await findServers(address))) return;
+  const input = accountInput(useSetup.getState());
+  if (!input.imap.host || !input.smtp.host) return setError("host-required");
+
+  const signal = startStep("testing");
+  try {
+    const { ok, code, error, stage } = await withTimeout(mail.accounts.test(input));
+    if (signal.aborted) return;
+    if (!ok) return setError(code ?? "unknown", error, stage);
+    useSetup.setState({ phase: "adding" });
+    await unlocked();
+    if (signal.aborted) return;
+    await mail.accounts.add(input);
+    await finish(signal);
+  } catch (error) {
+    if (!signal.aborted) setError(classifyAccountError(error), errorDetail(error));
+  }
+}
+
+/** Signs in on the provider's own page, which also adds the account. */
+export async function signIn(provider: OAuthProvider): Promise<void> {
+  if (isBlocked(useSetup.getState())) return;
+  useSetup.setState({ error: null });
+  const signal = startStep("oauth");
+  try {
+    await mail.accounts.oauth(provider);
+    await finish(signal);
+  } catch (error) {
+    if (!signal.aborted) setError(classifyAccountError(error), errorDetail(error));
+  }
+}
+
+async function finish(signal: AbortSignal): Promise<void> {
+  if (signal.aborted) return;
+  // The account exists even if this fails; the account list then catches up on the next event.
+  await useStore.getState().refreshAccounts().catch(tellFailure);
+  if (!signal.aborted) useSetup.setState({ phase: null, step: "done" });
+}
+
+/** Stops connecting or signing in. */
+export function cancel(): void {
+  cancelStep();
+  setError("cancelled");
+}
+
+export function goBack(): void {
+  cancelStep();
+  useSetup.setState({ error: null, switchedTo: null, step: "choose" });
+}

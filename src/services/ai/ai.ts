@@ -125,7 +125,8 @@ class Ai implements EngineService {
   }
 
   requests(): Handlers["ai"] {
-    const { ai, index, priority } = this;
+    const { ai, index } = this;
+    const { sorting } = this.priority;
     return {
       status: () => aiStatus(ai, index),
       runtime: async () => aiRuntime(ai, this.here, this.cloud, this.lastRequest),
@@ -156,9 +157,12 @@ class Ai implements EngineService {
       indexStatus: () => index.status(),
       indexDelete: () => index.delete(),
       indexRebuild: () => index.rebuild(),
-      sortStart: (accountId) => priority.sortExisting(accountId),
-      sortStop: () => priority.stop(),
-      sortStatus: () => priority.status(),
+      sortStart: (accountId) => sorting.start(accountId),
+      sortStop: () => {
+        sorting.stop();
+        return sorting.status();
+      },
+      sortStatus: () => sorting.status(),
 
       modelDownload: (id) => this.here.download(id),
       modelSetup: (kind) => this.here.setup(kind === "full" ? "full" : "fast"),

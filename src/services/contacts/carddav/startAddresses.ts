@@ -54,31 +54,37 @@ export async function carddavPlaces(
 ): Promise<CardDavPlaces> {
   const domain = domainOfEmail(email);
   const host = imapHost.toLowerCase();
-  const given = givenAddresses(serverUrl);
-  const presets = CARDDAV_PRESETS.filter(({ domains }) => domains.test(domain) || domains.test(host)).map(
-    ({ address }) => address,
-  );
-  const named = domain && !serverUrl ? await carddavSrv(domain, host) : [];
-  // A mail bridge on this computer says nothing about the other programs that listen there.
-  const mailHost = host && !isLoopbackHost(host) ? [host] : [];
-  const guessed = serverUrl ? [] : [domain, parentDomain(host), ...mailHost.filter((name) => !isIp(name))];
-  const wellKnown = guessed.filter((name) => name).map((name) => `https://${name}${WELL_KNOWN}`);
+  const entered = enteredUrls(serverUrl);
+  const presets = CARDDAV_PRESETS.filter(({ domains }) => domains.test(domain) || domains.test(host));
+  const fromDns = domain && !serverUrl ? await carddavSrv(domain, host) : [];
+  const trusted = [...entered, ...presets.map(({ address }) => address), ...fromDns];
+  const guesses = serverUrl ? [] : guessedUrls(domain, host);
 
-  const hosts = [...named.map(hostOf), ...mailHost];
-  const providers = CARDDAV_PRESETS.map(({ address }) => address).filter(
-    (address) => presets.includes(address) || hosts.includes(hostOf(address)),
-  );
-  // Providers and firms spread their address books over several hosts.
-  const domains = [...given, ...providers].map((address) => registrableDomain(hostOf(address)));
+  const trustedHosts = trusted.map(hostOf);
+  if (isRemote(host)) trustedHosts.push(host);
+  // Providers and firms spread their address books over several hosts, so the whole domain counts.
+  const trustedDomains = [...entered.map(hostOf), ...trustedHosts.filter(isProvider)].map(registrableDomain);
   return {
-    candidates: [...new Set([...given, ...presets, ...named, ...wellKnown])],
-    trusts: (hostname) => hosts.includes(hostname) || domains.includes(registrableDomain(hostname)),
+    candidates: [...new Set([...trusted, ...guesses])],
+    trusts: (hostname) =>
+      trustedHosts.includes(hostname) || trustedDomains.includes(registrableDomain(hostname)),
   };
 }
 
-const hostOf = (address: string) => URL.parse(address)?.hostname ?? "";
+const hostOf = (url: string) => URL.parse(url)?.hostname ?? "";
 
-function givenAddresses(serverUrl: string | null): string[] {
+const isProvider = (host: string) => CARDDAV_PRESETS.some(({ address }) => hostOf(address) === host);
+
+/** False for a mail bridge on this computer, which says nothing about the other programs that listen there. */
+const isRemote = (imapHost: string) => imapHost !== "" && !isLoopbackHost(imapHost);
+
+function guessedUrls(domain: string, imapHost: string): string[] {
+  const hosts = [domain, parentDomain(imapHost)];
+  if (isRemote(imapHost) && !isIp(imapHost)) hosts.push(imapHost);
+  return hosts.filter((host) => host).map((host) => `https://${host}${WELL_KNOWN}`);
+}
+
+function enteredUrls(serverUrl: string | null): string[] {
   if (!serverUrl || !URL.canParse(serverUrl)) return [];
   const { href, origin, pathname } = new URL(serverUrl);
   return pathname === "/" ? [origin + WELL_KNOWN, href] : [href];

@@ -1,0 +1,111 @@
+import { aiSwitchOn } from "../../common/aiSwitches";
+import type { Account } from "../../common/records/accounts";
+import type { SortStatus } from "../../common/records/ai";
+import type { SerialQueue } from "../../common/serialQueue";
+import { chunk } from "../../core/bulk/plan";
+import { inBackground } from "../../engine/context";
+import type { AiContext } from "./aiContext";
+import { AiError } from "./aiError";
+import { allowedAccounts, requireAllowed } from "./allowed";
+import { LABEL_BATCH, labelMessages } from "./labelMail";
+
+const BACKFILLED_KEY = "ai.sort.backfilled";
+
+interface Unlabelled {
+  account: Account;
+  ids: string[];
+}
+
+/** Labels the mail that was in the inbox before priority sorting was turned on. The user starts it once. */
+export class InboxSorting {
+  private run = { running: false, done: 0, total: 0, labelled: 0, error: null as string | null };
+  /** The last count of inbox mail without a label. */
+  private pending = 0;
+  private isStopped = false;
+
+  constructor(
+    private readonly ai: AiContext,
+    private readonly queue: SerialQueue,
+  ) {}
+
+  private get isOn(): boolean {
+    return aiSwitchOn(this.ai.preferences, "priorityInbox");
+  }
+
+  async start(accountId?: string): Promise<SortStatus> {
+    if (!this.isOn) throw new AiError("disabled", "Priority sorting is off on the AI page.");
+    requireAllowed(this.ai.store, "classify", accountId);
+    if (this.run.running) return this.status();
+    this.isStopped = false;
+    this.run = { running: true, done: 0, total: 0, labelled: 0, error: null };
+    const all = await this.findUnlabelled();
+    const wanted = all.filter(({ account }) => accountId === undefined || accountId === account.id);
+    this.pending = countMail(all);
+    this.run.total = countMail(wanted);
+    const status = this.emitStatus();
+    inBackground(() => this.sort(wanted));
+    return status;
+  }
+
+  private async findUnlabelled(): Promise<Unlabelled[]> {
+    const found = [];
+    for (const account of allowedAccounts(this.ai.store)) {
+      found.push({ account, ids: await this.ai.store.ai.unlabelledInbox(account.id) });
+    }
+    return found;
+  }
+
+  private async sort(unlabelled: readonly Unlabelled[]): Promise<void> {
+    try {
+      for (const { account, ids } of unlabelled) await this.sortAccount(account, ids);
+      if (!this.isStopped) this.ai.store.setKv(BACKFILLED_KEY, true);
+    } catch (error) {
+      this.run.error = (error as Error).message;
+    }
+    this.run.running = false;
+    if (!this.ai.isClosed) this.emitStatus();
+  }
+
+  private async sortAccount(account: Account, ids: readonly string[]): Promise<void> {
+    for (const batch of chunk(ids, LABEL_BATCH)) {
+      if (this.isStopped) return;
+      const messages = this.ai.store.getMessages(batch);
+      const labelled = await this.queue.run(() =>
+        labelMessages(this.ai, account, messages, { unasked: false }),
+      );
+      this.run.done += batch.length;
+      this.run.labelled += labelled;
+      this.pending -= labelled;
+      if (!this.ai.isClosed) this.emitStatus();
+    }
+  }
+
+  /** The batch that a model is working on is still finished. */
+  stop(): void {
+    this.isStopped = true;
+  }
+
+  async status(): Promise<SortStatus> {
+    if (this.isOn && !this.run.running) {
+      const pending = countMail(await this.findUnlabelled());
+      // A run that started meanwhile has its own count.
+      if (!this.run.running) this.pending = pending;
+    }
+    return this.lastStatus();
+  }
+
+  private lastStatus(): SortStatus {
+    const { isOn } = this;
+    const backfilled = this.ai.store.getKv(BACKFILLED_KEY, false);
+    return { ...this.run, enabled: isOn, pending: isOn ? this.pending : 0, backfilled };
+  }
+
+  private emitStatus(): SortStatus {
+    const status = this.lastStatus();
+    this.ai.emit("ai:sort", status);
+    return status;
+  }
+}
+
+const countMail = (unlabelled: readonly Unlabelled[]) =>
+  unlabelled.reduce((sum, { ids }) => sum + ids.length, 0);

@@ -29,15 +29,14 @@ async function start(): Promise<void> {
   let program: Program | null = null;
   /** Whether a second start asked for the window before the program was ready to show it. */
   let isAskedFor = false;
-  const first = await claimInstance(env.userData, () => program?.showMainWindow() ?? (isAskedFor = true));
-  if (!first) {
-    console.error("[main] another instance holds the single-instance lock; quitting");
-    return;
-  }
-
   const machine = machineFor(env, async (request) => program?.answerPage(request) ?? null);
   let desktop: Desktop | null = null;
   try {
+    const showWindow = () => program?.showMainWindow() ?? (isAskedFor = true);
+    if (!(await claimInstance(env.userData, showWindow))) {
+      console.error("[main] another instance holds the single-instance lock; quitting");
+      return;
+    }
     moveFormerData(env);
     desktop = await openDesktop(machine, MAIN_WINDOW);
     const window = createMainWindow(desktop, !env.background);

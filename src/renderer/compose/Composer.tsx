@@ -98,13 +98,13 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
     }
   };
 
-  const [, returnFocus] = useReturnFocus({ toKeyboard: true });
+  const { panelRef } = useReturnFocus({ toKeyboard: true });
   const card = useCallback(
     (element: HTMLElement | null) => {
-      returnFocus(element);
+      panelRef(element);
       return passOnFocus(element);
     },
-    [returnFocus],
+    [panelRef],
   );
 
   const sendAtTime = () => {

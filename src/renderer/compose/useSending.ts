@@ -1,8 +1,7 @@
 import { type Dispatch, type SetStateAction, useEffect, useRef, useState } from "react";
 import type { Draft } from "../../common/records/drafts";
-import type { SizeLimit } from "../../common/records/sync";
 import { isValidEmail } from "../format/addresses";
-import { useLocale, useT } from "../i18n/useT";
+import { type Translate, useLocale, useT } from "../i18n/useT";
 import { runPluginCommand } from "../plugins/runPluginCommand";
 import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
@@ -23,36 +22,50 @@ interface SendingOptions {
   setError: Dispatch<SetStateAction<string | null>>;
 }
 
-/** Removes the error message once the user has solved the problem that it names. */
-function useSolved(problem: string | null, setError: SendingOptions["setError"]): void {
-  useEffect(() => () => setError((shown) => (shown === problem ? null : shown)), [problem, setError]);
-}
-
-/** Takes a letter from the Send button to the core. `force` sends it even if it is too big. */
+/** Takes a letter from the Send button to the core. */
 export function useSending(draft: OpenDraft, { size, schedule, setError }: SendingOptions) {
   const t = useT();
   const locale = useLocale();
   const [sending, setSending] = useState(false);
   /** Set synchronously, so that a held key can't send twice before the next render. */
   const underWay = useRef(false);
+  useClearWhenSolved(recipientError(draft.current, t), setError);
+  useClearWhenSolved(timeError(schedule, t), setError);
 
-  function recipientError({ to, cc, bcc }: Draft): string | null {
-    const recipients = [...to, ...cc, ...bcc];
-    const wrong = recipients.find(({ email }) => !isValidEmail(email));
-    if (wrong) return t("compose.invalidAddress", { email: wrong.email });
-    return recipients.length === 0 ? t("compose.noRecipients") : null;
+  /** `force` sends the letter even if it is too big. */
+  async function send(force = false): Promise<void> {
+    if (underWay.current) return;
+    underWay.current = true;
+    try {
+      await draft.changesMade();
+      const problem = recipientError(draft.current, t) ?? timeError(schedule, t);
+      setError(problem);
+      if (problem) return;
+      if (!(await confirmMissingSubject())) return;
+      if (!force && !(await resolveOversize())) return;
+      // Built anew, since the letter can change while a dialog is open.
+      await submitLetter(currentLetter());
+    } finally {
+      underWay.current = false;
+    }
   }
 
-  const timeError = () => (canLeaveAt(schedule) ? null : t("snooze.futureOnly"));
-  useSolved(recipientError(draft.current), setError);
-  useSolved(timeError(), setError);
+  async function confirmMissingSubject(): Promise<boolean> {
+    if (draft.current.subject.trim() !== "") return true;
+    return askConfirm(t("compose.confirmNoSubject"), t("compose.send"), { harmless: true });
+  }
 
-  /** Returns whether to send anyway. The dialog's other choices are carried out here. */
-  async function sizeIsAccepted(outgoing: Draft, limit: SizeLimit): Promise<boolean> {
-    const { attachments } = outgoing;
+  /**
+   * If the letter is too big, asks what to do about it and does that. Returns whether to send the letter now.
+   */
+  async function resolveOversize(): Promise<boolean> {
+    const letter = currentLetter();
+    const { limit } = size;
+    if (!limit || sizeState(letter, limit).verdict !== "over") return true;
+    const { id, attachments } = letter;
     const choice = await askSizeChoice({
       title: t(limit.source === "estimated" ? "size.dialogTitleEstimated" : "size.dialogTitle"),
-      message: overText(sizeState(outgoing, limit).estimate.total, limit, t),
+      message: overText(sizeState(letter, limit).estimate.total, limit, t),
       canRemove: attachments.length > 0,
       canShrink: shrinkCandidates(attachments).length > 0,
       pluginActions: await pluginOffers(locale),
@@ -60,21 +73,23 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
     if (choice === "remove") size.removeLargest();
     if (choice === "shrink") void size.shrink();
     if (choice !== null && typeof choice === "object") {
-      void runPluginCommand(choice.plugin, { source: "sizeDialog", draftId: outgoing.id });
+      void runPluginCommand(choice.plugin, { source: "sizeDialog", draftId: id });
     }
     return choice === "send";
   }
 
-  const outgoingDraft = (): Draft => ({
-    ...outgoing(draft.current),
-    sendAt: schedule ? new Date(schedule).toISOString() : null,
-  });
+  function currentLetter(): Draft {
+    return {
+      ...outgoing(draft.current),
+      sendAt: schedule ? new Date(schedule).toISOString() : null,
+    };
+  }
 
-  async function handOver(outgoing: Draft): Promise<void> {
+  async function submitLetter(letter: Draft): Promise<void> {
     draft.leaving = true;
     setSending(true);
     try {
-      await useStore.getState().sendDraft(outgoing);
+      await useStore.getState().sendDraft(letter);
     } catch (error) {
       draft.leaving = false;
       setSending(false);
@@ -86,30 +101,21 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
     }
   }
 
-  /** Validates the letter, and asks for confirmation if it has no subject or is too big. */
-  async function mayLeave(force: boolean): Promise<boolean> {
-    const problem = recipientError(draft.current) ?? timeError();
-    setError(problem);
-    if (problem) return false;
-    const isUnnamed = draft.current.subject.trim() === "";
-    const question = t("compose.confirmNoSubject");
-    if (isUnnamed && !(await askConfirm(question, t("compose.send"), { harmless: true }))) return false;
-    const outgoing = outgoingDraft();
-    const { limit } = size;
-    if (force || !limit || sizeState(outgoing, limit).verdict !== "over") return true;
-    return sizeIsAccepted(outgoing, limit);
-  }
-
-  async function send(force = false): Promise<void> {
-    if (underWay.current) return;
-    underWay.current = true;
-    try {
-      await draft.changesMade();
-      if (await mayLeave(force)) await handOver(outgoingDraft());
-    } finally {
-      underWay.current = false;
-    }
-  }
-
   return { sending, send };
+}
+
+function recipientError({ to, cc, bcc }: Draft, t: Translate): string | null {
+  const recipients = [...to, ...cc, ...bcc];
+  const invalid = recipients.find(({ email }) => !isValidEmail(email));
+  if (invalid) return t("compose.invalidAddress", { email: invalid.email });
+  return recipients.length === 0 ? t("compose.noRecipients") : null;
+}
+
+function timeError(schedule: string, t: Translate): string | null {
+  return canLeaveAt(schedule) ? null : t("snooze.futureOnly");
+}
+
+/** Removes the error message once the user has solved the problem that it names. */
+function useClearWhenSolved(problem: string | null, setError: SendingOptions["setError"]): void {
+  useEffect(() => () => setError((shown) => (shown === problem ? null : shown)), [problem, setError]);
 }

@@ -4,7 +4,7 @@ import { useStore } from "../store/store";
 import { viewKey } from "../store/views";
 import { useFirstMail } from "./ListEnd";
 
-/** The distance from the end at which older mail is fetched. */
+/** The distance from the end, in pixels, at which older mail is loaded. */
 const NEAR_END = 200;
 
 /**
@@ -21,9 +21,9 @@ function isWithoutMail({ view, folders }: ViewState): boolean {
 }
 
 /**
- * Fetches older mail when the user nears the end of the list, one request at a time: a tab with little mail
- * never fills the pane, and repeating could fetch the whole mailbox. To get more, the user scrolls again,
- * which works even if there is nothing to scroll.
+ * Loads older mail when the user nears the end of the list, once per scroll. A list that doesn't fill the pane
+ * gets one load without a scroll, but no more: for a tab with little mail, they could fetch the whole mailbox.
+ * To get more, the user turns the mouse wheel, which works even when there is nothing to scroll.
  */
 export function usePaging(scroller: React.RefObject<HTMLElement | null>): void {
   const count = useStore((state) => state.messages.length);
@@ -32,34 +32,40 @@ export function usePaging(scroller: React.RefObject<HTMLElement | null>): void {
   const older = useStore((state) => state.older);
   const isEmpty = useStore(isWithoutMail);
   const arriving = useFirstMail();
-  const shown = useStore(({ view, inboxTab }) => `${viewKey(view)} ${inboxTab}`);
-  const fetchedFor = useRef("");
+  const list = useStore(({ view, inboxTab }) => `${viewKey(view)} ${inboxTab}`);
+  /** The list that has had its load without a scroll. */
+  const autoLoadedList = useRef("");
 
-  const fetchNearEnd = useCallback(() => {
-    const element = scroller.current;
+  const loadNearEnd = useCallback(() => {
     const state = useStore.getState();
-    if (!element || state.older === "error") return;
-    if (element.scrollTop + element.clientHeight < element.scrollHeight - NEAR_END) return;
-    // Scrolling during a reload of the list takes effect after the reload.
-    if (!state.listLoading) fetchedFor.current = shown;
-    else if (state.older !== "loading") fetchedFor.current = "";
-    state.loadMore();
-  }, [scroller, shown]);
+    if (state.older === "error" || !isNearEnd(scroller.current)) return;
+    if (!state.listLoading) {
+      autoLoadedList.current = list;
+      void state.loadMore();
+    } else if (state.older !== "loading") {
+      // The list is being reloaded. The effect below loads older mail afterwards.
+      autoLoadedList.current = "";
+    }
+  }, [scroller, list]);
 
   useEffect(() => {
     const element = scroller.current!;
-    const onWheel = ({ deltaY }: WheelEvent) => deltaY > 0 && fetchNearEnd();
-    element.addEventListener("scroll", fetchNearEnd, { passive: true });
+    const onWheel = ({ deltaY }: WheelEvent) => deltaY > 0 && loadNearEnd();
+    element.addEventListener("scroll", loadNearEnd, { passive: true });
     element.addEventListener("wheel", onWheel, { passive: true });
     return () => {
-      element.removeEventListener("scroll", fetchNearEnd);
+      element.removeEventListener("scroll", loadNearEnd);
       element.removeEventListener("wheel", onWheel);
     };
-  }, [scroller, fetchNearEnd]);
+  }, [scroller, loadNearEnd]);
 
   useEffect(() => {
     const mayHaveOlder = count > 0 || (isEmpty && !arriving);
-    const isAsked = fetchedFor.current === shown;
-    if (mayHaveOlder && !isAsked && !loading && hasMore && older !== "error") fetchNearEnd();
-  }, [count, isEmpty, arriving, loading, hasMore, older, shown, fetchNearEnd]);
+    const wasAutoLoaded = autoLoadedList.current === list;
+    if (mayHaveOlder && !wasAutoLoaded && !loading && hasMore && older !== "error") loadNearEnd();
+  }, [count, isEmpty, arriving, loading, hasMore, older, list, loadNearEnd]);
+}
+
+function isNearEnd(element: HTMLElement | null): boolean {
+  return element !== null && element.scrollTop + element.clientHeight >= element.scrollHeight - NEAR_END;
 }

@@ -1,7 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { LockState } from "../../common/records/security";
+import { restoreFocus } from "../ui/focusMemory";
 import { useCover } from "../ui/openModals";
-import { returnPlace } from "../ui/returnFocus";
 import { UnlockForm } from "./UnlockForm";
 
 /** Covers the whole window while the app is locked, and blocks sight, clicks and typing behind it. */
@@ -26,9 +26,8 @@ export function LockScreen() {
   const isLifted = state?.locked === false;
   useLayoutEffect(() => {
     if (!isLifted) return;
-    const place = returnPlace(null, before.current);
+    restoreFocus(null, before.current, { preventScroll: false });
     before.current = null;
-    if (place) place.focus();
   }, [isLifted]);
 
   if (!state?.locked) return null;

@@ -4,8 +4,9 @@ import type { RiskAssessment } from "../../common/records/risk";
 import type { TrackedMessage } from "../../common/records/tracking";
 import { explainServerError } from "../store/explainError";
 import { type Store, useStore } from "../store/store";
+import { afterClosing, afterOpening } from "./afterOpening";
 import { inlinePictures } from "./dataUrls";
-import { readAhead, readEarly } from "./readAhead";
+import { readEarly } from "./readAhead";
 
 export interface MessageContent {
   body: MessageBody | null;
@@ -34,98 +35,85 @@ export function useMessageContent(
   message: MessageSummary,
   open: boolean,
 ): MessageContent & { reload: () => void; showFormatting: () => void } {
-  const { id } = message;
-  const unread = useRef(false);
-  unread.current = !message.flags.seen;
+  const { id, accountId } = message;
+  const isUnread = useRef(false);
+  isUnread.current = !message.flags.seen;
   const [content, setContent] = useState(NOTHING);
-  const isNew = open && content === NOTHING;
-  const ready = isNew ? readEarly(id)?.content : undefined;
-  if (ready) setContent({ ...NOTHING, ...ready });
-  const [round, setRound] = useState({ count: 0, withHeavyFormatting: false });
+  const [request, setRequest] = useState({ reloads: 0, withHeavyFormatting: false });
+  const reload = useCallback(() => setRequest((last) => ({ ...last, reloads: last.reloads + 1 })), []);
+  const showFormatting = () =>
+    setRequest(({ reloads }) => ({ reloads: reloads + 1, withHeavyFormatting: true }));
+
+  // A card that has just opened shows prefetched content at once, without an empty first frame.
+  const hasJustOpened = open && content === NOTHING;
+  if (hasJustOpened) {
+    const prefetched = prefetchedContent(id, request.reloads);
+    if (prefetched) setContent({ ...NOTHING, ...prefetched });
+  }
 
   // Depends only on the id, since a message's record is replaced whenever its folder changes.
   useEffect(() => {
     if (!open) {
-      read.delete(id);
+      afterClosing(id);
       return;
     }
-    let current = true;
-    const add = (part: Partial<MessageContent>) => {
-      if (current) setContent((before) => ({ ...before, ...part }));
+    let ignore = false;
+    const show = (part: Partial<MessageContent>) => {
+      if (!ignore) setContent((shown) => ({ ...shown, ...part }));
     };
     const load = async () => {
-      add({ loading: true, error: null });
-      const { body, attachments, risk = null } = await mail.messages.body(id, round.withHeavyFormatting);
-      if (!current) return;
-      add({ body, attachments, risk });
-      followOpening(id, unread.current);
-      const pictures = await inlinePictures(attachments, () => current);
-      if (pictures.size > 0) add({ pictures });
+      show({ loading: true, error: null });
+      const { body, attachments, risk = null } = await mail.messages.body(id, request.withHeavyFormatting);
+      if (ignore) return;
+      show({ body, attachments, risk });
+      afterOpening(id, isUnread.current);
+      const pictures = await inlinePictures(attachments, () => !ignore);
+      if (pictures.size > 0) show({ pictures });
     };
-    const early = round.count === 0 ? readEarly(id)?.content : undefined;
-    if (early) {
-      setContent((before) => (before.body === early.body ? before : { ...NOTHING, ...early }));
-      followOpening(id, unread.current);
+
+    const prefetched = prefetchedContent(id, request.reloads);
+    if (prefetched) {
+      // The first render has usually shown it already.
+      setContent((shown) => (shown.body === prefetched.body ? shown : { ...NOTHING, ...prefetched }));
+      afterOpening(id, isUnread.current);
     } else {
       load().then(
-        () => add({ loading: false }),
-        (error) => add({ loading: false, error: explainServerError(error) }),
+        () => show({ loading: false }),
+        (error) => show({ loading: false, error: explainServerError(error) }),
       );
     }
     mail.tracking.forMessage(id).then(
-      (tracked) => add({ tracked }),
-      () => add({ tracked: null }),
+      (tracked) => show({ tracked }),
+      () => show({ tracked: null }),
     );
     return () => {
-      current = false;
+      ignore = true;
     };
-  }, [id, open, round]);
+  }, [id, open, request]);
 
-  const reload = useCallback(() => setRound((last) => ({ ...last, count: last.count + 1 })), []);
-  const showFormatting = () => setRound(({ count }) => ({ count: count + 1, withHeavyFormatting: true }));
+  useRetryWhenBack(content.error !== null, accountId, reload);
   useEffect(
     () => mail.on("messages:plainOnly", (message) => open && message.id === id && reload()),
     [id, open, reload],
   );
-  const { accountId } = message;
-  const failed = content.error !== null;
+
+  // A card that has just opened counts as loading, although its request begins only after this render.
+  return { ...content, loading: content.loading || hasJustOpened, reload, showFormatting };
+}
+
+/** The content that was loaded before the message was opened. A reload asks the core again. */
+function prefetchedContent(id: string, reloads: number) {
+  return reloads === 0 ? readEarly(id)?.content : undefined;
+}
+
+/** Retries a failed load as soon as the server responds or the app is unlocked. */
+function useRetryWhenBack(failed: boolean, accountId: string, reload: () => void): void {
   useEffect(() => {
     if (!failed) return;
-    // A failed load is retried as soon as the server responds or the app is unlocked.
     const lastSync = ({ syncStatus }: Store) => syncStatus[accountId]?.lastSyncAt;
     return useStore.subscribe((now, before) => {
       const isUnlocked = before.locked && !now.locked;
       if (isUnlocked || (lastSync(now) && lastSync(now) !== lastSync(before))) reload();
     });
   }, [failed, accountId, reload]);
-
-  // An open card is never empty, even before its text has been requested.
-  return {
-    ...content,
-    loading: content.loading || isNew,
-    reload,
-    showFormatting,
-  };
-}
-
-/**
- * The cards that have been read since their conversation was opened. Each marks its message read only once,
- * so a message that the user marks unread stays unread after a visit to another screen.
- */
-const read = new Set<string>();
-useStore.subscribe((now, before) => {
-  if (now.activeId !== before.activeId) read.clear();
-});
-
-/** Defers the follow-up work, so that the user sees the text first. */
-function followOpening(id: string, unread: boolean): void {
-  requestIdleCallback(
-    () => {
-      const { messages, markRead } = useStore.getState();
-      void markRead(unread && !read.has(id) ? [id] : []);
-      read.add(id);
-      void readAhead(messages[messages.findIndex((row) => row.id === id) + 1]);
-    },
-    { timeout: 500 },
-  );
 }

@@ -18,6 +18,120 @@ export interface LoadingActions {
   loadMore(): Promise<void>;
 }
 
+export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
+  /** The view and tab of the newest load; responses for any other are dropped. */
+  let loadedKey = "";
+
+  async function loadMessages(): Promise<void> {
+    const key = `${viewKey(get().view)} ${get().inboxTab}`;
+    const isRefresh = key === loadedKey;
+    loadedKey = key;
+    const isCurrent = () => key === loadedKey;
+    set({ listLoading: true });
+    try {
+      await (isRefresh ? refreshList(isCurrent) : loadFirstPage(isCurrent));
+    } catch (error) {
+      // Clear the old rows, or they would appear to belong to the new view.
+      if (!isRefresh && isCurrent()) set({ messages: [] });
+      throw error;
+    } finally {
+      // Until the new view has loaded, scrolling would continue from a row of the previous one.
+      if (isCurrent()) set({ listLoading: false });
+    }
+  }
+
+  async function loadFirstPage(isCurrent: () => boolean): Promise<void> {
+    const { view } = get();
+    const startedAt = Date.now();
+    const page = await listDeep(view, shownCategories(get()), PAGE);
+    if (!isCurrent()) return;
+    const hasMore = olderScope(view) !== null || page.length >= PAGE;
+    await showRows(withChangesSince(startedAt, page), [], () => hasMore, isCurrent);
+  }
+
+  /** Reloads the visible rows first, then as many rows as are listed, and at least down to the open message. */
+  async function refreshList(isCurrent: () => boolean): Promise<void> {
+    const { view, messages, activeId, kept } = get();
+    const startedAt = Date.now();
+    await refreshOnScreen(set, get, isCurrent);
+    const depth = Math.max(PAGE, messages.length);
+    const openMessage = kept ? undefined : messages.find((row) => row.id === activeId);
+    const rows = await listDeep(view, shownCategories(get()), depth, openMessage);
+    if (!isCurrent()) return;
+    const previous = get().messages;
+    // New mail may have pushed the last row out of what was loaded.
+    const isPaged = listQuery(view, shownCategories(get())) !== null;
+    const isCut = isPaged && rows.length >= depth && rows.at(-1)?.id !== previous.at(-1)?.id;
+    const hasMoreThan = (count: number) => get().hasMore || isCut || count > previous.length;
+    await showRows(withChangesSince(startedAt, rows), previous, hasMoreThan, isCurrent);
+  }
+
+  /** Shows a view's rows, and the open message even if it is no longer one of them. */
+  async function showRows(
+    rows: MessageSummary[],
+    previous: MessageSummary[],
+    hasMoreThan: (count: number) => boolean,
+    isCurrent: () => boolean,
+  ): Promise<void> {
+    loadTabCounts(isCurrent);
+    const list = await holdOpenMessage(rows, previous, set, get);
+    if (!isCurrent()) return;
+    // The user has opened another message meanwhile, so start again.
+    if (!list) return get().loadMessages();
+    const messages = keepUnchanged(get().messages, list.messages);
+    set({ ...list, messages, hasMore: hasMoreThan(messages.length), ...selectionIn(messages, get()) });
+  }
+
+  function loadTabCounts(isCurrent: () => boolean): void {
+    const { view, folders, settings } = get();
+    const scope = settings?.inbox.tabs ? tabScope(view, folders) : null;
+    if (!scope) {
+      set({ tabCounts: null });
+      return;
+    }
+    mail.categories.counts(scope).then(
+      (tabCounts) => {
+        if (isCurrent()) set({ tabCounts });
+      },
+      () => {},
+    );
+  }
+
+  async function loadRow(id: string): Promise<void> {
+    const fresh = await readRow(id);
+    if (fresh) set({ messages: get().messages.map((row) => (row.id === id ? fresh : row)) });
+  }
+
+  async function loadMore(): Promise<void> {
+    const { hasMore, listLoading, view, messages, kept } = get();
+    const query = listQuery(view, shownCategories(get()));
+    if (!hasMore || listLoading || !query) return;
+    const key = loadedKey;
+    const isCurrent = () => key === loadedKey;
+    const scope = olderScope(view);
+    const last = messages.findLast((row) => row.id !== kept?.id);
+    set(scope ? { listLoading: true, older: "loading" } : { listLoading: true });
+    try {
+      const { page, exhausted } = await listOlder(query, scope, last);
+      if (!isCurrent()) return;
+      const listed = new Set(get().messages.map((row) => row.id));
+      const added = page.filter((row) => !listed.has(row.id));
+      set({
+        messages: [...get().messages, ...added],
+        hasMore: added.length > 0 || !exhausted,
+        ...selectedWith(added, get()),
+      });
+      if (scope) set({ older: exhausted && added.length === 0 ? "done" : "idle" });
+    } catch {
+      if (isCurrent()) set({ older: "error" });
+    } finally {
+      if (isCurrent()) set({ listLoading: false });
+    }
+  }
+
+  return { loadMessages, loadRow, loadMore };
+}
+
 /**
  * Rows that have left the list are deselected, or the next action would change them without the user seeing
  * it.
@@ -34,98 +148,4 @@ function selectionIn(messages: MessageSummary[], { selectedIds }: ViewState): Pa
 function selectedWith(added: MessageSummary[], { scopeAll, selectedIds }: ViewState): Partial<ViewState> {
   if (!scopeAll) return {};
   return { selectedIds: [...selectedIds, ...added.map((row) => row.id)].slice(0, scopeAll.total) };
-}
-
-export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
-  /** The view and tab of the newest load; answers for any other are dropped. */
-  let loadedKey = "";
-
-  function readTabCounts(isCurrent: () => boolean): void {
-    const { view, folders, settings } = get();
-    const scope = settings?.inbox.tabs ? tabScope(view, folders) : null;
-    if (!scope) {
-      set({ tabCounts: null });
-      return;
-    }
-    mail.categories.counts(scope).then(
-      (tabCounts) => {
-        if (isCurrent()) set({ tabCounts });
-      },
-      () => {},
-    );
-  }
-
-  /** Reads the list, on a refresh as deep as before. False if another message was opened meanwhile. */
-  async function readList(isRefresh: boolean, isCurrent: () => boolean): Promise<boolean> {
-    const { view, messages: shown, activeId, kept } = get();
-    const startedAt = Date.now();
-    const depth = Math.max(PAGE, isRefresh ? shown.length : 0);
-    if (isRefresh) await refreshOnScreen(set, get, isCurrent);
-    const open = isRefresh && kept === null ? shown.find((row) => row.id === activeId) : undefined;
-    const answer = await listDeep(view, shownCategories(get()), depth, open);
-    if (!isCurrent()) return true;
-    readTabCounts(isCurrent);
-    const previous = isRefresh ? get().messages : [];
-    const result = await holdOpenMessage(withChangesSince(startedAt, answer), previous, set, get);
-    if (!isCurrent()) return true;
-    if (!result) return false;
-    const messages = keepUnchanged(get().messages, result.messages);
-    const hasMore = isRefresh
-      ? get().hasMore || messages.length > previous.length
-      : olderScope(view) !== null || answer.length >= PAGE;
-    set({ ...result, messages, hasMore, ...selectionIn(messages, get()) });
-    return true;
-  }
-
-  return {
-    async loadMessages() {
-      const key = `${viewKey(get().view)} ${get().inboxTab}`;
-      const isRefresh = key === loadedKey;
-      loadedKey = key;
-      const isCurrent = () => key === loadedKey;
-      set({ listLoading: true });
-      try {
-        if (!(await readList(isRefresh, isCurrent))) await get().loadMessages();
-      } catch (error) {
-        // Clear the old rows, or they would appear to belong to the new view.
-        if (!isRefresh && isCurrent()) set({ messages: [] });
-        throw error;
-      } finally {
-        // Until the new view has loaded, scrolling would continue from a row of the previous one.
-        if (isCurrent()) set({ listLoading: false });
-      }
-    },
-
-    async loadRow(id) {
-      const fresh = await readRow(id);
-      if (fresh) set({ messages: get().messages.map((row) => (row.id === id ? fresh : row)) });
-    },
-
-    async loadMore() {
-      const { hasMore, listLoading, view, messages, kept } = get();
-      const query = listQuery(view, shownCategories(get()));
-      if (!hasMore || listLoading || !query) return;
-      const key = loadedKey;
-      const isCurrent = () => key === loadedKey;
-      const scope = olderScope(view);
-      const last = messages.findLast((row) => row.id !== kept?.id);
-      set(scope ? { listLoading: true, older: "loading" } : { listLoading: true });
-      try {
-        const { page, exhausted } = await listOlder(query, scope, last);
-        if (!isCurrent()) return;
-        const listed = new Set(get().messages.map((row) => row.id));
-        const added = page.filter((row) => !listed.has(row.id));
-        set({
-          messages: [...get().messages, ...added],
-          hasMore: added.length > 0 || !exhausted,
-          ...selectedWith(added, get()),
-        });
-        if (scope) set({ older: exhausted && added.length === 0 ? "done" : "idle" });
-      } catch {
-        if (isCurrent()) set({ older: "error" });
-      } finally {
-        if (isCurrent()) set({ listLoading: false });
-      }
-    },
-  };
 }

@@ -10,7 +10,7 @@ import { messageRole } from "./views";
 export interface OpenMessageActions {
   /** Opens a message in the reading pane. */
   setActive(id: string | null): void;
-  /** Releases the open message that was kept although it no longer belongs in the list. */
+  /** Removes the message that was listed only because it was open. */
   releaseKept(): void;
 }
 
@@ -29,7 +29,7 @@ function describeMove(fresh: MessageSummary, before: MessageSummary | undefined,
 }
 
 /**
- * Finds the row that now represents the same letter: its row changes when the server's copy comes or goes.
+ * A draft gets a new row when its copy appears on the server or disappears from it. Finds that row.
  */
 function successorOf(gone: MessageSummary | undefined, rows: MessageSummary[]): MessageSummary | undefined {
   const draftId = draftIdFromMessageId(gone?.messageId);

@@ -77,6 +77,21 @@ test("scrolling lists every row once, whatever the dates", async () => {
   expect(store().older).toBe("done");
 });
 
+test("new mail doesn't push the oldest row out of reach", async () => {
+  const all = rows(150);
+  core({
+    "messages:list": (query: MessageQuery) => paged(all)(query),
+    "messages:loadOlder": () => ({ pulled: 0, exhausted: true }),
+    ...counts,
+  });
+  await store().loadMessages();
+  while (store().hasMore) await store().loadMore();
+  all.unshift(row());
+  await store().loadMessages();
+  while (store().hasMore) await store().loadMore();
+  expect(ids()).toEqual(all.map(({ id }) => id));
+});
+
 test("an open letter stays open when its server copy appears or disappears", async () => {
   const messageId = "draft-1@nuvelomail";
   const [copy, here] = [row({ messageId }), row({ messageId, id: "local-draft:1" })];

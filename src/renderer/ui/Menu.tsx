@@ -62,7 +62,7 @@ export function Menu({
   gap = 4,
   children,
 }: MenuProps) {
-  const [panel, hold] = useReturnFocus();
+  const { panel, panelRef } = useReturnFocus();
   const place = useMemo(
     () =>
       anchor instanceof Element
@@ -115,7 +115,7 @@ export function Menu({
           className={layer}
         >
           <Base.Popup
-            ref={hold}
+            ref={panelRef}
             role={role}
             aria-label={label}
             finalFocus={false}

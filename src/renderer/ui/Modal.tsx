@@ -63,20 +63,20 @@ export function Modal({
   className,
   children,
 }: ModalProps) {
-  const [panel, hold] = useReturnFocus();
+  const { panel, panelRef } = useReturnFocus();
   const isTopmost = useCover();
   const layer = level === "dialog" ? "z-50" : "z-40";
 
   const letGo = useRef<() => void>(undefined);
   const appear = useCallback(
     (element: HTMLDivElement | null) => {
-      hold(element);
+      panelRef(element);
       letGo.current?.();
       letGo.current = passOnFocus(element);
       // Immediately, not a frame later: the user may already be pressing the next key.
       focusFirst(element);
     },
-    [hold],
+    [panelRef],
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: each step has its own first control
   useLayoutEffect(() => {

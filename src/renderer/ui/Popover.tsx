@@ -2,9 +2,9 @@ import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "re
 import { createPortal } from "react-dom";
 import { classes } from "./classes";
 import { type Anchor, isNestedPanel, openPanels, type Placement, place } from "./floating";
+import { rememberFocus, restoreFocus } from "./focusMemory";
 import { KEEP_INSIDE } from "./keepInside";
 import { useCover } from "./openModals";
-import { keepPlace, returnPlace } from "./returnFocus";
 import { leadsOut, tabStops } from "./tabStops";
 
 export interface PopoverProps extends Placement {
@@ -55,7 +55,7 @@ export function Popover({
   useEffect(() => {
     const before = document.activeElement;
     const element = panel.current!;
-    keepPlace(element, before);
+    rememberFocus(element, before);
     const isAnchor = (target: EventTarget | null) =>
       anchor instanceof Element && target instanceof Node && anchor.contains(target);
     // Take the focus only if the button was pressed by keyboard; a text field keeps its focus.
@@ -90,8 +90,7 @@ export function Popover({
       window.removeEventListener("scroll", scroll, true);
       window.removeEventListener("keydown", key, true);
       window.removeEventListener("resize", leave);
-      const place = returnPlace(element, before);
-      if (place) place.focus({ preventScroll: true });
+      restoreFocus(element, before);
     };
   }, [anchor, isTopmost]);
 

@@ -1,37 +1,5 @@
-import { inheritPlace } from "./returnFocus";
+import { recordReplacement } from "./focusMemory";
 import { canFocus, tabStops } from "./tabStops";
-
-interface Gap {
-  parent: Node;
-  before: Node | null;
-}
-
-/** The position that a removed element had; null if it is still there. */
-function gapOf(element: Element, changes: readonly MutationRecord[]): Gap | null {
-  let gone: Node = element;
-  let gap: Gap | null = null;
-  for (const { target, previousSibling, removedNodes } of changes) {
-    if (![...removedNodes].some((node) => node.contains(gone))) continue;
-    gone = target;
-    gap = { parent: target, before: previousSibling };
-  }
-  return gap;
-}
-
-/** The control that replaced the element or follows its position, or else the last one before it. */
-function heirOf(element: Element, area: Element, changes: readonly MutationRecord[]): HTMLElement | null {
-  const gap = gapOf(element, changes);
-  if (!gap?.parent.isConnected) return null;
-  const { parent, before } = gap;
-  const place = before?.isConnected ? before : parent;
-  const follows = (control: Element) => {
-    const position = place.compareDocumentPosition(control);
-    const isInside = (position & Node.DOCUMENT_POSITION_CONTAINED_BY) !== 0;
-    return (position & Node.DOCUMENT_POSITION_FOLLOWING) !== 0 && !(isInside && place === before);
-  };
-  const controls = tabStops(area);
-  return controls.find(follows) ?? controls.at(-1) ?? null;
-}
 
 /**
  * Keeps the focus inside an area where the user adds and removes rows and forms:
@@ -44,38 +12,70 @@ function heirOf(element: Element, area: Element, changes: readonly MutationRecor
 export function passOnFocus(area: Element | null): (() => void) | undefined {
   if (!area) return;
   let focused: HTMLElement | null = null;
-  let wasOff = false;
-  const note = ({ target }: Event) => {
+  let wasDisabled = false;
+  const rememberFocused = ({ target }: Event) => {
     // Focus outside the area is ignored, so that the element is still remembered while a dialog is open.
     if (!(target instanceof HTMLElement) || !area.contains(target)) return;
     focused = target;
-    wasOff = false;
+    wasDisabled = false;
   };
   /** A click elsewhere takes the focus away on purpose. */
-  const press = ({ target }: Event) => {
+  const onPress = ({ target }: Event) => {
     if (!focused?.contains(target as Node)) focused = null;
   };
   const observer = new MutationObserver((changes) => {
     if (!focused) return;
     const isGone = !focused.isConnected;
     if (isGone) {
-      const heir = heirOf(focused, area, changes);
-      if (heir) inheritPlace(focused, heir);
-      focused = heir;
+      const replacement = replacementFor(focused, area, changes);
+      if (replacement) recordReplacement(focused, replacement);
+      focused = replacement;
     } else {
-      wasOff ||= focused.matches(":disabled");
-      if (!wasOff || !canFocus(focused)) return;
+      wasDisabled ||= focused.matches(":disabled");
+      if (!wasDisabled || !canFocus(focused)) return;
     }
     // Scroll only to a replacement: that of a long form may be above the viewport. When a button is
     // re-enabled, the user may have scrolled elsewhere.
     if (document.activeElement === document.body) focused?.focus({ preventScroll: !isGone });
   });
-  document.addEventListener("focusin", note);
-  document.addEventListener("pointerdown", press, true);
+  document.addEventListener("focusin", rememberFocused);
+  document.addEventListener("pointerdown", onPress, true);
   observer.observe(area, { childList: true, subtree: true, attributeFilter: ["disabled"] });
   return () => {
-    document.removeEventListener("focusin", note);
-    document.removeEventListener("pointerdown", press, true);
+    document.removeEventListener("focusin", rememberFocused);
+    document.removeEventListener("pointerdown", onPress, true);
     observer.disconnect();
   };
+}
+
+/** The control that follows the removed element's position, or else the last one before it. */
+function replacementFor(
+  removed: Element,
+  area: Element,
+  changes: readonly MutationRecord[],
+): HTMLElement | null {
+  const position = previousPosition(removed, changes);
+  if (!position?.parent.isConnected) return null;
+  const { parent, previousSibling } = position;
+  const start = previousSibling?.isConnected ? previousSibling : parent;
+  const follows = (control: Element) =>
+    (start.compareDocumentPosition(control) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0 &&
+    !(start === previousSibling && start.contains(control));
+  const controls = tabStops(area);
+  return controls.find(follows) ?? controls.at(-1) ?? null;
+}
+
+/** Where a removed element was. If its surroundings were removed with it, their position counts. */
+function previousPosition(
+  removed: Element,
+  changes: readonly MutationRecord[],
+): { parent: Node; previousSibling: Node | null } | null {
+  let outermost: Node = removed;
+  let position = null;
+  for (const { target, previousSibling, removedNodes } of changes) {
+    if (![...removedNodes].some((node) => node.contains(outermost))) continue;
+    outermost = target;
+    position = { parent: target, previousSibling };
+  }
+  return position;
 }

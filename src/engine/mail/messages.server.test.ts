@@ -84,16 +84,20 @@ it("keeps attachments encrypted, whatever the sender called them", async () => {
   );
   const account = await program.addAccount(servers, user);
   const { messages, attachments } = program.engine;
-  const { attachments: files } = await messages.body(program.list(account, "inbox")[0]!.id);
-  expect(files).toMatchObject([{ filename: name }]);
-  const stored = readFileSync(files[0]!.localPath!);
+  // The text of a mail can be read before its files are stored.
+  const [file] = await eventually(async () => {
+    const { attachments } = await messages.body(program.list(account, "inbox")[0]!.id);
+    return attachments[0]?.localPath ? attachments : undefined;
+  });
+  expect(file).toMatchObject({ filename: name });
+  const stored = readFileSync(file!.localPath!);
   expect(stored.subarray(0, 8).toString()).toBe("ZM47ATT1");
   expect(stored.includes("secret words")).toBe(false);
-  const url = await attachments.dataUrl(files[0]!.id);
+  const url = await attachments.dataUrl(file!.id);
   expect(Buffer.from(url!.split(",")[1]!, "base64").toString().trim()).toBe("secret words");
 
   await program.engine.accounts.remove(account.id);
-  await eventually(() => !existsSync(files[0]!.localPath!));
+  await eventually(() => !existsSync(file!.localPath!));
 });
 
 it("reports which server a new account fails on", async () => {

@@ -5,7 +5,7 @@ import { WhatsNew } from "../introduction/WhatsNew";
 import { checkNews, useWhatsNew } from "../introduction/whatsNew";
 import { isSortingFinished } from "../status/sortingPercent";
 import { useStore } from "../store/store";
-import { isWriting } from "../ui/isWriting";
+import { isTextFieldFocused } from "../ui/isTextField";
 import { isModalOpen } from "../ui/openModals";
 import { UpdatePrompt } from "../updates/UpdatePrompt";
 import { updatePromptFor } from "../updates/updatePromptFor";
@@ -61,7 +61,7 @@ function useQuietMoment(wanted: string | null): boolean {
     setWelcome(null);
     if (!wanted) return;
     const look = () => {
-      if (isModalOpen() || isWriting() || useStore.getState().undo) return;
+      if (isModalOpen() || isTextFieldFocused() || useStore.getState().undo) return;
       setWelcome(wanted);
       clearInterval(timer);
     };

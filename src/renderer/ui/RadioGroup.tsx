@@ -1,13 +1,10 @@
 import { type ComponentProps, type KeyboardEvent, useLayoutEffect, useRef } from "react";
+import { setTabStop } from "./tabStops";
 
 const RADIOS = "[role=radio]:enabled";
 const STEPS: Record<string, 1 | -1> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 };
 
 const radiosOf = (group: Element) => [...group.querySelectorAll<HTMLElement>(RADIOS)];
-
-function makeStop(radios: readonly HTMLElement[], stop: HTMLElement | undefined): void {
-  for (const radio of radios) radio.tabIndex = radio === stop ? 0 : -1;
-}
 
 interface RadioGroupProps extends ComponentProps<"div"> {
   label: string;
@@ -20,7 +17,7 @@ export function RadioGroup({ label, final = false, ...rest }: RadioGroupProps) {
   const group = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const radios = radiosOf(group.current!);
-    makeStop(radios, radios.find((radio) => radio.ariaChecked === "true") ?? radios[0]);
+    setTabStop(radios, radios.find((radio) => radio.ariaChecked === "true") ?? radios[0]);
   });
   const onKeyDown = (event: KeyboardEvent) => {
     const step = STEPS[event.key];
@@ -29,7 +26,7 @@ export function RadioGroup({ label, final = false, ...rest }: RadioGroupProps) {
     if (!step || at < 0) return;
     event.preventDefault();
     const next = radios.at((at + step) % radios.length)!;
-    makeStop(radios, next);
+    setTabStop(radios, next);
     next.focus();
     if (!final) next.click();
   };

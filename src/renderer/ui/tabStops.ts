@@ -6,6 +6,11 @@ export const canFocus = (control: HTMLElement) =>
 /** The tab stops inside an element, in order. */
 export const tabStops = (area: Element) => [...area.querySelectorAll<HTMLElement>(CONTROLS)].filter(canFocus);
 
+/** Makes one of several controls the only tab stop, such as the chosen option of a group. */
+export function setTabStop(controls: readonly HTMLElement[], stop: HTMLElement | undefined): void {
+  for (const control of controls) control.tabIndex = control === stop ? 0 : -1;
+}
+
 /** Whether Tab or Shift+Tab would move the focus out of an element. */
 export function leadsOut({ key, shiftKey }: KeyboardEvent, area: Element): boolean {
   if (key !== "Tab" || !area.contains(document.activeElement)) return false;

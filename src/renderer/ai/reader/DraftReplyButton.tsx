@@ -8,7 +8,7 @@ import { useT } from "../../i18n/useT";
 import { useAccount } from "../../people/usePeople";
 import { useStore } from "../../store/store";
 import { Button } from "../../ui/Button";
-import { isWriting } from "../../ui/isWriting";
+import { isTextFieldFocused } from "../../ui/isTextField";
 import { Spinner } from "../../ui/Spinner";
 import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { type AiFailureInfo, aiErrorInfo } from "../shared/failures";
@@ -33,7 +33,7 @@ export function DraftReplyButton({ thread, active }: ThreadHelpProps) {
 /** Whether the user has moved on to reading or writing something else. */
 function isElsewhere(messageId: string): boolean {
   const { route, activeId, locked } = useStore.getState();
-  return route !== "mail" || activeId !== messageId || (!locked && isWriting());
+  return route !== "mail" || activeId !== messageId || (!locked && isTextFieldFocused());
 }
 
 async function keepForLater(letter: Draft): Promise<void> {

@@ -1,27 +1,24 @@
 import { type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef } from "react";
+import { setTabStop } from "../../ui/tabStops";
 
 /** The tools that can take the focus. */
 const tools = (toolbar: Element | null) => [
   ...(toolbar?.querySelectorAll<HTMLElement>("[data-tb]:enabled") ?? []),
 ];
 
-function makeStop(items: HTMLElement[], stop: HTMLElement | undefined): void {
-  for (const item of items) item.tabIndex = item === stop ? 0 : -1;
-}
-
 /** Tab stops at the toolbar once; arrow keys go through its tools. */
 export function useRovingToolbar() {
   const ref = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const items = tools(ref.current);
-    makeStop(items, items[0]);
+    setTabStop(items, items[0]);
   });
   return {
     ref,
     onFocus(event: FocusEvent) {
       const items = tools(ref.current);
       const focused = items.find((item) => item === event.target);
-      if (focused) makeStop(items, focused);
+      if (focused) setTabStop(items, focused);
     },
     onKeyDown(event: KeyboardEvent) {
       const items = tools(ref.current);

@@ -117,6 +117,11 @@ test.each([
     /color: #ff0000; --zm47-dk-fg: [^"]+">a<.*color: #0000ff; [^"]+">b<.*"background-color: #ffff00; [^"]+">c<\/span>d/,
   ],
   [
+    "coloured paragraphs, cells and bold words of a quoted mail, but not its greys",
+    '<blockquote><style>.hot { color: crimson }</style><p style="color:red">a</p><p style="color:#333">b <b style="color:blue">c</b> <i class="hot">d</i></p><table><tr><td style="color:teal">e</td><td bgcolor="navy" style="color:yellow">f</td></tr></table></blockquote>',
+    /color: #ff0000[^>]*>a<.*<p>b <.*color: #0000ff[^>]*>.*c<.*color: #dc143c[^>]*>.*d<.*color: #008080[^>]*>e<.*<p>f<\/p>/,
+  ],
+  [
     "sizes",
     '<p><font size="5">a</font><span style="font-size: 12pt">b</span></p>',
     /font-size: 24px">a.*font-size: 16px">b/,

@@ -1,8 +1,10 @@
 import { SIGNATURE_MARKER } from "../../../common/signatures";
 import { removeHeavySpans } from "../../mailHtml/heavyTables";
 import { limitNesting } from "../../mailHtml/nesting";
+import { writeBlockColours } from "./blockColours";
 import { writeGaps } from "./gaps";
 import { splitAtJumps } from "./numberedLists";
+import { INCOMING_QUOTE } from "./readableColours";
 import { inlineSheetStyles } from "./sheetStyles";
 import { removeUnseen } from "./unseen";
 
@@ -43,6 +45,8 @@ export function keepMeaning(page: Document): void {
   writeGaps(body);
   keepLinksInCode(body);
   for (const list of body.querySelectorAll("ol")) splitAtJumps(list);
+  for (const quote of body.querySelectorAll<HTMLElement>(`body > ${INCOMING_QUOTE}`))
+    writeBlockColours(quote);
   for (const { block, content } of signatures) block.append(...content);
 }
 

@@ -12,7 +12,9 @@ export const PASTED = "data-nuvelo-pasted";
 
 const KEPT_BACKGROUND = `span, font, th[style$="${SENT_HEADER_STYLE}"]`;
 const LOST_BACKGROUND = `[bgcolor], [background], [style*="background" i]:not(${KEPT_BACKGROUND})`;
-const INCOMING = `blockquote:not([style="${SENT_QUOTE_STYLE}"]), [${PASTED}]`;
+/** A quote that isn't part of a letter of our own that comes back. */
+export const INCOMING_QUOTE = `blockquote:not([style="${SENT_QUOTE_STYLE}"])`;
+const INCOMING = `${INCOMING_QUOTE}, [${PASTED}]`;
 
 export interface Colours {
   color: string | null;

@@ -5,10 +5,12 @@ import { isTooDeep } from "../../mailHtml/heavyStyles";
  * here, never applied by the browser, since hostile ones could keep it busy for minutes.
  */
 
-/** What controls an element's visibility, line breaks, gaps and background, and a picture's size. */
+/** What controls an element's visibility, line breaks, gaps and colours, and a picture's size. */
 const PROPERTIES =
   `display visibility opacity overflow-x overflow-y width height max-width max-height font-size
-  background-color list-style-type padding-left padding-right margin-left margin-right float`.split(/\s+/);
+  color background-color list-style-type padding-left padding-right margin-left margin-right float`.split(
+    /\s+/,
+  );
 /** The editor would read the margin of these as an indent. */
 const INDENTED = "div, p, h1, h2, h3, h4, h5, h6";
 /** Quoted mail is read as it looks in a window of this width. */

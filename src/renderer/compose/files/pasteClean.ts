@@ -1,3 +1,4 @@
+import { writeBlockColours } from "../editor/blockColours";
 import { PASTED } from "../editor/readableColours";
 import { keepMeaning } from "../editor/readHtml";
 
@@ -120,6 +121,7 @@ export function cleanPastedHtml(html: string): string {
   }
   wordLists(document);
   keepMeaning(document);
+  writeBlockColours(document.body);
   for (const element of document.querySelectorAll("style, script, meta, link, title, xml")) element.remove();
   emptyLines(document);
   for (const element of document.body.querySelectorAll<HTMLElement>("*")) {

@@ -140,22 +140,29 @@ it("leaves out rules that would let a small mail keep the window matching select
   expect(colour).toBe("rgb(1, 2, 3)");
 });
 
-it("ignores spans that would fill the window's time with empty columns, and keeps those of honest tables", async () => {
-  const spans = () =>
-    page
-      .frameLocator("article iframe")
-      .locator("td")
-      .evaluateAll((cells) => [...new Set(cells.map((cell) => cell.getAttribute("colspan")))]);
-  const rows = `<tr>${"<td colspan=1000 rowspan=60000>x</td>".repeat(3)}</tr>`.repeat(3000);
-  await open(`<table>${rows}</table><p>The end</p>`);
-  expect(await spans()).toEqual([null]);
-  await page.keyboard.press("r");
-  await page.locator(".tiptap").getByText("The end").waitFor();
+it.each([
+  60_000,
+  // To the end of the table.
+  0,
+])(
+  "ignores spans of 1000 columns and %i rows in a large table, and keeps them in a small one",
+  async (rowspan) => {
+    const spans = () =>
+      page
+        .frameLocator("article iframe")
+        .locator("td")
+        .evaluateAll((cells) => [...new Set(cells.map((cell) => cell.getAttribute("colspan")))]);
+    const rows = `<tr>${`<td colspan=1000 rowspan=${rowspan}>x</td>`.repeat(3)}</tr>`.repeat(3000);
+    await open(`<table>${rows}</table><p>The end</p>`);
+    expect(await spans()).toEqual([null]);
+    await page.keyboard.press("r");
+    await page.locator(".tiptap").getByText("The end").waitFor();
 
-  await openPage();
-  await open(`<table><tr><td colspan=1000 rowspan=60000>x</td></tr></table><p>The end</p>`);
-  expect(await spans()).toEqual(["1000"]);
-});
+    await openPage();
+    await open(`<table><tr><td colspan=1000 rowspan=${rowspan}>x</td></tr></table><p>The end</p>`);
+    expect(await spans()).toEqual(["1000"]);
+  },
+);
 
 it("draws nothing that expands endlessly from a little markup", async () => {
   const levels = Array.from({ length: 30 }, (_, n) => n);

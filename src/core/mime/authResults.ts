@@ -19,6 +19,12 @@ const KNOWN_AUTHORS = new Set([
   UNNAMED_AUTHOR,
 ]);
 
+/** Puts all results into one field, without a DMARC result if the sender's domain has no record. */
+const ONE_FIELD_AUTHOR = "google.com";
+
+/** Apple's servers have other names than its results. */
+const APPLE_SERVER = /\.me\.com$|^p\d+-(?:mailgateway|icloudmta)-/;
+
 /** More than any server writes in one field. */
 const SECTIONS_MAX = 100;
 
@@ -134,10 +140,15 @@ function readReceiver(fields: readonly Field[]) {
   const inside = entry ? hops.slice(0, hops.indexOf(entry) + 1) : hops;
   const names = inside.flatMap(({ value }) => receiverIn(value) ?? []);
   const above = (hop: Field | undefined) => new Set(hop ? fields.slice(0, fields.indexOf(hop)) : []);
-  const [aboveEntry, aboveAll] = [above(entry), hops[0] ? above(hops[0]) : new Set(fields)];
-  const isKnown = (author: string) => KNOWN_AUTHORS.has(author) && author === (names[0] ?? author);
+  const arrival = hops[isHandOver(hops[0], hops[1]) ? 1 : 0];
+  const [aboveEntry, aboveAll] = [above(entry), arrival ? above(arrival) : new Set(fields)];
+  const [provider = ""] = names;
+  const theirs = KNOWN_AUTHORS.has(provider)
+    ? fields.filter((field) => field.name === "authentication-results" && authorOf(field) === provider)
+    : [];
+  const known = new Set(provider === ONE_FIELD_AUTHOR ? theirs.slice(0, 1) : theirs);
   return {
-    wrote: (field: Field) => aboveAll.has(field) || isKnown(authorOf(field)),
+    wrote: (field: Field) => aboveAll.has(field) || known.has(field),
     mayHaveWritten: (field: Field) =>
       aboveAll.has(field) || aboveEntry.has(field) || names.includes(authorOf(field)),
   };
@@ -161,9 +172,22 @@ function authorOf({ value }: Field): string {
   return registrableDomain(name.includes("=") ? UNNAMED_AUTHOR : name);
 }
 
+/** Whether the mail server only passed the mail on to the mailbox, by LMTP. Its results are then below that hop. */
+function isHandOver(delivery: Field | undefined, arrival: Field | undefined): boolean {
+  const [, server] = /^\s*from\s+(\S+)\s.*\swith\s+lmtp/is.exec(delivery?.value ?? "") ?? [];
+  return arrival !== undefined && server?.toLowerCase() === hostIn(arrival.value);
+}
+
+/** The host that received the mail. The name after "from" is the sender's choice, even "by". */
+function hostIn(received: string): string | undefined {
+  const withoutSender = received.toLowerCase().replace(/^\s*from\s+\S+/, "");
+  return /\bby\s+([^\s;()]+)/.exec(withoutSender.replace(/\([^()]*\)/g, " "))?.[1];
+}
+
 /** Inner hops give bare names, private names and numbers. */
 function receiverIn(received: string): string | undefined {
-  const host = /\bby\s+([^\s;()]+)/.exec(received.toLowerCase().replace(/\([^()]*\)/g, " "))?.[1];
+  const host = hostIn(received);
+  if (host && APPLE_SERVER.test(host)) return "icloud.com";
   return host && /\.(?!internal$|local$)[^.]+$/.test(host) && !isIp(host)
     ? registrableDomain(host)
     : undefined;

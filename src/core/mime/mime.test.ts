@@ -219,6 +219,52 @@ describe("authentication results of a forwarded mail", () => {
       "fail pass pass",
     ],
     [
+      "are below that hop at a provider whose servers have other names",
+      [
+        "Received: from ci74.me.com by p116-mailgateway-smtp-7 (mailgateway 2403B92) with SMTP id x",
+        `Received: ${sender} by ci74.me.com (Postfix)`,
+        results("dmarc.icloud.com"),
+      ],
+      "fail pass pass",
+    ],
+    [
+      "are above the hop from outside and below the delivery to the mailbox",
+      [
+        "Received: from mx.own.example by mx.own.example with LMTP id x",
+        results("mx.own.example"),
+        `Received: ${sender} by mx.own.example (Postfix)`,
+      ],
+      "fail pass pass",
+    ],
+    [
+      "don't count below a delivery from elsewhere",
+      [
+        "Received: from gateway by mx.own.example with LMTP id x",
+        results("mx.own.example"),
+        `Received: ${sender} by mx.own.example (Postfix)`,
+      ],
+      "unknown unknown unknown",
+    ],
+    [
+      "don't count in a provider's name if the receiver's own is unknown",
+      [`Received: ${sender} by mail (Postfix)`, results("mx.google.com")],
+      "fail unknown unknown",
+    ],
+    [
+      "don't count in a provider's name if the sender's name looks like the receiver's",
+      ["Received: from google.by ([192.0.2.1]) by mx.own.example (Postfix)", results("mx.google.com")],
+      "fail unknown unknown",
+    ],
+    [
+      "don't count if the sender added the one that the provider left out",
+      [
+        `Received: ${sender} by mx.google.com`,
+        "Authentication-Results: mx.google.com; spf=pass",
+        results("mx.google.com"),
+      ],
+      "pass unknown unknown",
+    ],
+    [
       "don't count below that hop, though they have the receiver's name",
       [`Received: ${sender} by mx.own.example`, results("mx.own.example")],
       "unknown unknown unknown",

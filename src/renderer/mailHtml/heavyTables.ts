@@ -12,7 +12,8 @@ export function removeHeavySpans(body: HTMLElement): void {
       rowSpan = 1,
       span = 1,
     } = element as Partial<HTMLTableCellElement & HTMLTableColElement>;
-    places += colSpan * span * Math.min(rowSpan, rows);
+    // With 0, a cell spans all rows that follow.
+    places += colSpan * span * Math.min(rowSpan || rows, rows);
   }
   if (places <= MOST_PLACES) return;
   for (const element of spanning) {

@@ -15,36 +15,53 @@ export interface MailMarks {
   messageIds?: (string | null)[];
 }
 
-export interface SetFlagsPayload extends MailMarks {
-  kind: "setFlags";
-  folderId: string;
-  /** `ids` and `remoteIds` are parallel arrays. */
+/** The mail that a row changes, as parallel lists. `entriesOf` and `withEntries` read and write them. */
+export interface MailLists extends MailMarks {
   ids: string[];
   remoteIds: string[];
+}
+
+export interface SetFlagsPayload extends MailLists {
+  kind: "setFlags";
+  folderId: string;
   patch: Partial<MessageFlags>;
 }
 
-export interface MovePayload extends MailMarks {
+export interface MovePayload extends MailLists {
   kind: "move";
-  ids: string[];
   fromFolderId: string;
   toFolderId: string;
-  remoteIds: string[];
   /**
-   * For moves done by copying: the destination's next UID before the first try. None of our copies has a
-   * lower one.
+   * Only for servers that move by copying: the destination's next UID before the first try. All copies that we
+   * made have this UID or a higher one.
    */
   copiesFrom?: number;
   /** The UIDVALIDITY of that UID. */
   copiesUnder?: number | null;
 }
 
-export interface DeletePayload extends MailMarks {
+export interface DeletePayload extends MailLists {
   kind: "delete";
   folderId: string;
-  ids: string[];
-  remoteIds: string[];
 }
+
+/** One message of a row. */
+export interface MailEntry {
+  id: string;
+  remoteId: string;
+  messageId: string | null;
+}
+
+export const entriesOf = ({ ids, remoteIds, messageIds }: MailLists): MailEntry[] =>
+  ids.map((id, at) => ({ id, remoteId: remoteIds[at] ?? "", messageId: messageIds?.[at] ?? null }));
+
+/** The same change for other mail. */
+export const withEntries = <T extends MailLists>(payload: T, entries: readonly MailEntry[]): T => ({
+  ...payload,
+  ids: entries.map(({ id }) => id),
+  remoteIds: entries.map(({ remoteId }) => remoteId),
+  ...(payload.messageIds && { messageIds: entries.map(({ messageId }) => messageId) }),
+});
 
 export interface SendPayload {
   kind: "send";

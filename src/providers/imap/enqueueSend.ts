@@ -1,5 +1,6 @@
 import type { SendEnvelope } from "../../common/records/outbox";
 import type { MailDb } from "../../core/mailDb";
+import { findQueuedSend, removeQueuedSend } from "./queuedSend";
 
 interface SendPart {
   raw: Uint8Array;
@@ -63,16 +64,14 @@ export function unqueueSend(
   db: Pick<MailDb, "listOutbox" | "removeOutbox" | "transaction">,
   draftId: string,
 ): string | null {
-  const queue = db.listOutbox();
-  const last = queue.find(({ payload }) => payload?.kind === "send" && payload.draftId === draftId)?.payload;
-  if (last?.kind !== "send") return null;
-  const { sendId, envelope } = last;
-  const parts = queue.filter(({ payload }) => payload?.kind === "send" && payload.sendId === sendId);
-  const filing = queue.find(({ payload }) => payload?.kind === "fileSent" && payload.sendId === sendId);
-  const hasBegun = parts.some(({ payload }) => payload?.kind === "send" && payload.begun);
-  if (hasBegun || filing?.payload?.kind !== "fileSent" || filing.payload.parts !== parts.length) return null;
-  db.transaction(() => {
-    for (const { id } of [...parts, filing]) db.removeOutbox(id);
-  });
-  return envelope.messageId;
+  // Only the last part names the draft.
+  const last = db.listOutbox().find(({ payload }) => payload?.kind === "send" && payload.draftId === draftId);
+  if (last?.payload?.kind !== "send") return null;
+  const { messageId } = last.payload.envelope;
+  const send = findQueuedSend(db, last.accountId, messageId);
+  const hasBegun = send.parts.some(({ payload }) => payload.begun);
+  const isWhole = send.sentCopy?.payload.parts === send.parts.length;
+  if (hasBegun || !isWhole) return null;
+  db.transaction(() => removeQueuedSend(db, send));
+  return messageId;
 }

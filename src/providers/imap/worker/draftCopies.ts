@@ -6,7 +6,7 @@ import { newId } from "../../../core/ids";
 import { MAILER } from "../../../core/mime/build";
 import { isUid } from "../uids";
 import type { FolderUpdates } from "./folderUpdates";
-import { present, withMailOnServer } from "./mailOnServer";
+import { uidsOf, withMailOnServer } from "./mailOnServer";
 import { isRefusal } from "./troubles";
 import type { WorkerContext } from "./workerContext";
 
@@ -78,9 +78,13 @@ export class DraftCopies {
     if (!folder) return;
     if (payload.draftId) return this.removeOlder(folder, payload.draftId);
     const copy = { ...payload, ids: [payload.remoteDraftId], remoteIds: [payload.remoteDraftId] };
-    const remove = (counted: Folder, uids: (string | undefined)[]) =>
-      this.removeCopies(counted, present(uids));
-    await withMailOnServer(this.context, folder, copy, remove, { byMessageId: true });
+    await withMailOnServer(
+      this.context,
+      folder,
+      copy,
+      (source, copies) => this.removeCopies(source, uidsOf(copies)),
+      { byMessageId: true },
+    );
   }
 
   /** Removes the copies of a draft that has been sent and deleted. */

@@ -1,6 +1,5 @@
 import type { Folder } from "../../../common/records/accounts";
-import type { MessageEnvelope, MessageFlags } from "../../../common/records/messages";
-import type { FlagUpdate } from "../../../common/records/sync";
+import type { MessageEnvelope } from "../../../common/records/messages";
 import { Rounds } from "../../../core/rounds";
 import { inTurns, nextTurn } from "../../../core/turns";
 import { type KnownMessage, MailboxRebuiltError, type SyncFolderResult } from "../../mailProvider";
@@ -8,14 +7,21 @@ import type { FolderState } from "../cursor";
 import { FolderStates } from "./folderStates";
 import { InboxNews } from "./inboxNews";
 import { PendingChanges } from "./pendingChanges";
-import { forgetPlaces, forgetUids, notePlace, pairRows, placeUnplaced } from "./places";
+import { forgetPlaces, placeUnplaced } from "./places";
 import { storeArrived } from "./storeArrived";
+import { adoptMoved, removeGone, updateFlags } from "./updateRows";
 import type { WorkerContext } from "./workerContext";
 
-const FLAGS_AT_LEAST = 200;
-const LEAVING_AT_LEAST = 1000;
-const FETCHED_AT_ONCE = 500;
-const FLAGS = ["seen", "flagged", "answered", "deleted"] as const;
+const FLAGS_BATCH_MIN = 200;
+const MOVED_OUT_BATCH_MIN = 1000;
+const FETCH_BATCH = 500;
+
+/** What one sync of a folder has stored so far. */
+interface SyncRun {
+  isChanged: boolean;
+  /** The Message-IDs of new mail in Sent. */
+  newInSent: Set<string>;
+}
 
 /** Syncs the server's mail into the store, folder by folder. */
 export class FolderUpdates {
@@ -31,6 +37,11 @@ export class FolderUpdates {
     context.syncFolder = (folder) => this.sync(folder);
   }
 
+  /** For folders whose state the server has just reported. */
+  async syncChanged(folder: Folder, state: FolderState | undefined): Promise<void> {
+    if (await this.states.needsSync(folder, state)) await this.sync(folder);
+  }
+
   /** Only one sync runs per folder at a time: two would both announce a new message. */
   sync({ id }: Folder): Promise<void> {
     const rounds = this.rounds.get(id) ?? new Rounds(() => this.syncOnce(id));
@@ -42,143 +53,106 @@ export class FolderUpdates {
     await Promise.all([...this.rounds.values()].map((rounds) => rounds.settled()));
   }
 
-  /** For folders whose state the server has just reported. */
-  async syncChanged(folder: Folder, state: FolderState | undefined): Promise<void> {
-    if (await this.states.needsSync(folder, state)) await this.sync(folder);
+  private async syncOnce(folderId: string): Promise<void> {
+    const { db } = this.context;
+    const run: SyncRun = { isChanged: false, newInSent: new Set() };
+    const reply = await this.askServer(folderId, run);
+    // The folder may have been deleted meanwhile.
+    if (!reply || !db.getFolder(folderId)) return;
+
+    const { folder, changes } = reply;
+    this.states.wasSynced(folderId);
+    await db.writeInTurns(changes.flagUpdates, FLAGS_BATCH_MIN, (batch) => {
+      if (updateFlags(this.context, folder, batch)) run.isChanged = true;
+    });
+    try {
+      await this.store(folder, changes, run);
+    } finally {
+      // Also after an error: mail stored by now won't count as new in the next run, so it has to be
+      // announced here.
+      await this.announce(folder, run);
+    }
   }
 
-  private async syncOnce(folderId: string): Promise<void> {
+  /** Asks for the changes since the last sync. Null if the folder is gone or the worker has stopped. */
+  private async askServer(
+    folderId: string,
+    run: SyncRun,
+  ): Promise<{ folder: Folder; changes: SyncFolderResult } | null> {
     const { db, provider, options } = this.context;
     const folder = db.getFolder(folderId);
-    if (!folder || this.context.isStopped) return;
-    let isChanged = false;
-    let result: SyncFolderResult;
+    if (!folder || this.context.isStopped) return null;
     try {
-      isChanged = this.applyFlags(folder, await placeUnplaced(this.context, folder));
+      const flagUpdates = await placeUnplaced(this.context, folder);
+      if (updateFlags(this.context, folder, flagUpdates)) run.isChanged = true;
       const pending = new PendingChanges(db, folder);
-      result = await provider.syncFolder(folder, {
-        known: () => this.knownIn(folder),
+      const changes = await provider.syncFolder(folder, {
+        known: () => this.listKnown(folder),
         isKnown: (uid) => db.findByRemoteId(folder.id, uid) !== null || pending.isLeaving(uid),
         initialWindowDays: options.initialWindowDays,
         state: this.states.get(folderId),
       });
+      return { folder, changes };
     } catch (error) {
       if (!(error instanceof MailboxRebuiltError)) throw error;
       await forgetPlaces(this.context, folder, error.uidValidity);
-      return this.syncOnce(folderId);
-    }
-    if (!db.getFolder(folder.id)) return;
-
-    this.states.wasSynced(folderId);
-    await db.writeInTurns(result.flagUpdates, FLAGS_AT_LEAST, (batch) => {
-      isChanged = this.applyFlags(folder, batch) || isChanged;
-    });
-    const { cursor, uidValidity, upserts, removed } = result;
-    isChanged ||= upserts.length + removed.length > 0;
-    const sentNow = new Set<string>();
-    try {
-      await this.storeNew({ ...folder, uidValidity }, result, sentNow);
-      if (this.context.isStopped) return;
-      await this.removeGone(folder, result.removed);
-      if (cursor !== folder.syncCursor) db.setFolderCursor(folder.id, cursor, uidValidity);
-    } finally {
-      // Even if the connection was lost: the next run doesn't treat stored mail as new.
-      if (isChanged) db.recountFolder(folder.id);
-      if (sentNow.size > 0) await this.onSentArrivals(folder, sentNow);
-      await this.news.announce(folder, isChanged);
+      return this.askServer(folderId, run);
     }
   }
 
-  private async knownIn(folder: Folder): Promise<Map<string, KnownMessage>> {
+  /** All mail that needs no fetching: the folder's rows, and mail that is only moved out locally so far. */
+  private async listKnown(folder: Folder): Promise<Map<string, KnownMessage>> {
     const { db } = this.context;
     const known: Map<string, KnownMessage> = await db.listRemoteIds(folder.id);
-    await inTurns(new PendingChanges(db, folder).leavingUids, LEAVING_AT_LEAST, (uids) => {
+    await inTurns(new PendingChanges(db, folder).leavingUids, MOVED_OUT_BATCH_MIN, (uids) => {
       for (const uid of uids) known.set(uid, { seen: true, flagged: false });
     });
     return known;
   }
 
-  /** Fetches the next batch while storing the current one. Collects the Message-IDs of new mail in Sent. */
-  private async storeNew(
+  private async store(folder: Folder, changes: SyncFolderResult, run: SyncRun): Promise<void> {
+    const { upserts, removed, cursor, uidValidity } = changes;
+    if (upserts.length + removed.length > 0) run.isChanged = true;
+    await this.storeNewMail({ ...folder, uidValidity }, changes, run);
+    // Some mail may be missing, so the next sync has to start from the old cursor.
+    if (this.context.isStopped) return;
+    await removeGone(this.context, folder, removed);
+    if (cursor !== folder.syncCursor) this.context.db.setFolderCursor(folder.id, cursor, uidValidity);
+  }
+
+  /** Fetches the next batch while storing the current one. */
+  private async storeNewMail(
     folder: Folder,
     { upserts, remaining, newsFrom }: SyncFolderResult,
-    sentNow: Set<string>,
+    run: SyncRun,
   ): Promise<void> {
-    const { db, provider, accountId, events } = this.context;
-    const isNews = ({ remoteId }: MessageEnvelope) => this.news.isNews(folder, remoteId, newsFrom);
-    let coming = Promise.resolve(upserts);
-    for (let next = 0; !this.context.isStopped; next += FETCHED_AT_ONCE) {
-      const batch = await this.adoptMoved(folder, await coming);
-      // The newest first, so that after an interruption all later mail counts as new.
-      if (folder.syncCursor === null) batch.reverse();
-      const uids = remaining.slice(next, next + FETCHED_AT_ONCE);
-      if (uids.length > 0) {
-        coming = provider.fetchEnvelopes(folder, uids);
-        // Its error is handled when it is awaited.
-        coming.catch(() => {});
-      }
+    const isNew = ({ remoteId }: MessageEnvelope) => this.news.isNews(folder, remoteId, newsFrom);
+    let fetching: Promise<MessageEnvelope[]> | null = Promise.resolve(upserts);
+    for (let next = 0; fetching && !this.context.isStopped; next += FETCH_BATCH) {
+      const batch = await adoptMoved(this.context, folder, await fetching);
+      fetching = this.startFetching(folder, remaining.slice(next, next + FETCH_BATCH));
       await nextTurn();
-      await storeArrived(this.context, folder, batch, isNews);
-      if (folder.role === "sent") for (const { messageId } of batch) sentNow.add(messageId ?? "");
-      if (uids.length === 0) break;
-      if (next > 0) continue;
-      db.recountFolder(folder.id);
-      events.onMessagesChanged?.(accountId, folder.id);
+      // A first sync stores the newest mail first. If it is interrupted, the next run takes only mail above
+      // the newest stored message for new.
+      if (folder.syncCursor === null) batch.reverse();
+      await storeArrived(this.context, folder, batch, isNew);
+      if (folder.role === "sent") for (const { messageId } of batch) run.newInSent.add(messageId ?? "");
+      const isFirstOfSeveral = next === 0 && fetching !== null;
+      if (isFirstOfSeveral) this.context.folderChanged(folder);
     }
   }
 
-  /** Returns false if no flag changed. */
-  private applyFlags(folder: Folder, updates: readonly FlagUpdate[]): boolean {
-    const { db } = this.context;
-    const pending = new PendingChanges(db, folder);
-    const alike = new Map<string, { ids: string[]; flags: Partial<MessageFlags> }>();
-    for (const { remoteId, flags: onServer } of updates) {
-      const id = db.findByRemoteId(folder.id, remoteId);
-      const held = id && db.getMessage(id);
-      if (!held) continue;
-      const flags = pending.over(id, onServer);
-      if (FLAGS.every((name) => flags[name] === held.flags[name])) continue;
-      const key = JSON.stringify(Object.entries(flags).sort());
-      const group = alike.get(key) ?? { ids: [] as string[], flags };
-      group.ids.push(id);
-      alike.set(key, group);
-    }
-    for (const { ids, flags } of alike.values()) db.setFlags(ids, flags);
-    return alike.size > 0;
+  private startFetching(folder: Folder, uids: number[]): Promise<MessageEnvelope[]> | null {
+    if (uids.length === 0) return null;
+    const fetching = this.context.provider.fetchEnvelopes(folder, uids);
+    // Its error is handled when it is awaited.
+    fetching.catch(() => {});
+    return fetching;
   }
 
-  /**
-   * A message that was moved locally before the server moved it is stored without a UID. When the server
-   * lists it, it is matched to that row instead of being stored again. Returns the envelopes that are new.
-   */
-  private async adoptMoved(folder: Folder, envelopes: MessageEnvelope[]): Promise<MessageEnvelope[]> {
-    const { db } = this.context;
-    if (envelopes.length === 0) return envelopes;
-    const pending = new PendingChanges(db, folder);
-    const unknown = envelopes.filter(
-      (envelope) => !db.findByRemoteId(folder.id, envelope.remoteId) && !pending.isLeavingMail(envelope),
-    );
-    const adopted = await pairRows(pending, await db.listUnplaced(folder.id), unknown);
-    for (const [{ id }, { remoteId }] of adopted) notePlace(this.context, id, folder, remoteId);
-    // Another device may have changed the flags of mail that was moved here, adopted just now or a moment ago.
-    this.applyFlags(folder, envelopes);
-    const known = new Set(adopted.values());
-    return unknown.filter((envelope) => !known.has(envelope));
-  }
-
-  private async removeGone(folder: Folder, removed: readonly string[]): Promise<void> {
-    if (removed.length === 0) return;
-    const { db, events, accountId } = this.context;
-    const held = removed
-      .map((remoteId) => db.findByRemoteId(folder.id, remoteId))
-      .filter((id) => id !== null);
-    // Queued moves may have taken mail out of the folder that later moves bring back. Such mail only loses
-    // its UID.
-    const { moving } = new PendingChanges(db, folder);
-    const returning = held.filter((id) => moving.has(id));
-    const gone = held.filter((id) => !moving.has(id));
-    await forgetUids(this.context, folder, returning);
-    if (folder.role === "drafts") events.onDraftCopiesGone?.(accountId, db.getMessages(gone));
-    await this.context.deleteMessages(gone);
+  private async announce(folder: Folder, { isChanged, newInSent }: SyncRun): Promise<void> {
+    if (isChanged) this.context.db.recountFolder(folder.id);
+    if (newInSent.size > 0) await this.onSentArrivals(folder, newInSent);
+    await this.news.announce(folder, isChanged);
   }
 }

@@ -1,4 +1,4 @@
-import type { OutboxItem } from "../../../common/records/outbox";
+import { entriesOf, type OutboxItem, withEntries } from "../../../common/records/outbox";
 import type { MailDb } from "../../../core/mailDb";
 import { toUids } from "../uids";
 import { isMailChange, type MailChange } from "./mailChanges";
@@ -32,12 +32,7 @@ export function joinAlike(
   }
   if (joined.length === 0) return item;
 
-  const all = {
-    ...payload,
-    ids: changes.flatMap(({ ids }) => ids),
-    remoteIds: changes.flatMap(({ remoteIds }) => remoteIds),
-    messageIds: changes.flatMap(({ messageIds }) => messageIds ?? []),
-  };
+  const all = withEntries(payload, changes.flatMap(entriesOf));
   try {
     db.transaction(() => {
       db.updateOutboxPayload(id, all);
@@ -54,7 +49,6 @@ export function joinAlike(
 const isFindable = ({ remoteIds }: MailChange) => toUids(remoteIds).length === remoteIds.length;
 
 /** The change itself, without the mail that it applies to. */
-function workOf({ ids: _, remoteIds, messageIds, ...work }: MailChange): string {
-  const isMarked = messageIds?.length === remoteIds.length;
-  return JSON.stringify({ ...work, isMarked });
+function workOf({ ids: _ids, remoteIds: _remoteIds, messageIds: _messageIds, ...work }: MailChange): string {
+  return JSON.stringify(work);
 }

@@ -5,7 +5,7 @@ import type {
   SetFlagsPayload,
 } from "../../../common/records/outbox";
 import { isUid } from "../uids";
-import { present, withMailOnServer } from "./mailOnServer";
+import { uidsOf, withMailOnServer } from "./mailOnServer";
 import type { WorkerContext } from "./workerContext";
 
 export async function setFlags(context: WorkerContext, payload: SetFlagsPayload): Promise<void> {
@@ -19,8 +19,8 @@ export async function setFlags(context: WorkerContext, payload: SetFlagsPayload)
   }
   const folder = db.getFolder(folderId);
   if (!folder) return;
-  await withMailOnServer(context, folder, payload, (counted, uids) =>
-    provider.setFlags(counted, present(uids), patch),
+  await withMailOnServer(context, folder, payload, (source, mail) =>
+    provider.setFlags(source, uidsOf(mail), patch),
   );
 }
 
@@ -32,13 +32,9 @@ export async function deleteForGood(context: WorkerContext, payload: DeletePaylo
   // Mail that is gone locally has already left the server. Searching for it could only find a different
   // message.
   const held = payload.ids.filter((id) => db.getMessage(id)?.folderId === folder.id);
-  await withMailOnServer(
-    context,
-    folder,
-    payload,
-    (counted, uids) => provider.delete(counted, present(uids)),
-    { exactly: true },
-  );
+  await withMailOnServer(context, folder, payload, (source, mail) => provider.delete(source, uidsOf(mail)), {
+    exactly: true,
+  });
   await context.deleteMessages(held);
   context.folderChanged(folder);
 }
@@ -48,3 +44,7 @@ export type MailChange = SetFlagsPayload | MovePayload | DeletePayload;
 export function isMailChange(payload: { kind: OutboxPayload["kind"] }): payload is MailChange {
   return payload.kind === "setFlags" || payload.kind === "move" || payload.kind === "delete";
 }
+
+/** The folder that the mail is in, or was in before the move. */
+export const folderOf = (change: MailChange): string =>
+  change.kind === "move" ? change.fromFolderId : change.folderId;

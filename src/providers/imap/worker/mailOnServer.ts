@@ -1,18 +1,15 @@
 import type { Folder } from "../../../common/records/accounts";
-import type { MailMarks } from "../../../common/records/outbox";
+import { entriesOf, type MailEntry, type MailLists } from "../../../common/records/outbox";
 import { MailboxRebuiltError } from "../../mailProvider";
 import { isUid } from "../uids";
 import { PendingChanges } from "./pendingChanges";
 import type { WorkerContext } from "./workerContext";
 
-/** The messages that an outbox row refers to, as parallel lists. */
-interface NamedMail extends MailMarks {
-  ids: readonly string[];
-  remoteIds: readonly string[];
+/** A message of an outbox row that is on the server. */
+export interface FoundMail {
+  id: string;
+  uid: string;
 }
-
-/** The UID for each position; undefined for a message that isn't on the server. */
-type FoundUids = (string | undefined)[];
 
 interface Search {
   /** Finding nothing is better than another message with the same Message-ID. */
@@ -23,58 +20,63 @@ interface Search {
 
 /**
  * Changes mail on the server. If a UID is unknown, or belongs to another message since the server renumbered
- * the folder, the message is found by its traits. A failed look-up fails the whole change, so that it is
- * retried.
+ * the folder, the message is found by its traits. Mail that isn't on the server is left out. A failed look-up
+ * fails the whole change, so that it is retried.
  */
 export async function withMailOnServer<T>(
   context: WorkerContext,
   folder: Folder,
-  mail: NamedMail,
-  work: (folder: Folder, uids: FoundUids) => Promise<T>,
+  mail: MailLists,
+  work: (folder: Folder, found: FoundMail[]) => Promise<T>,
   search: Search = {},
 ): Promise<T> {
-  const counted = { ...folder, uidValidity: mail.uidValidity ?? folder.uidValidity };
+  const entries = entriesOf(mail);
+  const asQueued = { ...folder, uidValidity: mail.uidValidity ?? folder.uidValidity };
   try {
-    return await work(counted, await findUids(context, counted, mail, mail.remoteIds, search));
+    return await work(asQueued, await findUids(context, asQueued, entries, search));
   } catch (error) {
     if (!(error instanceof MailboxRebuiltError)) throw error;
     // Only a sync can tell which of several similar messages is which row.
     if (context.db.getFolder(folder.id)?.uidValidity !== error.uidValidity) await context.syncFolder(folder);
     const renumbered = { ...folder, uidValidity: error.uidValidity };
-    return work(renumbered, await findUids(context, renumbered, mail, [], search));
+    const withoutUids = entries.map((entry) => ({ ...entry, remoteId: "" }));
+    return work(renumbered, await findUids(context, renumbered, withoutUids, search));
   }
 }
 
 async function findUids(
   { db, provider }: WorkerContext,
   folder: Folder,
-  { ids, messageIds }: NamedMail,
-  remoteIds: readonly string[],
+  entries: readonly MailEntry[],
   search: Search,
-): Promise<FoundUids> {
-  const uids: FoundUids = ids.map((_, at) => remoteIds[at]).map((id) => (id && isUid(id) ? id : undefined));
-  const isCounted = db.getFolder(folder.id)?.uidValidity === folder.uidValidity;
+): Promise<FoundMail[]> {
+  const isSameGeneration = db.getFolder(folder.id)?.uidValidity === folder.uidValidity;
   const pending = new PendingChanges(db, folder);
-  for (const [at, id] of ids.entries()) {
-    if (uids[at]) continue;
-    const held = db.getMessage(id);
-    if (!held) {
+  const taken = new Set(entries.map(({ remoteId }) => remoteId).filter(isUid));
+
+  const findUid = async ({ id, messageId }: MailEntry): Promise<string | undefined> => {
+    const stored = db.getMessage(id);
+    if (!stored) {
       // A row is only deleted once its mail has left the server. What a search finds now is another message.
-      const messageId = search.byMessageId && messageIds?.[at];
-      const found = messageId ? await provider.searchHeader(folder, "Message-ID", messageId) : [];
-      uids[at] = found.filter((uid) => !uids.includes(uid)).at(-1);
-      continue;
+      if (!search.byMessageId || !messageId) return undefined;
+      const uids = await provider.searchHeader(folder, "Message-ID", messageId);
+      return uids.filter((uid) => !taken.has(uid)).at(-1);
     }
-    if (isCounted && held.folderId === folder.id && isUid(held.remoteId)) {
-      // A sync of the folder has found it since.
-      uids[at] = held.remoteId;
-      continue;
-    }
-    const found = (await provider.findMail(folder, held, search)).map(({ remoteId }) => remoteId);
-    const isOtherMail = (uid: string) => isCounted && (pending.holderOf(uid) ?? id) !== id;
-    uids[at] = found.filter((uid) => !uids.includes(uid) && !isOtherMail(uid)).at(-1);
+    const isFoundBySync = isSameGeneration && stored.folderId === folder.id && isUid(stored.remoteId);
+    if (isFoundBySync) return stored.remoteId;
+    const isOtherMail = (uid: string) => isSameGeneration && (pending.holderOf(uid) ?? id) !== id;
+    const uids = (await provider.findMail(folder, stored, search)).map(({ remoteId }) => remoteId);
+    return uids.filter((uid) => !taken.has(uid) && !isOtherMail(uid)).at(-1);
+  };
+
+  const found: FoundMail[] = [];
+  for (const entry of entries) {
+    const uid = isUid(entry.remoteId) ? entry.remoteId : await findUid(entry);
+    if (!uid) continue;
+    taken.add(uid);
+    found.push({ id: entry.id, uid });
   }
-  return uids;
+  return found;
 }
 
-export const present = (uids: FoundUids): string[] => uids.filter((uid) => uid !== undefined);
+export const uidsOf = (mail: readonly FoundMail[]): string[] => mail.map(({ uid }) => uid);

@@ -1,12 +1,15 @@
 import type { Folder } from "../../../common/records/accounts";
-import type { MovePayload } from "../../../common/records/outbox";
+import { entriesOf, type MovePayload, withEntries } from "../../../common/records/outbox";
 import { isView } from "../../../core/mail/views";
-import { isMailChange } from "./mailChanges";
-import { present, withMailOnServer } from "./mailOnServer";
+import { folderOf, isMailChange } from "./mailChanges";
+import { uidsOf, withMailOnServer } from "./mailOnServer";
 import { findPlaces, notePlace } from "./places";
 import type { WorkerContext } from "./workerContext";
 
-const RECORDED_AT_LEAST = 10;
+const RECORDED_BATCH_MIN = 10;
+
+/** The UIDs of moved mail in its new folder, by local id. */
+type NewUids = Map<string, string>;
 
 /** Moves mail on the server and stores its new UIDs, which later changes need. */
 export async function moveMail(context: WorkerContext, rowId: string, payload: MovePayload): Promise<void> {
@@ -15,35 +18,43 @@ export async function moveMail(context: WorkerContext, rowId: string, payload: M
   const destination = db.getFolder(payload.toFolderId);
   if (!source || !destination) return;
 
-  const newUids = await copiesOfEarlierTry(context, rowId, destination, payload);
-  const moveRest = async (counted: Folder, uids: (string | undefined)[]) => {
-    const isCopied = (_: unknown, at: number) => newUids.has(payload.ids[at] ?? "");
-    await provider.delete(counted, present(uids.filter(isCopied)));
-    const rest = uids.filter((uid, at) => !isCopied(uid, at));
-    const moved = await provider.move(counted, present(rest), destination);
-    for (const [at, id] of payload.ids.entries()) {
-      const uid = moved.get(uids[at] ?? "");
-      if (uid) newUids.set(id, uid);
-    }
-  };
-  await withMailOnServer(context, source, payload, moveRest, { exactly: newUids.size > 0 });
+  const newUids = await findEarlierCopies(context, rowId, destination, payload);
+  await withMailOnServer(
+    context,
+    source,
+    payload,
+    async (numbered, mail) => {
+      const originals = mail.filter(({ id }) => newUids.has(id));
+      const unmoved = mail.filter(({ id }) => !newUids.has(id));
+      await provider.delete(numbered, uidsOf(originals));
+      const moved = await provider.move(numbered, uidsOf(unmoved), destination);
+      for (const { id, uid } of unmoved) {
+        const newUid = moved.get(uid);
+        if (newUid) newUids.set(id, newUid);
+      }
+    },
+    { exactly: newUids.size > 0 },
+  );
   // If this fails, the next sync of the destination finds them.
-  await findUnnamed(context, destination, payload, newUids).catch(() => {});
-  await db.writeInTurns([...newUids], RECORDED_AT_LEAST, (batch) => {
+  await findUnreportedUids(context, destination, payload, newUids).catch(() => {});
+  await db.writeInTurns([...newUids], RECORDED_BATCH_MIN, (batch) => {
     for (const [id, uid] of batch) notePlace(context, id, destination, uid);
   });
-  followMove(context, rowId, destination, newUids);
+  updateLaterChanges(context, rowId, destination, newUids);
 }
 
-/** Some servers can only move by copying and then deleting; a lost connection or a crash can come in between. */
-async function copiesOfEarlierTry(
+/**
+ * Some servers can only move by copying and then deleting. If a lost connection or a crash came in between, this finds
+ * the copies that an earlier try has made.
+ */
+async function findEarlierCopies(
   context: WorkerContext,
   rowId: string,
   destination: Folder,
   payload: MovePayload,
-): Promise<Map<string, string>> {
+): Promise<NewUids> {
   const { db, provider } = context;
-  const copies = new Map<string, string>();
+  const copies: NewUids = new Map();
   await provider.connect();
   if (provider.capabilityFlags()?.move !== false) return copies;
   const { copiesFrom, copiesUnder } = payload;
@@ -54,31 +65,31 @@ async function copiesOfEarlierTry(
     return copies;
   }
   // A sync may have stored a copy as new mail, so its UID alone decides, unless the folder was renumbered since.
-  const isOurs = (uid: string, isHeld: boolean) =>
-    copiesUnder === uidValidity ? Number(uid) >= copiesFrom : !isHeld;
-  await findUnnamed(context, destination, payload, copies, isOurs);
+  const isOurs = (uid: string, isStored: boolean) =>
+    copiesUnder === uidValidity ? Number(uid) >= copiesFrom : !isStored;
+  await findUnreportedUids(context, destination, payload, copies, isOurs);
   return copies;
 }
 
-/** Not every server reports the new UIDs, and the reply can get lost with the connection. */
-async function findUnnamed(
+/** Adds the missing UIDs. Not every server reports them, and the reply can get lost with the connection. */
+async function findUnreportedUids(
   context: WorkerContext,
   destination: Folder,
   { ids }: MovePayload,
-  newUids: Map<string, string>,
+  newUids: NewUids,
   // A view such as "All Mail" already shows the mail that is moved into it.
-  mayTake = (_uid: string, isHeld: boolean) => !isHeld || isView(destination),
+  isCandidate = (_uid: string, isStored: boolean) => !isStored || isView(destination),
 ): Promise<void> {
-  const unnamed = context.db.getMessages(ids.filter((id) => !newUids.has(id)));
+  const missing = context.db.getMessages(ids.filter((id) => !newUids.has(id)));
   const taken = new Set(newUids.values());
-  const isFree = (uid: string, isHeld: boolean) => !taken.has(uid) && mayTake(uid, isHeld);
-  for (const [id, { remoteId }] of await findPlaces(context, destination, unnamed, isFree)) {
+  const canTake = (uid: string, isStored: boolean) => !taken.has(uid) && isCandidate(uid, isStored);
+  for (const [id, { remoteId }] of await findPlaces(context, destination, missing, canTake)) {
     newUids.set(id, remoteId);
   }
 }
 
-/** Updates rows queued after a move with its new UIDs. Each UID is valid until its message moves again. */
-function followMove(
+/** Rows queued after a move get the new UIDs. Each UID is valid until its message moves again. */
+function updateLaterChanges(
   { db, accountId }: WorkerContext,
   rowId: string,
   destination: Folder,
@@ -86,17 +97,18 @@ function followMove(
 ): void {
   if (newUids.size === 0) return;
   const rows = db.listOutbox(accountId);
-  const behind = rows.slice(rows.findIndex(({ id }) => id === rowId) + 1);
+  const later = rows.slice(rows.findIndex(({ id }) => id === rowId) + 1);
   const valid = new Map(newUids);
-  for (const { id, payload } of behind) {
-    if (!payload || !isMailChange(payload)) continue;
-    const folderId = payload.kind === "move" ? payload.fromFolderId : payload.folderId;
-    if (folderId !== destination.id) continue;
-    const remoteIds = payload.remoteIds.map((old, at) => valid.get(payload.ids[at] ?? "") ?? old);
-    if (payload.kind === "move") for (const moved of payload.ids) valid.delete(moved);
-    if (payload.uidValidity && payload.uidValidity !== destination.uidValidity) continue;
-    if (remoteIds.some((remoteId, at) => remoteId !== payload.remoteIds[at])) {
-      db.updateOutboxPayload(id, { ...payload, remoteIds });
+  for (const { id, payload } of later) {
+    if (!payload || !isMailChange(payload) || folderOf(payload) !== destination.id) continue;
+    const isOutdated = payload.uidValidity && payload.uidValidity !== destination.uidValidity;
+    if (!isOutdated && payload.ids.some((mailId) => valid.has(mailId))) {
+      const mail = entriesOf(payload).map((entry) => ({
+        ...entry,
+        remoteId: valid.get(entry.id) ?? entry.remoteId,
+      }));
+      db.updateOutboxPayload(id, withEntries(payload, mail));
     }
+    if (payload.kind === "move") for (const moved of payload.ids) valid.delete(moved);
   }
 }

@@ -9,6 +9,7 @@ import { joinAlike } from "./joinAlike";
 import { deleteForGood, setFlags } from "./mailChanges";
 import { moveMail } from "./moveMail";
 import { Refusals } from "./refusals";
+import { handleRejected, handleTooBig } from "./rejectedSends";
 import { stopsAll } from "./troubles";
 import { messageOf, type WorkerContext } from "./workerContext";
 
@@ -147,12 +148,12 @@ export class OutboxReplay {
     if (payload?.kind === "send" || payload?.kind === "saveDraft") {
       const verdict = classifySendError(error);
       if (verdict === "too-big") {
-        if (payload.kind === "send") this.delivery.tooBig(id, payload, error);
+        if (payload.kind === "send") handleTooBig(this.context, id, payload, error);
         else db.removeOutbox(id);
         return true;
       }
       if (verdict === "rejected" && payload.kind === "send") {
-        this.delivery.refused(id, payload, error);
+        handleRejected(this.context, this.drafts, id, payload, error);
         return true;
       }
     }

@@ -1,6 +1,6 @@
 import { firstLine } from "../../../common/errors";
-import type { OutboxItem } from "../../../common/records/outbox";
-import { isMailChange, type MailChange } from "./mailChanges";
+import { entriesOf, type OutboxItem, withEntries } from "../../../common/records/outbox";
+import { folderOf, isMailChange, type MailChange } from "./mailChanges";
 import { findPlaces, notePlace } from "./places";
 import { isRefusal } from "./troubles";
 import { messageOf, type WorkerContext } from "./workerContext";
@@ -87,18 +87,11 @@ export class Refusals {
   private withdraw(ids: ReadonlySet<string>): void {
     const { db, accountId } = this.context;
     for (const { id, payload } of db.listOutbox(accountId)) {
-      if (!payload || !isMailChange(payload) || !payload.ids.some((each) => ids.has(each))) continue;
-      const isKept = (_: unknown, at: number) => !ids.has(payload.ids[at] ?? "");
-      const rest = {
-        ...payload,
-        ids: payload.ids.filter(isKept),
-        remoteIds: payload.remoteIds.filter(isKept),
-        ...(payload.messageIds && { messageIds: payload.messageIds.filter(isKept) }),
-      };
-      if (rest.ids.length === 0) this.drop(id);
-      else db.updateOutboxPayload(id, rest);
+      if (!payload || !isMailChange(payload)) continue;
+      const rest = entriesOf(payload).filter((mail) => !ids.has(mail.id));
+      if (rest.length === payload.ids.length) continue;
+      if (rest.length === 0) this.drop(id);
+      else db.updateOutboxPayload(id, withEntries(payload, rest));
     }
   }
 }
-
-const folderOf = (change: MailChange) => (change.kind === "move" ? change.fromFolderId : change.folderId);

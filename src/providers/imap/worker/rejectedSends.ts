@@ -1,0 +1,61 @@
+import { firstLine } from "../../../common/errors";
+import type { SendPayload } from "../../../common/records/outbox";
+import { findQueuedSend, removeQueuedSend } from "../queuedSend";
+import { refusesSender, sizeRejection } from "../sendErrors";
+import { removePart } from "./delivery";
+import type { DraftCopies } from "./draftCopies";
+import { messageOf, type WorkerContext } from "./workerContext";
+
+/** The other parts are just as large, so the whole message goes back to the user. */
+export function handleTooBig(
+  { db, events, accountId }: WorkerContext,
+  rowId: string,
+  { envelope, draftId }: SendPayload,
+  error: unknown,
+): void {
+  const { messageId } = envelope;
+  const sizeBytes = db.messageSize(rowId);
+  const send = findQueuedSend(db, accountId, messageId);
+  removeQueuedSend(db, send);
+  events.onSendRejected?.(accountId, {
+    draftId: draftId ?? send.parts.find(({ payload }) => payload.draftId)?.payload.draftId ?? null,
+    messageId,
+    sizeBytes,
+    limitBytes: sizeRejection(error)?.limitBytes ?? null,
+    detail: firstLine(messageOf(error)),
+  });
+}
+
+/**
+ * The server has rejected this part permanently. The message only goes back to the user if no other part has been
+ * sent or is waiting.
+ */
+export function handleRejected(
+  context: WorkerContext,
+  drafts: DraftCopies,
+  rowId: string,
+  { envelope, draftId }: SendPayload,
+  error: unknown,
+): void {
+  const { db, events, accountId } = context;
+  const { messageId } = envelope;
+  const rejected = refusesSender(error) ? [envelope.from] : envelope.to;
+  const detail = firstLine(messageOf(error));
+  const sizeBytes = db.messageSize(rowId);
+  db.removeOutbox(rowId);
+  const { parts: waiting, sentCopy } = findQueuedSend(db, accountId, messageId);
+  const partsLeft = Math.max(0, (sentCopy?.payload.parts ?? 1) - 1);
+  if (sentCopy && partsLeft === 0) db.removeOutbox(sentCopy.id);
+  else if (sentCopy) db.updateOutboxPayload(sentCopy.id, { ...sentCopy.payload, parts: partsLeft });
+
+  if (partsLeft === 0 && waiting.length === 0) {
+    const rejection = { draftId, messageId, sizeBytes, limitBytes: null, detail, rejected };
+    events.onSendRejected?.(accountId, { ...rejection, reason: "rejected" });
+    return;
+  }
+  const last = waiting.at(-1);
+  // The draft is deleted once the last part is sent.
+  if (draftId && last) db.updateOutboxPayload(last.id, { ...last.payload, draftId });
+  else removePart(context, drafts, rowId, draftId).catch((failure) => console.warn("[sync]", failure));
+  events.onSendPartial?.(accountId, { messageId, draftId, rejected, detail });
+}

@@ -1,0 +1,69 @@
+import type { Folder } from "../../../common/records/accounts";
+import type { MessageEnvelope, MessageFlags } from "../../../common/records/messages";
+import type { FlagUpdate } from "../../../common/records/sync";
+import { PendingChanges } from "./pendingChanges";
+import { forgetUids, notePlace, pairRows } from "./places";
+import type { WorkerContext } from "./workerContext";
+
+const FLAGS = ["seen", "flagged", "answered", "deleted"] as const;
+
+/** Stores the server's flags, except where a local change is still waiting. Returns false if no flag changed. */
+export function updateFlags({ db }: WorkerContext, folder: Folder, updates: readonly FlagUpdate[]): boolean {
+  const pending = new PendingChanges(db, folder);
+  const alike = new Map<string, { ids: string[]; flags: Partial<MessageFlags> }>();
+  for (const { remoteId, flags: onServer } of updates) {
+    const id = db.findByRemoteId(folder.id, remoteId);
+    const stored = id && db.getMessage(id);
+    if (!stored) continue;
+    const flags = pending.over(id, onServer);
+    if (FLAGS.every((name) => flags[name] === stored.flags[name])) continue;
+    const key = JSON.stringify(Object.entries(flags).sort());
+    const group = alike.get(key) ?? { ids: [] as string[], flags };
+    group.ids.push(id);
+    alike.set(key, group);
+  }
+  for (const { ids, flags } of alike.values()) db.setFlags(ids, flags);
+  return alike.size > 0;
+}
+
+/**
+ * A message that was moved locally before the server moved it is stored without a UID. When the server
+ * lists it, it is matched to that row instead of being stored again. Returns the envelopes that are new.
+ */
+export async function adoptMoved(
+  context: WorkerContext,
+  folder: Folder,
+  envelopes: MessageEnvelope[],
+): Promise<MessageEnvelope[]> {
+  const { db } = context;
+  if (envelopes.length === 0) return envelopes;
+  const pending = new PendingChanges(db, folder);
+  const unknown = envelopes.filter(
+    (envelope) => !db.findByRemoteId(folder.id, envelope.remoteId) && !pending.isLeavingMail(envelope),
+  );
+  const adopted = await pairRows(pending, await db.listUnplaced(folder.id), unknown);
+  for (const [{ id }, { remoteId }] of adopted) notePlace(context, id, folder, remoteId);
+  // Another device may have changed the flags of mail that was moved here, adopted just now or a moment ago.
+  updateFlags(context, folder, envelopes);
+  const known = new Set(adopted.values());
+  return unknown.filter((envelope) => !known.has(envelope));
+}
+
+/** Deletes the rows of mail that has left the folder on the server. */
+export async function removeGone(
+  context: WorkerContext,
+  folder: Folder,
+  removed: readonly string[],
+): Promise<void> {
+  if (removed.length === 0) return;
+  const { db, events, accountId } = context;
+  const stored = removed.map((uid) => db.findByRemoteId(folder.id, uid)).filter((id) => id !== null);
+  // Queued moves may have taken mail out of the folder that later moves bring back. Such mail only loses
+  // its UID.
+  const { moving } = new PendingChanges(db, folder);
+  const returning = stored.filter((id) => moving.has(id));
+  const gone = stored.filter((id) => !moving.has(id));
+  await forgetUids(context, folder, returning);
+  if (folder.role === "drafts") events.onDraftCopiesGone?.(accountId, db.getMessages(gone));
+  await context.deleteMessages(gone);
+}

@@ -3,7 +3,10 @@ const MOST_PARTS = 100_000;
 
 /** Elements that are redrawn wherever they are referenced, or repeatedly. */
 const REPEATED = /<(?:[\w.-]+:)?(?:use|pattern|mask|clipPath|filter|animate\w*|set)\b/g;
-/** Elements that can embed another drawing or be drawn at every point of a path, and ways to hide any of this. */
+/**
+ * Elements whose cost the text doesn't show (embedded drawings, markers at every point of a path), and ways to hide
+ * such elements.
+ */
 const UNKNOWN =
   /<(?:[\w.-]+:)?(?:image|feImage|foreignObject|marker)\b|\bdata:|<!ENTITY\s+\S+\s+(?!["']https?:[\w.:/#-]*["'])|[\x00-\x08\x0e-\x1f]/;
 

@@ -2,7 +2,10 @@
 const MOST_POINTS = 110_000_000;
 /** This many pixels decode almost instantly, whatever the file's size. */
 const FEW_POINTS = 20_000_000;
-/** Plans and scans come close to this; a file crafted to block the window has thousands. */
+/**
+ * The most pixels for each byte of the file. Plans and scans come close to this; a file made to block the window has
+ * thousands.
+ */
 const POINTS_A_BYTE = 200;
 
 /** Whether a picture is far larger than its file size suggests: a few kilobytes can expand to gigabytes. */

@@ -100,7 +100,9 @@ export const publicOrLoopbackFetch = fetchOnly(
   (address) => isPublicAddress(address) || isLoopbackHost(address),
 );
 
-/** The socket connects to exactly the addresses that were checked, so a name can't change its answer in between. */
+/**
+ * Checks the very addresses that the socket connects to. A separate look-up could get another answer (DNS rebinding).
+ */
 function lookupOnly(allows: (address: string) => boolean): LookupFunction {
   return (hostname, options, done) => {
     lookup(hostname, { ...options, all: true }, (error, found) => {

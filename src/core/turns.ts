@@ -4,9 +4,7 @@ const TURN_MS = 5;
 const waiting: (() => void)[] = [];
 let began = 0;
 
-/**
- * Lets the event loop run first. Long jobs take turns, one per tick, however many there are.
- */
+/** Resolves in a later tick of the event loop. Of several waiting jobs, one goes on per tick. */
 export function nextTurn(): Promise<void> {
   return new Promise((goOn) => {
     if (waiting.push(goOn) === 1) setImmediate(giveTurn);
@@ -22,7 +20,8 @@ function giveTurn(): void {
 export const isTurnOver = (): boolean => performance.now() - began > TURN_MS;
 
 /**
- * Works through a long list in batches of at least `least` items, or as many as fit into a turn. Each waits for its `turn`.
+ * Works through a long list in batches, each in a turn of its own. A batch is as large as fits into a turn, but has at
+ * least `least` items.
  */
 export async function inTurns<T>(
   items: readonly T[],

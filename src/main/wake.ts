@@ -4,8 +4,8 @@ const QUIET_MS = 3000;
 const ONLINE_POLL_MS = 10_000;
 
 /**
- * Makes the services check their servers at once when the computer resumes, the screen is unlocked or the network
- * comes back. Returns that check, to be called when the window reappears after being hidden for a while.
+ * Makes the services check their servers at once when the computer resumes, the screen is unlocked or the network comes
+ * back. The returned `wake` runs the same check; call it when the window reappears after a while.
  */
 export function watchWake(
   desktop: Desktop,

@@ -53,7 +53,7 @@ const TEXTS: Record<string, MessageKey> = {
 const WORDS: [RegExp, code: string][] = [
   [/database or disk is full|\bENOSPC\b/, "disk-full"],
   [/database disk image is malformed/, "mail-damaged"],
-  // An account's state is kept as text.
+  // These two arrive as text: an account's last error and the state of an update are kept that way.
   [/^keyring-closed$/, "keyring-closed"],
   [/^updates-unreachable\b/, "updates-unreachable"],
 ];

@@ -118,7 +118,7 @@ export class PeopleIndex {
     return this.stmt(sql).get(email)?.names;
   }
 
-  /** Re-evaluates whether an address may be suggested. */
+  /** Decides whether an address may be suggested, and sets `indexed`: 0 not decided yet, 1 yes, 2 no. */
   reindex(email: string): void {
     const row = this.stmt(
       `SELECT id, email, name, book_name, book_sources, sent_weight, replied, bulk, indexed

@@ -5,7 +5,7 @@ import type { MailStore } from "./mailStore";
 
 /** The full-text index that search uses. */
 
-/** Full-text rows are found through their messages, so this comes before those are deleted. */
+/** Call before the messages are deleted: their index rows are found through them. */
 export function removeFromIndex(store: MailStore, ids: string[]): void {
   if (ids.length === 0) return;
   store

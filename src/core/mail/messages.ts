@@ -34,7 +34,8 @@ const INSERT = `
   VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`;
 
 /**
- * New mail is inserted without the ON CONFLICT clause, whose triggers would make storing it a third slower.
+ * For mail that is already stored. New mail uses `INSERT`: the ON CONFLICT clause involves the update triggers, which
+ * makes storing it a third slower.
  */
 const UPSERT = `${INSERT}
   ON CONFLICT (folder_id, remote_id) DO UPDATE SET

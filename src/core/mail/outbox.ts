@@ -10,8 +10,8 @@ const LONGEST_WAIT_MS = 10 * 60_000;
 const ERROR_LENGTH = 500;
 
 /**
- * Queues a server operation, due at once. One that carries a message uses the id that the message is stored
- * under.
+ * Queues a server operation that is due at once. If it carries a message, `id` is what `saveQueuedMessage` returned for
+ * it.
  */
 export function enqueue(
   store: MailStore,
@@ -86,7 +86,7 @@ export function failOutbox(store: MailStore, id: string, error: string): void {
     .run(attempts, notBefore, lastError, id);
 }
 
-/** Forgets queued copies of a draft that is gone or lives elsewhere now. */
+/** Cancels the queued uploads of a draft, and returns how many there were. */
 export function cancelDraftPushes(store: MailStore, accountId: string, draftId: string): number {
   const pushes = listOutbox(store, accountId).filter(
     ({ payload }) => payload?.kind === "saveDraft" && payload.draftId === draftId,

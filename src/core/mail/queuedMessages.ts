@@ -45,8 +45,8 @@ export function messageSize(store: MailStore, id: string): number {
 const UNUSED = "outbox_id NOT IN (SELECT id FROM outbox)";
 
 /**
- * Drops a message whose operation is over. This starts later, since the transaction that ends it may still
- * fail.
+ * Deletes the message of a finished operation. It begins in a later turn, because the transaction that removes the
+ * operation may still be rolled back.
  */
 export async function dropMessage(store: MailStore, id: string): Promise<void> {
   const first = `SELECT rowid FROM outbox_messages WHERE outbox_id = ? AND ${UNUSED} LIMIT 1`;

@@ -16,8 +16,8 @@ const HASHES: Record<string, string> = {
 };
 
 /**
- * Null means the hash that the signer names next to the signature; undefined means that the algorithm
- * includes its own.
+ * The hash that each signature algorithm uses. Null: the one that the signer names in `digestAlgorithm`. Undefined: the
+ * algorithm does its own hashing.
  */
 const SIGNATURES: Record<string, string | null | undefined> = {
   "1.2.840.113549.1.1.1": null,

@@ -11,8 +11,8 @@ const DIRECTORY_NAME = 4;
 type DirectoryName = pkijs.RelativeDistinguishedNames;
 
 /**
- * Whether every mail address and directory name of a certificate is within the limits of an authority above it
- * (RFC 5280, 4.2.1.10). The toolkit is satisfied as soon as one of them is.
+ * Whether every mail address and directory name of a certificate is within the limits of an authority above it (RFC
+ * 5280, 4.2.1.10). PKI.js accepts a certificate as soon as one of its names is within the limits.
  */
 export function keepsNameConstraints(certificate: X509Certificate, authority: X509Certificate): boolean {
   return extensionValues(authority, NAME_CONSTRAINTS).every(

@@ -5,16 +5,14 @@ import type { CheckpointWork } from "./checkpointThread";
 
 /** The log size at which folding it in becomes worthwhile. */
 const WORTHWHILE_BYTES = 4 * 1024 * 1024;
-/** SQLite cuts the log back to this when it starts over. */
+/** SQLite truncates the log file to this size when it begins to reuse it. */
 export const LOG_AT_REST_BYTES = WORTHWHILE_BYTES / 2;
 /**
- * Long writes wait once the log reaches this size. It can't start over while it grows, and truncating a large
- * log delays the next write by about 0.8 ms per MB.
+ * Above this size, long writes wait for a checkpoint. The log can't be reused while they go on, and truncating a large
+ * one delays the next write by about 0.8 ms per MB.
  */
 const MOST_BYTES = 12 * 1024 * 1024;
-/**
- * The longest possible timer delay. Terminating the thread while it folds would leave `stop` waiting forever.
- */
+/** Practically no time limit. If the thread were terminated during a checkpoint, `stop` would wait forever. */
 const NO_LIMIT_MS = 2 ** 31 - 1;
 
 /**

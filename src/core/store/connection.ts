@@ -30,7 +30,7 @@ export function openConnection(path: string, options: StoreOptions = {}): Connec
     connection.pragma("journal_mode = WAL");
     connection.pragma("synchronous = NORMAL");
     connection.pragma(`journal_size_limit = ${LOG_AT_REST_BYTES}`);
-    // A fallback in case the checkpoint thread fails. The log grows during long, uninterrupted writing.
+    // Normally the checkpoint thread does this. SQLite steps in at 1 GB (262,144 pages), in case the thread fails.
     if (options.checkpointThread) connection.pragma("wal_autocheckpoint = 262144");
     connection.pragma("foreign_keys = ON");
     connection.pragma("temp_store = MEMORY");

@@ -52,9 +52,9 @@ function hashOf(identifier: unknown): number {
 }
 
 /**
- * The condition that a row of `messages`, aliased as `row`, has this identifier. `newest` limits the check to
- * roughly that many of the latest matches. Use it when checking each row of a list, since a conversation can
- * have thousands of messages.
+ * SQL condition: the row of `messages` with the alias `row` has this identifier. `value` is an SQL expression. `newest`
+ * looks only at about that many of the latest matches. Set it where the condition runs for each row of a list, because
+ * a conversation can have thousands of messages.
  */
 export function hasIdentifier(column: Column, value: string, row = "messages", newest?: number): string {
   const found = `WHERE hash = identifier_hash(${value}) AND kind = ${KINDS[column]}`;

@@ -503,7 +503,7 @@ export const OTHER_TABLES = `
     model TEXT NOT NULL,
     signs BLOB NOT NULL
   );
-  -- New inbox mail that the services have yet to see, and the user to hear of.
+  -- New inbox mail that the services haven't handled and the user hasn't been told about.
   CREATE TABLE IF NOT EXISTS arrivals (
     message_id TEXT PRIMARY KEY REFERENCES messages(id) ON DELETE CASCADE
   );

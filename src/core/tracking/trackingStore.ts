@@ -136,8 +136,9 @@ export class TrackingStore {
   }
 
   /**
-   * Stores an event once and re-ranks its recipient. Null for an unknown token, and for an event that adds
-   * nothing to a great many earlier ones: anyone who has the mail can keep loading its picture for hours.
+   * Stores an event once and updates its recipient's status. Returns null if it stores nothing: for an unknown token,
+   * or for an event that doesn't raise the status of a recipient who has 200 already. Anyone who has the mail can keep
+   * loading its picture for hours.
    */
   addEvent(event: TrackingEvent): { changed: boolean; recipient: TrackedRecipient } | null {
     const token = event.recipientToken;

@@ -1,7 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import type { GraphicsDevice } from "../desktop";
 
-/** The browser draws through a translation layer, which reports maker, card and driver in one string. */
+/** The browser reports "ANGLE (maker, card, driver)". */
 const THROUGH_LAYER = /^ANGLE \([^,]*, (.+), [^,]*\)$/;
 /** Software rendering, without a graphics card. */
 const SOFTWARE = /llvmpipe|softpipe|swiftshader/i;

@@ -47,7 +47,8 @@ export function discard(id, folder) {
 export const deleteDiscarded = (id) => rm(discardedPrograms(id), { recursive: true, force: true });
 
 /**
- * Restores the previous version after the update has failed. False if the update had worked before.
+ * Goes back to the previous version after a failed start. False if the update has shown its window before: then the
+ * previous version is gone.
  * @param {string} id
  */
 export function takeBackUpdate(id) {
@@ -86,7 +87,8 @@ export function newerProgram(id, folder) {
 }
 
 /**
- * Tells the versions that are started from here which checkout they came from, unless `folder` is an update itself.
+ * Stores the checkout's folder in an environment variable, which every version that is started from here inherits. Does
+ * nothing if `folder` is itself an update.
  * @param {string} id
  * @param {string} folder
  */

@@ -38,7 +38,7 @@ const LARGEST_PIPED_BYTES = 256 * 1024;
 export async function openLinuxDesktop(
   options: DesktopOptions,
   pageServer: PageServer,
-  /** Waits for the first window. */
+  /** A browser that was started early; the first `createWindow` uses it. */
   startedBrowser?: Browser,
 ): Promise<Desktop> {
   const { name, id, userData, automated = false } = options;

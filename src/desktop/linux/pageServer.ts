@@ -36,7 +36,10 @@ export class PageServer {
   port = 0;
   /** Whether a browser has requested the page. */
   isReached = false;
-  /** On some machines a policy sends every browser to another proxy. Then the core serves the page itself. */
+  /**
+   * Set when a policy on this machine sends the browser to another proxy. The core then answers the page's requests
+   * itself.
+   */
   isBypassed = false;
   private readonly files: Promise<Map<string, PageAnswer>>;
   /** Keyed by address. */

@@ -1,7 +1,10 @@
 import type { PageAnswer, PageRequest } from "../desktop";
 import type { DevTools, DevToolsSession } from "./devtools";
 
-/** Null refuses the request; "load" leaves it to the browser; `loadFrom` does so with an address the page never sees. */
+/**
+ * Null refuses the request, "load" lets the browser load it, and `loadFrom` lets the browser load another address
+ * instead, which the page doesn't learn.
+ */
 type Reply = PageAnswer | "load" | { loadFrom: string } | null;
 export type Answerer = (request: PageRequest) => Promise<Reply>;
 

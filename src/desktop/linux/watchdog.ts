@@ -190,7 +190,10 @@ export class Watchdog {
     });
   }
 
-  /** The first command interrupts a running script, the second needs a free main thread. Layout lets neither through. */
+  /**
+   * Finds out what the page is stuck in. A running script lets only the first command through. If the main thread is
+   * free, both get through, and the page is stuck in painting. Layout blocks both.
+   */
   private probeCause(): void {
     this.cause = "layout";
     const found = (cause: HangCause) => () => {

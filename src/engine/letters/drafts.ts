@@ -23,7 +23,10 @@ interface SaveOptions {
 
 /** The error code for a letter whose account was removed. */
 const ACCOUNT_GONE = "letter-account-gone";
-/** No more cards than this are ever open. */
+/**
+ * How many deleted drafts can still receive a last save from their closing window. There are never more windows than
+ * this.
+ */
 const LATE_SAVES = 50;
 
 /**
@@ -34,7 +37,10 @@ export class Drafts implements EngineService {
   /** The drafts' copies on the server. */
   readonly copies: ServerCopies;
   readonly otherDevices: OtherDevices;
-  /** The drafts that Undo restores. A compose window closed by the deletion still saves its last changes. */
+  /**
+   * Deleted drafts, as Undo would restore them. A compose window still saves once while it closes; that save updates
+   * the entry here.
+   */
   private readonly deleted = new Map<string, { draft: Draft }>();
 
   constructor(

@@ -112,7 +112,7 @@ export class LocalDrafts {
     return { messages, putBack, onTheirWay };
   }
 
-  /** Returns the messages behind the rows, and counts the local letters, which stay in Drafts until sent. */
+  /** Separates messages from letters. Letters are only counted, since they stay in Drafts until they are sent. */
   setApart(ids: readonly string[]): { messages: MessageSummary[]; letters: number } {
     const found = this.context.store.getMessages(ids);
     const messages = found.filter((message) => !this.letterBehind(message));

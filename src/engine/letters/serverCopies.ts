@@ -31,7 +31,7 @@ export class ServerCopies {
     return Date.now() - (this.madeAt.get(draftId) ?? 0) > MAKE_EVERY_MS;
   }
 
-  /** The next save makes a copy at once. */
+  /** Makes the next save upload a copy, however recent the last one is. */
   forget(draftId: string): void {
     this.madeAt.delete(draftId);
   }

@@ -51,6 +51,6 @@ export const isUnchanged = (folder: Folder, state: FolderState): boolean =>
 export const isComparisonDue = (folder: Folder): boolean =>
   Math.abs(Date.now() - readCursor(folder).comparedAt) > COMPARE_EVERY_MS;
 
-/** Mail that arrived since the folder's last sync counts as new, and is left for the next sync. */
+/** Whether a message arrived after the folder's last sync. Such mail is left to the next sync, which announces it. */
 export const isNews = (folder: Pick<Folder, "syncCursor">, uid: number): boolean =>
   uid >= (readCursor(folder).uidNext ?? Number.POSITIVE_INFINITY);

@@ -84,8 +84,8 @@ async function changesSince(
   const deleted = await filterInTurns(reported.map(String), isKnown);
   // Servers may report a deletion more than once, so `reported` is only an upper limit.
   if (missing < deleted.length || missing > reported.length) return null;
-  // Mail that arrived and left again doesn't change the count, but has a local row if this program moved it
-  // in.
+  // Mail that came and went since the last sync doesn't change the count. It has a local row only if this program moved
+  // it in, and that row must go.
   const passedThrough = await filterInTurns(skippedUids(uidNext, end, arrived), isKnown);
   const isHeld = ({ remoteId }: FlagUpdate) => Number(remoteId) < uidNext || isKnown(remoteId);
   return {

@@ -45,8 +45,8 @@ export class ImapConnection {
   private connecting: Promise<void> | null = null;
   private running = 0;
   /**
-   * The folder whose last operation failed. If it was deleted and recreated, the server keeps refusing it on
-   * a connection that still has the old one selected.
+   * The folder to reopen before it is used again, since its last operation failed. If it was deleted and recreated,
+   * this connection still has the old one selected, and the server refuses everything.
    */
   private doubted: string | null = null;
   private lastData = 0;
@@ -166,7 +166,8 @@ export class ImapConnection {
         }
         return await work(client, mailbox);
       } catch (error) {
-        // Some servers renumber a folder each time it is opened, so reopening it would loop forever.
+        // Don't reopen a folder that was opened just now and turned out to be renumbered: some servers renumber it each
+        // time, so this would never end.
         if (wasSelected || !(error instanceof MailboxRebuiltError)) this.doubted = path;
         throw error;
       } finally {

@@ -1,7 +1,8 @@
 import { useState, useSyncExternalStore } from "react";
 
-/** Any narrower, and a card is too small to write in, or its title too short to read. */
+/** The least width to write in. */
 const CARD_PX = 520;
+/** The least width of a minimised card with a readable title. */
 const BAR_PX = 160;
 
 interface Card {

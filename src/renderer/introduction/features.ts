@@ -88,7 +88,10 @@ interface News {
   seen: WhatsNewSeen;
 }
 
-/** Returns the news to show, and the state to store right away. A new user has nothing to catch up on. */
+/**
+ * `news` is what to show. `first` is what to store at once if nothing was stored yet; for a new user, every feature
+ * counts as seen.
+ */
 export function newsFor({ seen: stored, install }: WhatsNewStatus): {
   first: WhatsNewSeen | null;
   news: News | null;

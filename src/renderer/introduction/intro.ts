@@ -4,7 +4,10 @@ import type { IntroStatus } from "../../common/records/shell";
 interface IntroState {
   open: boolean;
   variant: IntroStatus["variant"];
-  /** Closing the tour counts as having seen it. */
+  /**
+   * The tour opened by itself, so closing it is reported to the core. False when the user reopened it from the
+   * settings.
+   */
   due: boolean;
   /** The core has said whether it is due. */
   checked: boolean;

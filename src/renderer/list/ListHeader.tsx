@@ -10,8 +10,8 @@ import { SelectionBar } from "./SelectionBar";
 const REFILL_MS = 600;
 
 /**
- * The number of rows, with a plus if there are more. The number doesn't dip when rows are removed, because
- * the page is refilled right away.
+ * The number of rows, with a plus if there are more. When rows are removed, the old number stays for a moment, since
+ * the list is refilled right away.
  */
 function useRowCount(): string {
   const count = useStore(({ messages }) => messages.length);

@@ -15,7 +15,10 @@ const SHAPES = {
   off: "size-full",
 };
 
-/** The open message replaces the list. That also happens in windows too small for two columns. */
+/**
+ * Hides the list while a message is open: always in the one-pane layout, and in windows that are too narrow for two
+ * columns.
+ */
 const COVERED = { right: "max-lg:hidden", bottom: "", off: "hidden" };
 
 /** The rows of the current view and the controls that act on them. */

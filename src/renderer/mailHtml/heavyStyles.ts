@@ -1,6 +1,6 @@
 /**
- * The watchdog replaces a page that a mail hangs, so this file need not catch every trick. It spares the user
- * that wait where doing so barely affects ordinary mail.
+ * Removes styles that can hang the window and that ordinary mail hardly uses. It needn't find them all: the watchdog
+ * replaces a page that hangs.
  */
 
 /** Nested blurs stall the process that paints the whole window, where a hang is hard to trace to its mail. */

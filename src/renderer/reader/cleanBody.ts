@@ -14,7 +14,10 @@ import type { MessageContent } from "./useMessageContent";
  */
 interface Showing {
   subject: string;
-  /** The conversation's other texts. Unlike its records, they rarely change when the account's mail changes. */
+  /**
+   * The texts of the conversation's other messages, as JSON: comparing records would find a change whenever the
+   * account's mail changes.
+   */
   others: string;
   pictures: ReadonlyMap<string, string>;
   /** The URL of the tracking marks in the user's own mail, which must not fire when the user reads it. */

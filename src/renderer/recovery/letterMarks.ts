@@ -13,7 +13,10 @@ export function setLetterSource(draftId: string, source: Drawn): void {
   sources.set(draftId, source);
 }
 
-/** Keeps an open letter in the note. Must come before the hook that builds the editor. */
+/**
+ * Names an open letter as a suspect while it is open. Call it before the hook that builds the editor, since that work
+ * can hang, too.
+ */
 export function useLetterMarks({ id, html }: Draft): void {
   const size = html.length - (html.length % SIZE_STEP);
   useState(() => {
@@ -27,7 +30,7 @@ export function useLetterMarks({ id, html }: Draft): void {
   }, [id, size]);
 }
 
-/** Gives the letter time for what is about to be pasted into it. */
+/** Names the letter as a suspect while pasted text is drawn; the size gives it more time. */
 export function markPaste(id: string, data: DataTransfer): void {
   const size = Math.max(data.getData("text/html").length, data.getData("text/plain").length);
   markUntilPainted({ kind: "letter", id, size });

@@ -54,8 +54,8 @@ function isBelow(row: MessageSummary, rows: readonly MessageSummary[]): boolean 
 }
 
 /**
- * Loads the first rows of a view down to a given depth, which may take several requests, and continues to a
- * row that new mail may have pushed further down.
+ * Loads at least `depth` rows of a view, in several requests if necessary. Goes on until it has found the row `reach`,
+ * which new mail may have pushed down.
  */
 export async function listDeep(
   view: MailView,

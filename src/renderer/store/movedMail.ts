@@ -17,7 +17,7 @@ type MovedItem = AutoMove["items"][number];
 const tabName = (tab: InboxCategory) => t(tabKey(tab));
 const movedTab = (item: MovedItem): InboxCategory => ("toCategory" in item ? item.toCategory : "primary");
 
-/** Files all of a sender's mail, existing and future, under a tab. */
+/** A notice's button that files all of a sender's mail, existing and future, under a tab. */
 export function alwaysFile(sender: string, tab: InboxCategory, label: string, get: GetStore): NoticeAction {
   return {
     label,

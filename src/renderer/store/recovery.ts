@@ -11,7 +11,8 @@ export async function recover(get: GetStore): Promise<void> {
     const drafts = await Promise.all(recovery.draftIds.map((id) => mail.compose.getDraft(id)));
     for (const draft of drafts) if (draft) await drawInTurn(() => get().openCompose(draft));
   }
-  // Not sooner: a scheduled letter leaves as soon as it no longer counts as open.
+  // Only now that the letters are open again: the core sends a scheduled letter when it is due, unless it is in this
+  // list.
   await mail.compose.nowOpen(get().composers.map(({ id }) => id));
 }
 

@@ -7,13 +7,13 @@ import type { GetStore } from "./store";
 const isCutOff = ({ syncStatus }: Pick<ViewState, "syncStatus">, accountId: string) =>
   Boolean(syncStatus[accountId]?.code);
 
-/** Why sent mail is still here: it can be undone or is being sent, or its server is unreachable. */
+/** The text for a letter that hasn't been sent yet: "waiting" if its server can't be reached, otherwise "sending". */
 export const leavingText = (state: Pick<ViewState, "syncStatus">, accountId: string) =>
   isCutOff(state, accountId) ? "toast.waiting" : "undo.sending";
 
 /** Reports what happens to mail after its compose window has closed. */
 export function followSending(get: GetStore): void {
-  /** The account whose last mail may yet turn out to have an unreachable server. */
+  /** The account of the last letter, until it is sent or its server proves unreachable. */
   let leavingFrom: string | null = null;
   const sayWaiting = () => {
     leavingFrom = null;

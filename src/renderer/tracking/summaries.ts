@@ -107,7 +107,7 @@ export function tickLabel(summary: TickSummary, t: Translate, time: TimeWords): 
   return parts.join(SEPARATOR);
 }
 
-/** The first two parts of the label, which matter most. If there are opens, this leaves out the time. */
+/** The status and the number of opens; without opens, the status and the time of the last event. */
 export function tickTitle(summary: TickSummary, t: Translate, time: TimeWords): string {
   return tickLabel(summary, t, time).split(SEPARATOR).slice(0, 2).join(SEPARATOR);
 }

@@ -5,7 +5,10 @@ import { classes } from "./classes";
 import { IconButton } from "./IconButton";
 
 interface BoundaryProps {
-  /** The children's content, e.g. a message or its id. After an error, a new value retries them. */
+  /**
+   * After an error, the children are rendered again as soon as this value changes. Pass what they show, e.g. a message
+   * or its id.
+   */
   content?: unknown;
   /** Adds a close button to the error line, for things that would otherwise stay in the way. */
   onClose?: () => void;

@@ -24,7 +24,7 @@ export interface ModalProps {
   label?: string;
   /** A warning to be answered; a `ModalText` inside is read out with the title. */
   alert?: boolean;
-  /** Above the sheets of the page, or among them. */
+  /** A "dialog" covers open sheets; a "sheet" doesn't. */
   level?: "sheet" | "dialog";
   /** Whenever it changes, the focus goes to the `data-autofocus` control again. */
   step?: unknown;

@@ -2,7 +2,10 @@ import type { SyntheticEvent } from "react";
 
 const stop = (event: SyntheticEvent) => event.stopPropagation();
 
-/** For floating panels: their events bubble to the surrounding component, but must not count as clicks on its row. */
+/**
+ * In React, events bubble from a floating panel to the component that rendered it, such as a message row. These
+ * handlers stop them there.
+ */
 export const KEEP_INSIDE = {
   onClick: stop,
   onDoubleClick: stop,

@@ -10,9 +10,9 @@ export const isModalOpen = () => useOpenModals.getState().open.length > 0;
 const topmost = () => useOpenModals.getState().open.at(-1);
 
 /**
- * Registers the calling component as covering the window while it is mounted; `Modal` does this itself.
- * Returns a function that checks that nothing is above the component, whether or not the component itself
- * covers the window. Only then is Escape meant for it.
+ * Counts the component as a modal while it is mounted; `Modal` calls this itself. Returns a function that says whether
+ * no modal is above the component, so that Escape is meant for it. With `covers` false, the component only asks and
+ * isn't counted.
  */
 export function useCover(covers = true): () => boolean {
   const [self] = useState(() => (covers ? Symbol("cover") : topmost()));

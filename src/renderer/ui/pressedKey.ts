@@ -8,7 +8,10 @@ const MARKS: Record<string, [plain: string, shifted: string]> = {
 
 const OTHER_SCRIPT = /^[^\p{ASCII}\p{Script=Latin}]$/u;
 
-/** Shift+1 types "+" on Thai keyboards, where it counts as "!", and on Swiss ones, which have their own "!". */
+/**
+ * Shift+1 types "+" on Thai and Swiss keyboards. It must count as "!" only on Thai ones, since Swiss ones have a "!"
+ * key.
+ */
 let isSwiss = false;
 const { keyboard } = navigator as { keyboard?: { getLayoutMap(): Promise<Map<string, string>> } };
 void keyboard?.getLayoutMap().then((layout) => (isSwiss = layout.get("KeyY") === "z"));

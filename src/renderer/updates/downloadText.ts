@@ -1,7 +1,9 @@
 import type { UpdateStatus } from "../../common/records/updates";
 import type { Translate } from "../i18n/useT";
 
-/** A downloaded update still has to be built, which takes a few minutes. `progress` is in whole percent. */
+/**
+ * How far the update is. `progress` is in whole percent; at 100 the update is being built, which takes a few minutes.
+ */
 export const downloadText = (t: Translate, version: string, progress: number): string =>
   progress < 100
     ? t("updatePrompt.downloading", { version, n: progress })

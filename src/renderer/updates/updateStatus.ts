@@ -5,7 +5,7 @@ interface UpdateState {
   status: UpdateStatus | null;
   /** The newest version that was offered, whatever became of it. */
   offered: string | null;
-  /** The version whose download progress the prompt shows. */
+  /** The version that the user asked for in this window. The prompt also shows its download and its failure. */
   engaged: string | null;
   /** Whether the prompt is on screen. */
   prompted: boolean;

@@ -19,7 +19,7 @@ export class AiContext {
     readonly engine: EngineContext,
     readonly local: LocalAi | null,
     readonly routes: Routes,
-    /** For calls that don't go through the router. */
+    /** Records a call that bypasses the router. The router records its own. */
     readonly noteUsage: (usage: AiUsageRecord) => void,
   ) {}
 

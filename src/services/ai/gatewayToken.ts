@@ -30,7 +30,7 @@ export class GatewayToken {
     return store.getKv<string>(ISSUER_KEY, this.url) === this.url ? secrets.get(TOKEN_REF) : null;
   }
 
-  /** True until the first attempt to register, which may have to wait for the user's first request. */
+  /** No registration has been tried yet. The user's first request will do it. */
   get isUntried(): boolean {
     return this.isWanted() && !this.hasTried;
   }

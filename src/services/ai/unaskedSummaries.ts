@@ -12,7 +12,10 @@ export class UnaskedSummaries {
     return this.all.signal;
   }
 
-  /** For a conversation that was just opened. Aborts at the user's next request, or when another one is opened. */
+  /**
+   * The signal for summarising the conversation that was just opened. It aborts when another conversation is opened, or
+   * when the user asks for anything.
+   */
   untilReplaced(): AbortSignal {
     this.newest.abort(withdrawn());
     this.newest = new AbortController();

@@ -138,7 +138,9 @@ export class ContactSyncEngine {
     return this.status(account);
   }
 
-  /** Switches the sync of accounts off and has their contacts cleared; no run writes meanwhile. */
+  /**
+   * Turns the sync off for these accounts, then deletes their contacts. A sync that starts meanwhile waits for that.
+   */
   forget(accountIds: readonly string[], clear: () => Promise<number>): Promise<number> {
     for (const accountId of accountIds) {
       this.cancel(accountId);
@@ -163,7 +165,7 @@ export class ContactSyncEngine {
     this.running.delete(accountId);
   }
 
-  /** Resolves when the run is over, even one that was already under way. Never rejects. */
+  /** Starts a sync, or joins the one in progress, and resolves at its end. Never rejects. */
   sync(account: Account): Promise<ContactSyncStatus> {
     const underWay = this.running.get(account.id);
     if (underWay) return underWay.ended;

@@ -6,7 +6,7 @@ import type { TrustedKeys } from "./trust";
 export const DEFAULT_REGISTRY_URL = "https://plugins.nuvelomail.example";
 export const DEFAULT_IDENTITY_URL = "https://id.kestrovandu.example";
 
-/** How plug-ins run in this build; without it they don't. */
+/** The settings for plug-ins. A build without them runs no plug-ins. */
 export interface PluginSettings {
   /** The folder of installed packages. */
   folder: string;

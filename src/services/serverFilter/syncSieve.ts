@@ -47,7 +47,7 @@ export async function syncSieve(push: SievePush): Promise<SieveOutcome> {
   }
 }
 
-/** Returns the reason why the push can't be done; null when everything is ready. */
+/** Null when signed in; otherwise the outcome to report. */
 async function signIn(client: ManageSieveClient, push: SievePush): Promise<SieveOutcome | null> {
   if (!client.capabilities.has("SIEVE")) return outcome("unsupported", "no-sieve");
   if (push.security !== "tls") {

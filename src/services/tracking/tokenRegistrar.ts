@@ -11,7 +11,10 @@ const REMEMBERED_DAYS = 90;
 const FIRST_WAIT_MS = 5000;
 const LONGEST_WAIT_MS = 15 * 60 * 1000;
 
-/** Progress in registering the tokens of earlier mail with the service that the marker names. */
+/**
+ * How far the tokens of earlier mail are registered. `marker` stands for the service, the key and the program's
+ * version; when it changes, registration starts over.
+ */
 interface Resync {
   marker: string;
   after: TokenTime | null;

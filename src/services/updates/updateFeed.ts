@@ -70,8 +70,8 @@ export class UpdateFeed {
   }
 
   /**
-   * Early updates come on top of the regular ones, so both documents are read. If one can't be fetched, the
-   * other counts only when it offers an update: otherwise we can't be sure that `current` is up to date.
+   * Early updates come on top of the regular ones, so both documents are read. If one can't be fetched, an update in
+   * the other is still offered. Without one the check fails, because the missing document might have had it.
    */
   async newest(channel: UpdateStatus["channel"], current: string): Promise<Offer> {
     const channels = channel === "beta" ? (["stable", "beta"] as const) : (["stable"] as const);

@@ -24,7 +24,10 @@ export class OutboxReplay {
   private hasReconnected = false;
   private retryTimer: NodeJS.Timeout | undefined;
   private readonly refusals: Refusals;
-  /** While a server can't be reached or refuses the sign-in, only one row needs to wait for it. */
+  /**
+   * Servers that couldn't be reached or refused the sign-in in this pass. Their other rows are skipped, so that only
+   * one has to wait for the time-out.
+   */
   private readonly outOfReach = new Set<Server>();
 
   constructor(

@@ -14,9 +14,8 @@ const NOTED_AT_LEAST = 20;
 type SoughtMail = MailTraits & { id: string };
 
 /**
- * Finds mail with unknown UIDs in a folder on the server. Returns the server's entries by local id. By
- * default a UID that another row has is skipped: it is another copy, or another message with the same
- * Message-ID.
+ * Looks up messages with unknown UIDs on the server. Returns the server's entry for each local id. `mayTake` decides
+ * whether a UID may be used; by default, not if another row has it.
  */
 export async function findPlaces(
   context: WorkerContext,
@@ -182,6 +181,7 @@ export async function forgetUids(
   await db.writeInTurns(ids, NOTED_AT_LEAST, (batch) => {
     // The user may have moved some of it since it was listed.
     const stillHere = batch.filter((id) => db.getMessage(id)?.folderId === folder.id);
+    // Moving a row, even to its own folder, replaces its UID by a placeholder.
     db.moveMessages(stillHere, folder.id);
   });
 }

@@ -26,7 +26,10 @@ export function useSchedule(openDraft: OpenDraft) {
     const sendAt = new Date(schedule).toISOString();
     if (toInputValue(new Date(openDraft.current.sendAt)) !== schedule) openDraft.patch({ sendAt });
   };
-  /** False while the field holds an invalid time. The stored time is accepted even if it has passed. */
+  /**
+   * Whether the window can be closed. A scheduled letter can't while the field holds an invalid new time; its stored
+   * time is fine even if it has passed.
+   */
   const canClose = () => {
     const { sendAt } = openDraft.current;
     return !sendAt || canLeaveAt(schedule) || schedule === toInputValue(new Date(sendAt));

@@ -4,9 +4,9 @@ import { expel, type PluginFrame } from "./frames";
 import { MOST_AT_ONCE } from "./weight";
 
 const MOST_A_SECOND = 1000;
-/** A plug-in may misjudge the size of a file now and then. */
+/** The total size of rejected messages. Not zero, since a plug-in may misjudge a file's size now and then. */
 const MOST_REFUSED_A_MINUTE = 200_000_000;
-/** A response can be much larger than its request. */
+/** Needed beside the limit on size, which counts only requests: a response can be much larger. */
 const MOST_CALLS_AT_ONCE = 50;
 
 interface Load {

@@ -25,7 +25,10 @@ export const noteUse = (pluginId: string): void => shown.renew(pluginId);
 /** Counts a plug-in's attempt to show something, and returns whether it is allowed. */
 export const mayShow = (pluginId: string): boolean => shown.allow(pluginId);
 
-/** While a command of the user's is running, its plug-in may open the UI that it needs. */
+/**
+ * Runs a command that the user chose. While it runs, its plug-in may open again what the user had closed before the
+ * command.
+ */
 export async function inAnswerTo<Result>(pluginId: string, command: () => Promise<Result>): Promise<Result> {
   noteUse(pluginId);
   const now = performance.now();

@@ -6,8 +6,8 @@ export const MOST_AT_ONCE = 75_000_000;
 const WEIGHT_OF_A_FIELD = 550;
 
 /**
- * Roughly a message's length as text. A value that is referenced twice counts twice: a few objects that refer
- * to each other many times over would fill the memory.
+ * An estimate of the message's size as text. A value that is referenced twice counts twice, since it is copied each
+ * time: a few small objects could unfold into more than the memory holds.
  */
 export function weightOf(message: unknown): number {
   const waiting = [{ item: message, pathLength: 0 }];

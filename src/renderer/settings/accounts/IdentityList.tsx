@@ -51,8 +51,8 @@ function IdentityRow({ account, identity }: { account: Account; identity: Identi
   const { email, name, isDefault } = identity;
   const isPrimary = isSame(email, account.email);
   /**
-   * The address after all queued edits. A click that blurs the field arrives before the new address is
-   * stored.
+   * The address including an edit that is still being saved. A click on a button first blurs the field and starts that
+   * edit, so the button must already use the new address.
    */
   const latest = useRef(email);
   useEffect(() => {

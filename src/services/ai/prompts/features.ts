@@ -54,9 +54,12 @@ export type AiCall = {
     input: FeatureInputs[F];
     /** Overrides the feature's default tier. */
     tier?: AiTier;
-    /** The answer replaces the text, so any part that the model doesn't see would be lost. */
+    /** The answer replaces the user's text, so refuse the call rather than shorten the text. */
     isWhole?: boolean;
-    /** The feature's name, unless it serves another task. */
+    /**
+     * What the answer is for, if not for the feature itself, such as a plug-in's summary. Local AI chooses its model by
+     * it.
+     */
     task?: AiTask;
     /** Started by the program or a plug-in, not by the user. */
     unasked?: boolean;

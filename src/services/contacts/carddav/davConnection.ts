@@ -45,7 +45,10 @@ export const davBody = (root: string, content: string) =>
   `<?xml version="1.0" encoding="utf-8"?><${root} xmlns:d="DAV:" xmlns:card="urn:ietf:params:xml:ns:carddav"` +
   ` xmlns:cs="http://calendarserver.org/ns/">${content}</${root}>`;
 
-/** Speaks WebDAV with one account's servers. Other hosts are asked without the password, and only for a redirect. */
+/**
+ * Speaks WebDAV with one account's servers. A request to any other host carries no password, and only a redirect is
+ * accepted from it.
+ */
 export class DavConnection {
   private readonly authHeader: string;
 
@@ -71,7 +74,10 @@ export class DavConnection {
     throw new Error("CardDAV: too many redirects");
   }
 
-  /** A host that looks like a CardDAV server is offered to the user; any other holds no address book for us. */
+  /**
+   * The error for a host that may not get the password. If it looks like a CardDAV server, the user can confirm it;
+   * otherwise it counts as not found.
+   */
   private async untrustedFailure(address: URL, response: Response): Promise<Error> {
     await response.body?.cancel();
     const isCardDav =

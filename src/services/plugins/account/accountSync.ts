@@ -133,7 +133,7 @@ export class AccountSync {
     return account.state();
   }
 
-  /** Unsent changes stay marked. */
+  /** Changes that weren't sent go out with the next sync. */
   stop(): void {
     for (const timer of this.timers.values()) clearTimeout(timer);
     this.timers.clear();

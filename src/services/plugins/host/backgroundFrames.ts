@@ -5,9 +5,9 @@ const COMES_WITHIN_MS = 60_000;
 
 /** Tracks which plug-ins' background frames have said hello. */
 export class BackgroundFrames {
-  /** With the window that each runs in. */
+  /** The window that each plug-in's frame runs in, by plug-in. */
   private readonly running = new Map<string, MainWindow | null>();
-  /** The time since which each missing frame could have started. */
+  /** When we began to wait for each missing frame. */
   private readonly missingSince = new Map<string, number>();
 
   constructor(

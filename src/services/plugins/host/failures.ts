@@ -10,7 +10,10 @@ const LONGEST_TEXT = 500;
 
 type FailureKind = keyof typeof LIMITS;
 
-/** The answer given for a plug-in when the program was locked meanwhile. It doesn't count as a failure. */
+/**
+ * Stands in for a plug-in's answer while the program is locked or the page is gone. Callers recognise this very object,
+ * and don't count it as a failure.
+ */
 export const LOCKED: RpcError = { code: RPC_ERRORS.NOT_AVAILABLE, message: "the program is locked" };
 
 /** Whether the plug-in signs or encrypts outgoing mail: without it, letters would go out unprotected. */

@@ -43,7 +43,7 @@ export class PluginStatistics {
     inBackground(() => this.flush(ANSWER_AT_QUIT_MS));
   }
 
-  /** True unless something was left unsent. */
+  /** False if anything is still waiting to be sent. */
   async flush(limitMs = ANSWER_MS): Promise<boolean> {
     if (this.sending) return true;
     while (this.queue.size > 0 && this.isWanted()) {

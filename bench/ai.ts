@@ -1,7 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { cosine, unpackVector } from "../src/core/ai/vectors";
 import { neighbouringIds } from "../src/core/ids";
-import { aiSubject } from "../src/services/ai/ai";
+import { aiFeature } from "../src/services/ai/ai";
 import { embeddingText } from "../src/services/ai/inboxIndex/mailBodies";
 import type { LocalAi } from "../src/services/ai/localAi";
 import { CHECKPOINT_THREAD } from "../test/fixtures/checkpointThread";
@@ -29,7 +29,7 @@ export async function run({ messages = 50_000, built = 3000 }: Options = {}) {
   const program = new TestEngine({ checkpointThread: CHECKPOINT_THREAD });
   const vectorOf = madeUpVectors(DIMENSIONS);
   const local = { embedder: () => embed, canChat: () => false, stop: () => {} } as unknown as LocalAi;
-  const ai = aiSubject(program.context, () => local);
+  const ai = aiFeature(program.context, () => local);
   program.context.services.push(...ai.services);
   const requests = ai.requests.ai;
   const { store } = program;

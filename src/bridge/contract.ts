@@ -31,7 +31,7 @@ import type { TrackingEvents, TrackingRequests } from "./requests/tracking";
 import type { WhatsNewRequests } from "./requests/whatsNew";
 
 /**
- * All requests that the window can send to the core, one group per subject. The page's `mail` object, the
+ * All requests that the window can send to the core, one group per feature. The page's `mail` object, the
  * core's handlers and the channel names (`group:method`) all derive from this table.
  */
 interface Requests {
@@ -119,7 +119,7 @@ export type Handlers = {
   };
 };
 
-/** The handlers of some subjects. */
+/** The handlers of some features. */
 export type SomeHandlers = { [G in RequestGroup]?: Partial<Handlers[G]> };
 
 export type Emit = <E extends EventName>(name: E, payload: EventMap[E]) => void;

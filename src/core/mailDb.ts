@@ -30,7 +30,7 @@ import { TEMPLATES } from "./templates/templateTable";
 import { TrackingStore } from "./tracking/trackingStore";
 
 /**
- * The store as the rest of the program sees it: mail itself, and one line for each subject that stores data.
+ * The store as the rest of the program sees it: mail itself, and one line for each feature that stores data.
  * All calls are synchronous and share one thread with the window, so each must be quick.
  */
 export class MailDb extends MailStore {

@@ -111,8 +111,8 @@ export interface EngineTuning {
 }
 
 /**
- * The part of a subject that lives as long as the program: it has timers of its own, or reacts to what happens.
- * Services are called in the order in which `main/subjects.ts` lists their subjects.
+ * The part of a feature that lives as long as the program: it has timers of its own, or reacts to what happens.
+ * Services are called in the order in which `main/features.ts` lists their features.
  */
 export interface EngineService {
   start?(): void;
@@ -153,7 +153,7 @@ export interface EngineService {
 /** The calls that don't return anything. */
 type Notice = Exclude<keyof EngineService, "inboxArrivals" | "stop">;
 
-/** The state and helpers that all subjects of the engine share. */
+/** The state and helpers that all features of the engine share. */
 export class EngineContext {
   readonly undo = new UndoStack();
   readonly workers = new Map<string, AccountSyncWorker>();

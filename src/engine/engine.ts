@@ -7,7 +7,7 @@ import { forgetDecisions } from "./mail/renewStored";
 const TICK_MS = 30_000;
 const BACKGROUND_LIMIT_MS = 1000;
 
-/** Runs the accounts' workers and the services of all subjects, from the start of the program to its end. */
+/** Runs the accounts' workers and the services of all features, from the start of the program to its end. */
 export class MailEngine {
   private scheduler: NodeJS.Timeout | undefined;
 

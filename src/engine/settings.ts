@@ -1,7 +1,7 @@
 import type { EngineContext } from "./context";
-import type { Subject } from "./subject";
+import type { Feature } from "./subject";
 
-export function settingsSubject(context: EngineContext) {
+export function settingsFeature(context: EngineContext) {
   const { store } = context;
   return {
     requests: {
@@ -16,5 +16,5 @@ export function settingsSubject(context: EngineContext) {
         },
       },
     },
-  } satisfies Subject;
+  } satisfies Feature;
 }

@@ -2,10 +2,10 @@ import type { SomeHandlers } from "../bridge/contract";
 import type { EngineService } from "./context";
 
 /**
- * A subject (feature area) of the program: the window requests that it handles, and its long-lived services. Each
- * is created by a function `nameSubject(context, others…)` and registered with one line in `main/subjects.ts`.
+ * A feature of the program: the window requests that it handles, and its long-lived services. Each
+ * is created by a function `nameFeature(context, others…)` and registered with one line in `main/features.ts`.
  */
-export interface Subject {
+export interface Feature {
   requests?: SomeHandlers;
   services?: readonly EngineService[];
 }
@@ -13,14 +13,14 @@ export interface Subject {
 type RequestsOf<S> = S extends { requests: infer R } ? R : never;
 type All<U> = (U extends unknown ? (each: U) => void : never) extends (all: infer I) => void ? I : never;
 
-/** The requests and services of all subjects, in their order. A group's methods may come from several subjects. */
-export function joinSubjects<S extends Subject[]>(...subjects: S) {
+/** The requests and services of all features, in their order. A group's methods may come from several features. */
+export function joinFeatures<S extends Feature[]>(...features: S) {
   const requests: Record<string, Record<string, unknown>> = {};
-  for (const [group, methods] of subjects.flatMap((subject) => Object.entries(subject.requests ?? {}))) {
+  for (const [group, methods] of features.flatMap((subject) => Object.entries(subject.requests ?? {}))) {
     requests[group] = { ...requests[group], ...methods };
   }
   return {
     requests: requests as All<RequestsOf<S[number]>>,
-    services: subjects.flatMap((subject) => subject.services ?? []),
+    services: features.flatMap((subject) => subject.services ?? []),
   };
 }

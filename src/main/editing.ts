@@ -2,11 +2,11 @@ import type { Emit } from "../bridge/contract";
 import { EDITING_ACTIONS } from "../common/records/shell";
 import type { Desktop, MainWindow } from "../desktop/desktop";
 import type { EngineContext } from "../engine/context";
-import type { Subject } from "../engine/subject";
+import type { Feature } from "../engine/subject";
 
 const WANTED_LANGUAGES = ["en-US", "en-GB", "th", "th-TH"];
 
-export function editingSubject({ deps: { desktop, window } }: EngineContext) {
+export function editingFeature({ deps: { desktop, window } }: EngineContext) {
   return {
     requests: {
       editing: {
@@ -19,7 +19,7 @@ export function editingSubject({ deps: { desktop, window } }: EngineContext) {
         },
       },
     },
-  } satisfies Subject;
+  } satisfies Feature;
 }
 
 /** Spelling for the window's text fields, and the menu that a right-click in one of them opens. */

@@ -26,7 +26,7 @@ import { localAiOn } from "./localAi";
 import { eventLogger } from "./log/logEvent";
 import type { RotatingLog } from "./log/rotatingLog";
 import { type OpenStore, openStore } from "./openStore";
-import { createSubjects } from "./subjects";
+import { createFeatures } from "./subjects";
 import { APP_VERSION } from "./version";
 import { watchWake } from "./wake";
 import { createMainWindow, onReturn } from "./window";
@@ -56,7 +56,7 @@ interface ProgramOptions {
 export class Program {
   private readonly broadcast = new Broadcast();
   private readonly context: EngineContext;
-  private readonly subjects: ReturnType<typeof createSubjects>;
+  private readonly features: ReturnType<typeof createFeatures>;
   private readonly engine: MailEngine;
   private readonly vault: AttachmentVault;
   private readonly lock: AppLock;
@@ -96,9 +96,9 @@ export class Program {
     this.context = new EngineContext(store, secrets, paths, emit, this.engineDeps(opened, telemetry));
     this.background = this.createBackground();
     const localAi = localAiOn(desktop, store, env.localAi, appFolder);
-    this.subjects = createSubjects(this.context, { localAi, makePluginHost });
+    this.features = createFeatures(this.context, { localAi, makePluginHost });
     this.engine = new MailEngine(this.context, [
-      ...this.subjects.services,
+      ...this.features.services,
       telemetry,
       { settingsChanged: () => this.background.apply() },
     ]);
@@ -193,7 +193,7 @@ export class Program {
 
   /** Handles the page's requests for anything but its own files. */
   async answerPage(request: PageRequest): Promise<PageAnswer | null> {
-    return this.subjects.plugins?.answerPage(request) ?? null;
+    return this.features.plugins?.answerPage(request) ?? null;
   }
 
   get quitting(): boolean {
@@ -240,7 +240,7 @@ export class Program {
 
   private adopt(window: MainWindow): void {
     this.window = window;
-    window.setBackground(this.subjects.appearance.windowBackground(this.context.store.getSettings()));
+    window.setBackground(this.features.appearance.windowBackground(this.context.store.getSettings()));
     this.background.attach(window);
     onReturn(window, () => this.wakeWatch?.wake());
     for (const signal of ["show", "restore"] as const)
@@ -250,7 +250,7 @@ export class Program {
     window.on("pageLost", (loss) => this.context.tell("pageLost", loss));
     window.on("pageDelayed", (delay) => this.context.tell("pageDelayed", delay));
     watchEditing(window, this.options.desktop, this.broadcast.emit);
-    this.broadcast.connect(serveBridge(window.port, this.subjects.requests, (channel) => this.gate(channel)));
+    this.broadcast.connect(serveBridge(window.port, this.features.requests, (channel) => this.gate(channel)));
     window.on("closed", () => {
       if (this.window === window) this.window = null;
     });
@@ -259,14 +259,14 @@ export class Program {
   /** While the program is locked, only the lock screen's requests are handled. */
   private gate(channel: string): void {
     if (this.lock.isLocked() && !ALLOWED_WHILE_LOCKED.includes(channel)) throw new Refusal("locked");
-    refuseWithoutPlugins(channel, this.subjects.requests);
+    refuseWithoutPlugins(channel, this.features.requests);
   }
 
   private async quit(): Promise<void> {
     if (this.quitting) return;
     this.isQuitting = true;
     const { desktop } = this.options;
-    const { sending } = this.subjects;
+    const { sending } = this.features;
     try {
       sending.beginQuit();
       this.background.stop();

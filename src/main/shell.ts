@@ -1,8 +1,8 @@
 import type { EngineContext } from "../engine/context";
-import type { Subject } from "../engine/subject";
+import type { Feature } from "../engine/subject";
 
 /** Handles the window's requests to the host program. */
-export function shellSubject({ deps }: EngineContext, { hasPlugins }: { hasPlugins: boolean }) {
+export function shellFeature({ deps }: EngineContext, { hasPlugins }: { hasPlugins: boolean }) {
   const { desktop, appVersion, canStartAtLogin = false } = deps;
   return {
     requests: {
@@ -23,5 +23,5 @@ export function shellSubject({ deps }: EngineContext, { hasPlugins }: { hasPlugi
         windowsNotifications: () => desktop.extras.mutedNotifications(),
       },
     },
-  } satisfies Subject;
+  } satisfies Feature;
 }

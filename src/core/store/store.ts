@@ -4,7 +4,7 @@ import { type Connection, openConnection, type StoreOptions } from "./connection
 import { keyPragmas } from "./encryption";
 import { type Prepare, preparing } from "./statements";
 
-/** The open database. It knows nothing about subjects: each builds its queries on it, in its own folder. */
+/** The open database. It knows nothing about features: each builds its queries on it, in its own folder. */
 export class Store {
   readonly db: Connection;
   readonly stmt: Prepare;

@@ -8,12 +8,12 @@ import { newId, nowIso } from "../../core/ids";
 import { discover } from "../../providers/imap/discover";
 import { type OAuthTokens, runOAuth } from "../../providers/imap/oauth";
 import { type EngineContext, inBackground } from "../context";
-import type { Subject } from "../subject";
+import type { Feature } from "../subject";
 import { contactsSecretRef } from "./credentials";
 import { testAccount } from "./testAccount";
 import { startWorker } from "./workers";
 
-export function accountsSubject(context: EngineContext) {
+export function accountsFeature(context: EngineContext) {
   const { store, deps } = context;
   const hasClient = (provider: OAuthProvider) => deps.oauthClients?.[provider] !== undefined;
   return {
@@ -31,7 +31,7 @@ export function accountsSubject(context: EngineContext) {
       folders: { list: (accountId) => store.listFolders(accountId) },
       shell: { trustSender: (accountId, email) => trustSender(context, accountId, email) },
     },
-  } satisfies Subject;
+  } satisfies Feature;
 }
 
 /** An existing account gets the new credentials if its own no longer work, as after a password change. */

@@ -1,7 +1,7 @@
 import type { EngineContext } from "../context";
-import type { Subject } from "../subject";
+import type { Feature } from "../subject";
 
-export function syncSubject({ store, workers, statuses }: EngineContext) {
+export function syncFeature({ store, workers, statuses }: EngineContext) {
   return {
     requests: {
       sync: {
@@ -29,5 +29,5 @@ export function syncSubject({ store, workers, statuses }: EngineContext) {
           ),
       },
     },
-  } satisfies Subject;
+  } satisfies Feature;
 }

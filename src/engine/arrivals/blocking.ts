@@ -18,7 +18,7 @@ import { idsOf } from "../mail/affectedMail";
 import { moveTo } from "../mail/changeMail";
 import { Steps } from "../mail/steps";
 import { ViewCopies } from "../mail/viewCopies";
-import type { Subject } from "../subject";
+import type { Feature } from "../subject";
 import type { Inverse } from "../undoStack";
 
 /** The filters on the accounts' mail servers, which block senders even while this program is closed. */
@@ -160,7 +160,7 @@ export class Blocking implements EngineService {
   }
 }
 
-export function blockingSubject(context: EngineContext, filters: ServerFilters) {
+export function blockingFeature(context: EngineContext, filters: ServerFilters) {
   const blocking = new Blocking(context, filters);
-  return { services: [blocking], requests: { blocking: blocking.requests() } } satisfies Subject;
+  return { services: [blocking], requests: { blocking: blocking.requests() } } satisfies Feature;
 }

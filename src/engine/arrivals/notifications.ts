@@ -6,7 +6,7 @@ import { findSignInCode, looksLikeCodeMail } from "../../common/signInCode";
 import { notifiableMail } from "../../core/notifiableMail";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import { idsOf } from "../mail/affectedMail";
-import type { Subject } from "../subject";
+import type { Feature } from "../subject";
 
 const CODE_CLEAR_MS = 60_000;
 const BODY_WAIT_MS = 4000;
@@ -105,12 +105,12 @@ export class NewMailNotifications implements EngineService {
   }
 }
 
-export function notificationsSubject(context: EngineContext) {
+export function notificationsFeature(context: EngineContext) {
   const notifications = new NewMailNotifications(context);
   return {
     services: [notifications],
     requests: {
       shell: { copyCode: (code) => notifications.copyCode(code) },
     },
-  } satisfies Subject;
+  } satisfies Feature;
 }

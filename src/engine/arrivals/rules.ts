@@ -14,7 +14,7 @@ import { putInTab } from "../mail/categories";
 import { applyFlags, moveMail, moveTo } from "../mail/changeMail";
 import { changeLabels } from "../mail/labels";
 import { Steps } from "../mail/steps";
-import type { Subject } from "../subject";
+import type { Feature } from "../subject";
 
 const NEWEST = 500;
 
@@ -175,7 +175,7 @@ export class Rules implements EngineService {
   }
 }
 
-export function rulesSubject(context: EngineContext) {
+export function rulesFeature(context: EngineContext) {
   const { store } = context;
   const rules = new Rules(context);
   return {
@@ -200,5 +200,5 @@ export function rulesSubject(context: EngineContext) {
         runNow: (accountId?) => rules.runNow(accountId),
       },
     },
-  } satisfies Subject;
+  } satisfies Feature;
 }

@@ -6,7 +6,7 @@ import { noCounts } from "../../core/categories/categoryCounts";
 import { forgetSorted, sortAccount, sortedMarker } from "../../core/categories/firstSorting";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import { redrawInboxes } from "../mail/affectedMail";
-import type { Subject } from "../subject";
+import type { Feature } from "../subject";
 
 const PAUSE_MS = 10;
 const SCREEN_MIN = 1000;
@@ -188,7 +188,7 @@ function sum(one: CategoryCounts, other: CategoryCounts): CategoryCounts {
   return Object.fromEntries(INBOX_CATEGORIES.map((tab) => [tab, one[tab] + other[tab]])) as CategoryCounts;
 }
 
-export function sortingSubject(context: EngineContext) {
+export function sortingFeature(context: EngineContext) {
   const sorting = new Sorting(context);
-  return { services: [sorting], requests: { sorting: sorting.requests() } } satisfies Subject;
+  return { services: [sorting], requests: { sorting: sorting.requests() } } satisfies Feature;
 }

@@ -19,7 +19,7 @@ import type { SavingWhileLocked } from "./savingWhileLocked";
 import type { ScheduledLetters } from "./scheduledLetters";
 import type { Sending } from "./sending";
 
-interface Subjects {
+interface ComposeFeatures {
   states: LetterStates;
   drafts: Drafts;
   files: ComposeFiles;
@@ -30,8 +30,8 @@ interface Subjects {
 }
 
 /** Handles all requests from the compose window. */
-export function composeRequests(context: EngineContext, subjects: Subjects) {
-  const { drafts, files, sending, scheduled, sizeLimits, whileLocked } = subjects;
+export function composeRequests(context: EngineContext, features: ComposeFeatures) {
+  const { drafts, files, sending, scheduled, sizeLimits, whileLocked } = features;
   const { store } = context;
   const pictures = new HeldPictures(store);
   return {
@@ -47,7 +47,7 @@ export function composeRequests(context: EngineContext, subjects: Subjects) {
         await drafts.save(last, { copy: false, pictures: await pictures.of(last) });
       return discard(context, drafts, id);
     },
-    openDraft: (messageId) => openDraft(context, subjects, messageId),
+    openDraft: (messageId) => openDraft(context, features, messageId),
     discardMessage: (messageId) => discardMessage(context, drafts, messageId),
     nowOpen: (draftIds) => scheduled.setOpen(draftIds),
     send: async (draft) => sending.send(draft, await pictures.of(draft)),
@@ -98,7 +98,7 @@ async function discardMessage(context: EngineContext, drafts: Drafts, messageId:
 /** The draft behind a message in a Drafts folder. One written elsewhere is rebuilt from the message. */
 async function openDraft(
   context: EngineContext,
-  { states, drafts, files }: Subjects,
+  { states, drafts, files }: ComposeFeatures,
   messageId: string,
 ): Promise<Draft> {
   const { store } = context;

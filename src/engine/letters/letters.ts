@@ -1,7 +1,7 @@
 import { SizeLimits } from "../../providers/imap/sizeLimits";
 import { serversOf } from "../accounts/credentials";
 import type { EngineContext, EngineService } from "../context";
-import type { Subject } from "../subject";
+import type { Feature } from "../subject";
 import { calendarRequests } from "./calendar";
 import { composeRequests } from "./compose";
 import { ComposeFiles } from "./composeFiles";
@@ -14,10 +14,10 @@ import { ScheduledLetters } from "./scheduledLetters";
 import { type ReadTracking, Sending } from "./sending";
 import { SendReports } from "./sendReports";
 
-export type Letters = ReturnType<typeof lettersSubject>;
+export type Letters = ReturnType<typeof lettersFeature>;
 
 /** Handles letters from the first word until the server has accepted them. */
-export function lettersSubject(context: EngineContext, tracking: ReadTracking) {
+export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
   const sizeLimits = new SizeLimits(
     context.store,
     (account) => serversOf(account).smtp ?? null,
@@ -50,6 +50,6 @@ export function lettersSubject(context: EngineContext, tracking: ReadTracking) {
       }),
       calendar: calendarRequests(context, sending, answers),
     },
-  } satisfies Subject;
+  } satisfies Feature;
   return { ...subject, states, drafts, localDrafts, sending, scheduled };
 }

@@ -2,10 +2,10 @@ import { htmlToText } from "../../common/html/htmlToText";
 import { textToHtml } from "../../common/textToHtml";
 import { newId, nowIso } from "../../core/ids";
 import type { EngineContext } from "../context";
-import type { Subject } from "../subject";
+import type { Feature } from "../subject";
 
 /** Stored pieces of mail that the composer inserts. */
-export function templatesSubject({ store }: EngineContext) {
+export function templatesFeature({ store }: EngineContext) {
   return {
     requests: {
       templates: {
@@ -29,5 +29,5 @@ export function templatesSubject({ store }: EngineContext) {
         reorder: (ids) => store.templates.reorder(ids),
       },
     },
-  } satisfies Subject;
+  } satisfies Feature;
 }

@@ -3,7 +3,7 @@ import { isGiantPicture } from "../../common/pictureSize";
 import { dataUrl } from "../../core/files/dataUrl";
 import { savedFileName } from "../../core/files/fileNames";
 import type { EngineContext } from "../context";
-import type { Subject } from "../subject";
+import type { Feature } from "../subject";
 import { AttachmentFiles } from "./attachmentFiles";
 import { ReceivedFiles } from "./content";
 import { Preview } from "./preview";
@@ -12,7 +12,7 @@ import { Preview } from "./preview";
 export const MAX_DATA_URL_BYTES = 15 * 1024 * 1024;
 
 /** Opens attachments in other programs, saves them to files, or hands them to the page. */
-export function attachmentsSubject(context: EngineContext) {
+export function attachmentsFeature(context: EngineContext) {
   const { desktop, savePath = null, automated = false } = context.deps;
   const files = new ReceivedFiles(context);
   const preview = new Preview(desktop, files, automated);
@@ -37,5 +37,5 @@ export function attachmentsSubject(context: EngineContext) {
         },
       },
     },
-  } satisfies Subject;
+  } satisfies Feature;
 }

@@ -9,7 +9,7 @@ import { filterInTurns } from "../../core/turns";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import type { Letters } from "../letters/letters";
 import type { LocalDrafts } from "../letters/localDrafts";
-import type { Subject } from "../subject";
+import type { Feature } from "../subject";
 import { BulkJob, type Selection } from "./bulkJob";
 import { countServerOnly, type ServerMail } from "./serverOnlyMail";
 import { forgetBulk, type NotedBulk, noteBulk, notedIds, unfinishedBulk } from "./unfinishedBulk";
@@ -127,7 +127,7 @@ export class Bulk implements EngineService {
   }
 }
 
-export function bulkSubject(context: EngineContext, { localDrafts }: Letters) {
+export function bulkFeature(context: EngineContext, { localDrafts }: Letters) {
   const bulk = new Bulk(context, localDrafts);
-  return { services: [bulk], requests: { bulk: bulk.requests() } } satisfies Subject;
+  return { services: [bulk], requests: { bulk: bulk.requests() } } satisfies Feature;
 }

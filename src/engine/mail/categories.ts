@@ -4,7 +4,7 @@ import { senderKey } from "../../core/categories/senderKey";
 import type { CategoryChange } from "../../providers/imap/worker/workerContext";
 import type { EngineContext, EngineService } from "../context";
 import { localDraftId } from "../letters/localDrafts";
-import type { Subject } from "../subject";
+import type { Feature } from "../subject";
 import type { Inverse } from "../undoStack";
 import { movedItem, redrawInboxes, touchFolders } from "./affectedMail";
 import { changeChosen } from "./chosenMail";
@@ -29,7 +29,7 @@ function checked(category: InboxCategory): InboxCategory {
   return category;
 }
 
-export function categoriesSubject(context: EngineContext) {
+export function categoriesFeature(context: EngineContext) {
   const { store } = context;
   return {
     services: [new TabChanges(context)],
@@ -59,7 +59,7 @@ export function categoriesSubject(context: EngineContext) {
         pending: () => store.cats.pendingCount(),
       },
     },
-  } satisfies Subject;
+  } satisfies Feature;
 }
 
 /** Reports mail that moved to another tab when its body arrived, so that the user can undo that. */

@@ -1,12 +1,12 @@
 import { Refusal } from "../../common/codedError";
 import type { EngineContext } from "../context";
 import { localDraftId } from "../letters/localDrafts";
-import type { Subject } from "../subject";
+import type { Feature } from "../subject";
 import type { Inverse } from "../undoStack";
 import { redrawInboxes, touchFolders } from "./affectedMail";
 import { changeChosen } from "./chosenMail";
 
-export function labelsSubject(context: EngineContext) {
+export function labelsFeature(context: EngineContext) {
   const { store, emit } = context;
   const changed = <T>(result: T): T => {
     emit("labels:changed", {});
@@ -30,7 +30,7 @@ export function labelsSubject(context: EngineContext) {
         },
       },
     },
-  } satisfies Subject;
+  } satisfies Feature;
 }
 
 /** Adds and removes labels. Returns a function that restores each message's labels. */

@@ -9,7 +9,7 @@ import type { EngineContext } from "../context";
 import { ON_ITS_WAY } from "../letters/letterStates";
 import type { Letters } from "../letters/letters";
 import { localDraftId } from "../letters/localDrafts";
-import type { Subject } from "../subject";
+import type { Feature } from "../subject";
 import { actOnMail } from "./actOnMail";
 import { applyFlags } from "./changeMail";
 import { changeChosen } from "./chosenMail";
@@ -20,7 +20,7 @@ import { ViewCopies } from "./viewCopies";
 const READ_AT_ONCE = 50;
 
 /** Everything the user does with existing mail. */
-export function messagesSubject(context: EngineContext, { localDrafts }: Letters) {
+export function messagesFeature(context: EngineContext, { localDrafts }: Letters) {
   const { store, undo } = context;
   const older = new OlderMail(context);
   /** Some letters can't be deleted or moved. That error is thrown after the rest is done. */
@@ -84,7 +84,7 @@ export function messagesSubject(context: EngineContext, { localDrafts }: Letters
         undoAuto: (token) => undo.undoAuto(token),
       },
     },
-  } satisfies Subject;
+  } satisfies Feature;
 }
 
 async function conversation(

@@ -1,7 +1,7 @@
 import type { EngineContext } from "../context";
-import type { Subject } from "../subject";
+import type { Feature } from "../subject";
 
-export function riskSubject({ store }: EngineContext) {
+export function riskFeature({ store }: EngineContext) {
   return {
     requests: {
       risk: {
@@ -11,5 +11,5 @@ export function riskSubject({ store }: EngineContext) {
         },
       },
     },
-  } satisfies Subject;
+  } satisfies Feature;
 }

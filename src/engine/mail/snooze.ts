@@ -4,7 +4,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import { nowIso } from "../../core/ids";
 import type { EngineContext, EngineService } from "../context";
 import type { Letters } from "../letters/letters";
-import type { Subject } from "../subject";
+import type { Feature } from "../subject";
 import { idsOf, touchFolders } from "./affectedMail";
 import { applyFlags } from "./changeMail";
 import { changeChosen } from "./chosenMail";
@@ -45,7 +45,7 @@ export class SnoozeAlarm implements EngineService {
   }
 }
 
-export function snoozeSubject(context: EngineContext, { localDrafts }: Letters) {
+export function snoozeFeature(context: EngineContext, { localDrafts }: Letters) {
   const { store } = context;
   return {
     services: [new SnoozeAlarm(context)],
@@ -80,5 +80,5 @@ export function snoozeSubject(context: EngineContext, { localDrafts }: Letters) 
         },
       },
     },
-  } satisfies Subject;
+  } satisfies Feature;
 }

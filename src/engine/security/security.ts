@@ -1,7 +1,7 @@
 import { open, readFile } from "node:fs/promises";
 import type { UpdateStatus } from "../../common/records/updates";
 import type { EngineContext } from "../context";
-import type { Subject } from "../subject";
+import type { Feature } from "../subject";
 
 /** Information that the security page shows besides the keys and the lock. */
 interface Neighbours {
@@ -23,7 +23,7 @@ async function writeExport(path: string, armored: string, isSecret: boolean): Pr
  * Keys, certificates and the app lock, with their file dialogs. Changes that can affect an identity notify the
  * window that the accounts have changed.
  */
-export function securitySubject(context: EngineContext, { updateStatus }: Neighbours) {
+export function securityFeature(context: EngineContext, { updateStatus }: Neighbours) {
   const { store, emit, deps } = context;
   const { security, telemetry, lock, desktop } = deps;
 
@@ -101,5 +101,5 @@ export function securitySubject(context: EngineContext, { updateStatus }: Neighb
         },
       },
     },
-  } satisfies Subject;
+  } satisfies Feature;
 }

@@ -60,8 +60,8 @@ const useAdded = create<Record<string, readonly AddedAction[]>>(() => ({}));
  *
  *     setActions("plugins", commands.map((command) => ({ id: …, label: () => command.title, places: ["palette"], run })));
  */
-export function setActions(subject: string, actions: readonly AddedAction[]): void {
-  useAdded.setState({ [subject]: actions });
+export function setActions(feature: string, actions: readonly AddedAction[]): void {
+  useAdded.setState({ [feature]: actions });
 }
 
 export const addedActions = () => Object.values(useAdded.getState()).flat();

@@ -38,7 +38,7 @@ export type SetStore = (part: Partial<Store> | ((state: Store) => Partial<Store>
 export type GetStore = () => Store;
 
 /**
- * All the state that the screens show and all actions on it, with one file per subject. Components read it
+ * All the state that the screens show and all actions on it, with one file per feature. Components read it
  * with a selector, other code with `useStore.getState()`. Fields are replaced, never changed in place.
  */
 export const useStore = create<Store>()((set, get) => ({

@@ -5,7 +5,7 @@ import { eventually } from "../../../test/fixtures/eventually";
 import { aFolder, anAccount, anEnvelope } from "../../../test/fixtures/records";
 import type { Handlers } from "../../bridge/contract";
 import { type AiPreferences, DEFAULT_SETTINGS } from "../../common/records/settings";
-import { aiSubject } from "./ai";
+import { aiFeature } from "./ai";
 
 let program: TestEngine;
 let model: AiModelStub;
@@ -486,7 +486,7 @@ test("a search in plain words works without a model, too", async () => {
 describe("plug-ins", () => {
   test("get summaries no longer than they ask for, and reasons without codes", async () => {
     model.say = () => ({ summary: "word ".repeat(25) });
-    const { plugins } = aiSubject(program.context);
+    const { plugins } = aiFeature(program.context);
     const request = { pluginId: "a", text: "Long", maxWords: 10, language: "th-TH" };
     expect(await plugins.requestSummary(request)).toEqual({
       ok: true,

@@ -6,7 +6,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import type { AppSettings } from "../../common/records/settings";
 import { nowIso } from "../../core/ids";
 import type { EngineContext, EngineService } from "../../engine/context";
-import type { Subject } from "../../engine/subject";
+import type { Feature } from "../../engine/subject";
 import { createInvite, extractActions } from "./actions";
 import { AiContext } from "./aiContext";
 import { followUpAct, followUps } from "./followUps";
@@ -184,8 +184,8 @@ class Ai implements EngineService {
 }
 
 /** `localAi` creates the part that runs models on this computer; `plugins` is the interface for plug-ins. */
-export function aiSubject(context: EngineContext, localAi: LocalAiMaker | null = null) {
+export function aiFeature(context: EngineContext, localAi: LocalAiMaker | null = null) {
   const ai = new Ai(context, localAi);
-  const subject = { services: [ai], requests: { ai: ai.requests() } } satisfies Subject;
+  const subject = { services: [ai], requests: { ai: ai.requests() } } satisfies Feature;
   return { ...subject, plugins: ai.plugins };
 }

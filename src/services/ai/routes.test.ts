@@ -4,7 +4,7 @@ import { eventually } from "../../../test/fixtures/eventually";
 import { aFolder, anAccount, anEnvelope } from "../../../test/fixtures/records";
 import { type WebAnswer, WebService } from "../../../test/fixtures/webService";
 import type { AiPreferences } from "../../common/records/settings";
-import { aiSubject } from "./ai";
+import { aiFeature } from "./ai";
 import { AiError } from "./aiError";
 import type { LocalAi } from "./localAi";
 import { Routes } from "./routes";
@@ -103,7 +103,7 @@ describe("the maker's gateway", () => {
     program.context.tell("start");
     program.context.tell("newMail", "me", program.store.getMessages([envelope.id]));
     await expect(summarizeUnasked()).rejects.toThrow("[no-provider]");
-    const { plugins } = aiSubject(program.context);
+    const { plugins } = aiFeature(program.context);
     expect(await plugins.requestSummary({ pluginId: "a", text: "Mail" })).toMatchObject({ ok: false });
     expect(await ai.indexStatus()).toMatchObject({ canAnswer: true });
     await eventually(() => warn.mock.calls.some(([line]) => line.includes("without labels")));

@@ -4,7 +4,7 @@ import { errorText } from "../../common/errors";
 import type { Account } from "../../common/records/accounts";
 import { nowIso } from "../../core/ids";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
-import type { Subject } from "../../engine/subject";
+import type { Feature } from "../../engine/subject";
 import { AutoDeleteRun } from "./autoDelete";
 import { serverAutoDeletes } from "./oldMail";
 
@@ -89,7 +89,7 @@ export class AutoDeleteService implements EngineService {
   }
 }
 
-export function cleanupSubject(context: EngineContext) {
+export function cleanupFeature(context: EngineContext) {
   const service = new AutoDeleteService(context);
   return {
     services: [service],
@@ -102,5 +102,5 @@ export function cleanupSubject(context: EngineContext) {
         set: (accountId, on) => service.choose(accountId, on),
       },
     },
-  } satisfies Subject;
+  } satisfies Feature;
 }

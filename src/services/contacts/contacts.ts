@@ -7,7 +7,7 @@ import type {
 } from "../../common/records/contacts";
 import { contactsToken } from "../../engine/accounts/credentials";
 import type { EngineContext } from "../../engine/context";
-import type { Subject } from "../../engine/subject";
+import type { Feature } from "../../engine/subject";
 import { SYNCED_SOURCES } from "./contactSources";
 import { ContactSyncEngine } from "./contactSyncEngine";
 import { importContacts } from "./importContacts";
@@ -18,7 +18,7 @@ const IMPORT = { filters: [{ name: "vCard, CSV", extensions: ["vcf", "vcard", "c
 const IMPORT_MAX_BYTES = 25 * 1024 * 1024;
 
 /** Syncs, imports, exports and removes the contacts in the user's address books. */
-export function contactsSubject(context: EngineContext) {
+export function contactsFeature(context: EngineContext) {
   const { store, secrets, emit, deps } = context;
   const { book } = store;
   const sync = new ContactSyncEngine({
@@ -95,7 +95,7 @@ export function contactsSubject(context: EngineContext) {
         },
       },
     },
-  } satisfies Subject;
+  } satisfies Feature;
 }
 
 /** Synced contacts would come back with the next run, so sync is switched off for their accounts. */

@@ -1,11 +1,11 @@
 import type { EngineContext } from "../../engine/context";
-import type { Subject } from "../../engine/subject";
+import type { Feature } from "../../engine/subject";
 import { FeatureBoard } from "./board";
 
 /** An address at which nothing listens. */
 const NOWHERE = "http://127.0.0.1:9";
 
-export function feedbackSubject({ store, deps }: EngineContext) {
+export function feedbackFeature({ store, deps }: EngineContext) {
   const board = new FeatureBoard(deps.makerServices?.board ?? NOWHERE, store);
   return {
     requests: {
@@ -16,5 +16,5 @@ export function feedbackSubject({ store, deps }: EngineContext) {
         unvote: (id) => board.unvote(String(id)),
       },
     },
-  } satisfies Subject;
+  } satisfies Feature;
 }

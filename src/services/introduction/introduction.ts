@@ -1,6 +1,6 @@
 import type { IntroStatus, WhatsNewStatus } from "../../common/records/shell";
 import type { EngineContext } from "../../engine/context";
-import type { Subject } from "../../engine/subject";
+import type { Feature } from "../../engine/subject";
 import { joinSeen, validSeen } from "./seenNews";
 
 /** Raising this shows every user the tour again. */
@@ -11,7 +11,7 @@ const INSTALL = "whatsNew.install";
 const NEWS_SEEN = "whatsNew.seen";
 
 /** Remembers what the user has been shown: the welcome tour, and what is new since the last version. */
-export function introductionSubject({ store, deps }: EngineContext) {
+export function introductionFeature({ store, deps }: EngineContext) {
   const { driven = false, tuning = {} } = deps;
   const isIntroOff = driven && !tuning.showIntro;
   const isNewsOff = driven && !tuning.showWhatsNew;
@@ -53,5 +53,5 @@ export function introductionSubject({ store, deps }: EngineContext) {
         },
       },
     },
-  } satisfies Subject;
+  } satisfies Feature;
 }

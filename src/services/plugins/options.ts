@@ -32,7 +32,7 @@ export interface PluginSettings {
   openExternalLog?: string | null;
 }
 
-/** The other subjects that plug-ins work through, like the window does. */
+/** The other features that plug-ins work through, like the window does. */
 export interface Neighbours {
   messages: Pick<Handlers["messages"], "setFlags" | "archive" | "trash" | "spam" | "move">;
   tracking: Handlers["tracking"];

@@ -1,6 +1,6 @@
 import type { Handlers } from "../../bridge/contract";
 import type { EngineContext } from "../../engine/context";
-import type { Subject } from "../../engine/subject";
+import type { Feature } from "../../engine/subject";
 import { readComposeFile } from "./composeFile";
 import type { Neighbours } from "./options";
 import type { PluginHost } from "./pluginHost";
@@ -8,12 +8,12 @@ import type { PluginHost } from "./pluginHost";
 export type MakePluginHost = (context: EngineContext, neighbours: Neighbours) => PluginHost;
 
 /** Third-party plug-ins. Most builds don't run them: the window checks, and then hides the feature. */
-export function pluginsSubject(context: EngineContext, neighbours: Neighbours, makeHost?: MakePluginHost) {
+export function pluginsFeature(context: EngineContext, neighbours: Neighbours, makeHost?: MakePluginHost) {
   const host = makeHost?.(context, neighbours) ?? null;
   const plugins: Partial<Handlers["plugins"]> = {
     ...host?.requests(),
     readComposeFile: (path, range) => readComposeFile(context, path, range),
   };
-  const subject = { services: host ? [host] : [], requests: { plugins } } satisfies Subject;
+  const subject = { services: host ? [host] : [], requests: { plugins } } satisfies Feature;
   return { ...subject, host };
 }

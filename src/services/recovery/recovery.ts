@@ -5,7 +5,7 @@ import type { PageDelay, PageLoss } from "../../desktop/desktop";
 import type { EngineContext, EngineService } from "../../engine/context";
 import type { Letters } from "../../engine/letters/letters";
 import { isPlainOnly, showAsPlainText } from "../../engine/mail/plainOnly";
-import type { Subject } from "../../engine/subject";
+import type { Feature } from "../../engine/subject";
 import type { PluginHost } from "../plugins/pluginHost";
 import { Blame } from "./blame";
 
@@ -16,9 +16,9 @@ const REOPENINGS_WINDOW_MS = 120_000;
 const MAIL_DELAY_MAX_MS = 2000;
 
 /** After the page hung or crashed: keeps the culprit from doing it again, and tells the new page what was open. */
-export function recoverySubject(context: EngineContext, letters: Letters, plugins: PluginHost | null) {
+export function recoveryFeature(context: EngineContext, letters: Letters, plugins: PluginHost | null) {
   const recovery = new PageRecovery(context, letters, plugins);
-  return { services: [recovery], requests: { recovery: { take: () => recovery.take() } } } satisfies Subject;
+  return { services: [recovery], requests: { recovery: { take: () => recovery.take() } } } satisfies Feature;
 }
 
 class PageRecovery implements EngineService {

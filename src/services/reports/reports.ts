@@ -17,7 +17,7 @@ import { type RedactionContext, redact } from "../../core/redact/redact";
 import { inTurns } from "../../core/turns";
 import { diagnosticAccounts, privateValues } from "../../engine/accounts/diagnostics";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
-import type { Subject } from "../../engine/subject";
+import type { Feature } from "../../engine/subject";
 import { requestBase } from "../tracking/trackingService";
 import { diagnosticsText } from "./diagnosticsText";
 import { HeldItems } from "./heldItems";
@@ -249,7 +249,7 @@ function queueFile({ paths, deps: { vault } }: EngineContext): QueueFile {
   };
 }
 
-export function reportsSubject(context: EngineContext, updates: { updateStatus(): UpdateStatus }) {
+export function reportsFeature(context: EngineContext, updates: { updateStatus(): UpdateStatus }) {
   const reports = new Reports(context, updates.updateStatus);
   return {
     services: [reports],
@@ -264,5 +264,5 @@ export function reportsSubject(context: EngineContext, updates: { updateStatus()
         remove: (id) => reports.remove(id),
       },
     },
-  } satisfies Subject;
+  } satisfies Feature;
 }

@@ -3,7 +3,7 @@ import type { SentPart } from "../../common/records/sync";
 import type { TokenTime, TrackedMessage, TrackedRecipient } from "../../common/records/tracking";
 import { newId, nowIso } from "../../core/ids";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
-import type { Subject } from "../../engine/subject";
+import type { Feature } from "../../engine/subject";
 import { queueTokens, TokenRegistrar } from "./tokenRegistrar";
 import { TrackingPoller } from "./trackingPoller";
 import { registerInstall, TrackingService } from "./trackingService";
@@ -126,7 +126,7 @@ export class Tracking implements EngineService {
   }
 }
 
-export function trackingSubject(context: EngineContext) {
+export function trackingFeature(context: EngineContext) {
   const { store } = context;
   const tracking = new Tracking(context);
   const subject = {
@@ -141,6 +141,6 @@ export function trackingSubject(context: EngineContext) {
         },
       },
     },
-  } satisfies Subject;
+  } satisfies Feature;
   return { ...subject, tracking };
 }

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { errorText } from "../../common/errors";
 import type { EngineContext } from "../../engine/context";
-import type { Subject } from "../../engine/subject";
+import type { Feature } from "../../engine/subject";
 import { UpdateFeed } from "./updateFeed";
 import { type LettersOnTheirWay, Updater, type UpdaterOptions } from "./updater";
 import { UpdateScheduler } from "./updateScheduler";
@@ -13,7 +13,7 @@ MCowBQYDK2VwAyEAUdp9jyb+aYceTjq3HQ+Oy8/xmuDaf9fhsQOZBgsvOL4=
 -----END PUBLIC KEY-----
 `;
 
-export function updatesSubject(context: EngineContext, letters: LettersOnTheirWay) {
+export function updatesFeature(context: EngineContext, letters: LettersOnTheirWay) {
   const options = optionsFor(context);
   const updater = new Updater(context, letters, options);
   const { feed, pollMs } = options;
@@ -29,7 +29,7 @@ export function updatesSubject(context: EngineContext, letters: LettersOnTheirWa
         updateLater: (version) => updater.later(String(version)),
       },
     },
-  } satisfies Subject;
+  } satisfies Feature;
   return { ...subject, updateStatus };
 }
 

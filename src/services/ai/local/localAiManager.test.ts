@@ -13,7 +13,7 @@ import type { Handlers } from "../../../bridge/contract";
 import { AI_TASKS } from "../../../common/records/ai";
 import type { AiLocalSettings } from "../../../common/records/settings";
 import { forkWorker } from "../../../desktop/worker";
-import { aiSubject } from "../ai";
+import { aiFeature } from "../ai";
 import type { LlmWorkerRequest } from "./engineProtocol";
 import { LocalAiManager } from "./localAiManager";
 import { type LocalModelSpec, modelsFor } from "./modelCatalog";
@@ -56,7 +56,7 @@ beforeEach(async () => {
   program = new TestEngine();
   program.store.upsertAccount(anAccount("me"));
   program.store.upsertFolders([inbox]);
-  const { services, requests: own } = aiSubject(
+  const { services, requests: own } = aiFeature(
     program.context,
     (onChange) =>
       new LocalAiManager({

@@ -1,7 +1,7 @@
 import { domainToASCII } from "node:url";
 import { memo } from "./memo";
 
-const COUNTRY_SUFFIX = /^(?:co|com|ac|or|go|in|net|org|gov|edu|ne|mi|gob|nic)$/;
+const SECOND_LEVEL_SUFFIX = /^(?:co|com|ac|or|go|in|net|org|gov|edu|ne|mi|gob|nic)$/;
 
 const withoutBrackets = (host: string) => host.replace(/^\[/, "").replace(/\]$/, "");
 
@@ -11,7 +11,7 @@ export function isIp(host: string): boolean {
 }
 
 /** The address with its domain in ASCII, the form that every server accepts. */
-export function withPlainDomain(address: string): string {
+export function withAsciiDomain(address: string): string {
   const at = address.lastIndexOf("@") + 1;
   const domain = address.slice(at);
   return address.slice(0, at) + (domainToASCII(domain) || domain);
@@ -32,7 +32,7 @@ export const registrableDomain = memo((host) => {
   const text = withoutBrackets(host.toLowerCase().replace(/\.$/, ""));
   if (!text || isIp(text)) return text;
   const labels = text.split(".").filter((label) => label);
-  const twoLevel = /^[a-z]{2}$/.test(labels.at(-1) ?? "") && COUNTRY_SUFFIX.test(labels.at(-2) ?? "");
+  const twoLevel = /^[a-z]{2}$/.test(labels.at(-1) ?? "") && SECOND_LEVEL_SUFFIX.test(labels.at(-2) ?? "");
   return labels.slice(twoLevel ? -3 : -2).join(".");
 });
 

@@ -19,7 +19,7 @@ import * as search from "./mail/search";
 import * as snippets from "./mail/snippets";
 import * as snoozes from "./mail/snoozes";
 import * as storedPaths from "./mail/storedPaths";
-import { listCopies } from "./mail/views";
+import { listDuplicates } from "./mail/views";
 import { PluginStore } from "./plugins/pluginStore";
 import { RULES } from "./rules/ruleTable";
 import * as keys from "./secure/keyRows";
@@ -44,8 +44,8 @@ export class MailDb extends MailStore {
   listAccounts = this.on(accounts.listAccounts);
   getAccount = this.on(accounts.getAccount);
   upsertAccount = this.on(accounts.upsertAccount);
-  beginRemoval = this.on(accounts.beginRemoval);
-  listRemovals = this.on(accounts.listRemovals);
+  beginRemoval = this.on(accounts.beginAccountRemoval);
+  listRemovals = this.on(accounts.listRemovedAccounts);
   deleteAccount = this.on(accounts.deleteAccount);
   setAccountSync = this.on(accounts.setAccountSync);
 
@@ -53,33 +53,33 @@ export class MailDb extends MailStore {
   getFolder = this.on(folders.getFolder);
   findFolderByRole = this.on(folders.findFolderByRole);
   upsertFolders = this.on(folders.upsertFolders);
-  renameFolder = this.on(folders.renameFolder);
+  renameFolder = this.on(folders.setFolderRemoteId);
   setFolderCursor = this.on(folders.setFolderCursor);
   recountFolder = this.on(folders.recountFolder);
   deleteFolder = this.on(folders.deleteFolder);
 
-  noteArrivals = this.on(arrivals.noteArrivals);
+  noteArrivals = this.on(arrivals.addArrivals);
   listArrivals = this.on(arrivals.listArrivals);
-  forgetArrivals = this.on(arrivals.forgetArrivals);
+  forgetArrivals = this.on(arrivals.deleteArrivals);
 
   upsertMessages = this.on(messages.upsertMessages);
   setFlags = this.on(messages.setFlags);
   moveMessages = this.on(messages.moveMessages);
   getMessage = this.on(messages.getMessage);
   getMessages = this.on(messages.getMessages);
-  sortByFolder = this.on(messages.sortByFolder);
+  sortByFolder = this.on(messages.groupByFolder);
   placesOutside = this.on(messages.placesOutside);
-  foldersHolding = this.on(messages.foldersHolding);
+  foldersHolding = this.on(messages.foldersContaining);
   findByRemoteId = this.on(messages.findByRemoteId);
   findByMessageId = this.on(messages.findByMessageId);
   listByMessageId = this.on(messages.listByMessageId);
-  listCopies = this.on(listCopies);
+  listCopies = this.on(listDuplicates);
   oldestMessageDate = this.on(messages.oldestMessageDate);
   setRemoteId = this.on(messages.setRemoteId);
   setSnippet = this.on(messages.setSnippet);
   setThreadId = this.on(messages.setThreadId);
   deleteMessages = this.on(messages.deleteMessages);
-  clearMail = this.on(messages.clearMail);
+  clearMail = this.on(messages.deleteAllMail);
 
   listMessages = this.on(listings.listMessages);
   listMessageIds = this.on(listings.listMessageIds);
@@ -88,8 +88,8 @@ export class MailDb extends MailStore {
   getThread = this.on(listings.getThread);
 
   getBody = this.on(bodies.getBody);
-  getVerdict = this.on(bodies.getVerdict);
-  isEncrypted = this.on(bodies.isEncrypted);
+  getVerdict = this.on(bodies.getSecurityOutcome);
+  isEncrypted = this.on(bodies.arrivedEncrypted);
   setBody = this.on(bodies.setBody);
   backfillSnippets = this.on(snippets.backfillSnippets);
   refreshQuoteFreeSnippets = this.on(snippets.refreshQuoteFreeSnippets);
@@ -112,21 +112,21 @@ export class MailDb extends MailStore {
   saveDraft = this.on(drafts.saveDraft);
   setRemoteDraftId = this.on(drafts.setRemoteDraftId);
   getDraft = this.on(drafts.getDraft);
-  getDraftText = this.on(drafts.getDraftText);
-  keepDraftPictures = this.on(draftPictures.keepDraftPictures);
+  getDraftText = this.on(drafts.getDraftWithoutPictures);
+  keepDraftPictures = this.on(draftPictures.saveDraftPictures);
   readDraftPictures = this.on(draftPictures.readDraftPictures);
   listDrafts = this.on(drafts.listDrafts);
-  getDraftPlace = this.on(drafts.getDraftPlace);
-  listDraftPlaces = this.on(drafts.listDraftPlaces);
-  setDraftAside = this.on(drafts.setDraftAside);
+  getDraftPlace = this.on(drafts.getDraftMetadata);
+  listDraftPlaces = this.on(drafts.listDraftMetadata);
+  setDraftAside = this.on(drafts.deleteDraftKeepingPictures);
   deleteDraft = this.on(drafts.deleteDraft);
   dueScheduledDrafts = this.on(drafts.dueScheduledDrafts);
 
   enqueue = this.on(outbox.enqueue);
-  keepMessage = this.on(queuedMessages.keepMessage);
-  readMessage = this.on(queuedMessages.readMessage);
-  messageSize = this.on(queuedMessages.messageSize);
-  dropMessage = this.on(queuedMessages.dropMessage);
+  keepMessage = this.on(queuedMessages.saveQueuedMessage);
+  readMessage = this.on(queuedMessages.readQueuedMessage);
+  messageSize = this.on(queuedMessages.queuedMessageSize);
+  dropMessage = this.on(queuedMessages.deleteQueuedMessage);
   listOutbox = this.on(outbox.listOutbox);
   getOutbox = this.on(outbox.getOutbox);
   removeOutbox = this.on(outbox.removeOutbox);
@@ -164,14 +164,14 @@ export class MailDb extends MailStore {
   setSettings = this.on(settings.setSettings);
   getKv = this.on(settings.getKv);
   setKv = this.on(settings.setKv);
-  dropKv = this.on(settings.dropKv);
+  dropKv = this.on(settings.deleteKv);
 
   constructor(path: string, options: StoreOptions = {}) {
     super(path, options);
     try {
-      queuedMessages.takeMessagesOut(this);
-      queuedMessages.dropUnusedMessages(this);
-      draftPictures.dropAllUnnamedPictures(this);
+      queuedMessages.migrateInlineMessages(this);
+      queuedMessages.deleteOrphanedMessages(this);
+      draftPictures.deleteAllUnusedPictures(this);
       this.dropDuplicateAttachments();
       this.backfillSnippets();
       this.book.evaluatePending();

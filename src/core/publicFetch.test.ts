@@ -2,7 +2,7 @@ import { createServer } from "node:http";
 import { gzipSync } from "node:zlib";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { listen } from "../../test/fixtures/loopback";
-import { fetchOnly, isPublicAddress, type PublicFetch, publicFetch } from "./publicFetch";
+import { isPublicAddress, type PublicFetch, publicFetch, restrictedFetch } from "./publicFetch";
 
 const asked: string[] = [];
 const server = createServer(({ url = "" }, response) => {
@@ -24,7 +24,7 @@ afterAll(() => server.close());
 const get = (fetch: PublicFetch, url: string, signal = AbortSignal.timeout(20_000)) =>
   fetch(url, { headers: {}, signal });
 /** Here 127.0.0.1 plays the part of the internet. */
-const fromOneHost = fetchOnly((address) => address === "127.0.0.1");
+const fromOneHost = restrictedFetch((address) => address === "127.0.0.1");
 
 test("local addresses are distinguished from public ones", () => {
   const local =

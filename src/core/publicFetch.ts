@@ -58,15 +58,15 @@ interface RequestOptions {
 export type PublicFetch = (url: string, options: RequestOptions) => Promise<Response>;
 
 /** Like `fetch`, but connects only to the IP addresses that `allows` accepts, also after a redirect. */
-export function fetchOnly(allows: (address: string) => boolean): PublicFetch {
+export function restrictedFetch(isAllowed: (address: string) => boolean): PublicFetch {
   // Separate agents, so that a connection opened without the check is never reused.
-  const settings = { lookup: lookupOnly(allows), keepAlive: true, timeout: IDLE_MS };
+  const settings = { lookup: restrictedLookup(isAllowed), keepAlive: true, timeout: IDLE_MS };
   const [plain, secure] = [new HttpAgent(settings), new HttpsAgent(settings)];
 
   function send(url: URL, { headers, signal, body }: RequestOptions): Promise<IncomingMessage> {
     // Connecting to an IP address involves no look-up.
     const host = url.hostname.replace(/^\[|\]$/g, "");
-    if (isIP(host) && !allows(host)) throw new Refusal("local-address");
+    if (isIP(host) && !isAllowed(host)) throw new Refusal("local-address");
     const agent = url.protocol === "https:" ? secure : plain;
     const method = body === undefined ? "GET" : "POST";
     return new Promise((resolve, reject) => {
@@ -93,20 +93,20 @@ export function fetchOnly(allows: (address: string) => boolean): PublicFetch {
 }
 
 /** For every address that a mail's sender can choose: it must not lead into this computer or its network. */
-export const publicFetch = fetchOnly(isPublicAddress);
+export const publicFetch = restrictedFetch(isPublicAddress);
 
 /** For automated runs, whose servers listen on this computer. */
-export const publicOrLoopbackFetch = fetchOnly(
+export const publicOrLoopbackFetch = restrictedFetch(
   (address) => isPublicAddress(address) || isLoopbackHost(address),
 );
 
 /**
  * Checks the very addresses that the socket connects to. A separate look-up could get another answer (DNS rebinding).
  */
-function lookupOnly(allows: (address: string) => boolean): LookupFunction {
+function restrictedLookup(isAllowed: (address: string) => boolean): LookupFunction {
   return (hostname, options, done) => {
     lookup(hostname, { ...options, all: true }, (error, found) => {
-      const allowed = error ? [] : found.filter(({ address }) => allows(address));
+      const allowed = error ? [] : found.filter(({ address }) => isAllowed(address));
       const [first] = allowed;
       if (!first) done(error ?? new Refusal("local-address"), []);
       else done(null, options.all ? allowed : first.address, first.family);

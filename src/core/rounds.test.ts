@@ -8,10 +8,10 @@ it("never misses a call, not even at the moment a round ends", async () => {
       begun++;
       await null;
     });
-    void rounds.ask();
+    void rounds.run();
     for (let tick = 0; tick < ticks; tick++) await null;
     const before = begun;
-    await rounds.ask();
+    await rounds.run();
     expect(begun, `asked after ${ticks} ticks`).toBe(before + 1);
   }
 });
@@ -25,14 +25,14 @@ it("runs one round at a time, and one more for all calls made meanwhile", async 
     await new Promise((resolve) => setTimeout(resolve));
     running--;
   });
-  await Promise.all([rounds.ask(), rounds.ask(), rounds.ask()]);
+  await Promise.all([rounds.run(), rounds.run(), rounds.run()]);
   expect(begun).toBe(2);
 });
 
 it("continues after a failure", async () => {
   const outcomes = [Promise.reject(new Error("no line")), Promise.resolve()];
   const rounds = new Rounds(() => outcomes.shift()!);
-  await expect(rounds.ask()).rejects.toThrow("no line");
-  await rounds.ask();
+  await expect(rounds.run()).rejects.toThrow("no line");
+  await rounds.run();
   expect(outcomes).toEqual([]);
 });

@@ -4,30 +4,30 @@
  */
 export class Rounds {
   private running: Promise<void> | null = null;
-  private isAsked = false;
+  private isRequested = false;
 
   constructor(private readonly round: () => Promise<void>) {}
 
   /** All calls during a run get the same promise. */
-  ask(): Promise<void> {
-    this.isAsked = true;
+  run(): Promise<void> {
+    this.isRequested = true;
     this.running ??= this.runWhileAsked();
     return this.running;
   }
 
   /** Resolves when no run is in progress, however the last one ended. */
-  async settled(): Promise<void> {
+  async whenIdle(): Promise<void> {
     await this.running?.catch(() => {});
   }
 
   private async runWhileAsked(): Promise<void> {
     try {
-      while (this.isAsked) {
-        this.isAsked = false;
+      while (this.isRequested) {
+        this.isRequested = false;
         await this.round();
       }
     } finally {
-      // Must follow the last check of `isAsked` directly, or a call in between would wait for a run that is over.
+      // Must follow the last check of `isRequested` directly, or a call in between would wait for a run that is over.
       this.running = null;
     }
   }

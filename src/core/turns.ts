@@ -2,22 +2,22 @@
 const TURN_MS = 5;
 
 const waiting: (() => void)[] = [];
-let began = 0;
+let turnStart = 0;
 
 /** Resolves in a later tick of the event loop. Of several waiting jobs, one goes on per tick. */
 export function nextTurn(): Promise<void> {
-  return new Promise((goOn) => {
-    if (waiting.push(goOn) === 1) setImmediate(giveTurn);
+  return new Promise((resume) => {
+    if (waiting.push(resume) === 1) setImmediate(startNextTurn);
   });
 }
 
-function giveTurn(): void {
-  began = performance.now();
+function startNextTurn(): void {
+  turnStart = performance.now();
   waiting.shift()?.();
-  if (waiting.length > 0) setImmediate(giveTurn);
+  if (waiting.length > 0) setImmediate(startNextTurn);
 }
 
-export const isTurnOver = (): boolean => performance.now() - began > TURN_MS;
+export const isTurnOver = (): boolean => performance.now() - turnStart > TURN_MS;
 
 /**
  * Works through a long list in batches, each in a turn of its own. A batch is as large as fits into a turn, but has at
@@ -35,13 +35,13 @@ export async function inTurns<T>(
     const batch = items.slice(at, at + size);
     work(batch);
     at += batch.length;
-    const growth = TURN_MS / (performance.now() - began);
+    const growth = TURN_MS / (performance.now() - turnStart);
     size = Math.max(least, Math.round(size * Math.min(growth, 2)));
   }
 }
 
 /** Runs a generator to its end, with pauses, and returns its result. */
-export async function takeTurns<T, R>(work: Iterator<T, R>, each: (item: T) => void = () => {}): Promise<R> {
+export async function runInTurns<T, R>(work: Iterator<T, R>, each: (item: T) => void = () => {}): Promise<R> {
   await nextTurn();
   for (let step = work.next(); ; step = work.next()) {
     if (step.done) return step.value;

@@ -91,7 +91,7 @@ export class PageCore {
     const { store } = this.program;
     const { id, category, risk, snoozedUntil } = message;
     store.cats.move([id], category, "user");
-    store.risk.keep(id, risk ?? { level: "none", reasons: [] });
+    store.risk.save(id, risk ?? { level: "none", reasons: [] });
     store.labels.apply(
       [id],
       message.labels.map((label) => labels.get(label)!),

@@ -86,7 +86,7 @@ test("allowed pictures load in a reply and a forward, but not those of dangerous
   });
   const { store } = core.program;
   const [message] = core.messages("Boat");
-  store.risk.keep(message!.id, { level: "danger", reasons: [] });
+  store.risk.save(message!.id, { level: "danger", reasons: [] });
   requests.length = 0;
   // The browser would take a known picture from its cache.
   await answer(`<img src="${SPY}&danger">`);

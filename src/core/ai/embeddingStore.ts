@@ -12,7 +12,7 @@ const INDEXABLE_FOLDERS = `(SELECT id FROM folders
 
 const ROWS_AT_ONCE = 1000;
 /** Whatever the model, the best matches are always among this many candidates with the closest signs. */
-const LOOKED_AT_CLOSELY = 500;
+const CANDIDATES = 500;
 
 export interface Embedding {
   messageId: string;
@@ -89,10 +89,10 @@ export class EmbeddingStore {
     model: string,
     accountIds: readonly string[],
     count: number,
-    leastScore: number,
+    minScore: number,
   ): Promise<VectorMatch[]> {
     await this.addMissingSigns();
-    const rowids = await this.likely(query, model, accountIds);
+    const rowids = await this.findCandidates(query, model, accountIds);
     const read = this.store.stmt(
       `SELECT s.message_id, e.vector FROM json_each(?) k CROSS JOIN embedding_signs s ON s.rowid = k.value
        CROSS JOIN embeddings e ON e.message_id = s.message_id ORDER BY s.rowid`,
@@ -101,14 +101,14 @@ export class EmbeddingStore {
     for (let at = 0; at < rowids.length; at += 100) {
       for (const row of read.all(json(rowids.slice(at, at + 100)))) {
         const score = cosine(query, unpackVector(row.vector as Uint8Array));
-        if (score >= leastScore) matches.push({ messageId: str(row.message_id), score });
+        if (score >= minScore) matches.push({ messageId: str(row.message_id), score });
       }
       await nextTurn();
     }
     return matches.sort((a, b) => b.score - a.score).slice(0, count);
   }
 
-  private async likely(
+  private async findCandidates(
     query: readonly number[],
     model: string,
     accountIds: readonly string[],
@@ -128,8 +128,8 @@ export class EmbeddingStore {
         const score = scoreOf(row.signs as Uint8Array);
         if (score > least) best.push({ rowid: num(row.rowid), score });
       }
-      best = best.sort((a, b) => b.score - a.score).slice(0, LOOKED_AT_CLOSELY);
-      if (best.length === LOOKED_AT_CLOSELY) least = best.at(-1)!.score;
+      best = best.sort((a, b) => b.score - a.score).slice(0, CANDIDATES);
+      if (best.length === CANDIDATES) least = best.at(-1)!.score;
     }
     return best.map(({ rowid }) => rowid).sort((a, b) => a - b);
   }

@@ -11,7 +11,7 @@ import type {
 } from "../../common/records/categories";
 import type { EmailAddress, MessageFlags } from "../../common/records/messages";
 import { ownAddresses } from "../contacts/ownAddresses";
-import { hasIdentifier } from "../store/identifierIndex";
+import { identifierCondition } from "../store/identifierIndex";
 import { bool, parse, type Row, str } from "../store/rows";
 import { SENDER } from "../store/senderSql";
 import type { Prepare } from "../store/statements";
@@ -31,7 +31,7 @@ export interface CategoryBatchContext {
 }
 
 /** The fields of a message that decide its tab. */
-interface Decidable {
+interface CategoryFields {
   id: string;
   folderId: string;
   threadId: string;
@@ -42,10 +42,10 @@ interface Decidable {
 
 const MOVED_AT_LEAST = 10;
 
-const DECIDABLE = "id, folder_id, thread_id, from_json, subject, flagged, answered";
+const CATEGORY_COLUMNS = "id, folder_id, thread_id, from_json, subject, flagged, answered";
 
 /** Reads the columns of `DECIDABLE`. */
-export function toDecidable(row: Row): Decidable {
+export function toCategoryFields(row: Row): CategoryFields {
   return {
     id: str(row.id),
     folderId: str(row.folder_id),
@@ -110,7 +110,7 @@ export class CategoryStore {
   threadEngaged(threadId: string, selfId: string): boolean {
     const other = this.stmt(
       `SELECT 1 FROM messages
-        WHERE ${hasIdentifier("thread_id", "@threadId")} AND id <> @selfId
+        WHERE ${identifierCondition("thread_id", "@threadId")} AND id <> @selfId
           AND (answered = 1 OR folder_id IN (SELECT id FROM folders WHERE role = 'sent'))
         LIMIT 1`,
     ).get({ threadId, selfId });
@@ -118,7 +118,7 @@ export class CategoryStore {
   }
 
   decide(
-    message: Decidable,
+    message: CategoryFields,
     headers: HeaderMap | null,
     gmailCategory: InboxCategory | null,
     context: CategoryBatchContext,
@@ -148,11 +148,11 @@ export class CategoryStore {
 
   /** Reconsiders a guessed tab once all headers are available. */
   refineWithHeaders(messageId: string, headers: HeaderMap): void {
-    const row = this.stmt(`SELECT ${DECIDABLE} FROM messages WHERE id = ? AND ${IS_UNDECIDED}`).get(
+    const row = this.stmt(`SELECT ${CATEGORY_COLUMNS} FROM messages WHERE id = ? AND ${IS_UNDECIDED}`).get(
       messageId,
     );
     if (!row) return;
-    const decision = this.decide(toDecidable(row), headers, null, this.batchContext());
+    const decision = this.decide(toCategoryFields(row), headers, null, this.batchContext());
     this.write(messageId, decision.category, decision.source);
   }
 
@@ -212,20 +212,20 @@ export class CategoryStore {
     const ids = overrides.listIdsSortedBySender(this.store, key);
     const context = this.batchContext();
     await this.store.writeInTurns(ids, MOVED_AT_LEAST, (batch) => {
-      for (const id of batch) this.decideAgain(id, context);
+      for (const id of batch) this.recategorize(id, context);
     });
     return ids.length;
   }
 
-  private decideAgain(id: string, context: CategoryBatchContext): void {
+  private recategorize(id: string, context: CategoryBatchContext): void {
     const row = this.stmt(
-      `SELECT ${DECIDABLE}, b.headers_json
+      `SELECT ${CATEGORY_COLUMNS}, b.headers_json
          FROM messages LEFT JOIN message_bodies b ON b.message_id = id WHERE id = ?`,
     ).get(id);
     if (!row) return;
     const headers = parse<HeaderMap>(row.headers_json, {});
     const known = Object.keys(headers ?? {}).length > 0 ? headers : null;
-    const decision = this.decide(toDecidable(row), known, null, context);
+    const decision = this.decide(toCategoryFields(row), known, null, context);
     this.write(id, decision.category, decision.source);
   }
 

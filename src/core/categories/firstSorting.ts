@@ -5,7 +5,7 @@ import type { MailDb } from "../mailDb";
 import { bool, num, parse, type Row, str } from "../store/rows";
 import { noCounts } from "./categoryCounts";
 import { IS_UNDECIDED } from "./categorySource";
-import { type CategoryBatchContext, toDecidable } from "./categoryStore";
+import { type CategoryBatchContext, toCategoryFields } from "./categoryStore";
 
 /** The result of an account's first sorting. Its presence means that the sorting is done. */
 interface SortMarker {
@@ -30,7 +30,7 @@ const sortedKey = (accountId: string) => `inboxSorted:${accountId}`;
 export const sortedMarker = (store: MailDb, accountId: string) =>
   store.getKv<SortMarker | null>(sortedKey(accountId), null);
 
-export const forgetSorted = (store: MailDb, accountId: string) => store.dropKv(sortedKey(accountId));
+export const clearSortedMarker = (store: MailDb, accountId: string) => store.dropKv(sortedKey(accountId));
 
 /**
  * Sorts the mail that an account already has, with full headers where available. Mail that arrives meanwhile
@@ -95,7 +95,7 @@ async function sortRows(
     for (const row of batch) {
       const id = str(row.id);
       const headers = fetched.get(id) ?? known.get(id) ?? null;
-      const category = bool(row.undecided) ? decide(store, row, headers, context) : str(row.category);
+      const category = bool(row.undecided) ? assignTab(store, row, headers, context) : str(row.category);
       if (!str(row.risk_level) || fetched.has(id)) store.risk.assess(id, fetched.get(id));
       counts[isInboxCategory(category) ? category : "primary"]++;
     }
@@ -129,8 +129,13 @@ async function headersFromServer(
   return found;
 }
 
-function decide(store: MailDb, row: Row, headers: HeaderMap | null, context: CategoryBatchContext): string {
-  const { category, source } = store.cats.decide(toDecidable(row), headers, null, context);
+function assignTab(
+  store: MailDb,
+  row: Row,
+  headers: HeaderMap | null,
+  context: CategoryBatchContext,
+): string {
+  const { category, source } = store.cats.decide(toCategoryFields(row), headers, null, context);
   // The user may have chosen a tab while the headers were loading.
   store
     .stmt(`UPDATE messages SET category = ?, category_src = ? WHERE id = ? AND ${IS_UNDECIDED}`)

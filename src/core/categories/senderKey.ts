@@ -11,7 +11,7 @@ export function senderKey(text: string): string | null {
 }
 
 /** The SQL condition that a message comes from a sender; it takes `senderParams(key)`. */
-export function fromSender(key: string): string {
+export function senderCondition(key: string): string {
   const match = key.startsWith("@") ? "LIKE ? ESCAPE '\\'" : "= ?";
   return `messages.rowid IN (${SENDER_HOLDS}) AND ${SENDER} ${match}`;
 }

@@ -2,7 +2,7 @@ import { type InboxCategory, isInboxCategory, type SenderOverride } from "../../
 import { nowIso } from "../ids";
 import { str } from "../store/rows";
 import type { Store } from "../store/store";
-import { fromSender, senderParams } from "./senderKey";
+import { senderCondition, senderParams } from "./senderKey";
 
 /** The user's rules that put all mail of a sender into one tab. `key` is a sender as `senderKey` returns it. */
 
@@ -31,14 +31,14 @@ export function deleteOverride(store: Store, key: string): void {
 }
 
 export function listIdsFrom(store: Store, key: string): string[] {
-  const rows = store.stmt(`SELECT id FROM messages WHERE ${fromSender(key)}`).all(...senderParams(key));
+  const rows = store.stmt(`SELECT id FROM messages WHERE ${senderCondition(key)}`).all(...senderParams(key));
   return rows.map((row) => str(row.id));
 }
 
 /** The mail that is in its tab because of the sender's override. */
 export function listIdsSortedBySender(store: Store, key: string): string[] {
   const rows = store
-    .stmt(`SELECT id FROM messages WHERE category_src = 'sender' AND ${fromSender(key)}`)
+    .stmt(`SELECT id FROM messages WHERE category_src = 'sender' AND ${senderCondition(key)}`)
     .all(...senderParams(key));
   return rows.map((row) => str(row.id));
 }

@@ -3,7 +3,7 @@ import type { Contact, ContactInput, ContactSource, ContactSyncRecord } from "..
 import { newId, nowIso } from "../ids";
 import { readPages } from "../store/readPages";
 import { bool, json, nullableStr, num, parse, type Row, str } from "../store/rows";
-import { takeTurns } from "../turns";
+import { runInTurns } from "../turns";
 import { exportCards } from "./exportCards";
 import { PeopleIndex } from "./peopleIndex";
 import { okPhoto } from "./photo";
@@ -201,12 +201,12 @@ export class ContactStore extends PeopleIndex {
   /** The whole address book, a vCard for each person. */
   async exportVcf({ includeMail = false } = {}): Promise<string[]> {
     const cards: string[] = [];
-    await takeTurns(exportCards(await this.listContacts()), (card) => cards.push(writeVCard(card)));
+    await runInTurns(exportCards(await this.listContacts()), (card) => cards.push(writeVCard(card)));
     if (!includeMail) return cards;
     const people = this.stmt(
       "SELECT email, name FROM people WHERE indexed = 1 AND book_sources = '' ORDER BY email",
     ).all();
-    await takeTurns(people.values(), ({ email, name }) => {
+    await runInTurns(people.values(), ({ email, name }) => {
       const uid = `mail-${email}`;
       cards.push(
         writeVCard({ uid, name: str(name), emails: [str(email)], phones: [], company: "", photo: null }),

@@ -5,7 +5,7 @@ import { nowIso } from "../ids";
 import { nullableStr, num, type Row, str } from "../store/rows";
 import type { Prepare } from "../store/statements";
 import type { Store } from "../store/store";
-import { beginningWith, spaceWords } from "../store/unspacedText";
+import { prefixTerm, toIndexText } from "../store/unspacedText";
 import { foldText } from "./fold";
 import { isBulkAddress } from "./machineMail";
 import { KNOWN, noteKnownPersonChanged } from "./peopleChanges";
@@ -131,7 +131,7 @@ export class PeopleIndex {
     if (eligible) {
       this.stmt("INSERT INTO people_fts (rowid, name, email) VALUES (?, ?, ?)").run(
         row.id,
-        spaceWords(foldText(displayName(row))),
+        toIndexText(foldText(displayName(row))),
         foldText(email),
       );
     }
@@ -206,7 +206,7 @@ export class PeopleIndex {
 
   /** Photos are read after sorting, since they are far larger than the rest of a row. */
   private candidates(tokens: readonly string[]): Row[] {
-    const query = tokens.map(beginningWith).join(" AND ");
+    const query = tokens.map(prefixTerm).join(" AND ");
     try {
       return this.stmt(
         `SELECT p.id, p.email, p.name, p.book_name, p.book_sources, p.sent_weight, p.replied, p.last_sent_at,

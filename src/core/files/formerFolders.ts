@@ -42,7 +42,7 @@ type MigrationResult = "fresh" | "already" | "both" | "busy" | "migrated";
  */
 export function migrateUserData(former: string, current: string): MigrationResult {
   const hasDb = (folder: string) => existsSync(join(folder, MAIL_DB));
-  if (isLinkToNowhereElse(former, current)) return hasDb(current) ? "already" : "fresh";
+  if (isLinkToCurrentOrNothing(former, current)) return hasDb(current) ? "already" : "fresh";
 
   const marker = readMarker(current);
   const resuming = marker?.state === "moving";
@@ -73,7 +73,7 @@ function moveEntry(former: string, current: string, name: string): void {
   const partial = target + PARTIAL;
   removeTreeNoFollow(partial);
   // The failed start may have created an entry with the same name; the one from the former folder wins.
-  if (present(target)) setAside(current, name);
+  if (entryExists(target)) setAside(current, name);
   try {
     renameSync(source, target);
   } catch {
@@ -106,7 +106,7 @@ function setAside(folder: string, name: string): void {
   const aside = join(folder, SET_ASIDE);
   mkdirSync(aside, { recursive: true });
   let target = join(aside, name);
-  for (let n = 2; present(target); n++) target = join(aside, `${name}.${n}`);
+  for (let n = 2; entryExists(target); n++) target = join(aside, `${name}.${n}`);
   renameSync(join(folder, name), target);
 }
 
@@ -168,7 +168,7 @@ export function logMigration(text: string): void {
 }
 
 /** The former folder is only a link to the current one, or its target is gone. */
-function isLinkToNowhereElse(former: string, current: string): boolean {
+function isLinkToCurrentOrNothing(former: string, current: string): boolean {
   if (!lstatSync(former, { throwIfNoEntry: false })?.isSymbolicLink()) return false;
   try {
     const target = realpathSync(former).toLowerCase();
@@ -189,7 +189,7 @@ function inUse(folder: string): boolean {
 }
 
 /** Also true for a link whose target is gone. */
-const present = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+const entryExists = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
 
 function readMarker(folder: string): MigrationMarker | null {
   try {

@@ -32,7 +32,7 @@ export class AppLock {
   private locked = false;
   private failures = 0;
   private lockedOutUntil = 0;
-  private readonly attempts = new SerialQueue();
+  private readonly lastAttempt = new SerialQueue();
   private machine: LockMachine | null = null;
   private idleTimer: NodeJS.Timeout | undefined;
 
@@ -95,13 +95,13 @@ export class AppLock {
 
   /** One attempt at a time, so that a burst of guesses can't slip past the count of failures. */
   unlockPin(pin: string): Promise<boolean> {
-    return this.attempts.run(() => this.tryPin(pin));
+    return this.lastAttempt.run(() => this.tryPin(pin));
   }
 
   async unlockHello(): Promise<boolean> {
     if (!this.locked) return true;
     if (!(await this.hello?.verify())) return false;
-    this.open();
+    this.unlock();
     return true;
   }
 
@@ -128,7 +128,7 @@ export class AppLock {
     if (!this.locked) return true;
     if (Date.now() < this.lockedOutUntil) return false;
     if (await verifyPin(pin, this.pinRecord())) {
-      this.open();
+      this.unlock();
       return true;
     }
     this.failures += 1;
@@ -139,7 +139,7 @@ export class AppLock {
     return false;
   }
 
-  private open(): void {
+  private unlock(): void {
     this.locked = false;
     this.failures = 0;
     this.lockedOutUntil = 0;

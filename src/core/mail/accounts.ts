@@ -18,7 +18,7 @@ const DEFAULT_TRACKING: AccountTracking = {
 };
 
 /** Matches accounts that aren't being removed. */
-export const IS_THERE = "(provider <> 'removed')";
+export const NOT_REMOVED = "(provider <> 'removed')";
 
 function rowToAccount(row: Row): Account {
   const imap = parse<ServerSettings | undefined>(row.imap_json, undefined);
@@ -46,13 +46,13 @@ function rowToAccount(row: Row): Account {
 
 export function listAccounts(store: MailStore): Account[] {
   return store
-    .stmt(`SELECT * FROM accounts WHERE ${IS_THERE} ORDER BY position, created_at`)
+    .stmt(`SELECT * FROM accounts WHERE ${NOT_REMOVED} ORDER BY position, created_at`)
     .all()
     .map(rowToAccount);
 }
 
 export function getAccount(store: MailStore, id: string): Account | null {
-  const row = store.stmt(`SELECT * FROM accounts WHERE id = ? AND ${IS_THERE}`).get(id);
+  const row = store.stmt(`SELECT * FROM accounts WHERE id = ? AND ${NOT_REMOVED}`).get(id);
   return row ? rowToAccount(row) : null;
 }
 
@@ -97,7 +97,7 @@ export function upsertAccount(store: MailStore, account: Account): void {
  * Hides the account from the rest of the program. Its mail is deleted in steps, since a large mailbox takes
  * many seconds. The row stays until then; otherwise a quit in between would leave half a mailbox behind.
  */
-export function beginRemoval(store: MailStore, id: string): void {
+export function beginAccountRemoval(store: MailStore, id: string): void {
   store.transaction(() => {
     const gone = "UPDATE accounts SET provider = 'removed', email = 'removed:' || id, identities_json = '[]'";
     store.stmt(`${gone} WHERE id = ?`).run(id);
@@ -106,9 +106,9 @@ export function beginRemoval(store: MailStore, id: string): void {
 }
 
 /** Accounts whose removal has begun. */
-export function listRemovals(store: MailStore): Pick<Account, "id" | "secretRef">[] {
+export function listRemovedAccounts(store: MailStore): Pick<Account, "id" | "secretRef">[] {
   return store
-    .stmt(`SELECT id, secret_ref FROM accounts WHERE NOT ${IS_THERE}`)
+    .stmt(`SELECT id, secret_ref FROM accounts WHERE NOT ${NOT_REMOVED}`)
     .all()
     .map((row) => ({ id: str(row.id), secretRef: str(row.secret_ref) }));
 }
@@ -122,7 +122,7 @@ export function deleteAccount(store: MailStore, id: string): void {
       .run(id);
     store.stmt("DELETE FROM accounts WHERE id = ?").run(id);
   });
-  store.outboxIndex.forget();
+  store.outboxIndex.invalidate();
 }
 
 export function setAccountSync(store: MailStore, id: string, at: string | null, error: string | null): void {

@@ -29,14 +29,14 @@ export function getBody(store: MailStore, messageId: string): MessageBody | null
 }
 
 /** The verdict on a signed or encrypted body, without the body. */
-export function getVerdict(store: MailStore, messageId: string): SecurityOutcome | null {
+export function getSecurityOutcome(store: MailStore, messageId: string): SecurityOutcome | null {
   const row = store.stmt("SELECT security_json FROM message_bodies WHERE message_id = ?").get(messageId);
   return parse<SecurityOutcome | null>(row?.security_json, null);
 }
 
 /** Whether the stored body of a message came encrypted. Its preview and its full text then hold decrypted text, too. */
-export const isEncrypted = (store: MailStore, messageId: string): boolean =>
-  getVerdict(store, messageId)?.encrypted ?? false;
+export const arrivedEncrypted = (store: MailStore, messageId: string): boolean =>
+  getSecurityOutcome(store, messageId)?.encrypted ?? false;
 
 /** Stores a downloaded body, and with it the preview line, the full text and a more accurate tab. */
 export function setBody(store: MailStore, body: MessageBody, texts = bodyTexts(body)): void {

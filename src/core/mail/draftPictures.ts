@@ -10,7 +10,7 @@ import type { MailStore } from "./mailStore";
 const PIECE_CHARS = 256 * 1024;
 
 /** Stores pictures; the text that refers to them is saved afterwards. */
-export async function keepDraftPictures(
+export async function saveDraftPictures(
   store: MailStore,
   draftId: string,
   pictures: DraftPictures,
@@ -36,7 +36,7 @@ export async function readDraftPictures(store: MailStore, draftId: string): Prom
 }
 
 /** The synchronous version, for callers that can't wait. */
-export function draftPictures(store: MailStore, draftId: string): DraftPictures {
+export function readDraftPicturesSync(store: MailStore, draftId: string): DraftPictures {
   const pictures = new Map<string, string>();
   for (const { id, name } of piecesOf(store, draftId)) {
     pictures.set(name, (pictures.get(name) ?? "") + textOf(store, id));
@@ -55,7 +55,7 @@ const textOf = (store: MailStore, id: number): string =>
   str(store.stmt("SELECT text FROM draft_picture_pieces WHERE rowid = ?").get(id)?.text);
 
 /** Drops the pictures that the stored text doesn't refer to, or all of them once the draft is gone. */
-export async function dropUnnamedPictures(store: MailStore, draftId: string): Promise<void> {
+export async function deleteUnusedPictures(store: MailStore, draftId: string): Promise<void> {
   await nextTurn();
   if (!store.db.open) return;
   const draft = store.stmt("SELECT data_json ->> '$.html' AS html FROM drafts WHERE id = ?").get(draftId);
@@ -70,8 +70,8 @@ export async function dropUnnamedPictures(store: MailStore, draftId: string): Pr
 }
 
 /** Call at start-up, when no draft is open. */
-export function dropAllUnnamedPictures(store: MailStore): void {
+export function deleteAllUnusedPictures(store: MailStore): void {
   for (const row of store.stmt("SELECT DISTINCT draft_id FROM draft_picture_pieces").all()) {
-    void dropUnnamedPictures(store, str(row.draft_id));
+    void deleteUnusedPictures(store, str(row.draft_id));
   }
 }

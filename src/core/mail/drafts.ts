@@ -1,7 +1,7 @@
 import { withPictures } from "../../common/namedPictures";
 import type { Draft } from "../../common/records/drafts";
 import { json, nullableStr, parse, type Row, str } from "../store/rows";
-import { draftPictures, dropUnnamedPictures } from "./draftPictures";
+import { deleteUnusedPictures, readDraftPicturesSync } from "./draftPictures";
 import type { MailStore } from "./mailStore";
 
 const COLUMNS = "data_json, remote_draft_id";
@@ -39,13 +39,13 @@ export function setRemoteDraftId(store: MailStore, id: string, remoteDraftId: st
 }
 
 /** The draft as it was saved, without the pictures that its text refers to. */
-export function getDraftText(store: MailStore, id: string): Draft | null {
+export function getDraftWithoutPictures(store: MailStore, id: string): Draft | null {
   return rowToDraft(store.stmt(`SELECT ${COLUMNS} FROM drafts WHERE id = ?`).get(id));
 }
 
 export function getDraft(store: MailStore, id: string): Draft | null {
-  const draft = getDraftText(store, id);
-  return draft && withPictures(draft, draftPictures(store, id));
+  const draft = getDraftWithoutPictures(store, id);
+  return draft && withPictures(draft, readDraftPicturesSync(store, id));
 }
 
 /** Without the pictures that their texts refer to. */
@@ -60,13 +60,13 @@ export function listDrafts(store: MailStore, accountId?: string): Draft[] {
 }
 
 /** As `deleteDraft`, but its pictures stay until the next start: it may be put back. */
-export function setDraftAside(store: MailStore, id: string): void {
+export function deleteDraftKeepingPictures(store: MailStore, id: string): void {
   store.stmt("DELETE FROM drafts WHERE id = ?").run(id);
 }
 
 export function deleteDraft(store: MailStore, id: string): void {
   store.stmt("DELETE FROM drafts WHERE id = ?").run(id);
-  void dropUnnamedPictures(store, id);
+  void deleteUnusedPictures(store, id);
 }
 
 /** Without the pictures that their texts refer to. */
@@ -75,7 +75,7 @@ export function dueScheduledDrafts(store: MailStore, now: string): Draft[] {
 }
 
 /** Where a draft belongs, without its text and pictures. */
-export interface DraftPlace {
+export interface DraftMetadata {
   id: string;
   accountId: string;
   remoteDraftId: string | null;
@@ -85,7 +85,7 @@ export interface DraftPlace {
 
 const PLACE = "SELECT id, account_id, remote_draft_id, send_at, updated_at FROM drafts";
 
-const rowToPlace = (row: Row): DraftPlace => ({
+const rowToPlace = (row: Row): DraftMetadata => ({
   id: str(row.id),
   accountId: str(row.account_id),
   remoteDraftId: nullableStr(row.remote_draft_id),
@@ -93,11 +93,11 @@ const rowToPlace = (row: Row): DraftPlace => ({
   updatedAt: str(row.updated_at),
 });
 
-export function getDraftPlace(store: MailStore, id: string): DraftPlace | null {
+export function getDraftMetadata(store: MailStore, id: string): DraftMetadata | null {
   const row = store.stmt(`${PLACE} WHERE id = ?`).get(id);
   return row ? rowToPlace(row) : null;
 }
 
-export function listDraftPlaces(store: MailStore): DraftPlace[] {
+export function listDraftMetadata(store: MailStore): DraftMetadata[] {
   return store.stmt(PLACE).all().map(rowToPlace);
 }

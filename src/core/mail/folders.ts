@@ -72,7 +72,7 @@ export function upsertFolders(store: MailStore, folders: Folder[]): void {
 }
 
 /** The server calls the folder by another name now. */
-export function renameFolder(store: MailStore, id: string, remoteId: string): void {
+export function setFolderRemoteId(store: MailStore, id: string, remoteId: string): void {
   store.stmt("UPDATE folders SET remote_id = ? WHERE id = ?").run(remoteId, id);
 }
 

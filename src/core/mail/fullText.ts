@@ -1,6 +1,6 @@
 import type { EmailAddress, MessageSummary } from "../../common/records/messages";
 import { json, str } from "../store/rows";
-import { spaceWords } from "../store/unspacedText";
+import { toIndexText } from "../store/unspacedText";
 import type { MailStore } from "./mailStore";
 
 /** The full-text index that search uses. */
@@ -26,7 +26,7 @@ export function indexMessage(store: MailStore, message: MessageSummary, bodyText
   }
   store
     .stmt("UPDATE messages_fts SET subject = ?, sender = ?, recipients = ?, body = ? WHERE rowid = ?")
-    .run(...headWords(message), bodyText === null ? str(indexed.body) : spaceWords(bodyText), rowid);
+    .run(...headWords(message), bodyText === null ? str(indexed.body) : toIndexText(bodyText), rowid);
 }
 
 export function indexNewMessage(
@@ -37,13 +37,13 @@ export function indexNewMessage(
 ): void {
   store
     .stmt("INSERT INTO messages_fts (rowid, subject, sender, recipients, body) VALUES (?, ?, ?, ?, ?)")
-    .run(rowid, ...headWords(message), spaceWords(body));
+    .run(rowid, ...headWords(message), toIndexText(body));
 }
 
 function headWords(message: MessageSummary): [subject: string, sender: string, recipients: string] {
-  const spelled = ({ name, email }: EmailAddress) => `${spaceWords(name)} ${email}`;
+  const spelled = ({ name, email }: EmailAddress) => `${toIndexText(name)} ${email}`;
   return [
-    spaceWords(message.subject),
+    toIndexText(message.subject),
     message.from ? spelled(message.from) : "",
     [...message.to, ...message.cc].map(spelled).join(" "),
   ];

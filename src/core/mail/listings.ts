@@ -1,5 +1,5 @@
 import type { MessageQuery, MessageSummary, ThreadInfo } from "../../common/records/messages";
-import { hasIdentifier } from "../store/identifierIndex";
+import { identifierCondition } from "../store/identifierIndex";
 import { readPages } from "../store/readPages";
 import { json, num, type Row, str } from "../store/rows";
 import type { ColumnStatement } from "../store/statements";
@@ -20,7 +20,7 @@ const IDS_AT_LEAST = 500;
  */
 const FIRST_SENT_COPY = `(m.message_id IS NULL
   OR m.folder_id NOT IN (SELECT id FROM folders WHERE role = 'sent')
-  OR NOT EXISTS (SELECT 1 FROM messages e WHERE ${hasIdentifier("message_id", "m.message_id", "e")}
+  OR NOT EXISTS (SELECT 1 FROM messages e WHERE ${identifierCondition("message_id", "m.message_id", "e")}
     AND +e.folder_id = m.folder_id AND +e.deleted = 0 AND +e.rowid < m.rowid))`;
 
 const NEWEST_FIRST = { key: "m.sort_date", direction: "DESC" } as const;
@@ -164,7 +164,7 @@ export function getThread(store: MailStore, threadId: string): ThreadInfo | null
   const copies = new Set<string>();
   const messages = store
     .stmt(
-      `SELECT * FROM messages WHERE ${hasIdentifier("thread_id", "@threadId")} AND deleted = 0 ORDER BY date, rowid`,
+      `SELECT * FROM messages WHERE ${identifierCondition("thread_id", "@threadId")} AND deleted = 0 ORDER BY date, rowid`,
     )
     .all({ threadId })
     .map(rowToMessage)

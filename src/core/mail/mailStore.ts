@@ -4,21 +4,21 @@ import { ContactStore } from "../contacts/contactStore";
 import { LabelStore } from "../labels/labelStore";
 import { RiskStore } from "../risk/riskStore";
 import { Store } from "../store/store";
-import { OutboxIndex } from "./outboxIndex";
+import { OutboxCache } from "./outboxIndex";
 
 /**
  * The store that mail queries use: it assigns a message its tab, verdict and people as the message is
  * written.
  */
 export class MailStore extends Store {
-  readonly outboxIndex = new OutboxIndex(this.db);
+  readonly outboxIndex = new OutboxCache(this.db);
   readonly cats = new CategoryStore(this);
   readonly risk = new RiskStore(this);
   readonly labels = new LabelStore(this);
   readonly blocks = new BlockStore(this);
   readonly book = new ContactStore(this);
 
-  protected override rolledBack(): void {
-    this.outboxIndex.forget();
+  protected override onRollback(): void {
+    this.outboxIndex.invalidate();
   }
 }

@@ -1,7 +1,7 @@
 import { type InboxCategory, isInboxCategory } from "../../common/records/categories";
 import type { EmailAddress, MessageSummary, PriorityLabel } from "../../common/records/messages";
 import { riskFromRow } from "../risk/riskStore";
-import { hasIdentifier } from "../store/identifierIndex";
+import { identifierCondition } from "../store/identifierIndex";
 import { bool, nullableStr, num, parse, type Row, str } from "../store/rows";
 
 /** Label ids of the message row `m`, joined into one text. */
@@ -13,7 +13,7 @@ const LOOKED_AT = 30;
 
 /** Whether the user has written in the conversation since the message row `m` came; the plus sign is for SQLite's planner. */
 export const IS_ANSWERED = `(m.answered = 1 OR EXISTS (SELECT 1 FROM messages a
-  WHERE ${hasIdentifier("thread_id", "m.thread_id", "a", LOOKED_AT)} AND a.date > m.date
+  WHERE ${identifierCondition("thread_id", "m.thread_id", "a", LOOKED_AT)} AND a.date > m.date
     AND +a.folder_id IN (SELECT id FROM folders WHERE role = 'sent')))`;
 
 /** The label that AI has given the message row `m`. Answered mail no longer needs a reply. */

@@ -9,8 +9,8 @@ import { CHOSEN_BY_PROGRAM } from "../categories/categorySource";
 import type { CategoryBatchContext } from "../categories/categoryStore";
 import {
   addIdentifiers,
-  hasIdentifier,
-  moveIdentifiersOn,
+  identifierCondition,
+  mergeNewIdentifiers,
   removeIdentifiers,
 } from "../store/identifierIndex";
 import { countNewMail } from "../store/messageCounts";
@@ -69,7 +69,7 @@ export function upsertMessages(store: MailStore, envelopes: MessageEnvelope[]): 
       }
     }
     countNewMail(store.stmt, newMail);
-    moveIdentifiersOn(store, envelopes.length);
+    mergeNewIdentifiers(store, envelopes.length);
     store.cats.promoteCorrespondents(newCorrespondents);
   });
 }
@@ -194,7 +194,7 @@ export function getMessages(store: MailStore, ids: readonly string[]): MessageSu
 }
 
 /** Groups the ids by folder; unknown ids come first. */
-export function sortByFolder(store: MailStore, ids: readonly string[]): string[] {
+export function groupByFolder(store: MailStore, ids: readonly string[]): string[] {
   return store
     .stmt(
       `SELECT k.value AS id FROM json_each(?) k LEFT JOIN messages m ON m.id = k.value
@@ -216,7 +216,7 @@ export function placesOutside(
     .map((row) => ({ folderId: str(row.folder_id), remoteId: str(row.remote_id) }));
 }
 
-export function foldersHolding(
+export function foldersContaining(
   store: MailStore,
   ids: readonly string[],
 ): { id: string; accountId: string }[] {
@@ -230,7 +230,7 @@ export function foldersHolding(
 export function findByMessageId(store: MailStore, messageId: string): MessageSummary | null {
   const row = store
     .stmt(
-      `SELECT * FROM messages WHERE ${hasIdentifier("message_id", "@messageId")} ORDER BY date DESC LIMIT 1`,
+      `SELECT * FROM messages WHERE ${identifierCondition("message_id", "@messageId")} ORDER BY date DESC LIMIT 1`,
     )
     .get({ messageId });
   return row ? rowToMessage(row) : null;
@@ -239,7 +239,7 @@ export function findByMessageId(store: MailStore, messageId: string): MessageSum
 export function listByMessageId(store: MailStore, accountId: string, messageId: string): MessageSummary[] {
   return store
     .stmt(
-      `SELECT * FROM messages WHERE ${hasIdentifier("message_id", "@messageId")} AND +account_id = @accountId`,
+      `SELECT * FROM messages WHERE ${identifierCondition("message_id", "@messageId")} AND +account_id = @accountId`,
     )
     .all({ messageId, accountId })
     .map(rowToMessage);
@@ -287,7 +287,7 @@ export function deleteMessages(store: MailStore, ids: string[]): void {
 /**
  * Removes all mail of an account or folder in small steps: a large mailbox would take many seconds at once.
  */
-export async function clearMail(
+export async function deleteAllMail(
   store: MailStore,
   owner: { accountId: string } | { folderId: string },
 ): Promise<void> {

@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { eventually } from "../../../test/fixtures/eventually";
 import { aMailStore } from "../../../test/fixtures/mailStore";
 import { isDue } from "./outbox";
-import { dropUnusedMessages, takeMessagesOut } from "./queuedMessages";
+import { deleteOrphanedMessages, migrateInlineMessages } from "./queuedMessages";
 
 const LARGE = Buffer.alloc(1_000_000, "mail ");
 const push = { kind: "saveDraft" as const, draftId: "d", previousRemoteDraftId: null };
@@ -16,7 +16,7 @@ test("a queued message stays until its operation is over", async () => {
     throw new Error("no");
   };
   expect(() => db.transaction(interrupted)).toThrow("no");
-  dropUnusedMessages(db);
+  deleteOrphanedMessages(db);
   await eventually(() => db.messageSize(unused) === 0);
   expect(LARGE.equals(await db.readMessage(id))).toBe(true);
 
@@ -30,8 +30,8 @@ test("messages queued by earlier versions are still sent", async () => {
   const { id } = db.enqueue("me", "saveDraft", push);
   const old = JSON.stringify({ ...push, rawBase64: LARGE.toString("base64") });
   db.stmt("UPDATE outbox SET payload_json = ? WHERE id = ?").run(old, id);
-  takeMessagesOut(db);
-  db.outboxIndex.forget();
+  migrateInlineMessages(db);
+  db.outboxIndex.invalidate();
   expect(db.getOutbox(id)?.payload).toEqual(push);
   expect(LARGE.equals(await db.readMessage(id))).toBe(true);
 });
@@ -45,7 +45,7 @@ test("a clock that was ahead neither delays nor reorders operations", () => {
   db.failOutbox(failed, "The server is busy");
   vi.useRealTimers();
   const last = queue("last");
-  db.outboxIndex.forget();
+  db.outboxIndex.invalidate();
   const rows = db.listOutbox("me");
   expect(rows.map(({ id }) => id)).toEqual([first, failed, last]);
   expect(rows.map(isDue)).toEqual([true, true, true]);

@@ -2,8 +2,8 @@ import type { OutboxItem, OutboxKind, OutboxPayload } from "../../common/records
 import { newId, nowIso } from "../ids";
 import { json } from "../store/rows";
 import type { MailStore } from "./mailStore";
-import { withMarks } from "./outboxMarks";
-import { dropMessage } from "./queuedMessages";
+import { withLookupKeys } from "./outboxMarks";
+import { deleteQueuedMessage } from "./queuedMessages";
 
 const FIRST_WAIT_MS = 5000;
 const LONGEST_WAIT_MS = 10 * 60_000;
@@ -25,7 +25,7 @@ export function enqueue(
     id,
     accountId,
     kind,
-    payload: withMarks(store, accountId, payload),
+    payload: withLookupKeys(store, accountId, payload),
     attempts: 0,
     notBefore: now,
     lastError: null,
@@ -53,7 +53,7 @@ export function getOutbox(store: MailStore, id: string): OutboxItem | null {
 export function removeOutbox(store: MailStore, id: string): void {
   store.stmt("DELETE FROM outbox WHERE id = ?").run(id);
   store.outboxIndex.remove(id);
-  void dropMessage(store, id);
+  void deleteQueuedMessage(store, id);
 }
 
 export function updateOutboxPayload(store: MailStore, id: string, payload: OutboxPayload): void {
@@ -66,11 +66,11 @@ export function updateOutboxPayload(store: MailStore, id: string, payload: Outbo
  * then.
  */
 export function isDue({ attempts, notBefore }: OutboxItem): boolean {
-  const wait = waitOf({ notBefore });
+  const wait = msUntilDue({ notBefore });
   return attempts === 0 || wait <= 0 || wait > LONGEST_WAIT_MS;
 }
 
-export const waitOf = ({ notBefore }: Pick<OutboxItem, "notBefore">): number =>
+export const msUntilDue = ({ notBefore }: Pick<OutboxItem, "notBefore">): number =>
   new Date(notBefore).getTime() - Date.now();
 
 /** Postpones a failed operation: 5 seconds, doubling up to 10 minutes. */

@@ -3,7 +3,7 @@ import type { Connection } from "../store/connection";
 import { nullableStr, num, parse, type Row, str } from "../store/rows";
 
 /** The queue in memory, since every folder's sync asks which of its changes are still waiting. */
-export class OutboxIndex {
+export class OutboxCache {
   private items: Map<string, OutboxItem> | null = null;
 
   constructor(private readonly db: Connection) {}
@@ -32,7 +32,7 @@ export class OutboxIndex {
   }
 
   /** Rereads the table on the next use: after a rollback, and when rows were deleted with their account. */
-  forget(): void {
+  invalidate(): void {
     this.items = null;
   }
 

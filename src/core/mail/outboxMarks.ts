@@ -4,13 +4,13 @@ import { findFolderByRole, getFolder } from "./folders";
 import type { MailStore } from "./mailStore";
 
 /** Adds the marks needed to find the row's mail again after the server renumbers its folder. */
-export function withMarks(store: MailStore, accountId: string, payload: OutboxPayload): OutboxPayload {
+export function withLookupKeys(store: MailStore, accountId: string, payload: OutboxPayload): OutboxPayload {
   switch (payload.kind) {
     case "setFlags":
     case "delete":
-      return { ...payload, ...marks(store, payload.folderId, payload.ids) };
+      return { ...payload, ...lookupKeys(store, payload.folderId, payload.ids) };
     case "move":
-      return { ...payload, ...marks(store, payload.fromFolderId, payload.ids) };
+      return { ...payload, ...lookupKeys(store, payload.fromFolderId, payload.ids) };
     case "saveDraft":
       return { ...payload, uidValidity: findFolderByRole(store, accountId, "drafts")?.uidValidity ?? null };
     case "deleteDraft": {
@@ -26,7 +26,7 @@ export function withMarks(store: MailStore, accountId: string, payload: OutboxPa
   }
 }
 
-function marks(store: MailStore, folderId: string, ids: string[]) {
+function lookupKeys(store: MailStore, folderId: string, ids: string[]) {
   const found = store
     .stmt("SELECT id, message_id FROM messages WHERE id IN (SELECT value FROM json_each(?))")
     .all(json(ids));

@@ -10,7 +10,7 @@ import type { MailStore } from "./mailStore";
 const PIECE_BYTES = 256 * 1024;
 
 /** Stores a message and returns the id for the operation that will carry it. */
-export async function keepMessage(store: MailStore, raw: Uint8Array): Promise<string> {
+export async function saveQueuedMessage(store: MailStore, raw: Uint8Array): Promise<string> {
   const id = newId();
   for (let at = 0; at < raw.length; at += PIECE_BYTES) {
     store.transaction(() => writePiece(store, id, raw, at));
@@ -25,8 +25,8 @@ function writePiece(store: MailStore, id: string, raw: Uint8Array, at: number): 
     .run(id, at, raw.subarray(at, at + PIECE_BYTES));
 }
 
-export async function readMessage(store: MailStore, id: string): Promise<Buffer> {
-  const size = messageSize(store, id);
+export async function readQueuedMessage(store: MailStore, id: string): Promise<Buffer> {
+  const size = queuedMessageSize(store, id);
   if (size === 0) throw new Error("The message is no longer stored");
   const raw = Buffer.allocUnsafe(size);
   const piece = store.stmt("SELECT bytes FROM outbox_messages WHERE outbox_id = ? AND position = ?");
@@ -37,7 +37,7 @@ export async function readMessage(store: MailStore, id: string): Promise<Buffer>
   return raw;
 }
 
-export function messageSize(store: MailStore, id: string): number {
+export function queuedMessageSize(store: MailStore, id: string): number {
   const sum = "SELECT sum(length(bytes)) AS size FROM outbox_messages WHERE outbox_id = ?";
   return num(store.stmt(sum).get(id)?.size);
 }
@@ -48,7 +48,7 @@ const UNUSED = "outbox_id NOT IN (SELECT id FROM outbox)";
  * Deletes the message of a finished operation. It begins in a later turn, because the transaction that removes the
  * operation may still be rolled back.
  */
-export async function dropMessage(store: MailStore, id: string): Promise<void> {
+export async function deleteQueuedMessage(store: MailStore, id: string): Promise<void> {
   const first = `SELECT rowid FROM outbox_messages WHERE outbox_id = ? AND ${UNUSED} LIMIT 1`;
   let dropped = 1;
   while (dropped > 0) {
@@ -65,13 +65,13 @@ export async function dropMessage(store: MailStore, id: string): Promise<void> {
 }
 
 /** Drops messages whose queueing was interrupted when the program quit: their drafts still exist. */
-export function dropUnusedMessages(store: MailStore): void {
+export function deleteOrphanedMessages(store: MailStore): void {
   const unused = store.stmt(`SELECT DISTINCT outbox_id FROM outbox_messages WHERE ${UNUSED}`).all();
-  for (const row of unused) void dropMessage(store, str(row.outbox_id));
+  for (const row of unused) void deleteQueuedMessage(store, str(row.outbox_id));
 }
 
 /** Earlier versions kept the message within the operation's own text. */
-export function takeMessagesOut(store: MailStore): void {
+export function migrateInlineMessages(store: MailStore): void {
   const old = store
     .stmt("SELECT id, payload_json ->> '$.rawBase64' AS message FROM outbox WHERE json_valid(payload_json)")
     .all();

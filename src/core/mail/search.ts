@@ -1,7 +1,7 @@
 import type { MessageSummary, SearchOptions, StructuredQuery } from "../../common/records/messages";
 import { json } from "../store/rows";
 import type { ColumnStatement } from "../store/statements";
-import { beginningWith } from "../store/unspacedText";
+import { prefixTerm } from "../store/unspacedText";
 import { idsAt } from "./listings";
 import type { MailStore } from "./mailStore";
 import { AI_LABEL, LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
@@ -66,7 +66,7 @@ function newestMatches(
   if (recent) return recent;
 
   const matches = numbers("SELECT rowid FROM messages_fts WHERE messages_fts MATCH ?").all(
-    words.map(beginningWith).join(" AND "),
+    words.map(prefixTerm).join(" AND "),
   );
   if (matches.length <= QUICKLY_SORTED) {
     return numbers(
@@ -91,7 +91,7 @@ export function searchAny(
   keywords: string[],
   options: { accountId?: string; limit?: number } = {},
 ): MessageSummary[] {
-  const terms = cleanWords(keywords).map(beginningWith);
+  const terms = cleanWords(keywords).map(prefixTerm);
   if (terms.length === 0) return [];
   const inAccount = options.accountId === undefined ? "" : "AND m.account_id = ?";
   return store
@@ -121,7 +121,7 @@ export function searchStructured(store: MailStore, query: StructuredQuery): Mess
   };
   const containing = (text: string) => `%${text}%`;
 
-  const terms = cleanWords((query.terms ?? "").split(/\s+/)).map(beginningWith);
+  const terms = cleanWords((query.terms ?? "").split(/\s+/)).map(prefixTerm);
   if (terms.length > 0) add("messages_fts MATCH ?", terms.join(" AND "));
   if (query.accountId) add("m.account_id = ?", query.accountId);
   if (query.from) add("m.from_json LIKE ?", containing(query.from));

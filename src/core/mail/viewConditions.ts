@@ -1,6 +1,6 @@
 import type { MessageQuery } from "../../common/records/messages";
 import type { Row } from "../store/rows";
-import { IS_THERE } from "./accounts";
+import { NOT_REMOVED } from "./accounts";
 import { BINS } from "./folders";
 import type { MailStore } from "./mailStore";
 import { IS_ANSWERED, storedCategories } from "./messageRow";
@@ -64,7 +64,7 @@ function foldersOrAccounts(store: MailStore, query: MessageQuery): Conditions[] 
   }
   const accounts =
     accountId === undefined
-      ? store.stmt(`SELECT id FROM accounts WHERE ${IS_THERE}`).all()
+      ? store.stmt(`SELECT id FROM accounts WHERE ${NOT_REMOVED}`).all()
       : [{ id: accountId }];
   // Deleted mail keeps its labels but is left out of a label's view, where deleting it again would be permanent.
   const notInBin = query.labelId ? [`m.folder_id NOT IN ${BINS}`] : [];

@@ -4,12 +4,13 @@ import { str } from "../store/rows";
 import type { MailStore } from "./mailStore";
 
 /** Server folders that show the mail of other folders, the most complete one first. */
-export const VIEW_ROLES: readonly FolderRole[] = ["all", "important", "starred"];
+export const VIRTUAL_FOLDER_ROLES: readonly FolderRole[] = ["all", "important", "starred"];
 
-export const isView = ({ role }: Pick<Folder, "role">): boolean => VIEW_ROLES.includes(role);
+export const isVirtualFolder = ({ role }: Pick<Folder, "role">): boolean =>
+  VIRTUAL_FOLDER_ROLES.includes(role);
 
 /** The other rows of the same mail in its account, with their folders. */
-export function listCopies(
+export function listDuplicates(
   store: MailStore,
   message: MessageSummary,
 ): { id: string; folderId: string; role: FolderRole }[] {

@@ -54,7 +54,7 @@ interface Result {
  */
 export function parseAuthResults(fields: readonly Field[], from: EmailAddress | null = null): AuthResults {
   const given = fields.filter(({ name }) => name === "authentication-results");
-  const receiver = readReceiver(fields);
+  const receiver = fieldsByReceiver(fields);
   const certain = given.filter(receiver.wrote);
   const own = new Set(certain.length > 0 ? certain : given.filter(receiver.mayHaveWritten));
   const results = given.flatMap(resultsIn);
@@ -134,7 +134,7 @@ export function parseAuthHeader(headers: HeaderMap | null | undefined): AuthResu
  * all hops is certainly theirs. What is above the first hop from outside should be, but a server behind a gateway takes
  * every sender for a neighbour.
  */
-function readReceiver(fields: readonly Field[]) {
+function fieldsByReceiver(fields: readonly Field[]) {
   const hops = fields.filter(({ name }) => name === "received");
   const entry = hops.find(({ value }) => cameFromOutside(value));
   const inside = entry ? hops.slice(0, hops.indexOf(entry) + 1) : hops;

@@ -4,7 +4,7 @@ import { Readable } from "node:stream";
 import type { DraftPictures } from "../../common/namedPictures";
 import type { Draft, DraftAttachment } from "../../common/records/drafts";
 import type { EmailAddress } from "../../common/records/messages";
-import { withPlainDomain } from "../domains";
+import { withAsciiDomain } from "../domains";
 import { inSlices, joinInTurns } from "../turns";
 import { embedDataImages } from "./embedImages";
 
@@ -27,7 +27,7 @@ export interface BuildRawOptions {
   /** The pictures that the HTML refers to instead of containing them. */
   pictures?: DraftPictures;
   /** Reads an attached file that is stored encrypted; null for one that isn't encrypted. */
-  readKept?: ((path: string) => Promise<Buffer | null>) | undefined;
+  readEncryptedFile?: ((path: string) => Promise<Buffer | null>) | undefined;
   /** Only for the copy that is filed in Sent. */
   keepBcc?: boolean;
 }
@@ -39,7 +39,9 @@ export async function buildRaw(draft: Draft, options: BuildRawOptions): Promise<
   const { html, images } = embedDataImages(options.htmlOverride ?? draft.html, options.pictures);
   const from = toComposerAddress({ name: options.fromName, email: draft.identityEmail });
   const files = await Promise.all(
-    draft.attachments.map((file) => toComposerAttachment(file, options.readKept ?? (async () => null))),
+    draft.attachments.map((file) =>
+      toComposerAttachment(file, options.readEncryptedFile ?? (async () => null)),
+    ),
   );
   const message = new MailComposer({
     from,
@@ -83,13 +85,13 @@ function toComposerAddress({ name, email }: EmailAddress) {
 async function writtenAddress({ name, address }: { name: string; address: string }) {
   const { encodeWord } = await import("nodemailer/lib/mime-funcs");
   const phrase = /^[\w '-]*$/.test(name) ? name : encodeWord(name, "Q", 52);
-  const plain = withPlainDomain(address);
+  const plain = withAsciiDomain(address);
   return { prepared: true, foldLines: true, value: phrase ? `${phrase} <${plain}>` : plain };
 }
 
 async function toComposerAttachment(
   attachment: DraftAttachment,
-  readKept: NonNullable<BuildRawOptions["readKept"]>,
+  readEncryptedFile: NonNullable<BuildRawOptions["readEncryptedFile"]>,
 ) {
   const { filename, mimeType, contentId, isInline, base64, path } = attachment;
   const isText = /^text\//i.test(mimeType);
@@ -97,7 +99,7 @@ async function toComposerAttachment(
   const readText = (file: string) => (isText ? readFile(file).catch(() => null) : null);
   const bytes =
     base64 === undefined && path
-      ? ((await readKept(path)) ?? (await readText(path)))
+      ? ((await readEncryptedFile(path)) ?? (await readText(path)))
       : Buffer.from(base64 ?? "", "base64");
   return {
     filename: inOneLine(filename),

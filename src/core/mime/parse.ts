@@ -59,8 +59,8 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
     skipTextLinks: true,
     maxChildNodes: Number.POSITIVE_INFINITY,
   });
-  const isMixed = Boolean(mail.html && mail.text) && !hasVersions(raw);
-  const html = (isMixed ? withPlainLetters(mail.html || "") : mail.html) || null;
+  const isMixed = Boolean(mail.html && mail.text) && !hasAlternatives(raw);
+  const html = (isMixed ? decodeNumericReferences(mail.html || "") : mail.html) || null;
   const text = isMixed ? htmlToText(html!) : mail.text || null;
   const headers = headerMap(mail);
   const fields = mail.headerLines.map(({ key, line }) => ({ name: key, value: fieldValue(line) }));
@@ -127,7 +127,7 @@ const STRUCTURE_BYTES = 256 * 1024;
  * Whether the text and the HTML are versions of the same content. Otherwise they are consecutive parts, as
  * with the footer that a mailing list adds, and only the HTML contains them all.
  */
-function hasVersions(raw: Uint8Array): boolean {
+function hasAlternatives(raw: Uint8Array): boolean {
   return /multipart\/alternative/i.test(Buffer.from(raw.subarray(0, STRUCTURE_BYTES)).toString("latin1"));
 }
 
@@ -135,7 +135,7 @@ function hasVersions(raw: Uint8Array): boolean {
  * The parser turns plain parts into HTML and writes non-ASCII letters as numeric references, which no search
  * would find.
  */
-function withPlainLetters(html: string): string {
+function decodeNumericReferences(html: string): string {
   return html.replace(/&#x([0-9a-f]{2,6});/gi, (whole, code: string) => {
     const point = Number.parseInt(code, 16);
     return point > 0x9f && point <= 0x10ffff ? String.fromCodePoint(point) : whole;

@@ -86,8 +86,8 @@ function readSender(from: EmailAddress | null | undefined, context: RiskContext)
 export function assessRisk(input: RiskInput, context: RiskContext): RiskAssessment {
   const findings = new Findings();
   const sender = readSender(input.from, context);
-  const told = input.auth && Object.values(input.auth).some((result) => result !== "unknown");
-  const auth = told ? input.auth : parseAuthHeader(input.headers);
+  const hasAuthResults = input.auth && Object.values(input.auth).some((result) => result !== "unknown");
+  const auth = hasAuthResults ? input.auth : parseAuthHeader(input.headers);
 
   if (auth) checkAuthentication(auth, sender, findings);
   checkSpamMarks(input, findings);

@@ -24,11 +24,13 @@ export class KnownPeople implements RiskContext {
     this.remove(email);
     this.knownEmails.add(email);
     this.addDomain(email);
-    const telling = names.map(normalizeName).filter((name) => name.includes(" ") && name.length >= NAME_MIN);
-    this.namesOf.set(email, telling);
-    for (const name of telling) {
-      const bearers = this.knownNames.get(name);
-      if (bearers) bearers.add(email);
+    const distinctive = names
+      .map(normalizeName)
+      .filter((name) => name.includes(" ") && name.length >= NAME_MIN);
+    this.namesOf.set(email, distinctive);
+    for (const name of distinctive) {
+      const emails = this.knownNames.get(name);
+      if (emails) emails.add(email);
       else this.knownNames.set(name, new Set([email]));
     }
   }

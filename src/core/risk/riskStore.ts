@@ -56,7 +56,7 @@ export class RiskStore {
     return this.people.recent();
   }
 
-  keep(messageId: string, { level, reasons }: RiskAssessment): void {
+  save(messageId: string, { level, reasons }: RiskAssessment): void {
     this.stmt("UPDATE messages SET risk_level = ?, risk_json = ? WHERE id = ?").run(
       level,
       json(reasons),
@@ -90,7 +90,7 @@ export class RiskStore {
     const row = this.stmt(`${ROWS} WHERE m.id = ?`).get(messageId);
     if (!row) return null;
     const assessment = this.assessRow(row, headers);
-    this.keep(messageId, assessment);
+    this.save(messageId, assessment);
     return assessment;
   }
 

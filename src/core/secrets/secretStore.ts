@@ -15,8 +15,8 @@ export interface Encryptor {
 type SecretRead =
   | { state: "ok"; value: string }
   | { state: "missing" }
-  /** `isClosed`: only until the user unlocks the system's keyring. */
-  | { state: "unreadable"; isClosed?: boolean };
+  /** `isKeyringLocked`: only until the user unlocks the system's keyring. */
+  | { state: "unreadable"; isKeyringLocked?: boolean };
 
 export interface SecretStore {
   path(ref: string): string;
@@ -61,8 +61,8 @@ export class FileSecretStore implements SecretStore {
         : this.encryptor.decrypt(bytes);
       return { state: "ok", value };
     } catch (error) {
-      const isClosed = codeOf(error)?.code === "keyring-closed";
-      return { state: "unreadable", ...(isClosed && { isClosed }) };
+      const isKeyringLocked = codeOf(error)?.code === "keyring-closed";
+      return { state: "unreadable", ...(isKeyringLocked && { isKeyringLocked }) };
     }
   }
 

@@ -2,7 +2,7 @@ import { X509Certificate } from "node:crypto";
 import { rootCertificates } from "node:tls";
 import * as pkijs from "pkijs";
 import { type CertificateInfo, certFingerprint } from "./certificates";
-import { keepsNameConstraints } from "./nameConstraints";
+import { satisfiesNameConstraints } from "./nameConstraints";
 
 const EMAIL_PROTECTION = "1.3.6.1.5.5.7.3.4";
 const ANY_PURPOSE = "2.5.29.37.0";
@@ -33,8 +33,8 @@ export async function distrustReason(
   if (!isUnderstood(certificate)) return "untrusted-chain";
   systemRoots ??= rootCertificates.flatMap(readRoot);
   try {
-    const carried = carriedDers.slice(0, MAX_CARRIED).map((der) => new X509Certificate(der));
-    const path = findPath(certificate, [...trusted, ...systemRoots], carried, new Set());
+    const included = carriedDers.slice(0, MAX_CARRIED).map((der) => new X509Certificate(der));
+    const path = findPath(certificate, [...trusted, ...systemRoots], included, new Set());
     if (!path || !namesAreAllowed(certificate, path)) return "untrusted-chain";
     return await validatePath(certificate, path);
   } catch (error) {
@@ -53,7 +53,7 @@ function isUnderstood(certificate: X509Certificate): boolean {
 }
 
 /** How many authorities are allowed between this one and the end certificate. */
-function longestPath(authority: X509Certificate): number {
+function maxPathLength(authority: X509Certificate): number {
   const extension = toPkijs(authority).extensions?.find(({ extnID }) => extnID === BASIC_CONSTRAINTS);
   const limit = (extension?.parsedValue as pkijs.BasicConstraints | undefined)?.pathLenConstraint;
   return limit === undefined ? Number.POSITIVE_INFINITY : Number(limit);
@@ -63,16 +63,16 @@ function longestPath(authority: X509Certificate): number {
 function findPath(
   certificate: X509Certificate,
   anchors: X509Certificate[],
-  carried: X509Certificate[],
+  included: X509Certificate[],
   visited: Set<X509Certificate>,
   below = 0,
 ): X509Certificate[] | null {
   const anchor = anchors.find((candidate) => isIssuedBy(certificate, candidate, below));
   if (anchor) return [anchor];
-  for (const candidate of carried) {
+  for (const candidate of included) {
     if (visited.has(candidate) || !isIssuedBy(certificate, candidate, below)) continue;
     visited.add(candidate);
-    const rest = findPath(candidate, anchors, carried, visited, below + (isSelfIssued(candidate) ? 0 : 1));
+    const rest = findPath(candidate, anchors, included, visited, below + (isSelfIssued(candidate) ? 0 : 1));
     if (rest) return [candidate, ...rest];
   }
   return null;
@@ -89,7 +89,7 @@ function isIssuedBy(certificate: X509Certificate, issuer: X509Certificate, below
     // An authority is bound by the limits that its own issuer set for it.
     isForMail(issuer) &&
     isUnderstood(issuer) &&
-    below <= longestPath(issuer) &&
+    below <= maxPathLength(issuer) &&
     // An authority that was renewed with its old key exists twice.
     Date.parse(issuer.validTo) > Date.now()
   );
@@ -99,7 +99,7 @@ function isIssuedBy(certificate: X509Certificate, issuer: X509Certificate, below
 function namesAreAllowed(signer: X509Certificate, path: X509Certificate[]): boolean {
   return path.every((authority, at) => {
     const below = [signer, ...path.slice(0, at).filter((between) => !isSelfIssued(between))];
-    return below.every((certificate) => keepsNameConstraints(certificate, authority));
+    return below.every((certificate) => satisfiesNameConstraints(certificate, authority));
   });
 }
 

@@ -37,8 +37,8 @@ const SLICE = 1024 * 1024;
 
 export async function encryptEnveloped(content: Uint8Array, recipientCertPems: string[]): Promise<Buffer> {
   if (recipientCertPems.length === 0) throw new Refusal("no-recipient-certificates");
-  const [contentKey, start] = [randomBytes(32), randomBytes(16)];
-  const cipher = createCipheriv("aes-256-cbc", contentKey, start);
+  const [contentKey, iv] = [randomBytes(32), randomBytes(16)];
+  const cipher = createCipheriv("aes-256-cbc", contentKey, iv);
   const encrypted = Buffer.concat([cipher.update(content), cipher.final()]);
   const enveloped = new pkijs.EnvelopedData({
     version: 2,
@@ -47,7 +47,7 @@ export async function encryptEnveloped(content: Uint8Array, recipientCertPems: s
       contentType: ID_DATA,
       contentEncryptionAlgorithm: new pkijs.AlgorithmIdentifier({
         algorithmId: AES_256_CBC,
-        algorithmParams: octets(start),
+        algorithmParams: octets(iv),
       }),
       encryptedContent: octets(encrypted),
       disableSplit: true,

@@ -18,7 +18,7 @@ const RSAES_OAEP = "1.2.840.113549.1.1.7";
 const ECDH_WITH_SHA256 = "1.3.132.1.11.1";
 const AES256_WRAP = "2.16.840.1.101.3.4.1.45";
 const EC_PUBLIC_KEY = "1.2.840.10045.2.1";
-const WRAP_START = Buffer.alloc(8, 0xa6);
+const KEY_WRAP_IV = Buffer.alloc(8, 0xa6);
 
 /**
  * Encrypts the content key for the owner of a certificate. This uses Node's own cryptography, since the CMS
@@ -29,11 +29,11 @@ export function recipientInfo(certPem: string, contentKey: Buffer): pkijs.Recipi
   const { publicKey } = new X509Certificate(certPem);
   const recipient = new pkijs.IssuerAndSerialNumber({ issuer, serialNumber });
   return publicKey.asymmetricKeyType === "ec"
-    ? new pkijs.RecipientInfo({ variant: 2, value: agreedKey(recipient, publicKey, contentKey) })
-    : new pkijs.RecipientInfo({ variant: 1, value: transportedKey(recipient, publicKey, contentKey) });
+    ? new pkijs.RecipientInfo({ variant: 2, value: keyAgreementRecipient(recipient, publicKey, contentKey) })
+    : new pkijs.RecipientInfo({ variant: 1, value: keyTransportRecipient(recipient, publicKey, contentKey) });
 }
 
-function transportedKey(rid: pkijs.IssuerAndSerialNumber, key: KeyObject, contentKey: Buffer) {
+function keyTransportRecipient(rid: pkijs.IssuerAndSerialNumber, key: KeyObject, contentKey: Buffer) {
   const hashAlgorithm = algorithm(SHA256, new asn1js.Null());
   const maskGenAlgorithm = algorithm(MASK_GENERATION, hashAlgorithm.toSchema());
   const parameters = new pkijs.RSAESOAEPParams({ hashAlgorithm, maskGenAlgorithm });
@@ -47,11 +47,11 @@ function transportedKey(rid: pkijs.IssuerAndSerialNumber, key: KeyObject, conten
 }
 
 /** Derives the key that wraps the content key from a one-time key pair and the recipient's key. */
-function agreedKey(rid: pkijs.IssuerAndSerialNumber, publicKey: KeyObject, contentKey: Buffer) {
+function keyAgreementRecipient(rid: pkijs.IssuerAndSerialNumber, publicKey: KeyObject, contentKey: Buffer) {
   const namedCurve = publicKey.asymmetricKeyDetails?.namedCurve ?? "";
   const own = generateKeyPairSync("ec", { namedCurve });
   const secret = diffieHellman({ privateKey: own.privateKey, publicKey });
-  const wrap = createCipheriv("id-aes256-wrap", keyFrom(secret), WRAP_START);
+  const wrap = createCipheriv("id-aes256-wrap", keyFrom(secret), KEY_WRAP_IV);
   const encryptedKey = octets(Buffer.concat([wrap.update(contentKey), wrap.final()]));
   const point = pkijs.PublicKeyInfo.fromBER(own.publicKey.export({ type: "spki", format: "der" }));
   return new pkijs.KeyAgreeRecipientInfo({

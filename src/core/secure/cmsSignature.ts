@@ -3,7 +3,7 @@ import * as asn1js from "asn1js";
 import * as pkijs from "pkijs";
 import { Refusal } from "../../common/codedError";
 import { distrustReason } from "./certificateChain";
-import { certificateNames } from "./certificateNames";
+import { isIssuedTo } from "./certificateNames";
 import { type CertificateInfo, certInfo, readCertificate } from "./certificates";
 import { isSignedBy } from "./cmsSignatureCheck";
 
@@ -93,7 +93,7 @@ export async function verifySignature(
   // No signer is named: nothing shows that it was the certificate's owner.
   if (isIntact === null) return { ...verdict("unknown-signer", "unsupported-signature"), signer: null };
   if (!isIntact) return verdict("invalid", "signature-mismatch");
-  const isNamed = trust.fromEmail !== null && certificateNames(signer, trust.fromEmail);
+  const isNamed = trust.fromEmail !== null && isIssuedTo(signer, trust.fromEmail);
   if (trust.fromEmail && !isNamed && signer.emails.length > 0) return verdict("invalid", "from-mismatch");
   const now = new Date().toISOString();
   if (now < signer.notBefore || now > signer.notAfter) return verdict("invalid", "certificate-expired");

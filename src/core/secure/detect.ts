@@ -27,15 +27,15 @@ export function detectPgp(raw: Uint8Array): PgpKind | null {
   const body = isEncoded ? decodeEntityBody(bytesToText(raw)) : asBuffer(raw);
   if (!body.includes("-----BEGIN PGP")) return null;
   const text = bytesToText(body);
-  if (findArmour(text, "-----BEGIN PGP MESSAGE-----") >= 0) return "inline-encrypted";
-  return findArmour(text, "-----BEGIN PGP SIGNED MESSAGE-----") >= 0 ? "inline-signed" : null;
+  if (findArmorLine(text, "-----BEGIN PGP MESSAGE-----") >= 0) return "inline-encrypted";
+  return findArmorLine(text, "-----BEGIN PGP SIGNED MESSAGE-----") >= 0 ? "inline-signed" : null;
 }
 
 /**
  * The offset of an armour line that is alone on its line, or -1. Mail that quotes or mentions one isn't
  * armoured.
  */
-export function findArmour(text: string, line: string, from = 0): number {
+export function findArmorLine(text: string, line: string, from = 0): number {
   for (let at = text.indexOf(line, from); at >= 0; at = text.indexOf(line, at + 1)) {
     const rest = text.slice(at + line.length, at + line.length + 80);
     if ("\r\n".includes(text[at - 1] ?? "\n") && !/^[ \t]*\S/.test(rest)) return at;

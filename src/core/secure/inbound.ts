@@ -1,6 +1,6 @@
 import type { SecurityOutcome } from "../../common/records/security";
 import { parseAutocrypt } from "./autocrypt";
-import { certificateNames } from "./certificateNames";
+import { isIssuedTo } from "./certificateNames";
 import type { CertificateInfo } from "./certificates";
 import { detectPgp, detectSmime } from "./detect";
 import { asBuffer, headerValue } from "./entity";
@@ -124,7 +124,7 @@ function signerOf(layer: Layer, fromEmail: string | null): SecurityOutcome["sign
 
 /** Uses only addresses that the certificate names: anybody can write any address into a mail's header. */
 function signerAddress(signer: CertificateInfo, fromEmail: string | null): string | undefined {
-  return fromEmail && certificateNames(signer, fromEmail) ? fromEmail : signer.emails[0];
+  return fromEmail && isIssuedTo(signer, fromEmail) ? fromEmail : signer.emails[0];
 }
 
 function commonName({ subject }: CertificateInfo): string {
@@ -138,16 +138,21 @@ async function harvestSigner(
 ) {
   if (!fromEmail || !signature?.signer || signature.state === "invalid") return;
   const { pem } = signature.signer;
-  await keep(keyring, { kind: "smime-cert", email: fromEmail, pem, verified: signature.state === "valid" });
+  await offerToKeyring(keyring, {
+    kind: "smime-cert",
+    email: fromEmail,
+    pem,
+    verified: signature.state === "valid",
+  });
 }
 
 async function harvestAutocrypt(received: Uint8Array, keyring: DesktopKeyring, fromEmail: string | null) {
   const header = parseAutocrypt(headerValue(received, "Autocrypt"));
   if (!header || fromEmail !== header.addr) return;
-  await keep(keyring, { kind: "autocrypt", email: header.addr, header });
+  await offerToKeyring(keyring, { kind: "autocrypt", email: header.addr, header });
 }
 
 /** Failing to store a key is no reason to withhold the mail. */
-async function keep(keyring: DesktopKeyring, material: HarvestMaterial): Promise<void> {
+async function offerToKeyring(keyring: DesktopKeyring, material: HarvestMaterial): Promise<void> {
   await keyring.onHarvest(material).catch(() => undefined);
 }

@@ -1,6 +1,6 @@
 import type { Certificate } from "../../common/records/keys";
 import type { MailDb } from "../mailDb";
-import { certificateNames } from "./certificateNames";
+import { isIssuedTo } from "./certificateNames";
 import { identityAddresses } from "./identityAddresses";
 import { toCertificate } from "./keyRecords";
 import type { MailCrypto } from "./mailCrypto";
@@ -23,7 +23,7 @@ export class KnownCertificates {
     const usable: Certificate[] = [];
     for (const certificate of certified.length > 0 ? certified : known) {
       const info = await this.crypto.certInfo(certificate.pem);
-      const counts = certificate.kind === "identity" || certificateNames(info, email);
+      const counts = certificate.kind === "identity" || isIssuedTo(info, email);
       if (counts && info.canEncrypt && isValidNow(certificate)) usable.push(certificate);
     }
     // Among the user's own certificates, only those whose private key is stored here can decrypt the mail.
@@ -33,7 +33,7 @@ export class KnownCertificates {
   /** Stores the certificate that a mail from the address was signed with. True when it is new. */
   async storeSigner(email: string, pem: string, isCertified: boolean): Promise<boolean> {
     const info = await this.crypto.certInfo(pem);
-    if (!certificateNames(info, email)) return false;
+    if (!isIssuedTo(info, email)) return false;
     const stored = this.db.getCertificate(info.fingerprint);
     if (stored) {
       // Mail can also be encrypted to people whose authority only the user trusts.

@@ -1,6 +1,6 @@
 import type { X509Certificate } from "node:crypto";
 import * as pkijs from "pkijs";
-import { withPlainDomain } from "../domains";
+import { withAsciiDomain } from "../domains";
 import { certInfo } from "./certificates";
 
 const NAME_CONSTRAINTS = "2.5.29.30";
@@ -14,7 +14,7 @@ type DirectoryName = pkijs.RelativeDistinguishedNames;
  * Whether every mail address and directory name of a certificate is within the limits of an authority above it (RFC
  * 5280, 4.2.1.10). PKI.js accepts a certificate as soon as one of its names is within the limits.
  */
-export function keepsNameConstraints(certificate: X509Certificate, authority: X509Certificate): boolean {
+export function satisfiesNameConstraints(certificate: X509Certificate, authority: X509Certificate): boolean {
   return extensionValues(authority, NAME_CONSTRAINTS).every(
     (limits) =>
       limits instanceof pkijs.NameConstraints &&
@@ -41,7 +41,7 @@ function areAllowed<Name>(
 
 /** A base is one mailbox, one host, or with a leading dot all hosts below a domain. An empty one covers everything. */
 function isAddressWithin(address: string, base: string): boolean {
-  const mailbox = withPlainDomain(address).replace(/\.$/, "");
+  const mailbox = withAsciiDomain(address).replace(/\.$/, "");
   const limit = base.toLowerCase();
   if (limit === "" || limit.startsWith(".")) return mailbox.endsWith(limit);
   return limit.includes("@") ? mailbox === limit : mailbox.endsWith(`@${limit}`);

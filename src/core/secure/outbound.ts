@@ -18,53 +18,53 @@ export async function protectOutbound(
 ): Promise<Uint8Array> {
   const { mode, sign, encrypt } = options;
   if (mode === "none" || (!sign && !encrypt)) return raw;
-  const own = identityEmail.toLowerCase();
-  const readers = encrypt ? uniqueAddresses([...recipients, own]) : [];
+  const sender = identityEmail.toLowerCase();
+  const encryptTo = encrypt ? uniqueAddresses([...recipients, sender]) : [];
   const protect = mode === "smime" ? protectSmime : protectPgp;
-  return protect({ raw, sign, own, readers }, keyring, crypto);
+  return protect({ raw, sign, sender, encryptTo }, keyring, crypto);
 }
 
-interface Letter {
+interface ProtectionRequest {
   raw: Uint8Array;
   sign: boolean;
-  own: string;
+  sender: string;
   /** The addresses to encrypt to; when empty, the message is not encrypted. */
-  readers: string[];
+  encryptTo: string[];
 }
 
 async function protectSmime(
-  { raw, sign, own, readers }: Letter,
+  { raw, sign, sender, encryptTo }: ProtectionRequest,
   keyring: DesktopKeyring,
   crypto: MailCrypto,
 ): Promise<Uint8Array> {
-  const signer = sign ? await keyring.smimeIdentity(own) : null;
+  const signer = sign ? await keyring.smimeIdentity(sender) : null;
   if (sign && !signer) throw new Refusal("smime-no-identity");
   const signed = signer ? await crypto.signSmime(raw, signer) : raw;
-  if (readers.length === 0) return signed;
-  const certificates = materialFor(
-    readers,
-    await keyring.smimeCertsFor(readers),
+  if (encryptTo.length === 0) return signed;
+  const certificates = requireKeys(
+    encryptTo,
+    await keyring.smimeCertsFor(encryptTo),
     "smime-missing-certificates",
   );
   return crypto.encryptSmime(signed, certificates);
 }
 
 async function protectPgp(
-  { raw, sign, own, readers }: Letter,
+  { raw, sign, sender, encryptTo }: ProtectionRequest,
   keyring: DesktopKeyring,
   crypto: MailCrypto,
 ): Promise<Uint8Array> {
-  const signer = sign ? await keyring.pgpSigner(own) : null;
+  const signer = sign ? await keyring.pgpSigner(sender) : null;
   if (sign && !signer) throw new Refusal("pgp-no-identity");
-  if (readers.length > 0) {
-    const keys = materialFor(readers, await keyring.pgpPublicKeysFor(readers), "pgp-missing-keys");
+  if (encryptTo.length > 0) {
+    const keys = requireKeys(encryptTo, await keyring.pgpPublicKeysFor(encryptTo), "pgp-missing-keys");
     return crypto.encryptPgp(raw, keys.flat(), signer);
   }
   return signer ? crypto.signPgp(raw, signer) : raw;
 }
 
-function materialFor<T>(readers: string[], found: Map<string, T>, code: string): T[] {
-  const missing = readers.filter((email) => !found.has(email));
+function requireKeys<T>(encryptTo: string[], found: Map<string, T>, code: string): T[] {
+  const missing = encryptTo.filter((email) => !found.has(email));
   if (missing.length > 0) throw new CodedError(code, `${code}:${missing.join(",")}`, missing.join(", "));
   return [...found.values()];
 }

@@ -1,5 +1,5 @@
 import { createMessage, readCleartextMessage, readSignature, verify } from "openpgp";
-import { findArmour } from "./detect";
+import { findArmorLine } from "./detect";
 import {
   bytesToText,
   decodeEntityBody,
@@ -35,8 +35,8 @@ export async function unwrapInline(
   const body = bytesToText(decodeEntityBody(entity));
   const charset = topContentType(entity).params.get("charset") ?? "utf-8";
   const [begin, end] = encrypted ? ENCRYPTED_BLOCK : SIGNED_BLOCK;
-  const blockStart = findArmour(body, begin);
-  const lastLine = findArmour(body, end, Math.max(blockStart, 0));
+  const blockStart = findArmorLine(body, begin);
+  const lastLine = findArmorLine(body, end, Math.max(blockStart, 0));
   const unread = (reason: string): PgpLayerResult => ({
     raw,
     encrypted,
@@ -108,7 +108,7 @@ async function openSigned(
     const { signatures } = await verify({
       message: await createMessage({ binary: textToBytes(signed) }),
       signature: await readSignature({
-        armoredSignature: block.slice(findArmour(block, "-----BEGIN PGP SIGNATURE-----")),
+        armoredSignature: block.slice(findArmorLine(block, "-----BEGIN PGP SIGNATURE-----")),
       }),
       verificationKeys: key,
       date: verificationDate(),

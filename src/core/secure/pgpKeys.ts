@@ -56,10 +56,10 @@ export async function keyInfo(key: string | Uint8Array): Promise<PgpKeyInfo> {
  */
 export async function mergeKeys(known: string, copy: string): Promise<PgpKeyInfo> {
   const [stored, other] = await Promise.all([known, copy].map((armoredKey) => readKey({ armoredKey })));
-  return describe(await stored!.toPublic().update(await signedByItself(other!.toPublic())));
+  return describe(await stored!.toPublic().update(await withOwnSignaturesOnly(other!.toPublic())));
 }
 
-async function signedByItself(key: PublicKey): Promise<PublicKey> {
+async function withOwnSignaturesOnly(key: PublicKey): Promise<PublicKey> {
   const only = async (signatures: SignaturePacket[], type: enums.signature, signed: object) => {
     const checked = signatures.map((signature) =>
       signature.verify(key.keyPacket, type, signed).then(
@@ -122,7 +122,7 @@ export async function generateKeyPair(options: {
 /** Fails with "passphrase-required" or "bad-passphrase". */
 export async function unlock(key: PgpSecretKey): Promise<PrivateKey> {
   const stored = await readPrivateKey({ armoredKey: key.privateArmored });
-  const privateKey = key.publicArmored ? await withNews(stored, key.publicArmored) : stored;
+  const privateKey = key.publicArmored ? await withPublicUpdates(stored, key.publicArmored) : stored;
   if (privateKey.isDecrypted()) return privateKey;
   if (key.passphrase === null) throw new Refusal("passphrase-required");
   try {
@@ -132,7 +132,7 @@ export async function unlock(key: PgpSecretKey): Promise<PrivateKey> {
   }
 }
 
-async function withNews(secret: PrivateKey, publicArmored: string): Promise<PrivateKey> {
+async function withPublicUpdates(secret: PrivateKey, publicArmored: string): Promise<PrivateKey> {
   const known = await readKey({ armoredKey: publicArmored });
   // A newer subkey whose secret isn't stored here can't sign.
   known.subkeys = known.subkeys.filter((part) => secret.getKeys(part.getKeyID()).length > 0);
@@ -169,7 +169,7 @@ export async function canEncrypt(publicArmored: string): Promise<boolean> {
 }
 
 /** A revoked key counts as one that expired when its owner revoked it. */
-async function endOf(key: Key): Promise<Date | null> {
+async function expiryOf(key: Key): Promise<Date | null> {
   if (await key.isRevoked()) return key.revocationSignatures[0]?.created ?? key.getCreationTime();
   const expires = await key.getExpirationTime().catch(() => null);
   return expires instanceof Date ? expires : null;
@@ -183,7 +183,7 @@ async function describe(key: Key): Promise<PgpKeyInfo> {
     isPrivate: key.isPrivate(),
     algorithm: algorithmText(key.getAlgorithmInfo()),
     created: key.getCreationTime().toISOString(),
-    expires: (await endOf(key))?.toISOString() ?? null,
+    expires: (await expiryOf(key))?.toISOString() ?? null,
     publicArmored: key.toPublic().armor(),
   };
 }

@@ -28,8 +28,8 @@ forge.pkcs5.pbkdf2 = ((
   ).toString("latin1")) as typeof forge.pkcs5.pbkdf2;
 
 /** Fails with "bad-password", "no-private-key" or "no-certificate". Only RSA keys are read. */
-export function importPkcs12(bytes: Uint8Array, password: string): Pkcs12Bundle {
-  const file = openPkcs12(bytes, password);
+export function readPkcs12(bytes: Uint8Array, password: string): Pkcs12Bundle {
+  const file = decodePkcs12(bytes, password);
   const key = firstKey(file, forge.pki.oids.pkcs8ShroudedKeyBag) ?? firstKey(file, forge.pki.oids.keyBag);
   if (!key) throw new Refusal("no-private-key");
   const keyPem = forge.pki.privateKeyInfoToPem(forge.pki.wrapRsaPrivateKey(forge.pki.privateKeyToAsn1(key)));
@@ -45,7 +45,7 @@ export function importPkcs12(bytes: Uint8Array, password: string): Pkcs12Bundle 
   };
 }
 
-function openPkcs12(bytes: Uint8Array, password: string): forge.pkcs12.Pkcs12Pfx {
+function decodePkcs12(bytes: Uint8Array, password: string): forge.pkcs12.Pkcs12Pfx {
   const der = forge.util.createBuffer(Buffer.from(bytes).toString("latin1"));
   try {
     return forge.pkcs12.pkcs12FromAsn1(forge.asn1.fromDer(der, false), false, password);

@@ -11,7 +11,7 @@ import type {
 } from "../../common/records/security";
 import type { MailDb } from "../mailDb";
 import type { SecretStore } from "../secrets/secretStore";
-import { certificateNames } from "./certificateNames";
+import { isIssuedTo } from "./certificateNames";
 import { asBuffer } from "./entity";
 import { identityAddresses } from "./identityAddresses";
 import { type InboundContext, type UnwrappedMessage, unwrapInbound } from "./inbound";
@@ -70,9 +70,9 @@ export class SecurityService {
   }
 
   async importPkcs12(path: string, password: string, identityEmail: string): Promise<Certificate> {
-    const { info, keyPem, chainPems } = await this.crypto.openPkcs12(readFileSync(path), password);
+    const { info, keyPem, chainPems } = await this.crypto.readPkcs12(readFileSync(path), password);
     const email = identityEmail.toLowerCase();
-    if (info.emails.length > 0 && !certificateNames(info, email)) {
+    if (info.emails.length > 0 && !isIssuedTo(info, email)) {
       throw new Refusal("cert-email-mismatch", info.emails.join(","));
     }
     this.secrets.set(this.keyring.smimeRef(info.fingerprint), keyPem);
@@ -230,7 +230,7 @@ export class SecurityService {
     passphrase: string | null,
   ): Promise<ImportedPgpKey> {
     const hasPrivate = privateArmored !== null;
-    if (hasPrivate && !(await this.crypto.opensPgpKey(privateArmored, passphrase))) {
+    if (hasPrivate && !(await this.crypto.checkPgpPassphrase(privateArmored, passphrase))) {
       throw new Refusal("bad-passphrase");
     }
     const own = hasPrivate ? identityAddresses(this.db) : [];

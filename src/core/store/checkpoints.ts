@@ -31,12 +31,12 @@ export class Checkpoints {
   }
 
   /** Call after a write. */
-  written(): void {
+  afterWrite(): void {
     if (this.logBytes() >= WORTHWHILE_BYTES) this.thread.foldSoon(this.log).catch(warn);
   }
 
   /** Resolves when the log has room for more. Concurrent calls share one wait. */
-  async room(): Promise<void> {
+  async waitForRoom(): Promise<void> {
     if (this.logBytes() < MOST_BYTES) return;
     this.folding ??= this.foldIn().finally(() => {
       this.folding = null;

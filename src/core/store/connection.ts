@@ -2,8 +2,8 @@ import { existsSync, rmSync } from "node:fs";
 import Database from "better-sqlite3-multiple-ciphers";
 import { LOG_AT_REST_BYTES } from "./checkpoints";
 import { applyKey, encryptInPlace, HEX_KEY, plainCopyOf } from "./encryption";
-import { openIdentifierIndex } from "./identifierIndex";
-import { openMessageCounts } from "./messageCounts";
+import { ensureIdentifierIndex } from "./identifierIndex";
+import { ensureMessageCounts } from "./messageCounts";
 import { MIGRATIONS, OTHER_TABLES, TUNING_INDEXES } from "./migrations";
 
 export type Connection = Database.Database;
@@ -66,7 +66,7 @@ function migrate(connection: Connection): void {
     })();
   }
   connection.exec(OTHER_TABLES);
-  openIdentifierIndex(connection);
-  openMessageCounts(connection);
+  ensureIdentifierIndex(connection);
+  ensureMessageCounts(connection);
   if (version <= MIGRATIONS.length) connection.exec(TUNING_INDEXES);
 }

@@ -37,7 +37,7 @@ const CREATE = `
 `;
 
 /** Builds the index from the existing mail if it is missing. */
-export function openIdentifierIndex(connection: Connection): void {
+export function ensureIdentifierIndex(connection: Connection): void {
   connection.function("identifier_hash", { deterministic: true }, hashOf);
   const made = connection.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'message_identifiers'").get();
   if (!made) connection.transaction(() => connection.exec(CREATE))();
@@ -56,7 +56,12 @@ function hashOf(identifier: unknown): number {
  * looks only at about that many of the latest matches. Set it where the condition runs for each row of a list, because
  * a conversation can have thousands of messages.
  */
-export function hasIdentifier(column: Column, value: string, row = "messages", newest?: number): string {
+export function identifierCondition(
+  column: Column,
+  value: string,
+  row = "messages",
+  newest?: number,
+): string {
   const found = `WHERE hash = identifier_hash(${value}) AND kind = ${KINDS[column]}`;
   const last = newest === undefined ? "" : `ORDER BY message DESC LIMIT ${newest}`;
   return `${row}.rowid IN (SELECT message FROM (SELECT message FROM message_identifiers ${found} ${last})
@@ -75,7 +80,7 @@ export function addIdentifiers(
 }
 
 /** Call after storing messages; `stored` is their number. */
-export function moveIdentifiersOn(store: Store, stored: number): void {
+export function mergeNewIdentifiers(store: Store, stored: number): void {
   const parts = Math.ceil(MAIL_IN_SMALL_TABLE / stored);
   const part = Math.floor(Math.random() * parts);
   const range = [Math.floor((part * HASHES) / parts), Math.floor(((part + 1) * HASHES) / parts)];

@@ -34,7 +34,7 @@ const CREATE = `
 `;
 
 /** Sets up the counts from the existing mail, unless they already exist. */
-export function openMessageCounts(connection: Connection): void {
+export function ensureMessageCounts(connection: Connection): void {
   const made = connection.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'message_counts'").get();
   if (!made) connection.transaction(() => connection.exec(CREATE))();
   // Earlier versions had this trigger.

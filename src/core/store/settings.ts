@@ -11,7 +11,7 @@ type Loose = Record<string, unknown>;
 const isRecord = (value: unknown): value is Loose =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
-const overlay = <T extends object>(defaults: T, stored: unknown): T => ({
+const withDefaults = <T extends object>(defaults: T, stored: unknown): T => ({
   ...structuredClone(defaults),
   ...(isRecord(stored) ? stored : {}),
 });
@@ -21,14 +21,14 @@ export function getSettings(store: Store): AppSettings {
   const stored = migrateHostSettings(migrateThemeSettings(isRecord(value) ? value : {}));
   const defaults = DEFAULT_SETTINGS;
   return {
-    ...overlay(defaults, stored),
-    notifications: overlay(defaults.notifications, stored.notifications),
-    appLock: overlay(defaults.appLock, stored.appLock),
-    telemetry: overlay(defaults.telemetry, stored.telemetry),
-    updates: overlay(defaults.updates, stored.updates),
-    plugins: overlay(defaults.plugins, stored.plugins),
-    inbox: overlay(defaults.inbox, stored.inbox),
-    compose: overlay(defaults.compose, stored.compose),
+    ...withDefaults(defaults, stored),
+    notifications: withDefaults(defaults.notifications, stored.notifications),
+    appLock: withDefaults(defaults.appLock, stored.appLock),
+    telemetry: withDefaults(defaults.telemetry, stored.telemetry),
+    updates: withDefaults(defaults.updates, stored.updates),
+    plugins: withDefaults(defaults.plugins, stored.plugins),
+    inbox: withDefaults(defaults.inbox, stored.inbox),
+    compose: withDefaults(defaults.compose, stored.compose),
     ai: aiPreferences(stored.ai),
   };
 }
@@ -56,26 +56,26 @@ export function setKv(store: Store, key: string, value: unknown): void {
     .run(key, json(value));
 }
 
-export function dropKv(store: Store, key: string): void {
+export function deleteKv(store: Store, key: string): void {
   store.stmt("DELETE FROM settings WHERE key = ?").run(key);
 }
 
 function aiPreferences(stored: unknown): AppSettings["ai"] {
   const defaults = DEFAULT_SETTINGS.ai;
-  const ai = overlay(defaults, stored);
+  const ai = withDefaults(defaults, stored);
   // The gateway mode's former name.
   if ((ai.mode as string) === "zm47") ai.mode = "nuvelo";
   return {
     ...ai,
     byok: keySettings(isRecord(stored) ? stored.byok : undefined),
-    local: overlay(defaults.local, ai.local),
-    index: overlay(defaults.index, ai.index),
-    features: overlay(defaults.features, ai.features),
+    local: withDefaults(defaults.local, ai.local),
+    index: withDefaults(defaults.index, ai.index),
+    features: withDefaults(defaults.features, ai.features),
   };
 }
 
 function keySettings(stored: unknown): AppSettings["ai"]["byok"] {
-  const merged = overlay(DEFAULT_SETTINGS.ai.byok, stored);
+  const merged = withDefaults(DEFAULT_SETTINGS.ai.byok, stored);
   if (!isRecord(stored) || "fallbackToNuvelo" in stored) return merged;
   const { fallbackToZm47, ...rest } = merged as typeof merged & { fallbackToZm47?: unknown };
   return typeof fallbackToZm47 === "boolean" ? { ...rest, fallbackToNuvelo: fallbackToZm47 } : merged;

@@ -78,7 +78,7 @@ export function prepareMailDb<Db>(options: StartupOptions<Db>): OpenedDb<Db> {
   }
   if (file.bytes === 0 || !file.exists || file.plaintext) return { ...openWithNewKey(), recovered: null };
   if (worthless()) return startOver();
-  if (stored.state === "unreadable" && stored.isClosed) {
+  if (stored.state === "unreadable" && stored.isKeyringLocked) {
     throw new DbStartupError("key-closed", "the keyring with the key for the mail cache does not answer");
   }
   throw new DbStartupError(

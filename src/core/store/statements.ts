@@ -17,7 +17,7 @@ export interface Statement {
 export type Prepare = (sql: string) => Statement;
 
 /** All of the program's SQL reaches the connection through this; each statement is prepared once. */
-export function preparing(db: Connection): Prepare {
+export function statementCache(db: Connection): Prepare {
   const prepared = new Map<string, Statement>();
   return (sql) => {
     let statement = prepared.get(sql);

@@ -2,7 +2,7 @@ import { inTurns, nextTurn } from "../turns";
 import { Checkpoints } from "./checkpoints";
 import { type Connection, openConnection, type StoreOptions } from "./connection";
 import { keyPragmas } from "./encryption";
-import { type Prepare, preparing } from "./statements";
+import { type Prepare, statementCache } from "./statements";
 
 /** The open database. It knows nothing about features: each builds its queries on it, in its own folder. */
 export class Store {
@@ -12,7 +12,7 @@ export class Store {
 
   constructor(path: string, options: StoreOptions = {}) {
     this.db = openConnection(path, options);
-    this.stmt = preparing(this.db);
+    this.stmt = statementCache(this.db);
     const { key, checkpointThread } = options;
     const pragmas = key ? keyPragmas(key.toLowerCase()) : [];
     this.checkpoints = checkpointThread ? new Checkpoints(checkpointThread, path, pragmas) : null;
@@ -22,10 +22,10 @@ export class Store {
   transaction<T>(work: () => T): T {
     try {
       const result = this.db.transaction(work)();
-      if (!this.db.inTransaction) this.checkpoints?.written();
+      if (!this.db.inTransaction) this.checkpoints?.afterWrite();
       return result;
     } catch (error) {
-      this.rolledBack();
+      this.onRollback();
       throw error;
     }
   }
@@ -41,12 +41,12 @@ export class Store {
    * log would otherwise grow for as long as the writing continues.
    */
   async turnToWrite(): Promise<void> {
-    await this.checkpoints?.room();
+    await this.checkpoints?.waitForRoom();
     await nextTurn();
   }
 
   /** Called after a rollback, when data cached in memory may be out of date. */
-  protected rolledBack(): void {}
+  protected onRollback(): void {}
 
   close(): void {
     this.checkpoints?.stop();

@@ -9,7 +9,7 @@ const MOST_LETTERS = 20_000;
 const segmenter = new Intl.Segmenter("en", { granularity: "word" });
 
 /** Prepares text for the full-text index, which treats everything between two spaces as one word. */
-export function spaceWords(text: string): string {
+export function toIndexText(text: string): string {
   let spaced = 0;
   return text.replace(PIECES, (piece) => {
     if (spaced > MOST_LETTERS) return piece;
@@ -19,9 +19,9 @@ export function spaceWords(text: string): string {
 }
 
 /** Puts spaces between the words of a short text, such as a question, and changes nothing else. */
-export const separateWords = (text: string): string => text.replace(PIECES, withBlanks);
+export const insertSpaces = (text: string): string => text.replace(PIECES, withBlanks);
 
-export const isUnspaced = (word: string): boolean => UNFINISHED.test(word);
+export const endsUnspaced = (word: string): boolean => UNFINISHED.test(word);
 
 function withBlanks(piece: string): string {
   const words = Array.from(segmenter.segment(piece.normalize("NFC")), ({ segment }) => segment);
@@ -33,15 +33,15 @@ const signsAsLetters = (text: string) =>
   text.replace(/\p{M}/gu, (sign) => String.fromCharCode(sign.charCodeAt(0) + 0xd200));
 
 /** A full-text term for texts that have a word, or several in a row, beginning with this one. */
-export function beginningWith(word: string): string {
-  const spaced = spaceWords(word);
+export function prefixTerm(word: string): string {
+  const spaced = toIndexText(word);
   if (spaced === word) return `"${word}"*`;
   // In mail that was indexed without splitting words, every sign ends a word.
   const terms = [/\p{M}$/u.test(word) ? `"${word}"` : `"${word}"*`, `"${spaced}"*`];
   // An unfinished word is often split into other words, so the last word may begin at any letter.
   const ending = UNFINISHED.exec(word)?.[0] ?? "";
   for (let start = word.length - ending.length; start < word.length; start++) {
-    terms.push(`"${spaceWords(word.slice(0, start))} ${signsAsLetters(word.slice(start))}"*`);
+    terms.push(`"${toIndexText(word.slice(0, start))} ${signsAsLetters(word.slice(start))}"*`);
   }
   return `(${terms.join(" OR ")})`;
 }

@@ -45,7 +45,7 @@ async function* encrypted(key: Buffer, plain: AsyncIterable<Uint8Array>): AsyncG
 
 /** Replaces the file in one step, so that a full disk or a crash never costs the old content. */
 export async function writeEncrypted(key: Buffer, path: string, plain: Uint8Array): Promise<void> {
-  const part = partPath(path);
+  const part = partialPath(path);
   try {
     await pipeline(encrypted(key, inSlices(plain)), createWriteStream(part));
     renameWithRetry(part, path);
@@ -69,14 +69,14 @@ export function isEncryptedFile(path: string): boolean {
   }
 }
 
-export interface Trust {
+export interface ReadPolicy {
   /** The current key comes first. */
   keys: readonly Buffer[];
   /** Whether a file may still be plain text from before files were encrypted. */
   plain: boolean;
 }
 
-export function readAttachment({ keys, plain }: Trust, path: string): Promise<Buffer> {
+export function readAttachment({ keys, plain }: ReadPolicy, path: string): Promise<Buffer> {
   if (plain && !isEncryptedFile(path)) return readFile(path);
   return withAnyKey(keys, async (candidate) => {
     const pieces: Buffer[] = [];
@@ -87,7 +87,7 @@ export function readAttachment({ keys, plain }: Trust, path: string): Promise<Bu
 
 export async function encryptFileInPlace(key: Buffer, path: string): Promise<void> {
   const before = statSync(path);
-  const part = partPath(path);
+  const part = partialPath(path);
   try {
     await pipeline(encrypted(key, createReadStream(path)), createWriteStream(part));
     // The file may have been saved again meanwhile; the newer content must win.
@@ -102,11 +102,11 @@ export async function encryptFileInPlace(key: Buffer, path: string): Promise<voi
 
 /** The destination appears, or is replaced, only when its whole content is known to be good. */
 export async function decryptToFile(
-  { keys, plain }: Trust,
+  { keys, plain }: ReadPolicy,
   source: string,
   destination: string,
 ): Promise<void> {
-  const part = partPath(destination);
+  const part = partialPath(destination);
   try {
     if (plain && !isEncryptedFile(source)) {
       await pipeline(createReadStream(source), createWriteStream(part));
@@ -163,9 +163,9 @@ function isEncrypted(start: Buffer): boolean {
   return start.filter((byte, at) => byte === ATTACHMENT_MAGIC[at]).length > ATTACHMENT_MAGIC.length / 2;
 }
 
-function partPath(path: string): string {
+function partialPath(path: string): string {
   return `${path}.${randomBytes(4).toString("hex")}.part`;
 }
 
 /** A file that is being written, or was when the program stopped. */
-export const isPart = (name: string) => /\.[0-9a-f]{8}\.part$/.test(name);
+export const isPartialFile = (name: string) => /\.[0-9a-f]{8}\.part$/.test(name);

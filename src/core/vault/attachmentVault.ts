@@ -9,16 +9,16 @@ import {
   deriveLegacyAttachmentKeys,
   encryptFileInPlace,
   isEncryptedFile,
-  isPart,
+  isPartialFile,
+  type ReadPolicy,
   readAttachment,
-  type Trust,
   writeEncrypted,
 } from "./attachmentFile";
 
 /** The one way to write and read cached attachments, which are stored encrypted. */
 export class AttachmentVault {
   private readonly key: Buffer;
-  private readonly trust: Trust;
+  private readonly trust: ReadPolicy;
   private readonly writeKey: Buffer;
   private readonly materialized = new Map<string, string>();
   private readonly copying = new Map<string, Promise<string>>();
@@ -48,13 +48,13 @@ export class AttachmentVault {
 
   /** Encrypts everything in a folder that an earlier version left in plain text. Fails if a file stays as it was. */
   async encryptFolder(folder: string): Promise<void> {
-    const entries = await readdir(folder, { withFileTypes: true }).catch(unlessGone);
+    const entries = await readdir(folder, { withFileTypes: true }).catch(ignoreMissing);
     for (const entry of entries ?? []) {
       const path = join(folder, entry.name);
       if (entry.isDirectory()) await this.encryptFolder(path);
-      if (!entry.isFile() || isPart(entry.name)) continue;
+      if (!entry.isFile() || isPartialFile(entry.name)) continue;
       await nextTurn();
-      await this.encrypt(path).catch(unlessGone);
+      await this.encrypt(path).catch(ignoreMissing);
     }
   }
 
@@ -65,7 +65,7 @@ export class AttachmentVault {
   async readBytes(storedPath: string): Promise<Buffer> {
     const path = this.remap(storedPath);
     const bytes = await readAttachment(this.trust, path);
-    this.encryptOnceRead(path);
+    this.encryptInBackground(path);
     return bytes;
   }
 
@@ -103,13 +103,13 @@ export class AttachmentVault {
     const copy = join(folder, safeName(filename));
     mkdirSync(folder, { recursive: true });
     await decryptToFile(this.trust, path, copy);
-    this.encryptOnceRead(path);
+    this.encryptInBackground(path);
     this.materialized.set(attachmentId, copy);
     return copy;
   }
 
   /** Encrypts a file that an earlier version left in plain text; a failure is tried again at the next read. */
-  private encryptOnceRead(path: string): void {
+  private encryptInBackground(path: string): void {
     if (this.trust.plain) this.encrypt(path).catch(() => undefined);
   }
 
@@ -129,6 +129,6 @@ function safeName(filename: string): string {
   return name === "" || name === "." || name === ".." ? "attachment" : name;
 }
 
-function unlessGone(error: NodeJS.ErrnoException): undefined {
+function ignoreMissing(error: NodeJS.ErrnoException): undefined {
   if (error.code !== "ENOENT") throw error;
 }

@@ -81,6 +81,6 @@ async function credentialsFor({ secrets, deps }: EngineContext, account: Account
 /** A locked keyring is no reason to ask the user to add the account again. */
 function whyMissing(secrets: SecretStore, { secretRef }: Account, otherwise: string): Error {
   const secret = secrets.read(secretRef);
-  const isClosed = secret.state === "unreadable" && secret.isClosed;
+  const isClosed = secret.state === "unreadable" && secret.isKeyringLocked;
   return isClosed ? new Refusal("keyring-closed") : new Error(otherwise);
 }

@@ -3,7 +3,7 @@ import type { Handlers } from "../../bridge/contract";
 import type { Account } from "../../common/records/accounts";
 import { type CategoryCounts, INBOX_CATEGORIES, type SortingState } from "../../common/records/categories";
 import { noCounts } from "../../core/categories/categoryCounts";
-import { forgetSorted, sortAccount, sortedMarker } from "../../core/categories/firstSorting";
+import { clearSortedMarker, sortAccount, sortedMarker } from "../../core/categories/firstSorting";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import { redrawInboxes } from "../mail/affectedMail";
 import type { Feature } from "../subject";
@@ -66,7 +66,7 @@ export class Sorting implements EngineService {
   accountRemoved(accountId: string): void {
     this.unqueue(accountId);
     this.cancelled.add(accountId);
-    forgetSorted(this.context.store, accountId);
+    clearSortedMarker(this.context.store, accountId);
   }
 
   requests() {

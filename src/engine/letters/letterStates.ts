@@ -1,6 +1,6 @@
 import { Refusal } from "../../common/codedError";
 import type { Outgoing } from "../../common/records/messages";
-import type { DraftPlace } from "../../core/mail/drafts";
+import type { DraftMetadata } from "../../core/mail/drafts";
 import type { MailDb } from "../../core/mailDb";
 
 /** The error code for a change that comes too late. */
@@ -75,7 +75,7 @@ export class LetterStates {
   }
 
   /** The list's marker for a letter that is still to be sent. */
-  outgoing({ id, sendAt }: Pick<DraftPlace, "id" | "sendAt">): Outgoing | undefined {
+  outgoing({ id, sendAt }: Pick<DraftMetadata, "id" | "sendAt">): Outgoing | undefined {
     if (this.isLeaving(id)) return { at: null };
     return sendAt ? { at: sendAt } : undefined;
   }

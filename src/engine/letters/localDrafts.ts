@@ -2,7 +2,7 @@ import { draftIdFromMessageId, draftMessageId, draftMessageIds } from "../../com
 import type { Draft } from "../../common/records/drafts";
 import { type MessageQuery, type MessageSummary, unsorted } from "../../common/records/messages";
 import type { Conversation, MessageContent } from "../../common/records/requests";
-import type { DraftPlace } from "../../core/mail/drafts";
+import type { DraftMetadata } from "../../core/mail/drafts";
 import { senderName } from "../accounts/identities";
 import type { EngineContext } from "../context";
 import { withoutHangingHtml } from "../mail/plainOnly";
@@ -83,7 +83,7 @@ export class LocalDrafts {
   }
 
   /** The letter that a message of a Drafts folder is the server's copy of. */
-  private letterBehind(message: MessageSummary): DraftPlace | null {
+  private letterBehind(message: MessageSummary): DraftMetadata | null {
     const id = draftIdFromMessageId(message.messageId);
     const { store } = this.context;
     if (!id || store.getFolder(message.folderId)?.role !== "drafts") return null;
@@ -151,7 +151,7 @@ export class LocalDrafts {
       .filter((row) => row !== null);
   }
 
-  private hasServerRow({ id, accountId }: DraftPlace): boolean {
+  private hasServerRow({ id, accountId }: DraftMetadata): boolean {
     const { store } = this.context;
     const folder = store.findFolderByRole(accountId, "drafts");
     return draftMessageIds(id)
@@ -159,14 +159,14 @@ export class LocalDrafts {
       .some(({ folderId, flags }) => folderId === folder?.id && !flags.deleted);
   }
 
-  private rowOf(place: DraftPlace): MessageSummary | null {
+  private rowOf(place: DraftMetadata): MessageSummary | null {
     const row = this.rowAsSaved(place);
     const outgoing = this.states.outgoing(place);
     return row && outgoing ? { ...row, outgoing } : row;
   }
 
   /** Cached for each version of a draft, since its text can be long. */
-  private rowAsSaved({ id, updatedAt }: DraftPlace): MessageSummary | null {
+  private rowAsSaved({ id, updatedAt }: DraftMetadata): MessageSummary | null {
     const known = this.rows.get(id);
     if (known?.updatedAt === updatedAt) return known.row;
     const draft = this.context.store.getDraftText(id);

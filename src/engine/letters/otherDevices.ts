@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import { draftIdFromMessageId } from "../../common/draftMessageIds";
 import type { Draft } from "../../common/records/drafts";
 import type { MessageSummary } from "../../common/records/messages";
-import type { DraftPlace } from "../../core/mail/drafts";
+import type { DraftMetadata } from "../../core/mail/drafts";
 import type { EngineContext, EngineService } from "../context";
 import type { LetterStates } from "./letterStates";
 import type { ServerCopies } from "./serverCopies";
@@ -35,7 +35,7 @@ export class OtherDevices implements EngineService {
   }
 
   /** Whether the copy contained everything that was written here. */
-  private isAllOf(copy: MessageSummary, { id, remoteDraftId, updatedAt }: DraftPlace): boolean {
+  private isAllOf(copy: MessageSummary, { id, remoteDraftId, updatedAt }: DraftMetadata): boolean {
     const writtenOn = Date.parse(updatedAt) >= Date.parse(copy.date) + MAIL_CLOCK_MS;
     const isIdle = this.states.of(id) === "written";
     return isIdle && !writtenOn && remoteDraftId === copy.remoteId && !this.copies.isQueued(id);

@@ -5,7 +5,7 @@ import type { Draft } from "../../common/records/drafts";
 import type { SendEnvelope } from "../../common/records/outbox";
 import type { TrackedMessage, TrackedRecipient } from "../../common/records/tracking";
 import { injectTracking, stripTracking } from "../../common/tracking/marks";
-import { withPlainDomain } from "../../core/domains";
+import { withAsciiDomain } from "../../core/domains";
 import { newId, newMessageId, newTrackingToken, nowIso } from "../../core/ids";
 import { type BuildRawOptions, buildRaw } from "../../core/mime/build";
 import { nextTurn } from "../../core/turns";
@@ -35,7 +35,7 @@ interface SendSettings {
   fromName: string;
   /** The pictures that the draft's text refers to instead of embedding them. */
   pictures?: DraftPictures;
-  readKept?: BuildRawOptions["readKept"];
+  readKept?: BuildRawOptions["readEncryptedFile"];
 }
 
 const DISCLOSURE_HTML =
@@ -48,7 +48,7 @@ const DISCLOSURE_HTML =
 export async function prepareSend(
   draft: Draft,
   account: Account,
-  { trackingServiceUrl, canTrack, fromName, pictures, readKept }: SendSettings,
+  { trackingServiceUrl, canTrack, fromName, pictures, readKept: readEncryptedFile }: SendSettings,
 ): Promise<PreparedSend> {
   const { pixel, links, mdn } = draft.tracking;
   const { enabled, disclosure } = account.tracking;
@@ -56,7 +56,7 @@ export async function prepareSend(
   const plainHtml = stripTracking(draft.html, trackingServiceUrl);
   const html = isTracked && disclosure ? plainHtml + DISCLOSURE_HTML : plainHtml;
 
-  const bracketedId = newMessageId(withPlainDomain(draft.identityEmail).split("@")[1]);
+  const bracketedId = newMessageId(withAsciiDomain(draft.identityEmail).split("@")[1]);
   const messageId = bracketedId.slice(1, -1);
   const sendId = newId().replaceAll("-", "");
   const requestMdn = enabled && mdn;
@@ -70,7 +70,7 @@ export async function prepareSend(
       requestMdn,
       sendId,
       pictures,
-      readKept,
+      readEncryptedFile,
       ...options,
     });
   };

@@ -52,7 +52,7 @@ export class ServerCopies {
         fromName: senderName(account, draft.identityEmail),
         requestMdn: false,
         pictures,
-        readKept: (path) => readKept(this.context, path),
+        readEncryptedFile: (path) => readKept(this.context, path),
         // Otherwise, finishing the letter on another device would silently drop these recipients.
         keepBcc: true,
       });

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { FolderRole } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
 import { nowIso } from "../../core/ids";
-import { isView } from "../../core/mail/views";
+import { isVirtualFolder } from "../../core/mail/views";
 import type { EngineContext } from "../context";
 import { messageContent } from "./content";
 
@@ -20,7 +20,7 @@ export async function findMoved(
 ): Promise<MessageSummary | null> {
   const { store, workers } = context;
   const listOthers = () => store.listCopies(gone).filter(({ role }) => !OWN_ROLES.includes(role));
-  const findCopy = () => listOthers().find((copy) => !isView(copy));
+  const findCopy = () => listOthers().find((copy) => !isVirtualFolder(copy));
   const startedAt = nowIso();
   let isSynced = false;
   const pass = (workers.get(gone.accountId)?.syncNow() ?? Promise.resolve()).finally(() => {

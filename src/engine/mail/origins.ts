@@ -1,6 +1,6 @@
 import { groupBy } from "../../common/groupBy";
 import type { MessageSummary } from "../../common/records/messages";
-import { isView } from "../../core/mail/views";
+import { isVirtualFolder } from "../../core/mail/views";
 import type { EngineContext } from "../context";
 import { idsOf } from "./affectedMail";
 
@@ -22,7 +22,7 @@ export function originsOf(
 ): Origin[] {
   const from = context.store.getFolder(fromFolderId);
   const groups =
-    from && isView(from)
+    from && isVirtualFolder(from)
       ? groupBy(messages, (copy) => standInForOriginal(context, copy) ?? fromFolderId)
       : new Map([[fromFolderId, messages]]);
   return [...groups].map(([originId, group]) => ({ ids: idsOf(group), fromFolderId, originId }));
@@ -32,7 +32,7 @@ export function originsOf(
 function standInForOriginal({ store }: EngineContext, copy: MessageSummary): string | undefined {
   const filed = store
     .listCopies(copy)
-    .filter(({ role }) => !isView({ role }) && role !== "trash" && role !== "spam");
+    .filter(({ role }) => !isVirtualFolder({ role }) && role !== "trash" && role !== "spam");
   const original = filed.find(({ role }) => role === "inbox") ?? filed[0];
   if (original) store.labels.apply([copy.id], store.labels.forMessage(original.id));
   return original?.folderId;

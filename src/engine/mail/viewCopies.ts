@@ -1,7 +1,7 @@
 import type { Folder } from "../../common/records/accounts";
 import type { BulkOp } from "../../common/records/bulk";
 import type { MessageSummary } from "../../common/records/messages";
-import { isView, VIEW_ROLES } from "../../core/mail/views";
+import { isVirtualFolder, VIRTUAL_FOLDER_ROLES } from "../../core/mail/views";
 import type { EngineContext } from "../context";
 import { destinationOf, isMove } from "./changeMail";
 
@@ -21,7 +21,7 @@ export class ViewCopies {
     chosen: readonly string[],
   ) {
     const { store } = context;
-    const views = store.listAccounts().flatMap(({ id }) => store.listFolders(id).filter(isView));
+    const views = store.listAccounts().flatMap(({ id }) => store.listFolders(id).filter(isVirtualFolder));
     this.views = new Map(views.map((view) => [view.id, view]));
     this.chosen = new Set(views.length > 0 ? chosen : []);
   }
@@ -45,12 +45,12 @@ export class ViewCopies {
 
   /** The same mail in a real folder or a more complete view, if it is chosen too or in the destination already. */
   private originalOf(message: MessageSummary, view: Folder, destination: Folder | null) {
-    const rank = VIEW_ROLES.indexOf(view.role);
+    const rank = VIRTUAL_FOLDER_ROLES.indexOf(view.role);
     return this.context.store
       .listCopies(message)
       .find(
         ({ id, folderId, role }) =>
-          VIEW_ROLES.indexOf(role) < rank && (folderId === destination?.id || this.chosen.has(id)),
+          VIRTUAL_FOLDER_ROLES.indexOf(role) < rank && (folderId === destination?.id || this.chosen.has(id)),
       );
   }
 

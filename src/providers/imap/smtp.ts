@@ -4,7 +4,7 @@ import type SMTPConnection from "nodemailer/lib/smtp-connection";
 import { firstLine } from "../../common/errors";
 import type { ServerSettings } from "../../common/records/accounts";
 import type { SmtpSendResult } from "../../common/records/sync";
-import { isLoopbackHost, withPlainDomain } from "../../core/domains";
+import { isLoopbackHost, withAsciiDomain } from "../../core/domains";
 import type { Credentials } from "../mailProvider";
 import { tlsOptions } from "./tlsOptions";
 
@@ -26,8 +26,8 @@ export function sendViaSmtp(
     onBegin();
     const message = Readable.from(pieces(raw));
     message.once("end", () => waitForVerdict(connection));
-    const recipients = new Map(to.map((address) => [withPlainDomain(address), address]));
-    const envelope = { from: withPlainDomain(from), to: [...recipients.keys()], size: raw.length };
+    const recipients = new Map(to.map((address) => [withAsciiDomain(address), address]));
+    const envelope = { from: withAsciiDomain(from), to: [...recipients.keys()], size: raw.length };
     const info = await new Promise<SMTPConnection.SentMessageInfo>((resolve, reject) => {
       connection.send(envelope, message, (error, sent) => (error ? reject(error) : resolve(sent)));
     });

@@ -1,5 +1,5 @@
 import type { AskAnswer, AskMatch } from "../../common/records/ai";
-import { isUnspaced, separateWords } from "../../core/store/unspacedText";
+import { endsUnspaced, insertSpaces } from "../../core/store/unspacedText";
 import type { AiContext } from "./aiContext";
 import { AiError, codedError } from "./aiError";
 import { allowedAccounts, requireAllowed } from "./allowed";
@@ -117,10 +117,10 @@ function byKeywords(ai: AiContext, index: InboxIndex, question: string, accountI
 }
 
 export function questionKeywords(question: string): string[] {
-  const words = separateWords(question)
+  const words = insertSpaces(question)
     .toLowerCase()
     .replace(/[^\p{L}\p{M}\p{N}\s@.-]/gu, " ")
     .split(/\s+/)
-    .filter((word) => word.length > (isUnspaced(word) ? 1 : 2) && !STOP_WORDS.has(word));
+    .filter((word) => word.length > (endsUnspaced(word) ? 1 : 2) && !STOP_WORDS.has(word));
   return [...new Set(words)].slice(0, 8);
 }

@@ -2,7 +2,7 @@ import type { ContactImportResult, ContactInput } from "../../common/records/con
 import { csvToContacts, firstLineOf } from "../../core/contacts/readCsv";
 import { parseVCards, vcardToInput } from "../../core/contacts/readVCards";
 import type { MailDb } from "../../core/mailDb";
-import { takeTurns } from "../../core/turns";
+import { runInTurns } from "../../core/turns";
 import { writeContacts } from "./writeContacts";
 
 const LOOKED_AT = 4096;
@@ -25,9 +25,9 @@ export async function importContacts(
   if (!format) return { imported: 0, skipped: 0, error: "format" };
   const contacts: ContactInput[] = [];
   let skipped = 0;
-  if (format === "csv") await takeTurns(csvToContacts(text), (contact) => contact && contacts.push(contact));
+  if (format === "csv") await runInTurns(csvToContacts(text), (contact) => contact && contacts.push(contact));
   else {
-    await takeTurns(parseVCards(text), (card) => {
+    await runInTurns(parseVCards(text), (card) => {
       if (!card) return;
       if (card.emails.length + card.phones.length > 0) contacts.push(vcardToInput(card, "vcf"));
       else skipped++;

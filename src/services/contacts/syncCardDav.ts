@@ -1,6 +1,6 @@
 import type { CardDavSyncState, ContactInput } from "../../common/records/contacts";
 import { type ParsedVCard, parseVCards, vcardToInput } from "../../core/contacts/readVCards";
-import { takeTurns } from "../../core/turns";
+import { runInTurns } from "../../core/turns";
 import {
   type AddressBookInfo,
   type BookMarks,
@@ -77,7 +77,7 @@ async function knownBooks(
 
 async function toContacts(cards: readonly FetchedCard[], collection: string): Promise<ContactInput[]> {
   const contacts: ContactInput[] = [];
-  await takeTurns(cards.values(), ({ href, etag, vcard }) => {
+  await runInTurns(cards.values(), ({ href, etag, vcard }) => {
     const card = firstCard(vcard);
     if (card) contacts.push(vcardToInput(card, collection, hrefKey(href), etag));
   });

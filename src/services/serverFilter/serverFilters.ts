@@ -75,7 +75,7 @@ export class BlockFilters implements ServerFilters, EngineService {
 
   private schedule(delayMs: number): void {
     clearTimeout(this.timer);
-    this.timer = setTimeout(() => inBackground(() => this.rounds.ask()), delayMs);
+    this.timer = setTimeout(() => inBackground(() => this.rounds.run()), delayMs);
   }
 
   /** Syncs one account after another, and records each outcome. */

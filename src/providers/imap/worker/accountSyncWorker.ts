@@ -63,7 +63,7 @@ export class AccountSyncWorker {
     });
     this.context = new WorkerContext(db, account.id, provider, events, options);
     this.watch = new InboxWatch(this.context, {
-      onNews: () => this.inboxChecks.ask(),
+      onNews: () => this.inboxChecks.run(),
       onAlive: () => void this.replay.reconnected(),
     });
     this.updates = new FolderUpdates(this.context);
@@ -108,7 +108,7 @@ export class AccountSyncWorker {
   /** Waits for running work to finish its writes. Above all, mail just sent must be marked as sent. */
   private async settled(): Promise<void> {
     await Promise.allSettled([
-      this.passes.settled(),
+      this.passes.whenIdle(),
       this.replay.stop(),
       this.updates.settled(),
       this.bodies.settled(),
@@ -126,7 +126,7 @@ export class AccountSyncWorker {
 
   /** A full pass. A call during one triggers one more after it. */
   async syncNow(): Promise<void> {
-    if (!this.context.isStopped) await this.passes.ask();
+    if (!this.context.isStopped) await this.passes.run();
   }
 
   private async pass(): Promise<void> {

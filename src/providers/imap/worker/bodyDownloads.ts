@@ -36,7 +36,7 @@ export class BodyDownloads {
   }
 
   async settled(): Promise<void> {
-    await Promise.allSettled([this.prefetches.settled(), ...this.running.values()]);
+    await Promise.allSettled([this.prefetches.whenIdle(), ...this.running.values()]);
   }
 
   /**
@@ -44,7 +44,7 @@ export class BodyDownloads {
    * appear however long they take.
    */
   prefetch(): void {
-    this.prefetches.ask().catch((error) => console.warn("[sync] prefetching failed:", error));
+    this.prefetches.run().catch((error) => console.warn("[sync] prefetching failed:", error));
   }
 
   private async prefetchNewest(): Promise<void> {

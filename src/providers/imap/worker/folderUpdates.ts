@@ -46,11 +46,11 @@ export class FolderUpdates {
   sync({ id }: Folder): Promise<void> {
     const rounds = this.rounds.get(id) ?? new Rounds(() => this.syncOnce(id));
     this.rounds.set(id, rounds);
-    return rounds.ask();
+    return rounds.run();
   }
 
   async settled(): Promise<void> {
-    await Promise.all([...this.rounds.values()].map((rounds) => rounds.settled()));
+    await Promise.all([...this.rounds.values()].map((rounds) => rounds.whenIdle()));
   }
 
   private async syncOnce(folderId: string): Promise<void> {

@@ -1,6 +1,6 @@
 import type { Folder } from "../../../common/records/accounts";
 import { entriesOf, type MovePayload, withEntries } from "../../../common/records/outbox";
-import { isView } from "../../../core/mail/views";
+import { isVirtualFolder } from "../../../core/mail/views";
 import { folderOf, isMailChange } from "./mailChanges";
 import { uidsOf, withMailOnServer } from "./mailOnServer";
 import { findPlaces, notePlace } from "./places";
@@ -78,7 +78,7 @@ async function findUnreportedUids(
   { ids }: MovePayload,
   newUids: NewUids,
   // A view such as "All Mail" already shows the mail that is moved into it.
-  isCandidate = (_uid: string, isStored: boolean) => !isStored || isView(destination),
+  isCandidate = (_uid: string, isStored: boolean) => !isStored || isVirtualFolder(destination),
 ): Promise<void> {
   const missing = context.db.getMessages(ids.filter((id) => !newUids.has(id)));
   const taken = new Set(newUids.values());

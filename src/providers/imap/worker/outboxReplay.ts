@@ -1,5 +1,5 @@
 import type { OutboxItem, OutboxPayload } from "../../../common/records/outbox";
-import { isDue, waitOf } from "../../../core/mail/outbox";
+import { isDue, msUntilDue } from "../../../core/mail/outbox";
 import { Rounds } from "../../../core/rounds";
 import { classifySendError } from "../sendErrors";
 import type { Delivery } from "./delivery";
@@ -40,7 +40,7 @@ export class OutboxReplay {
 
   /** Resolves when every due row has been tried, including rows queued meanwhile. */
   run(): Promise<void> {
-    return this.passes.ask();
+    return this.passes.run();
   }
 
   /** Immediately retries rows that failed for lack of a connection or a sign-in. */
@@ -51,7 +51,7 @@ export class OutboxReplay {
 
   async stop(): Promise<void> {
     clearTimeout(this.retryTimer);
-    await this.passes.settled();
+    await this.passes.whenIdle();
   }
 
   private async pass(): Promise<void> {
@@ -71,7 +71,7 @@ export class OutboxReplay {
     const waits = db
       .listOutbox(accountId)
       .filter((item) => !isDue(item))
-      .map(waitOf);
+      .map(msUntilDue);
     if (waits.length === 0) return;
     this.retryTimer = setTimeout(() => void this.run(), Math.min(...waits) + 1).unref();
   }

@@ -1,5 +1,5 @@
 import { indexOutsideQuotes } from "../../../core/indexOutsideQuotes";
-import { takeTurns } from "../../../core/turns";
+import { runInTurns } from "../../../core/turns";
 
 /** An element, identified only by its local name in lower case. */
 export interface XmlNode {
@@ -25,7 +25,7 @@ const MOST_ELEMENTS = 1_000_000;
 
 /** Parses a WebDAV response. Malformed text also gives a tree; a long response takes several turns, and an oversized one fails. */
 export function parseXml(source: string): Promise<XmlNode> {
-  return takeTurns(readNodes(source));
+  return runInTurns(readNodes(source));
 }
 
 function* readNodes(source: string): Generator<void, XmlNode> {

@@ -170,7 +170,7 @@ export class AccountSync {
   private push(id: string): Promise<void> {
     const rounds = this.pushes.get(id) ?? new Rounds(() => this.pushNow(id));
     this.pushes.set(id, rounds);
-    return rounds.ask();
+    return rounds.run();
   }
 
   /** Updates the account's record to match the local state. */

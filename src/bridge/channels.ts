@@ -69,7 +69,7 @@ export const ALLOWED_WHILE_LOCKED: readonly string[] = [
   "compose:saveDraft",
 ];
 
-const OF_PLUGINS: readonly string[] = [
+const PLUGIN_CHANNELS: readonly string[] = [
   "plugins:welcome",
   "plugins:rpc",
   "plugins:hookResult",
@@ -80,10 +80,11 @@ const OF_PLUGINS: readonly string[] = [
 /** Plug-ins exchange whole letters and files. They get their own stream, so they never delay the user. */
 export type StreamName = "user" | "plugins";
 
-export const streamOf = (channel: string): StreamName => (OF_PLUGINS.includes(channel) ? "plugins" : "user");
+export const streamForChannel = (channel: string): StreamName =>
+  PLUGIN_CHANNELS.includes(channel) ? "plugins" : "user";
 
 /** Prefixes each text with the first character of its stream's name. */
 export const marked = (stream: StreamName, texts: string[]): string[] =>
   texts.map((text) => stream[0] + text);
 
-export const streamWith = (text: string): StreamName => (text[0] === "p" ? "plugins" : "user");
+export const streamFromPrefix = (text: string): StreamName => (text[0] === "p" ? "plugins" : "user");

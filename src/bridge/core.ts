@@ -3,7 +3,7 @@ import { ChunkReader } from "../common/wire/decode";
 import type { Base64 } from "../common/wire/format";
 import { ChunkSender } from "../common/wire/sender";
 import type { PagePort } from "../desktop/desktop";
-import { marked, type StreamName, streamOf, streamWith } from "./channels";
+import { marked, type StreamName, streamForChannel, streamFromPrefix } from "./channels";
 import type { Emit, SomeHandlers } from "./contract";
 
 const base64: Base64 = {
@@ -49,7 +49,7 @@ export function serveBridge(
       page = { user: openStream("user"), plugins: openStream("plugins") };
       return;
     }
-    page?.[streamWith(text)].reader.take(text.slice(1));
+    page?.[streamFromPrefix(text)].reader.take(text.slice(1));
   });
 
   function openStream(name: StreamName): Stream {
@@ -88,7 +88,7 @@ export function serveBridge(
   }
 
   return {
-    emit: (event, payload) => page?.[streamOf(event)].sender.send({ event, payload }),
+    emit: (event, payload) => page?.[streamForChannel(event)].sender.send({ event, payload }),
     stop: () => {
       stopListening();
       page = null;

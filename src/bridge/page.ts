@@ -6,7 +6,7 @@ import { Signals } from "../common/signals";
 import { ChunkReader } from "../common/wire/decode";
 import { ChunkSender } from "../common/wire/sender";
 import { base64 } from "./base64";
-import { EVENT_CHANNELS, marked, type StreamName, streamOf, streamWith } from "./channels";
+import { EVENT_CHANNELS, marked, type StreamName, streamForChannel, streamFromPrefix } from "./channels";
 import type { EventListeners, EventMap, EventName, MailBridge } from "./contract";
 
 interface FileBridge {
@@ -80,7 +80,7 @@ function hear(message: unknown): void {
 function request(channel: string, content: object): Promise<never> {
   return new Promise((resolve, reject) => {
     const id = ++lastId;
-    streams[streamOf(channel)].sender.send({ id, ...content });
+    streams[streamForChannel(channel)].sender.send({ id, ...content });
     calls.set(id, { channel, resolve, reject });
   });
 }
@@ -126,7 +126,7 @@ const requestsOf = (group: string) =>
   );
 
 globalThis.nuveloReceive = (texts) => {
-  for (const text of texts) streams[streamWith(text)].reader.take(text.slice(1));
+  for (const text of texts) streams[streamFromPrefix(text)].reader.take(text.slice(1));
 };
 globalThis.nuveloHeldFile = (held) => heldFiles.get(held);
 globalThis.mail = new Proxy({} as MailBridge, {

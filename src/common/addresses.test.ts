@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { cleanName, givenName, normalizeEmail, uniqueEmails } from "./addresses";
+import { cleanName, normalizeEmail, safeDisplayName, uniqueEmails } from "./addresses";
 
 test.each([
   ["Ann <mailto:Ann@X.org> x", "ann@x.org"],
@@ -27,6 +27,6 @@ test("a sender can't display another address in place of their own", () => {
     "Ann (ann@x.org)",
     "Ann @ Work",
   ];
-  expect(names.map(givenName)).toEqual(["", "", "", "Ann (ann@x.org)", "Ann @ Work"]);
-  expect(givenName(`a@${".".repeat(200_000)} `)).toHaveLength(200_003);
+  expect(names.map(safeDisplayName)).toEqual(["", "", "", "Ann (ann@x.org)", "Ann @ Work"]);
+  expect(safeDisplayName(`a@${".".repeat(200_000)} `)).toHaveLength(200_003);
 });

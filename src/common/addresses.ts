@@ -32,7 +32,7 @@ const ADDRESS_ALONE = /^["'<([\s]*[^\s@"'<>]+@[^\s@"'<>]+\.[^\s@"'<>]+["'>)\]\s]
  * Cleans a display name chosen by a stranger. A name that is itself an address is dropped, since it would be
  * shown in place of the real one. So is an invisible name.
  */
-export function givenName(name: string): string {
+export function safeDisplayName(name: string): string {
   const seen = withoutInvisible(name).trim();
   return seen === "" || (seen.length <= EMAIL_MAX && ADDRESS_ALONE.test(seen)) ? "" : name;
 }
@@ -66,6 +66,6 @@ export function domainOfEmail(email: string): string {
 }
 
 /** Whether a host is the domain or one of its subdomains; both in lower case. */
-export function isWithin(host: string, domain: string): boolean {
+export function isSameOrSubdomain(host: string, domain: string): boolean {
   return host === domain || host.endsWith(`.${domain}`);
 }

@@ -1,4 +1,4 @@
-import { domainOfEmail, isWithin } from "./addresses";
+import { domainOfEmail, isSameOrSubdomain } from "./addresses";
 import type { Account } from "./records/accounts";
 import type { AppSettings } from "./records/settings";
 
@@ -30,7 +30,7 @@ const CONSUMER_DOMAINS = [
 ];
 
 const isConsumerDomain = (email: string) =>
-  CONSUMER_DOMAINS.some((domain) => isWithin(domainOfEmail(email), domain));
+  CONSUMER_DOMAINS.some((domain) => isSameOrSubdomain(domainOfEmail(email), domain));
 
 /** AI is off for company accounts at Google or Microsoft until the user turns it on. */
 export function isAiAllowed(

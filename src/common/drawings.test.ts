@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { isEndlessDrawing } from "./drawings";
+import { isSvgBomb } from "./drawings";
 
 const drawing = (content: string) =>
   `<?xml version="1.0"?><svg xmlns="http://www.w3.org/2000/svg">${content}</svg>`;
@@ -18,10 +18,7 @@ it("tells ordinary drawings from tiny ones that would take forever to draw", () 
     ['<image href="data:image/svg+xml;base64,PHN2Zz4="/>', true],
   ];
   for (const [content, endless] of cases) {
-    expect([content.slice(0, 60), isEndlessDrawing(drawing(content))]).toEqual([
-      content.slice(0, 60),
-      endless,
-    ]);
+    expect([content.slice(0, 60), isSvgBomb(drawing(content))]).toEqual([content.slice(0, 60), endless]);
   }
-  expect(isEndlessDrawing(Buffer.from(drawing(""), "utf16le").toString("latin1"))).toBe(true);
+  expect(isSvgBomb(Buffer.from(drawing(""), "utf16le").toString("latin1"))).toBe(true);
 });

@@ -14,7 +14,7 @@ const UNKNOWN =
  * Whether an SVG could block the window for hours and use up all memory. A few lines are enough when each
  * part consists of ten copies of the previous one. `svg` has one character per byte.
  */
-export function isEndlessDrawing(svg: string): boolean {
+export function isSvgBomb(svg: string): boolean {
   const parts = svg.split("<").length;
   const levels = Math.min(1 + (svg.match(REPEATED)?.length ?? 0), parts / Math.E);
   // The worst case: each level has an equal share of the parts and repeats the whole level below.

@@ -1,4 +1,4 @@
-import { isEndlessDrawing } from "./drawings";
+import { isSvgBomb } from "./drawings";
 import { isGiantPicture } from "./pictureSize";
 
 /** A Node `Buffer`; this folder doesn't know the type. */
@@ -6,4 +6,4 @@ type FileBytes = Uint8Array & { toString(encoding: "latin1"): string };
 
 /** Whether drawing a stranger's picture file of this content type could freeze the window. */
 export const isHeavyPicture = (file: FileBytes, type: string): boolean =>
-  isGiantPicture(file) || (/^image\/svg/i.test(type) && isEndlessDrawing(file.toString("latin1")));
+  isGiantPicture(file) || (/^image\/svg/i.test(type) && isSvgBomb(file.toString("latin1")));

@@ -1,4 +1,4 @@
-import { domainOfEmail, isWithin } from "./addresses";
+import { domainOfEmail, isSameOrSubdomain } from "./addresses";
 import { MB } from "./messageSize";
 import type { Account, ProviderKind, ServerSettings } from "./records/accounts";
 import type { MailPreset } from "./records/sync";
@@ -111,6 +111,6 @@ export function presetForAccount(
   if (account.provider === "gmail") return GMAIL;
   if (account.provider === "microsoft") return OUTLOOK;
   const host = (account.smtpHost ?? "").trim().toLowerCase();
-  const byHost = presets.find(({ smtpHosts }) => smtpHosts.some((known) => isWithin(host, known)));
+  const byHost = presets.find(({ smtpHosts }) => smtpHosts.some((known) => isSameOrSubdomain(host, known)));
   return byHost ?? presetForEmail(account.email);
 }

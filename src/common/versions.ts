@@ -14,7 +14,7 @@ export function compareVersions(a: string, b: string): number | null {
 export const isNewer = (version: string, than: string) => (compareVersions(version, than) ?? 0) > 0;
 
 /** Whether the version is a pre-release. */
-export const isEarly = (version: string): boolean => VERSION.exec(version.trim())?.[4] !== undefined;
+export const isPreRelease = (version: string): boolean => VERSION.exec(version.trim())?.[4] !== undefined;
 
 /** A version without a pre-release tag is the final release, and therefore newer. */
 function comparePreReleases(a: string | undefined, b: string | undefined): number {

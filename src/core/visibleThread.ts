@@ -1,5 +1,5 @@
 import { isDraftCopy } from "../common/draftMessageIds";
-import { type FolderRole, isBin } from "../common/records/accounts";
+import { type FolderRole, isTrashOrSpam } from "../common/records/accounts";
 import type { MessageSummary } from "../common/records/messages";
 
 const PREFERENCE: Partial<Record<FolderRole, number>> = {
@@ -19,12 +19,12 @@ export function visibleThread(
 ): MessageSummary[] {
   const opened = messages.find((message) => message.id === openedId);
   const openedRole = opened && roleOf(opened.folderId);
-  const binView = isBin(openedRole);
+  const binView = isTrashOrSpam(openedRole);
 
   const kept = messages.filter((message) => {
     if (message.id === openedId) return true;
     const role = roleOf(message.folderId);
-    if (!binView && isBin(role)) return false;
+    if (!binView && isTrashOrSpam(role)) return false;
     return !isDraftCopy(message) || role === "drafts" || (binView && role === openedRole);
   });
 

@@ -160,7 +160,7 @@ export class EngineContext {
   readonly statuses = new Map<string, SyncStatus>();
   readonly services: EngineService[] = [];
   readonly toaster: Toaster;
-  private gathered: Map<string, string> | null = null;
+  private deferred: Map<string, string> | null = null;
   /** The latest outbox replay that a local change started, by account. */
   private readonly replays = new Map<string, Promise<void>>();
 
@@ -249,18 +249,18 @@ export class EngineContext {
    * For long jobs with many steps, where counting and redrawing a large folder after each step would take longer
    * than the steps. Records each changed folder with its account in `changed`; the caller announces them.
    */
-  gatherChanges<T>(changed: Map<string, string>, work: () => T): T {
-    this.gathered = changed;
+  deferFolderEvents<T>(changed: Map<string, string>, work: () => T): T {
+    this.deferred = changed;
     try {
       return work();
     } finally {
-      this.gathered = null;
+      this.deferred = null;
     }
   }
 
-  folderChanged(accountId: string, folderId: string): void {
-    if (this.gathered) {
-      this.gathered.set(folderId, accountId);
+  refreshFolder(accountId: string, folderId: string): void {
+    if (this.deferred) {
+      this.deferred.set(folderId, accountId);
       return;
     }
     this.store.recountFolder(folderId);

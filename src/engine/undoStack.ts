@@ -9,10 +9,10 @@ const MAX_NOTES = 30;
 /** Holds the undoable changes: the user's own actions, newest first, and automatic moves, by token. */
 export class UndoStack {
   /** An action that is still being carried out. It never rejects. */
-  underWay: Promise<unknown> | null = null;
+  running: Promise<unknown> | null = null;
   private undoing: Promise<unknown> | null = null;
   private readonly entries: { label: string; inverse: Inverse }[] = [];
-  private readonly notes = new Map<string, Inverse>();
+  private readonly autoEntries = new Map<string, Inverse>();
 
   push(label: string, inverse: Inverse): void {
     this.entries.push({ label, inverse });
@@ -21,7 +21,7 @@ export class UndoStack {
 
   /** Removes the entry before running its inverse, so a failed undo is not retried. */
   async undo(): Promise<boolean> {
-    while (this.underWay || this.undoing) await (this.underWay ?? this.undoing);
+    while (this.running || this.undoing) await (this.running ?? this.undoing);
     const entry = this.entries.pop();
     if (!entry) return false;
     const work = (async () => entry.inverse())();
@@ -33,16 +33,16 @@ export class UndoStack {
   }
 
   /** Remembers how to undo an automatic move, and returns a token for it. */
-  remember(inverse: Inverse): string {
+  pushAuto(inverse: Inverse): string {
     const token = newId();
-    this.notes.set(token, inverse);
-    keepNewest(this.notes, MAX_NOTES);
+    this.autoEntries.set(token, inverse);
+    keepNewest(this.autoEntries, MAX_NOTES);
     return token;
   }
 
   async undoAuto(token: string): Promise<boolean> {
-    const inverse = this.notes.get(token);
-    this.notes.delete(token);
+    const inverse = this.autoEntries.get(token);
+    this.autoEntries.delete(token);
     await inverse?.();
     return inverse !== undefined;
   }

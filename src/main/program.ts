@@ -276,7 +276,7 @@ export class Program {
       await atMost(DELIVERY_LIMIT_MS, sending.deliverPending());
       const workers = [...this.context.workers.values()];
       await atMost(SERVERS_LIMIT_MS, this.engine.stopAll());
-      await atMost(REPLY_LIMIT_MS, Promise.all(workers.map((worker) => worker.transmitted())));
+      await atMost(REPLY_LIMIT_MS, Promise.all(workers.map((worker) => worker.finishTransmission())));
       await atMost(SERVERS_LIMIT_MS, desktop.close());
       // From here on nothing needs the plain copies any more.
       this.vault.cleanup();

@@ -13,7 +13,7 @@ import { bulkFeature } from "../engine/mail/bulk";
 import { categoriesFeature } from "../engine/mail/categories";
 import { labelsFeature } from "../engine/mail/labels";
 import { messagesFeature } from "../engine/mail/messages";
-import { StoredMailRenewal } from "../engine/mail/renewStored";
+import { StoredMailUpgrade } from "../engine/mail/renewStored";
 import { riskFeature } from "../engine/mail/risk";
 import { snoozeFeature } from "../engine/mail/snooze";
 import { securityFeature } from "../engine/security/security";
@@ -86,7 +86,7 @@ export function createFeatures(
     categoriesFeature(context),
     notificationsFeature(context),
     ai,
-    { services: [filters, new StoredMailRenewal(context)] },
+    { services: [filters, new StoredMailUpgrade(context)] },
     cleanupFeature(context),
   );
   // Fails to compile if a request has no handler. Plug-in requests have none in most builds.

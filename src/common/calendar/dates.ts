@@ -1,5 +1,5 @@
 import type { CalendarDate } from "../records/calendar";
-import { type OwnZones, ownZoneToInstant } from "./ownZones";
+import { type EmbeddedZones, ownZoneToInstant } from "./ownZones";
 import { WINDOWS_ZONES } from "./windowsZones";
 
 const DAY = /^(\d{4})(\d{2})(\d{2})/;
@@ -13,7 +13,7 @@ export function readDate(
   value: string,
   params: ReadonlyMap<string, string>,
   raw: string,
-  zones: OwnZones,
+  zones: EmbeddedZones,
 ): CalendarDate | null {
   const text = value.trim();
   return /^\d{8}$/.test(text) || params.get("VALUE") === "DATE"
@@ -28,7 +28,12 @@ function readDay(text: string, raw: string): CalendarDate | null {
   return { iso: start.toISOString(), allDay: true, tzid: null, date: `${year}-${month}-${day}`, raw };
 }
 
-function readMoment(text: string, zone: string | null, raw: string, zones: OwnZones): CalendarDate | null {
+function readMoment(
+  text: string,
+  zone: string | null,
+  raw: string,
+  zones: EmbeddedZones,
+): CalendarDate | null {
   const fields = MOMENT.exec(text);
   if (!fields) return null;
   const [year, month, day, hours, minutes, seconds] = fields.slice(1, 7).map((field) => Number(field ?? 0));

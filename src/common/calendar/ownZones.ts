@@ -8,7 +8,7 @@ interface Lines {
 }
 
 /** A zone's clock setting for part of the year. Times are written as if they were UTC. */
-interface Clock {
+interface Observance {
   offsetMinutes: number;
   from: number;
   /** The day on which this setting starts every year, such as the last Sunday in October. */
@@ -16,14 +16,14 @@ interface Clock {
   until: number;
 }
 
-export type OwnZones = ReadonlyMap<string, readonly Clock[]>;
+export type EmbeddedZones = ReadonlyMap<string, readonly Observance[]>;
 
 const CLOCKS_READ = 100;
 const WEEKDAYS = ["SU", "MO", "TU", "WE", "TH", "FR", "SA"];
 
-export function readOwnZones(components: readonly Lines[]): OwnZones {
-  const zones = new Map<string, Clock[]>();
-  let clocks: Clock[] = [];
+export function readOwnZones(components: readonly Lines[]): EmbeddedZones {
+  const zones = new Map<string, Observance[]>();
+  let clocks: Observance[] = [];
   for (const component of components) {
     if (component.name === "VTIMEZONE") {
       clocks = [];
@@ -39,7 +39,7 @@ export function readOwnZones(components: readonly Lines[]): OwnZones {
 const fieldOf = ({ lines }: Lines, name: string) =>
   lines.find((line) => line.name === name)?.value.trim() ?? "";
 
-function readClock(component: Lines): Clock | null {
+function readClock(component: Lines): Observance | null {
   const [, sign, hours, minutes] = /^([+-])(\d\d)(\d\d)/.exec(fieldOf(component, "TZOFFSETTO")) ?? [];
   const from = timeIn(fieldOf(component, "DTSTART"));
   if (!sign || from === null) return null;
@@ -67,11 +67,11 @@ function timeIn(text: string): number | null {
 }
 
 /** The instant at which clocks in the zone show this time; null for a zone that the invitation doesn't describe. */
-export function ownZoneToInstant(zones: OwnZones, zone: string, wall: number): number | null {
-  let current: Clock | undefined;
+export function ownZoneToInstant(zones: EmbeddedZones, zone: string, wall: number): number | null {
+  let current: Observance | undefined;
   let since = Number.NEGATIVE_INFINITY;
   for (const clock of zones.get(zone) ?? []) {
-    const set = lastSet(clock, wall);
+    const set = lastOnset(clock, wall);
     if (current && set <= since) continue;
     current = clock;
     since = set;
@@ -80,7 +80,7 @@ export function ownZoneToInstant(zones: OwnZones, zone: string, wall: number): n
 }
 
 /** The last time that this setting took effect, at or before `wall`. */
-function lastSet({ from, yearly, until }: Clock, wall: number): number {
+function lastOnset({ from, yearly, until }: Observance, wall: number): number {
   if (wall < from) return Number.NEGATIVE_INFINITY;
   if (!yearly) return from;
   // `until` is in UTC, not in local time.
@@ -91,7 +91,7 @@ function lastSet({ from, yearly, until }: Clock, wall: number): number {
   return Math.max(from, found ?? from);
 }
 
-function dayIn(year: number, { month, week, weekday }: NonNullable<Clock["yearly"]>): number {
+function dayIn(year: number, { month, week, weekday }: NonNullable<Observance["yearly"]>): number {
   const start = Date.UTC(year, week > 0 ? month : month + 1, 1);
   const ahead = (weekday - new Date(start).getUTCDay() + 7) % 7;
   return start + (ahead + 7 * (week > 0 ? week - 1 : week)) * DAY_MS;

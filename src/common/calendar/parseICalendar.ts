@@ -9,7 +9,7 @@ import {
   PARTSTATS,
 } from "../records/calendar";
 import { endAfter, readDate, readDuration } from "./dates";
-import { type OwnZones, readOwnZones } from "./ownZones";
+import { type EmbeddedZones, readOwnZones } from "./ownZones";
 
 interface ContentLine {
   name: string;
@@ -90,7 +90,7 @@ function readCalendar(invite: CalendarInvite, lines: readonly ContentLine[]): vo
   }
 }
 
-function readEvent(lines: readonly ContentLine[], zones: OwnZones): CalendarEvent {
+function readEvent(lines: readonly ContentLine[], zones: EmbeddedZones): CalendarEvent {
   const event = emptyEvent();
   // The last line with a given name wins, and only attendees can repeat, so endless duplicates cost no time.
   const last = new Map(lines.map((line) => [line.name, line]));
@@ -167,7 +167,7 @@ const emptyEvent = (): CalendarEvent => ({
 function readProperty(
   event: CalendarEvent,
   { name, params, value, raw }: ContentLine,
-  zones: OwnZones,
+  zones: EmbeddedZones,
 ): void {
   const text = () => unescapeText(value).trim();
   switch (name) {

@@ -121,7 +121,7 @@ const FOLDER_ROLES = [
 export type FolderRole = (typeof FOLDER_ROLES)[number];
 
 /** The folders for unwanted mail. */
-export const isBin = (role: FolderRole | null | undefined) => role === "trash" || role === "spam";
+export const isTrashOrSpam = (role: FolderRole | null | undefined) => role === "trash" || role === "spam";
 
 export interface Folder {
   id: string;

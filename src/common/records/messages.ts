@@ -59,7 +59,7 @@ export interface MessageSummary {
 }
 
 /** The initial values of a message's local-only fields, before it is sorted and assessed. */
-export const unsorted = () =>
+export const localDefaults = () =>
   ({
     trackingId: null,
     snoozedUntil: null,

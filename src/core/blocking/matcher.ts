@@ -1,4 +1,4 @@
-import { isWithin, normalizeSender } from "../../common/addresses";
+import { isSameOrSubdomain, normalizeSender } from "../../common/addresses";
 import type { BlockEntry } from "../../common/records/blocking";
 import type { EmailAddress } from "../../common/records/messages";
 import { senderDomain } from "./address";
@@ -23,7 +23,9 @@ export class BlockMatcher {
     if (!address) return null;
     const domain = senderDomain(address);
     return (
-      this.addresses.get(address) ?? this.domains.find((entry) => isWithin(domain, entry.pattern)) ?? null
+      this.addresses.get(address) ??
+      this.domains.find((entry) => isSameOrSubdomain(domain, entry.pattern)) ??
+      null
     );
   }
 

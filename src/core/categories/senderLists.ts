@@ -1,4 +1,4 @@
-import { isWithin } from "../../common/addresses";
+import { isSameOrSubdomain } from "../../common/addresses";
 
 /** Domains and service names that show what kind of automated mail a sender sends. Subdomains count too. */
 
@@ -77,5 +77,5 @@ export const LIST_HOSTS = ["googlegroups.com", "groups.io", "listserv", "lists."
 
 export function domainMatches(domain: string, domains: readonly string[]): boolean {
   const lower = domain.toLowerCase();
-  return domains.some((entry) => isWithin(lower, entry));
+  return domains.some((entry) => isSameOrSubdomain(lower, entry));
 }

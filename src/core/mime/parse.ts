@@ -1,7 +1,7 @@
 import { isUtf8 } from "node:buffer";
 import { Readable } from "node:stream";
 import type { ParsedMail, StructuredHeader } from "mailparser";
-import { givenName } from "../../common/addresses";
+import { safeDisplayName } from "../../common/addresses";
 import { htmlToText } from "../../common/html/htmlToText";
 import { markInline } from "../../common/html/shownPictures";
 import { withoutReversal } from "../../common/html/withoutInvisible";
@@ -170,7 +170,7 @@ function flattenAddresses(list: readonly AddressEntry[] | undefined): EmailAddre
   return (list ?? [])
     .flatMap((entry) => entry.group ?? [entry])
     .flatMap(({ name, address }) =>
-      address ? [{ name: givenName(withoutReversal(name ?? "")), email: address }] : [],
+      address ? [{ name: safeDisplayName(withoutReversal(name ?? "")), email: address }] : [],
     );
 }
 

@@ -1,4 +1,4 @@
-import { isWithin } from "../../common/addresses";
+import { isSameOrSubdomain } from "../../common/addresses";
 import { HOSTS, LEGACY_HOSTS } from "../../common/hosts";
 
 const OWN_DOMAINS = [HOSTS.mail, ...LEGACY_HOSTS.mail].map((address) => new URL(address).hostname);
@@ -14,7 +14,7 @@ const TLDS =
 /** The maker's own hosts say nothing about the user and stay readable. */
 function isOwnHost(host: string): boolean {
   const name = host.toLowerCase();
-  return OWN_DOMAINS.some((domain) => isWithin(name, domain));
+  return OWN_DOMAINS.some((domain) => isSameOrSubdomain(name, domain));
 }
 
 const HOST = new RegExp(

@@ -1,4 +1,4 @@
-import { isWithin } from "../../common/addresses";
+import { isSameOrSubdomain } from "../../common/addresses";
 import { nameLabel, registrableDomain } from "../domains";
 
 /** A company that phishing mail likes to imitate. */
@@ -71,7 +71,7 @@ export function isBrandHost(entry: BrandEntry, host: string): boolean {
   return (
     entry.labels.includes(nameLabel(host)) ||
     entry.domains.some(
-      (domain) => registrableDomain(host) === registrableDomain(domain) || isWithin(host, domain),
+      (domain) => registrableDomain(host) === registrableDomain(domain) || isSameOrSubdomain(host, domain),
     )
   );
 }

@@ -1,4 +1,4 @@
-import { isWithin } from "../../common/addresses";
+import { isSameOrSubdomain } from "../../common/addresses";
 import { attrs, findTagEnd, parseHtml } from "../../common/html/parseHtml";
 import { withoutInvisible } from "../../common/html/withoutInvisible";
 import { REDIRECTORS } from "./hostLists";
@@ -108,5 +108,5 @@ export function hostInText(text: string): string | null {
 /** Whether links through a host may legitimately show another domain. */
 export function isRedirector(host: string): boolean {
   const lower = host.toLowerCase();
-  return REDIRECTING_LABEL.test(lower) || REDIRECTORS.some((domain) => isWithin(lower, domain));
+  return REDIRECTING_LABEL.test(lower) || REDIRECTORS.some((domain) => isSameOrSubdomain(lower, domain));
 }

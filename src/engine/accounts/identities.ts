@@ -38,16 +38,16 @@ export function defaultSecure(
  * Keeps a letter encrypted even if the address has no key. It then can't be sent or copied to the server until the user
  * chooses another sender or unticks Encrypt.
  */
-export const stillEncrypted = (account: Account, email: string, mode: Encryption): SecureOptions =>
+export const keepEncrypted = (account: Account, email: string, mode: Encryption): SecureOptions =>
   defaultSecure(account, email, mode) ?? { mode, sign: false, encrypt: true };
 
 /** The protection of a letter that takes its text from another message. */
-export function secureAsBefore(
+export function inheritedSecure(
   account: Account,
   email: string,
   security?: SecurityOutcome | null,
 ): SecureOptions | null {
-  if (security?.decrypted) return stillEncrypted(account, email, security.kind);
+  if (security?.decrypted) return keepEncrypted(account, email, security.kind);
   return defaultSecure(account, email, encryptionOf(security));
 }
 

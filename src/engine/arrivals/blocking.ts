@@ -146,12 +146,14 @@ export class Blocking implements EngineService {
       const trash = context.store.findFolderByRole(accountId, "trash");
       if (!trash) continue;
       await steps.each(group, (part) =>
-        inverses.push(moveTo(context, context.store.getMessages(copies.leaveOut(idsOf(part))), trash)),
+        inverses.push(
+          moveTo(context, context.store.getMessages(copies.mergeIntoOriginals(idsOf(part))), trash),
+        ),
       );
     }
-    await steps.end();
+    await steps.flush();
     copies.syncViews();
-    return () => steps.takeAll(inverses);
+    return () => steps.runAll(inverses);
   }
 
   private changed(): void {

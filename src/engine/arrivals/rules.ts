@@ -76,8 +76,8 @@ export class Rules implements EngineService {
       before.map((message) => ({ message, bodyText: texts?.get(message.id) ?? null })),
     );
     const steps = new Steps(this.context);
-    await this.carryOut(plan, steps).finally(() => steps.end());
-    const moved = before.flatMap((origin) => this.whereItWent(origin, plan, notesTabs) ?? []);
+    await this.carryOut(plan, steps).finally(() => steps.flush());
+    const moved = before.flatMap((origin) => this.movedByRule(origin, plan, notesTabs) ?? []);
     return { matched: plan.size, moved };
   }
 
@@ -138,7 +138,7 @@ export class Rules implements EngineService {
     if (moved.length === 0) return;
     const [ruleName, ...others] = new Set(moved.map(({ rule }) => rule));
     this.context.emit("mail:moved", {
-      token: this.context.undo.remember(() => this.putBack(moved.map(({ origin }) => origin))),
+      token: this.context.undo.pushAuto(() => this.putBack(moved.map(({ origin }) => origin))),
       reason: "rule",
       ...(ruleName && others.length === 0 && { ruleName }),
       items: moved.map(({ item }) => item),
@@ -146,7 +146,7 @@ export class Rules implements EngineService {
   }
 
   /** Null when it stayed in its folder and tab. */
-  private whereItWent(origin: MessageSummary, plan: RulePlan, withTabs: boolean): MovedByRule | null {
+  private movedByRule(origin: MessageSummary, plan: RulePlan, withTabs: boolean): MovedByRule | null {
     const { store } = this.context;
     const own = plan.get(origin.id);
     const message = own && store.getMessage(origin.id);
@@ -170,7 +170,7 @@ export class Rules implements EngineService {
       const folder = store.getFolder(folderId);
       if (folder) moveTo(context, store.getMessages(idsOf(group)), folder);
       for (const { id, category } of group) store.cats.move([id], category, "user");
-      context.folderChanged(group[0]!.accountId, folderId);
+      context.refreshFolder(group[0]!.accountId, folderId);
     }
   }
 }

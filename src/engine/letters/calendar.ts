@@ -13,7 +13,7 @@ import { identityOf, sendingIdentity } from "../../common/identities";
 import type { CalendarEvent, InviteAnswer } from "../../common/records/calendar";
 import type { Draft } from "../../common/records/drafts";
 import type { MessageSummary } from "../../common/records/messages";
-import { encryptionOf, secureAsBefore } from "../accounts/identities";
+import { encryptionOf, inheritedSecure } from "../accounts/identities";
 import type { EngineContext } from "../context";
 import { applyFlags } from "../mail/changeMail";
 import { ReceivedFiles } from "../mail/content";
@@ -37,8 +37,12 @@ async function respond(
 ) {
   const message = context.message(answer.messageId);
   const event = await eventOf(context, answer);
-  await demandNewest(context, message, event);
-  const letter = await asReadable(context, replyTo(context, message, event, answer.partstat), message);
+  await assertLatestInvite(context, message, event);
+  const letter = await withoutUnusableEncryption(
+    context,
+    replyTo(context, message, event, answer.partstat),
+    message,
+  );
   const { undoUntil } = await sending.send(letter);
   if (!message.flags.answered) applyFlags(context, [message], { answered: true });
   return { undoUntil, response: answers.latest(message.accountId, answerKey(event)) };
@@ -48,7 +52,11 @@ async function respond(
  * Drops encryption that is only on by default if the organizer has no key. The user never sees this letter before
  * it is sent, so can't switch encryption off.
  */
-async function asReadable(context: EngineContext, letter: Draft, { id }: MessageSummary): Promise<Draft> {
+async function withoutUnusableEncryption(
+  context: EngineContext,
+  letter: Draft,
+  { id }: MessageSummary,
+): Promise<Draft> {
   const { secure, identityEmail, to } = letter;
   const isOnlyDefault = !encryptionOf(context.store.getBody(id)?.security);
   if (!isOnlyDefault || !secure?.encrypt || secure.mode === "none") return letter;
@@ -67,7 +75,7 @@ async function eventOf(context: EngineContext, { messageId, attachmentId, uid }:
 }
 
 /** Organizers ignore a reply to an invitation that they have since changed or cancelled. */
-async function demandNewest(
+async function assertLatestInvite(
   context: EngineContext,
   { accountId, from, date }: MessageSummary,
   event: CalendarEvent,
@@ -104,7 +112,7 @@ function replyTo(
   const security = context.store.getBody(id)?.security;
   return {
     ...draft,
-    secure: secureAsBefore(account, draft.identityEmail, security),
+    secure: inheritedSecure(account, draft.identityEmail, security),
     to: [event.organizer],
     // The subject of an encrypted letter is readable in transit.
     subject: replySubject(partstat, encryptionOf(security) ? subject : event.summary),

@@ -39,7 +39,7 @@ export function composeRequests(context: EngineContext, features: ComposeFeature
     newDraft: (accountId, identityEmail?, purpose?) => newDraft(context, accountId, identityEmail, purpose),
     quoteFor: (messageId, mode) => quoteFor(context, files, messageId, mode),
     saveDraft: async (draft, options?) =>
-      drafts.save(whileLocked.admit(draft), { ...options, pictures: await pictures.of(draft) }),
+      drafts.save(whileLocked.savableDraft(draft), { ...options, pictures: await pictures.of(draft) }),
     changeFrom: (draft, accountId, identityEmail) => drafts.changeFrom(draft, accountId, identityEmail),
     getDraft: (id) => drafts.get(id),
     async deleteDraft(id, last?) {
@@ -63,7 +63,7 @@ export function composeRequests(context: EngineContext, features: ComposeFeature
     saveImage: (filename, mimeType, bytes) => files.saveImage(filename, mimeType, bytes),
     saveFile: (filename, mimeType, bytes) => files.saveFile(filename, mimeType, bytes),
     async holdPictures(draftId, held) {
-      whileLocked.demand(draftId);
+      whileLocked.assertSavable(draftId);
       await pictures.hold(draftId, held);
     },
     releasePictures: (draftId) => pictures.release(draftId),

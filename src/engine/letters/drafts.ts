@@ -4,7 +4,7 @@ import { keepNewest } from "../../common/keepNewest";
 import { type DraftPictures, withPictures } from "../../common/namedPictures";
 import type { Draft } from "../../common/records/drafts";
 import { nowIso } from "../../core/ids";
-import { defaultSecure, stillEncrypted, trackingDefaults } from "../accounts/identities";
+import { defaultSecure, keepEncrypted, trackingDefaults } from "../accounts/identities";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import { withCurrentPaths } from "../mail/currentPaths";
 import type { Inverse } from "../undoStack";
@@ -78,7 +78,7 @@ export class Drafts implements EngineService {
       return late;
     }
     this.states.settle(draft.id);
-    if (this.otherDevices.haveRewritten(draft) && push) {
+    if (this.otherDevices.checkSuperseded(draft) && push) {
       this.context.store.deleteDraft(draft.id);
       this.listChanged(draft.accountId);
       return draft;
@@ -88,7 +88,7 @@ export class Drafts implements EngineService {
     if (!saved.remoteDraftId && (push || isNew)) this.listChanged(saved.accountId);
 
     if (copy && (push || this.copies.isDue(draft.id)) && hasContent(saved))
-      await this.copies.make(saved, pictures);
+      await this.copies.queueUpload(saved, pictures);
     return saved;
   }
 
@@ -116,7 +116,7 @@ export class Drafts implements EngineService {
     const changed: Draft = {
       ...draft,
       identityEmail: address,
-      secure: encryptedBy ? stillEncrypted(account, address, encryptedBy) : defaultSecure(account, address),
+      secure: encryptedBy ? keepEncrypted(account, address, encryptedBy) : defaultSecure(account, address),
       updatedAt: nowIso(),
     };
     const stored = store.getDraftPlace(draft.id);
@@ -142,10 +142,10 @@ export class Drafts implements EngineService {
     if (!place) return null;
     this.copies.withdraw(place);
     const inAllMail = this.copies
-      .of(place)
+      .rowsOf(place)
       .filter(({ folderId }) => store.getFolder(folderId)?.role === "all");
     store.deleteMessages(inAllMail.map(({ id }) => id));
-    for (const { folderId } of inAllMail) this.context.folderChanged(place.accountId, folderId);
+    for (const { folderId } of inAllMail) this.context.refreshFolder(place.accountId, folderId);
     this.listChanged(place.accountId);
     return putBack;
   }
@@ -161,9 +161,9 @@ export class Drafts implements EngineService {
 
   private setAside(id: string): Inverse | null {
     const { store } = this.context;
-    this.states.demand(id, "discard");
+    this.states.assertAllows(id, "discard");
     const wasSent = this.states.of(id) === "counting";
-    this.states.enter(id, { state: "discarded" });
+    this.states.set(id, { state: "discarded" });
     const draft = store.getDraftText(id);
     if (!draft) return null;
     store.setDraftAside(id);
@@ -187,14 +187,14 @@ export class Drafts implements EngineService {
 
   private async copy(draft: Draft): Promise<void> {
     if (hasContent(draft)) {
-      await this.copies.make(draft, await this.context.store.readDraftPictures(draft.id));
+      await this.copies.queueUpload(draft, await this.context.store.readDraftPictures(draft.id));
     }
   }
 
   /** Call when a letter appears or changes in the list of drafts. */
   listChanged(accountId: string): void {
     const folder = this.context.store.findFolderByRole(accountId, "drafts");
-    if (folder) this.context.folderChanged(accountId, folder.id);
+    if (folder) this.context.refreshFolder(accountId, folder.id);
   }
 }
 

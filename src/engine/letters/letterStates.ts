@@ -31,7 +31,7 @@ const ALLOWED: Record<LetterState, readonly LetterAction[]> = {
   discarded: ["discard", "send"],
 };
 
-interface Step {
+interface Progress {
   state: Exclude<LetterState, "written" | "scheduled">;
   timer?: NodeJS.Timeout;
   end?: () => Promise<void>;
@@ -42,7 +42,7 @@ interface Step {
  * or takes back a letter checks here first, and records the new state here.
  */
 export class LetterStates {
-  private steps: Map<string, Step> | null = null;
+  private steps: Map<string, Progress> | null = null;
   /** Letters that are open for editing in the window. */
   private open: ReadonlySet<string> = new Set();
 
@@ -60,7 +60,7 @@ export class LetterStates {
     return ALLOWED[this.of(id)].includes(action);
   }
 
-  demand(id: string, action: LetterAction): void {
+  assertAllows(id: string, action: LetterAction): void {
     if (!this.allows(id, action)) throw new Refusal(ON_ITS_WAY);
   }
 
@@ -82,10 +82,10 @@ export class LetterStates {
 
   /** `end` runs when the time is up, unless the letter's state changes first. */
   countDown(id: string, ms: number, end: () => Promise<void>): void {
-    this.enter(id, { state: "counting", end, timer: setTimeout(end, ms) });
+    this.set(id, { state: "counting", end, timer: setTimeout(end, ms) });
   }
 
-  enter(id: string, step: Step): void {
+  set(id: string, step: Progress): void {
     this.settle(id);
     this.known.set(id, step);
   }
@@ -126,7 +126,7 @@ export class LetterStates {
     return [...before].filter((id) => !this.open.has(id));
   }
 
-  private get known(): Map<string, Step> {
+  private get known(): Map<string, Progress> {
     this.steps ??= new Map(
       this.store
         .listOutbox()

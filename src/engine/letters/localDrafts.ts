@@ -1,6 +1,6 @@
 import { draftIdFromMessageId, draftMessageId, draftMessageIds } from "../../common/draftMessageIds";
 import type { Draft } from "../../common/records/drafts";
-import { type MessageQuery, type MessageSummary, unsorted } from "../../common/records/messages";
+import { localDefaults, type MessageQuery, type MessageSummary } from "../../common/records/messages";
 import type { Conversation, MessageContent } from "../../common/records/requests";
 import type { DraftMetadata } from "../../core/mail/drafts";
 import { senderName } from "../accounts/identities";
@@ -46,7 +46,7 @@ export class LocalDrafts {
       : query.role === "drafts";
     const narrowed =
       query.unreadOnly || query.flaggedOnly || query.snoozedOnly || query.label || query.labelId;
-    const rows = page.map((row) => this.asWritten(row));
+    const rows = page.map((row) => this.withDraftText(row));
     if (!inDrafts || narrowed) return rows;
     const before = (query.beforeId && this.get(query.beforeId)?.date) || query.before;
     const isLast = page.length < (query.limit ?? 100);
@@ -67,14 +67,14 @@ export class LocalDrafts {
     const id = localDraftId(messageId);
     if (!id) {
       const message = this.context.store.getMessage(messageId);
-      return message && this.asWritten(message);
+      return message && this.withDraftText(message);
     }
     const place = this.context.store.getDraftPlace(id);
     return place && this.rowOf(place);
   }
 
   /** The server's copy of a draft can be older than the draft here. */
-  asWritten(row: MessageSummary): MessageSummary {
+  withDraftText(row: MessageSummary): MessageSummary {
     const place = this.letterBehind(row);
     const written = place && this.rowOf(place);
     if (!written) return row;
@@ -94,7 +94,7 @@ export class LocalDrafts {
    * Deletes the letters behind the rows of a Drafts folder. The caller still has to move or delete the messages that
    * are returned. Letters on their way out stay as they are.
    */
-  deleteAmong(ids: readonly string[]): DeletedLetters {
+  deleteLetters(ids: readonly string[]): DeletedLetters {
     const putBack: Inverse[] = [];
     let onTheirWay = 0;
     const take = (id: string, deletion: () => Inverse | null) => {
@@ -113,7 +113,7 @@ export class LocalDrafts {
   }
 
   /** Separates messages from letters. Letters are only counted, since they stay in Drafts until they are sent. */
-  setApart(ids: readonly string[]): { messages: MessageSummary[]; letters: number } {
+  separateLetters(ids: readonly string[]): { messages: MessageSummary[]; letters: number } {
     const found = this.context.store.getMessages(ids);
     const messages = found.filter((message) => !this.letterBehind(message));
     const letters = ids.filter(localDraftId).length + found.length - messages.length;
@@ -199,7 +199,7 @@ export class LocalDrafts {
       hasAttachments: draft.attachments.length > 0,
       size: 0,
       bodyCached: true,
-      ...unsorted(),
+      ...localDefaults(),
     };
   }
 }

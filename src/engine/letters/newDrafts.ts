@@ -1,6 +1,6 @@
 import { extname } from "node:path";
 import { escapeHtml } from "../../common/escapeHtml";
-import { disarmPictures } from "../../common/html/disarmPictures";
+import { blockRemotePictures } from "../../common/html/disarmPictures";
 import { htmlToText } from "../../common/html/htmlToText";
 import { contentKey } from "../../common/html/shownPictures";
 import { addressedIdentity, identityOf, sendingIdentity } from "../../common/identities";
@@ -16,7 +16,7 @@ import { newId, nowIso } from "../../core/ids";
 import { identifiersIn } from "../../core/mime/messageId";
 import { quotableBody } from "../../core/secure/quotableBody";
 import { isUid } from "../../providers/imap/uids";
-import { defaultSecure, secureAsBefore, trackingDefaults } from "../accounts/identities";
+import { defaultSecure, inheritedSecure, trackingDefaults } from "../accounts/identities";
 import type { EngineContext } from "../context";
 import { ensureLocal, quotedContent } from "../mail/content";
 import type { ComposeFiles } from "./composeFiles";
@@ -71,13 +71,13 @@ export async function quoteFor(
   const writer = identityOf(account, message.from?.email);
   const answering = writer ?? addressedIdentity(account, message, body?.headers);
   const draft = newDraft(context, account.id, answering?.email, "reply");
-  draft.secure = secureAsBefore(account, draft.identityEmail, body?.security);
+  draft.secure = inheritedSecure(account, draft.identityEmail, body?.security);
   draft.quoted = quotedMail(message, body);
 
   const forward = mode === "forward";
   const html = keepSpaces(neutraliseSignatureMarkers(originalHtml(context, body)));
-  const { embedded, rest } = sortAttachments(html, attachments);
-  const pictured = withPictures(context, html, embedded, { allOfThem: forward });
+  const { embedded, rest } = splitInlinePictures(html, attachments);
+  const pictured = embedCidPictures(context, html, embedded, { allOfThem: forward });
   // A reply works without the pictures it quotes; a forwarded message must be complete.
   const quoted = forward ? await pictured : await pictured.catch(() => html);
   const locale = context.deps.desktop.locale;
@@ -89,8 +89,8 @@ export async function quoteFor(
     return draft;
   }
 
-  draft.to = answeredPeople(account, message);
-  if (mode === "replyAll") draft.cc = otherPeople(account, message, draft.to);
+  draft.to = replyRecipients(account, message);
+  if (mode === "replyAll") draft.cc = replyAllRecipients(account, message, draft.to);
   draft.inReplyTo = message.messageId;
   draft.references = [
     ...identifiersIn(body?.headers.references),
@@ -101,7 +101,7 @@ export async function quoteFor(
 }
 
 /** A reply to one's own mail goes to the same people again. Servers fill in the sender where Reply-To is missing. */
-function answeredPeople(account: Account, { from, to, replyTo }: MessageSummary): EmailAddress[] {
+function replyRecipients(account: Account, { from, to, replyTo }: MessageSummary): EmailAddress[] {
   const isOwn = identityOf(account, from?.email);
   const wanted = replyTo.filter(({ email }) => !isOwn || !identityOf(account, email));
   if (wanted.length > 0) return wanted;
@@ -109,7 +109,7 @@ function answeredPeople(account: Account, { from, to, replyTo }: MessageSummary)
 }
 
 /** The message's other recipients, without duplicates and without the user. */
-function otherPeople(
+function replyAllRecipients(
   account: Account,
   { to, cc }: MessageSummary,
   answered: readonly EmailAddress[],
@@ -130,7 +130,7 @@ export async function draftFromMessage(
 ): Promise<Draft> {
   const { message, body, attachments, inDrafts } = await readMessage(context, messageId);
   const html = originalHtml(context, body);
-  const { embedded, rest } = sortAttachments(html, attachments);
+  const { embedded, rest } = splitInlinePictures(html, attachments);
   const inReplyTo = identifiersIn(body?.headers["in-reply-to"])[0] ?? null;
   const draft = newDraft(context, message.accountId, message.from?.email);
   const account = context.account(message.accountId);
@@ -138,12 +138,12 @@ export async function draftFromMessage(
   return {
     ...draft,
     quoted: quotedMail(answered ?? message, body),
-    secure: secureAsBefore(account, draft.identityEmail, body?.security),
+    secure: inheritedSecure(account, draft.identityEmail, body?.security),
     to: message.to,
     cc: message.cc,
     bcc: message.bcc,
     subject: message.subject,
-    html: await withPictures(context, html, embedded),
+    html: await embedCidPictures(context, html, embedded),
     text: body?.text ?? htmlToText(html),
     attachments: await copyAttachments(context, files, rest),
     inReplyTo,
@@ -179,7 +179,7 @@ const disableSheets = (html: string) => html.replace(/<style(?=[\s/>])/gi, "<sty
 function originalHtml({ store }: EngineContext, body: MessageBody | null): string {
   if (!body?.html) return linesToHtml(body?.text ?? "");
   const html = disableSheets(stripTracking(body.html, store.getSettings().trackingServiceUrl));
-  return body.security?.decrypted ? disarmPictures(html) : html;
+  return body.security?.decrypted ? blockRemotePictures(html) : html;
 }
 
 /** The gap between two paragraphs, where the second has no styling that could close it. */
@@ -207,7 +207,7 @@ const writtenAddress = ({ name, email }: EmailAddress) =>
 const PICTURE_REFERENCE = /(["'])cid:([^"'\s]+)\1/gi;
 
 /** Splits the parts into inline pictures and attached files. */
-function sortAttachments(html: string, attachments: readonly Attachment[]) {
+function splitInlinePictures(html: string, attachments: readonly Attachment[]) {
   const shown = new Set([...html.matchAll(PICTURE_REFERENCE)].map(([, , id]) => contentKey(id!)));
   const isShown = ({ contentId, mimeType }: Attachment) =>
     contentId !== null && /^image\//i.test(mimeType) && shown.has(contentKey(contentId));
@@ -218,7 +218,7 @@ function sortAttachments(html: string, attachments: readonly Attachment[]) {
 }
 
 /** Inlines the pictures in the text. They are embedded again when the message is built. */
-async function withPictures(
+async function embedCidPictures(
   context: EngineContext,
   html: string,
   embedded: readonly Attachment[],

@@ -16,7 +16,7 @@ const MAIL_CLOCK_MS = 1000;
  */
 export class OtherDevices implements EngineService {
   /** Open letters whose copy another device has removed, and that haven't been edited here since. */
-  private readonly overtaken = new Set<string>();
+  private readonly removedElsewhere = new Set<string>();
 
   constructor(
     private readonly context: EngineContext,
@@ -29,7 +29,7 @@ export class OtherDevices implements EngineService {
     for (const copy of copies) {
       const draft = store.getDraftPlace(draftIdFromMessageId(copy.messageId) ?? "");
       if (draft?.accountId !== accountId || !this.isAllOf(copy, draft)) continue;
-      if (this.states.isOpen(draft.id)) this.overtaken.add(draft.id);
+      if (this.states.isOpen(draft.id)) this.removedElsewhere.add(draft.id);
       else store.deleteDraft(draft.id);
     }
   }
@@ -42,11 +42,11 @@ export class OtherDevices implements EngineService {
   }
 
   /** Whether another device's version supersedes this letter, which is unchanged here. Call on every save. */
-  haveRewritten(draft: Draft): boolean {
-    if (!this.overtaken.has(draft.id)) return false;
+  checkSuperseded(draft: Draft): boolean {
+    if (!this.removedElsewhere.has(draft.id)) return false;
     const known = this.context.store.getDraftText(draft.id);
     const isUnchanged = known !== null && isDeepStrictEqual(written(known), written(draft));
-    if (!isUnchanged) this.overtaken.delete(draft.id);
+    if (!isUnchanged) this.removedElsewhere.delete(draft.id);
     return isUnchanged && this.copies.hasOther(draft);
   }
 }

@@ -20,14 +20,14 @@ export class SavingWhileLocked implements EngineService {
   }
 
   /** While locked, refuses every letter that wasn't open when the lock engaged. */
-  demand(draftId: string): void {
+  assertSavable(draftId: string): void {
     if (this.context.deps.lock.isLocked() && !this.openAtLock.includes(draftId)) throw new Refusal("locked");
   }
 
   /** The draft as it may be saved now. While locked, it keeps its stored send time. */
-  admit(draft: Draft): Draft {
+  savableDraft(draft: Draft): Draft {
     const { store, deps } = this.context;
-    this.demand(draft.id);
+    this.assertSavable(draft.id);
     return deps.lock.isLocked() ? { ...draft, sendAt: store.getDraftPlace(draft.id)?.sendAt ?? null } : draft;
   }
 }

@@ -69,7 +69,7 @@ export class SendReports implements EngineService {
     this.drafts.listChanged(accountId);
     // Notify before the copy is made, since a quitting program doesn't wait for the copy.
     this.notifyRejected(back, error);
-    await this.drafts.copies.make(back, await store.readDraftPictures(back.id));
+    await this.drafts.copies.queueUpload(back, await store.readDraftPictures(back.id));
     emit("send:rejected", { draftId: draft.id, subject: draft.subject, error });
   }
 

@@ -5,7 +5,7 @@ import type { Draft } from "../../common/records/drafts";
 import type { TokenTime, TrackedMessage } from "../../common/records/tracking";
 import { nowIso } from "../../core/ids";
 import { inTurns } from "../../core/turns";
-import { enqueueSend, unqueueSend } from "../../providers/imap/enqueueSend";
+import { cancelQueuedSend, enqueueSend } from "../../providers/imap/enqueueSend";
 import { senderName } from "../accounts/identities";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import { withCurrentPaths } from "../mail/currentPaths";
@@ -79,7 +79,7 @@ export class Sending implements EngineService {
   private async accept(input: Draft, pictures: DraftPictures): Promise<{ undoUntil: string | null }> {
     if (recipientsOf(input).length === 0) throw new Error("Add at least one recipient.");
     await checkAttachedFiles(withCurrentPaths(this.context, input).attachments);
-    this.states.demand(input.id, "send");
+    this.states.assertAllows(input.id, "send");
 
     const isScheduled = input.sendAt !== null && input.sendAt > nowIso();
     const sendAt = isScheduled ? input.sendAt : null;
@@ -87,7 +87,7 @@ export class Sending implements EngineService {
     this.states.settle(draft.id);
     if (!isScheduled) return { undoUntil: await this.countDown({ draft, pictures }) };
     this.drafts.listChanged(draft.accountId);
-    inBackground(() => this.drafts.copies.make(draft, pictures));
+    inBackground(() => this.drafts.copies.queueUpload(draft, pictures));
     return { undoUntil: null };
   }
 
@@ -123,7 +123,7 @@ export class Sending implements EngineService {
     const account = this.context.store.getAccount(draft.accountId);
     if (!account) return this.states.settle(draft.id);
     if (this.mustWait()) return this.postpone(draft);
-    this.states.enter(draft.id, { state: "building" });
+    this.states.set(draft.id, { state: "building" });
     try {
       // It can't be undone any more: if the program quits now, the next start sends it.
       this.drafts.put({ ...draft, sendAt: nowIso() });
@@ -201,7 +201,7 @@ export class Sending implements EngineService {
       this.drafts.copies.cancelQueued(draft);
       this.drafts.put({ ...draft, sendAt: null });
     });
-    this.states.enter(draft.id, { state: "queued" });
+    this.states.set(draft.id, { state: "queued" });
   }
 
   /** Must be in the same transaction: the service can only report opens for tokens that it has received. */
@@ -228,7 +228,7 @@ export class Sending implements EngineService {
     const { store } = this.context;
     if (!this.states.allows(draftId, "takeBack")) return false;
     if (this.states.of(draftId) === "queued") {
-      const messageId = unqueueSend(store, draftId);
+      const messageId = cancelQueuedSend(store, draftId);
       if (!messageId) return false;
       store.tracking.deleteByMessageId(messageId);
     }

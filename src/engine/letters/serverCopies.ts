@@ -37,7 +37,7 @@ export class ServerCopies {
   }
 
   /** Queues a copy for the server. The draft is safe without it, so a failure is only logged. */
-  async make(unmapped: Draft, pictures?: DraftPictures): Promise<void> {
+  async queueUpload(unmapped: Draft, pictures?: DraftPictures): Promise<void> {
     const { store } = this.context;
     const draft = withCurrentPaths(this.context, unmapped);
     const { id, accountId } = draft;
@@ -84,7 +84,7 @@ export class ServerCopies {
     const { store } = this.context;
     if (this.cancelQueued(draft)) this.context.kick(draft.accountId);
     const folder = store.findFolderByRole(draft.accountId, "drafts");
-    const held = this.of(draft).filter(({ folderId }) => folderId === folder?.id);
+    const held = this.rowsOf(draft).filter(({ folderId }) => folderId === folder?.id);
     const uids = [draft.remoteDraftId ?? "", ...held.map(({ remoteId }) => remoteId)].filter(isUid);
     this.withdrawAt(draft.accountId, [...new Set(uids)]);
     // A copy that was moved here a moment ago has no UID yet; the worker finds it all the same.
@@ -124,7 +124,7 @@ export class ServerCopies {
   }
 
   /** The rows of a draft's copies, in whatever folder they are. */
-  of({ id, accountId }: Pick<Draft, "id" | "accountId">): MessageSummary[] {
+  rowsOf({ id, accountId }: Pick<Draft, "id" | "accountId">): MessageSummary[] {
     return draftMessageIds(id).flatMap((messageId) =>
       this.context.store.listByMessageId(accountId, messageId),
     );
@@ -135,7 +135,7 @@ export class ServerCopies {
     const { store } = this.context;
     const folder = store.findFolderByRole(draft.accountId, "drafts");
     const known = store.getDraftPlace(draft.id)?.remoteDraftId;
-    return this.of(draft).some(
+    return this.rowsOf(draft).some(
       ({ folderId, remoteId }) => folderId === folder?.id && isUid(remoteId) && remoteId !== known,
     );
   }
@@ -147,7 +147,7 @@ export class ServerCopies {
     const copy = folder && store.findByRemoteId(folder.id, remoteDraftId);
     if (!copy) return;
     store.deleteMessages([copy]);
-    this.context.folderChanged(accountId, folder.id);
+    this.context.refreshFolder(accountId, folder.id);
   }
 }
 

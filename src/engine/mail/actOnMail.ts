@@ -45,13 +45,13 @@ export function actOnMail(
       break;
     }
     case "deleteForever": {
-      const { messages, onTheirWay } = localDrafts.deleteAmong(ids);
+      const { messages, onTheirWay } = localDrafts.deleteLetters(ids);
       log.beingSent += onTheirWay;
       deleteForever(context, messages.filter(isHere));
       break;
     }
     case "trash": {
-      const { messages, onTheirWay, putBack } = localDrafts.deleteAmong(ids);
+      const { messages, onTheirWay, putBack } = localDrafts.deleteLetters(ids);
       log.beingSent += onTheirWay;
       // Undo runs these in reverse: the move first, then the letters, whose new copies replace the ones moved back.
       for (const inverse of putBack) log.addUndo(inverse, 1);
@@ -59,7 +59,7 @@ export function actOnMail(
       break;
     }
     default: {
-      const { messages, letters } = localDrafts.setApart(ids);
+      const { messages, letters } = localDrafts.separateLetters(ids);
       log.beingWritten += letters;
       moveMail(context, messages.filter(isHere), op, log, ifNoFolder);
     }

@@ -32,7 +32,7 @@ export class Bulk implements EngineService {
   start(): void {
     this.isStopped = false;
     const noted = unfinishedBulk(this.context.store);
-    if (noted) this.runAlone(() => this.goOn(noted));
+    if (noted) this.runAlone(() => this.resume(noted));
   }
 
   stop(): void {
@@ -74,18 +74,18 @@ export class Bulk implements EngineService {
     return { jobId: job.id, total };
   }
 
-  private async goOn(noted: NotedBulk): Promise<void> {
+  private async resume(noted: NotedBulk): Promise<void> {
     const { scope, op } = noted;
     const counted = await notedIds(this.context.store, noted);
     const idsNow = () => this.idsIn(scope);
     const ids = await filterInTurns(await idsNow(), (id) => counted.has(id));
-    const onServer = await Promise.all(noted.onServer.map((mail) => this.leftOf(mail)));
+    const onServer = await Promise.all(noted.onServer.map((mail) => this.recountServerMail(mail)));
     const total = onServer.reduce((sum, { count }) => sum + count, ids.length);
     const selection = { ids, idsNow, onServer, total };
     if (total > 0) await new BulkJob(this.context, this.localDrafts, selection, op, total).run();
   }
 
-  private async leftOf(mail: ServerMail): Promise<ServerMail> {
+  private async recountServerMail(mail: ServerMail): Promise<ServerMail> {
     const folder = this.context.store.getFolder(mail.folderId);
     if (!folder) return { ...mail, count: 0 };
     const left = await countServerOnly(this.context, folder);

@@ -51,10 +51,10 @@ export class BulkJob {
     const chosen = await this.idsToChange();
     const copies = new ViewCopies(this.context, this.op, chosen);
     await this.steps.each(chosen, (ids) => {
-      this.changeLocal(copies.leaveOut(ids));
+      this.changeLocal(copies.mergeIntoOriginals(ids));
       this.advance(ids.length);
     });
-    await this.steps.end();
+    await this.steps.flush();
     copies.syncViews();
     if (this.op.kind === "label") this.context.emit("labels:changed", {});
     this.done = Math.max(this.done, this.total);
@@ -150,14 +150,14 @@ export class BulkJob {
     this.failed = 0;
     this.report("undoing");
     for (const step of steps) {
-      await this.steps.take(step.inverse).catch((error) => {
+      await this.steps.run(step.inverse).catch((error) => {
         console.warn("[main] bulk undo", error);
         this.undoSteps.unshift(step);
         this.failed += step.count;
       });
       this.advance(step.count, "undoing");
     }
-    await this.steps.end();
+    await this.steps.flush();
     if (this.op.kind === "label") this.context.emit("labels:changed", {});
     if (this.failed > 0) this.context.undo.push("Bulk", () => this.takeBack());
     this.report("undone");

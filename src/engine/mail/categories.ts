@@ -75,7 +75,7 @@ export class TabChanges implements EngineService {
       return [{ ...movedItem(message), fromCategory: from, toCategory: to }];
     });
     if (items.length === 0) return;
-    const token = undo.remember(() => {
+    const token = undo.pushAuto(() => {
       for (const { id, fromCategory } of items) store.cats.move([id], fromCategory, "user");
       redrawInboxes(this.context, [accountId]);
     });

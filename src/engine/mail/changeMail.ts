@@ -36,7 +36,7 @@ export function applyFlags(
       const remoteIds = remoteIdsOf(group);
       store.enqueue(accountId, "setFlags", { kind: "setFlags", folderId, ids, remoteIds, patch });
     });
-    context.folderChanged(accountId, folderId);
+    context.refreshFolder(accountId, folderId);
     context.kick(accountId);
   }
   return () => {
@@ -74,8 +74,8 @@ export function moveTo(
         remoteIds: remoteIdsOf(group),
       });
     });
-    context.folderChanged(accountId, fromFolderId);
-    context.folderChanged(accountId, destination.id);
+    context.refreshFolder(accountId, fromFolderId);
+    context.refreshFolder(accountId, destination.id);
     context.kick(accountId);
   }
   return () => {
@@ -152,7 +152,7 @@ export function deleteForever(context: EngineContext, messages: readonly Message
       const remoteIds = remoteIdsOf(group);
       store.enqueue(accountId, "delete", { kind: "delete", folderId, ids: deleted, remoteIds });
     });
-    context.folderChanged(accountId, folderId);
+    context.refreshFolder(accountId, folderId);
     context.kick(accountId);
   }
 }

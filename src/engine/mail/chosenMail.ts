@@ -21,7 +21,7 @@ export async function changeChosen(
   change: Change,
 ): Promise<ActionLog> {
   const { undo, store } = context;
-  while (undo.underWay) await undo.underWay;
+  while (undo.running) await undo.running;
   const steps = new Steps(context);
   const log = new ActionLog();
   const changePart = (part: string[]) => change(part, log);
@@ -29,14 +29,14 @@ export async function changeChosen(
     if (ids.length <= CHANGED_AT_ONCE) {
       changePart(ids);
     } else {
-      const working = steps.each(store.sortByFolder(ids), changePart).finally(() => steps.end());
-      undo.underWay = working.catch(() => {});
+      const working = steps.each(store.sortByFolder(ids), changePart).finally(() => steps.flush());
+      undo.running = working.catch(() => {});
       await working;
     }
     return log;
   } finally {
     const inverses = log.undo.map(({ inverse }) => inverse).reverse();
-    if (inverses.length > 0) undo.push(label, () => steps.takeAll(inverses));
-    undo.underWay = null;
+    if (inverses.length > 0) undo.push(label, () => steps.runAll(inverses));
+    undo.running = null;
   }
 }

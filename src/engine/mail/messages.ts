@@ -27,7 +27,7 @@ export function messagesFeature(context: EngineContext, { localDrafts }: Letters
   const act = async (label: string, op: BulkOp, ids: string[]) => {
     const copies = new ViewCopies(context, op, ids);
     const { beingSent, beingWritten } = await changeChosen(context, label, ids, (part, log) => {
-      actOnMail(context, localDrafts, copies.leaveOut(part), op, log, "fail");
+      actOnMail(context, localDrafts, copies.mergeIntoOriginals(part), op, log, "fail");
       // An empty step, in case the mail is gone: see `Change`.
       if (op.kind !== "deleteForever" && log.beingSent + log.beingWritten === 0) log.addUndo(() => {}, 0);
     });
@@ -48,12 +48,12 @@ export function messagesFeature(context: EngineContext, { localDrafts }: Letters
         async thread(threadId, accountId, openedId) {
           if (openedId && localDraftId(openedId)) return localDrafts.conversation(openedId);
           const { thread, messages } = await conversation(context, threadId, accountId, openedId);
-          return { thread, messages: messages.map((message) => localDrafts.asWritten(message)) };
+          return { thread, messages: messages.map((message) => localDrafts.withDraftText(message)) };
         },
         search: (query, accountId?) =>
           store
             .search(query, accountId ? { accountId } : {})
-            .map((message) => localDrafts.asWritten(message)),
+            .map((message) => localDrafts.withDraftText(message)),
         loadOlder: (scope) => older.load(scope),
 
         async setFlags(ids, patch, { undoable = true } = {}) {

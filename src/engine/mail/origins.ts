@@ -23,13 +23,13 @@ export function originsOf(
   const from = context.store.getFolder(fromFolderId);
   const groups =
     from && isVirtualFolder(from)
-      ? groupBy(messages, (copy) => standInForOriginal(context, copy) ?? fromFolderId)
+      ? groupBy(messages, (copy) => copyLabelsFromOriginal(context, copy) ?? fromFolderId)
       : new Map([[fromFolderId, messages]]);
   return [...groups].map(([originId, group]) => ({ ids: idsOf(group), fromFolderId, originId }));
 }
 
 /** Gives a view's copy the labels of the same mail in a real folder, and returns that folder's id. */
-function standInForOriginal({ store }: EngineContext, copy: MessageSummary): string | undefined {
+function copyLabelsFromOriginal({ store }: EngineContext, copy: MessageSummary): string | undefined {
   const filed = store
     .listCopies(copy)
     .filter(({ role }) => !isVirtualFolder({ role }) && role !== "trash" && role !== "spam");

@@ -8,7 +8,7 @@ const FIRST_RISK_MS = 2500;
 const FIRST_SNIPPET_MS = 500;
 
 /** Updates mail that was stored by an earlier version, a few rows at a time: first the risk, then the snippets. */
-export class StoredMailRenewal implements EngineService {
+export class StoredMailUpgrade implements EngineService {
   private timer: NodeJS.Timeout | undefined;
   private readonly newSnippets = new Set<string>();
 

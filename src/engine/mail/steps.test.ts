@@ -21,7 +21,7 @@ it("reports folders that change at every step only now and then", async () => {
     while (performance.now() < end);
   };
   await steps.each(Array(1500).fill("mail"), workForAWhile);
-  await steps.end();
+  await steps.flush();
   expect(new Set(told).size).toBe(2);
   expect(told.length).toBeLessThan(turns);
 });

@@ -15,32 +15,32 @@ export class Steps {
   /** Changes the items in batches small enough not to hold up the window. */
   async each<T>(items: readonly T[], change: (part: T[]) => unknown): Promise<void> {
     const step = (part: T[]) => {
-      this.context.gatherChanges(this.changed, () => change(part));
-      if (performance.now() - this.announcedAt > ANNOUNCE_MS) inBackground(() => this.end());
+      this.context.deferFolderEvents(this.changed, () => change(part));
+      if (performance.now() - this.announcedAt > ANNOUNCE_MS) inBackground(() => this.flush());
     };
     await inTurns(items, CHANGED_AT_LEAST, step, () => this.context.store.turnToWrite());
   }
 
-  async take(step: () => unknown): Promise<void> {
+  async run(step: () => unknown): Promise<void> {
     await this.context.store.turnToWrite();
-    await this.context.gatherChanges(this.changed, step);
-    if (performance.now() - this.announcedAt > ANNOUNCE_MS) await this.end();
+    await this.context.deferFolderEvents(this.changed, step);
+    if (performance.now() - this.announcedAt > ANNOUNCE_MS) await this.flush();
   }
 
-  async takeAll(steps: readonly (() => unknown)[]): Promise<void> {
-    for (const step of steps) await this.take(step);
-    await this.end();
+  async runAll(steps: readonly (() => unknown)[]): Promise<void> {
+    for (const step of steps) await this.run(step);
+    await this.flush();
   }
 
   /**
    * Announces the remaining folders. Counting a large folder takes as long as a step, so each gets a turn of its own.
    */
-  async end(): Promise<void> {
+  async flush(): Promise<void> {
     this.announcedAt = performance.now();
     // Folders that change again meanwhile are announced next time.
     for (const [folderId, accountId] of [...this.changed]) {
       await nextTurn();
-      if (this.changed.delete(folderId)) this.context.folderChanged(accountId, folderId);
+      if (this.changed.delete(folderId)) this.context.refreshFolder(accountId, folderId);
     }
   }
 }

@@ -27,7 +27,7 @@ export class ViewCopies {
   }
 
   /** The ids without the copies in views that a move must not take. Other actions keep all of them. */
-  leaveOut(ids: readonly string[]): readonly string[] {
+  mergeIntoOriginals(ids: readonly string[]): readonly string[] {
     const { context, op } = this;
     if (this.views.size === 0 || !isMove(op)) return ids;
     const spare = new Set<string>();

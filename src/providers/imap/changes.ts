@@ -141,7 +141,7 @@ export async function append(
   const message = Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength);
   const store = (client: ImapFlow) => client.append(folder.remoteId, message, names);
   const stored = await (message.length > BIG_APPEND_BYTES
-    ? onOwnConnection(connection, message.length, store)
+    ? onSeparateConnection(connection, message.length, store)
     : connection.run(store));
   if (!stored) throw new Error(`The server did not store a message in ${folder.name}`);
   if (stored.uid) return String(stored.uid);
@@ -153,7 +153,7 @@ export async function append(
   return found.at(-1) ?? `appended:${Date.now()}`;
 }
 
-async function onOwnConnection<T>(
+async function onSeparateConnection<T>(
   connection: ImapConnection,
   bytes: number,
   work: (client: ImapFlow) => Promise<T>,

@@ -60,7 +60,7 @@ export async function enqueueSend(
  * Removes a message from the queue before any part of it was sent, and returns its Message-ID; null when it is too
  * late for that.
  */
-export function unqueueSend(
+export function cancelQueuedSend(
   db: Pick<MailDb, "listOutbox" | "removeOutbox" | "transaction">,
   draftId: string,
 ): string | null {

@@ -5,15 +5,15 @@ import type {
   MessageAddressObject,
   MessageStructureObject,
 } from "imapflow";
-import { givenName } from "../../common/addresses";
+import { safeDisplayName } from "../../common/addresses";
 import { withoutReversal } from "../../common/html/withoutInvisible";
 import type { Folder } from "../../common/records/accounts";
 import type { CategoryHints, InboxCategory } from "../../common/records/categories";
 import {
   type EmailAddress,
+  localDefaults,
   type MessageEnvelope,
   type MessageFlags,
-  unsorted,
 } from "../../common/records/messages";
 import { CATEGORY_HEADER_FIELDS, parseHeaderFields } from "../../core/categories/headers";
 import { idsWithSharedPrefix, newId } from "../../core/ids";
@@ -53,7 +53,7 @@ export async function fetchEnvelopes(
   const nextId = idsWithSharedPrefix();
   const read: ReadMessage = (message) => toSummary(folder, message, nextId());
   const envelopes = await fetchTogether(client, uids, read).catch((error) => {
-    if (!isAnsweredNo(error)) throw error;
+    if (!isCommandRefused(error)) throw error;
     return fetchOneByOne(client, uids, read, error);
   });
   if (folder.role === "inbox") await addGmailCategories(client, envelopes);
@@ -75,7 +75,7 @@ async function fetchTogether(
   return envelopes;
 }
 
-const isAnsweredNo = (error: unknown) =>
+const isCommandRefused = (error: unknown) =>
   /^(NO|BAD)$/.test((error as { responseStatus?: string }).responseStatus ?? "");
 
 /**
@@ -93,7 +93,7 @@ async function fetchOneByOne(
   const unreadable: number[] = [];
   const fetchOne = (uid: number) =>
     fetchTogether(client, [uid], read).catch((error) => {
-      if (!isAnsweredNo(error)) throw error;
+      if (!isCommandRefused(error)) throw error;
       return null;
     });
   for (const uid of uids) {
@@ -117,7 +117,7 @@ async function readsOldest(client: ImapFlow): Promise<boolean> {
   try {
     return Boolean(await client.fetchOne("1", ENVELOPE_QUERY));
   } catch (error) {
-    if (!isAnsweredNo(error)) throw error;
+    if (!isCommandRefused(error)) throw error;
     return false;
   }
 }
@@ -145,11 +145,11 @@ export const readFlags = (flags: ReadonlySet<string> = new Set()): MessageFlags 
 const SHOWN_LENGTH = 2000;
 
 /** Shortens a text for lists. A sender can put a hundred thousand words there, which would stall the window. */
-const forLists = (text = "") => withoutReversal(text.slice(0, SHOWN_LENGTH));
+const shortenForList = (text = "") => withoutReversal(text.slice(0, SHOWN_LENGTH));
 
 const traitsOf = ({ envelope = {}, internalDate, size }: FetchMessageObject): MailTraits => ({
   messageId: withoutBrackets(envelope.messageId),
-  subject: forLists(envelope.subject),
+  subject: shortenForList(envelope.subject),
   date: isoDate(envelope.date) ?? isoDate(internalDate) ?? new Date().toISOString(),
   size: size ?? 0,
 });
@@ -182,7 +182,7 @@ export function toSummary(folder: Folder, message: FetchMessageObject, id = newI
     flags: readFlags(flags),
     hasAttachments: hasAttachmentParts(bodyStructure),
     bodyCached: false,
-    ...unsorted(),
+    ...localDefaults(),
     ...((hints.headers || hints.attachmentNames) && { categoryHints: hints }),
   };
 }
@@ -191,7 +191,7 @@ const firstId = (field: string | undefined): string | null => /<([^>]+)>/.exec(f
 
 function addresses(list: MessageAddressObject[] | undefined): EmailAddress[] {
   return (list ?? []).flatMap(({ name, address }) =>
-    address ? [{ name: givenName(forLists(name)), email: address }] : [],
+    address ? [{ name: safeDisplayName(shortenForList(name)), email: address }] : [],
   );
 }
 

@@ -48,7 +48,7 @@ export class ImapConnection {
    * The folder to reopen before it is used again, since its last operation failed. If it was deleted and recreated,
    * this connection still has the old one selected, and the server refuses everything.
    */
-  private doubted: string | null = null;
+  private pathToReopen: string | null = null;
   private lastData = 0;
   private received: number | undefined;
   private listening: NodeJS.Timeout | undefined;
@@ -89,7 +89,7 @@ export class ImapConnection {
     // The pending command fails with the same error.
     client.on("error", () => {});
     readInTurns(client);
-    heedRefusals(client);
+    throwOnRefusal(client);
     const connect = client.connect.bind(client);
     client.connect = () => this.signInPause.heed(connect);
     return client;
@@ -153,8 +153,8 @@ export class ImapConnection {
       let wasSelected = client.mailbox !== false && client.mailbox.path === path;
       const lock = await client.getMailboxLock(path);
       try {
-        if (this.doubted === path) {
-          this.doubted = null;
+        if (this.pathToReopen === path) {
+          this.pathToReopen = null;
           await client.mailboxOpen(path);
           wasSelected = false;
         } else if (options.fresh && wasSelected) await client.noop();
@@ -168,7 +168,7 @@ export class ImapConnection {
       } catch (error) {
         // Don't reopen a folder that was opened just now and turned out to be renumbered: some servers renumber it each
         // time, so this would never end.
-        if (wasSelected || !(error instanceof MailboxRebuiltError)) this.doubted = path;
+        if (wasSelected || !(error instanceof MailboxRebuiltError)) this.pathToReopen = path;
         throw error;
       } finally {
         lock.release();
@@ -276,7 +276,7 @@ interface Answer {
  * The library treats the refusal "some of these messages no longer exist" as success. That is right for a
  * read, which returns the other messages, but a change may not have been applied to any of them.
  */
-function heedRefusals(client: ImapFlow): void {
+function throwOnRefusal(client: ImapFlow): void {
   const commands = client as unknown as { exec: Execute };
   const execute = commands.exec.bind(client);
   commands.exec = async (command, ...rest) => {

@@ -7,7 +7,7 @@ const BACKOFF_MS = [1000, 2000, 5000, 10_000, 30_000];
 const HEARTBEAT_MS = 10_000;
 const ANSWER_MS = 4000;
 /** A thousand messages marked on another device are reported once. */
-const GATHER_MS = 50;
+const DEBOUNCE_MS = 50;
 const NEWS = ["exists", "expunge", "flags"] as const;
 
 /**
@@ -49,7 +49,7 @@ export class MailboxWatcher {
     clearTimeout(this.newsTimer);
     this.retryTimer = undefined;
     this.newsTimer = undefined;
-    const client = this.letGo();
+    const client = this.detach();
     if (client?.usable) void signOut(client);
     else client?.close();
   }
@@ -66,25 +66,25 @@ export class MailboxWatcher {
         void signOut(client);
         return;
       }
-      this.adopt(client);
+      this.attach(client);
     } catch {
       client?.close();
-      this.schedule();
+      this.scheduleReconnect();
     } finally {
       this.isConnecting = false;
     }
   }
 
-  private adopt(client: ImapFlow): void {
-    for (const event of NEWS) client.on(event, this.gather);
+  private attach(client: ImapFlow): void {
+    for (const event of NEWS) client.on(event, this.reportSoon);
     client.once("close", () => {
       if (client !== this.client) return;
-      this.letGo();
-      this.schedule();
+      this.detach();
+      this.scheduleReconnect();
     });
     this.client = client;
     this.attempt = 0;
-    const beat = () => void this.beat(client);
+    const beat = () => void this.ping(client);
     this.beatTimer = setInterval(beat, this.options.heartbeatMs ?? HEARTBEAT_MS);
     this.setAlive(true);
     if (this.wasConnected) {
@@ -96,15 +96,15 @@ export class MailboxWatcher {
     this.onChange();
   }
 
-  private readonly gather = (): void => {
+  private readonly reportSoon = (): void => {
     this.newsTimer ??= setTimeout(() => {
       this.newsTimer = undefined;
       if (!this.isStopped) this.onChange();
-    }, GATHER_MS);
+    }, DEBOUNCE_MS);
   };
 
   /** A connection can die silently, so it is tested with a command. */
-  private async beat(client: ImapFlow): Promise<void> {
+  private async ping(client: ImapFlow): Promise<void> {
     const answer = client.noop().then(
       () => client.usable,
       () => false,
@@ -112,13 +112,13 @@ export class MailboxWatcher {
     const silence = sleep(this.options.answerMs ?? ANSWER_MS, false, { ref: false });
     const isAnswered = await Promise.race([answer, silence]);
     if (isAnswered || client !== this.client) return;
-    this.letGo();
+    this.detach();
     client.close();
     this.options.onDead?.();
-    this.schedule(0);
+    this.scheduleReconnect(0);
   }
 
-  private schedule(delay?: number): void {
+  private scheduleReconnect(delay?: number): void {
     if (this.isStopped || this.retryTimer) return;
     const backoff = BACKOFF_MS[Math.min(this.attempt, BACKOFF_MS.length - 1)];
     this.attempt++;
@@ -128,11 +128,11 @@ export class MailboxWatcher {
     }, delay ?? backoff);
   }
 
-  private letGo(): ImapFlow | null {
+  private detach(): ImapFlow | null {
     const { client } = this;
     this.client = null;
     clearInterval(this.beatTimer);
-    for (const event of NEWS) client?.off(event, this.gather);
+    for (const event of NEWS) client?.off(event, this.reportSoon);
     this.setAlive(false);
     return client;
   }

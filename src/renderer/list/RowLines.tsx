@@ -1,5 +1,5 @@
 import { AlarmClock, Clock, Paperclip, ShieldAlert } from "lucide-react";
-import { isBin } from "../../common/records/accounts";
+import { isTrashOrSpam } from "../../common/records/accounts";
 import type { MessageSummary, Outgoing } from "../../common/records/messages";
 import { useNewDay } from "../format/clock";
 import { fullDate, listDate } from "../format/dates";
@@ -94,7 +94,7 @@ export function FirstLine({
  */
 function binBeside(message: MessageSummary, { view, folders }: ViewState) {
   const role = messageRole(message, folders);
-  return role && isBin(role) && viewRole(view, folders) !== role ? (`folder.${role}` as const) : null;
+  return role && isTrashOrSpam(role) && viewRole(view, folders) !== role ? (`folder.${role}` as const) : null;
 }
 
 export function SecondLine({ message, active, tabTag, look }: MessageRowProps & { look: RowLook }) {

@@ -1,6 +1,6 @@
 import { X } from "lucide-react";
 import { useMemo } from "react";
-import { isBin } from "../../common/records/accounts";
+import { isTrashOrSpam } from "../../common/records/accounts";
 import type { Target } from "../actions/action";
 import { ACTIONS } from "../actions/mailActions";
 import { AddedTools, MoreActions, Tools } from "../actions/Tools";
@@ -44,7 +44,7 @@ export function SelectionBar() {
     snoozed: view.kind === "snoozed",
     whole: scopeAll !== null,
   };
-  const inBin = isBin(on.role);
+  const inBin = isTrashOrSpam(on.role);
   const n = formatNumber(scopeAll?.total ?? selectedIds.length);
   return (
     <div role="toolbar" className="@container flex min-w-0 flex-1 items-center">

@@ -1,4 +1,4 @@
-import { isEndlessDrawing } from "../../common/drawings";
+import { isSvgBomb } from "../../common/drawings";
 import { contentKey } from "../../common/html/shownPictures";
 
 export const PLACEHOLDER = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
@@ -99,7 +99,7 @@ export function isEndlessPicture(address: string): boolean {
   if (!type) return false;
   try {
     const content = decodeURIComponent(data);
-    return isEndlessDrawing(/;\s*base64\s*$/i.test(type) ? atob(content) : content);
+    return isSvgBomb(/;\s*base64\s*$/i.test(type) ? atob(content) : content);
   } catch {
     return true;
   }

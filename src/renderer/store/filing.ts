@@ -1,4 +1,4 @@
-import { isBin } from "../../common/records/accounts";
+import { isTrashOrSpam } from "../../common/records/accounts";
 import type { InboxCategory } from "../../common/records/categories";
 import type { MessageSummary } from "../../common/records/messages";
 import { formatNumber } from "../format/numbers";
@@ -33,7 +33,7 @@ export function filingActions(set: SetStore, get: GetStore): FilingActions {
       const staying = new Set(messages.filter(stays).map((row) => row.id));
       const moving = chosen.filter((id) => !staying.has(id));
       if (moving.length === 0) return;
-      removeAndClose(moving, { isFiled: !isBin(folder?.role) });
+      removeAndClose(moving, { isFiled: !isTrashOrSpam(folder?.role) });
       if (await settle(mail.messages.move(moving, folderId))) {
         set({ undo: newestUndo(get, t("undo.moved"), SHORT_UNDO_MS) });
       }

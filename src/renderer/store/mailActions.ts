@@ -1,5 +1,5 @@
 import { draftIdFromMessageId } from "../../common/draftMessageIds";
-import { type FolderRole, isBin } from "../../common/records/accounts";
+import { type FolderRole, isTrashOrSpam } from "../../common/records/accounts";
 import type { FlagPatch } from "../../common/records/requests";
 import { formatNumber } from "../format/numbers";
 import { t } from "../i18n/t";
@@ -66,7 +66,8 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
   /** The whole view is selected, including rows that aren't loaded, so a job in the core does the work. */
   async function actOnWhole(action: MailAction, ids: string[]): Promise<void> {
     const { view, folders, scopeAll } = get();
-    const forever = action === "deleteForever" || (action === "trash" && isBin(viewRole(view, folders)));
+    const forever =
+      action === "deleteForever" || (action === "trash" && isTrashOrSpam(viewRole(view, folders)));
     if (!forever) return get().runBulk({ kind: action });
     set({ foreverFor: { mode: "selectAll", count: scopeAll?.total ?? ids.length }, menu: null });
   }
@@ -109,7 +110,7 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
 
   /** Deleting mail that is already in Trash or Spam deletes it permanently. */
   async function trash(ids: string[]): Promise<void> {
-    const binned = idsIn(ids, isBin);
+    const binned = idsIn(ids, isTrashOrSpam);
     const others = ids.filter((id) => !binned.has(id));
     closeDeletedDrafts(others);
     if (others.length > 0) await change("trash", others);

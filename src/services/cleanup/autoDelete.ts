@@ -108,7 +108,7 @@ export class AutoDeleteRun {
     const uids = notMovedAway(store, folder, batch);
     const ids = uids.flatMap((uid) => store.findByRemoteId(folder.id, String(uid)) ?? []);
     store.setFlags(ids, { deleted: true });
-    context.folderChanged(accountId, folder.id);
+    context.refreshFolder(accountId, folder.id);
     try {
       await context.worker(accountId).remoteDelete(folder.id, uids, uidValidity);
       store.deleteMessages(ids);
@@ -116,7 +116,7 @@ export class AutoDeleteRun {
       store.setFlags(ids, { deleted: false });
       throw error;
     } finally {
-      context.folderChanged(accountId, folder.id);
+      context.refreshFolder(accountId, folder.id);
     }
     return uids;
   }

@@ -1,4 +1,4 @@
-import { isWithin } from "../../common/addresses";
+import { isSameOrSubdomain } from "../../common/addresses";
 import type { Account, Folder, FolderRole } from "../../common/records/accounts";
 import { DAY_MS } from "../../common/time";
 
@@ -20,7 +20,9 @@ const isUid = (uid: number) => Number.isInteger(uid) && uid > 0;
 /** Whether the provider empties Trash and Spam itself. */
 export function serverAutoDeletes({ provider, imap }: Pick<Account, "provider" | "imap">): boolean {
   const host = imap?.host.trim().toLowerCase() ?? "";
-  return provider === "gmail" || isWithin(host, "gmail.com") || isWithin(host, "googlemail.com");
+  return (
+    provider === "gmail" || isSameOrSubdomain(host, "gmail.com") || isSameOrSubdomain(host, "googlemail.com")
+  );
 }
 
 /** The folders to clean up; none where it isn't certain which folder is meant. */

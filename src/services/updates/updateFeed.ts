@@ -6,7 +6,7 @@ import { pipeline } from "node:stream/promises";
 import { z } from "zod";
 import { withoutTrailingSlashes } from "../../common/hosts";
 import type { UpdateStatus } from "../../common/records/updates";
-import { compareVersions, isEarly, isNewer } from "../../common/versions";
+import { compareVersions, isNewer, isPreRelease } from "../../common/versions";
 import { isSecureUrl } from "../../core/domains";
 import { readJson } from "../../core/readAnswer";
 import { verifyDocument } from "../../core/signedDocument";
@@ -98,7 +98,7 @@ export class UpdateFeed {
     const offer = OFFER.safeParse(verdict.body);
     if (!offer.success) throw new Error("The update feed offers something else than a version");
     // The signature is valid for either channel, so the server could offer early versions to all users.
-    if (channel === "stable" && isEarly(offer.data.version)) {
+    if (channel === "stable" && isPreRelease(offer.data.version)) {
       throw new Error("The update feed offers an early version in the place of the regular one");
     }
     return offer.data;

@@ -2,7 +2,7 @@ import { appendFileSync } from "node:fs";
 import { fetchFailure, firstLine, isUnreachable } from "../../common/errors";
 import type { AppSettings, UpdateSettings } from "../../common/records/settings";
 import type { UpdateInstallResult, UpdateStatus } from "../../common/records/updates";
-import { compareVersions, isEarly, isNewer } from "../../common/versions";
+import { compareVersions, isNewer, isPreRelease } from "../../common/versions";
 import { nowIso } from "../../core/ids";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
 import { FailedBuilds } from "./failedBuilds";
@@ -105,7 +105,7 @@ export class Updater implements EngineService {
   private dropUnwanted(): void {
     const { state, version, channel } = this.status;
     const isOffered = state === "available" || state === "downloading" || state === "downloaded";
-    if (!isOffered || channel === "beta" || !isEarly(version!)) return;
+    if (!isOffered || channel === "beta" || !isPreRelease(version!)) return;
     this.downloadController.abort();
     this.change({ state: "idle", version: null, progress: null, auto: false, important: null });
   }

@@ -19,11 +19,11 @@ import { RemoteMail } from "./remoteMail";
 import { SentCopies } from "./sentCopies";
 import { stopsAll } from "./troubles";
 import {
-  messageOf,
-  quietly,
   type SyncWorkerEvents,
   type SyncWorkerOptions,
+  serverErrorText,
   troubleOf,
+  tryAndLog,
   WorkerContext,
 } from "./workerContext";
 
@@ -64,11 +64,11 @@ export class AccountSyncWorker {
     this.context = new WorkerContext(db, account.id, provider, events, options);
     this.watch = new InboxWatch(this.context, {
       onNews: () => this.inboxChecks.run(),
-      onAlive: () => void this.replay.reconnected(),
+      onReconnected: () => void this.replay.reconnected(),
     });
     this.updates = new FolderUpdates(this.context);
     const copies = new SentCopies(this.context, this.updates, (folderId) => this.syncFolderById(folderId));
-    this.updates.onSentArrivals = (sent, messageIds) => copies.tidy(sent, messageIds);
+    this.updates.onSentArrivals = (sent, messageIds) => copies.cleanUpSends(sent, messageIds);
     const drafts = new DraftCopies(this.context, this.updates);
     this.bodies = new BodyDownloads(this.context);
     this.delivery = new Delivery(this.context, copies, drafts);
@@ -101,7 +101,7 @@ export class AccountSyncWorker {
   }
 
   /** For a stopped worker: resolves once the server has replied to the message being sent, if any. */
-  async transmitted(): Promise<void> {
+  async finishTransmission(): Promise<void> {
     if (this.delivery.isTransmitting) await this.replay.stop();
   }
 
@@ -134,26 +134,26 @@ export class AccountSyncWorker {
     if (context.isStopped) return;
     context.isSyncing = true;
     context.report();
-    const isConnected = await this.syncAndNote();
+    const isConnected = await this.syncAndRecord();
     context.isSyncing = false;
     context.report();
     this.settleFirstSync();
-    if (isConnected) this.watch.ensure();
+    if (isConnected) this.watch.ensurePush();
   }
 
   /** Stores the result of the pass, including a single folder's error. Returns false if it was aborted. */
-  private async syncAndNote(): Promise<boolean> {
+  private async syncAndRecord(): Promise<boolean> {
     const { context } = this;
     const { db, accountId } = context;
     try {
-      const refusal = await this.syncAll();
-      context.trouble = refusal === null ? null : { error: refusal };
-      if (!context.isStopped) db.setAccountSync(accountId, nowIso(), refusal);
+      const firstError = await this.syncAll();
+      context.trouble = firstError === null ? null : { error: firstError };
+      if (!context.isStopped) db.setAccountSync(accountId, nowIso(), firstError);
       return true;
     } catch (error) {
       context.trouble = troubleOf(error);
       // The cause may be a full disk, in which case this write fails too.
-      quietly(() => context.isStopped || db.setAccountSync(accountId, null, messageOf(error)));
+      tryAndLog(() => context.isStopped || db.setAccountSync(accountId, null, serverErrorText(error)));
       return false;
     }
   }
@@ -165,12 +165,12 @@ export class AccountSyncWorker {
     const states = await syncFolderList(this.context);
     const inbox = this.context.folder("inbox");
     const others = this.context.db.listFolders(this.context.accountId).filter(({ id }) => id !== inbox?.id);
-    const refusal = await this.syncEach(inbox ? [inbox, ...others] : others, states);
-    if (!inbox || this.context.isStopped) return refusal;
+    const firstError = await this.syncEach(inbox ? [inbox, ...others] : others, states);
+    if (!inbox || this.context.isStopped) return firstError;
     const isLate = performance.now() - start > LONG_PASS_MS;
     if (isLate && others.length > 0) await this.updates.sync(inbox);
     this.bodies.prefetch();
-    return refusal;
+    return firstError;
   }
 
   /** An error in one folder does not stop the others. Returns the first one. */
@@ -178,15 +178,15 @@ export class AccountSyncWorker {
     folders: readonly Folder[],
     states: ReadonlyMap<string, FolderState> = new Map(),
   ): Promise<string | null> {
-    let refusal: string | null = null;
+    let firstError: string | null = null;
     for (const folder of folders) {
       if (this.context.isStopped) break;
       await this.updates.syncChanged(folder, states.get(folder.id)).catch((error) => {
         if (stopsAll(error)) throw error;
-        refusal ??= messageOf(error);
+        firstError ??= serverErrorText(error);
       });
     }
-    return refusal;
+    return firstError;
   }
 
   /** Local changes are sent first, but a large message on a slow connection must not delay new mail. */
@@ -202,8 +202,8 @@ export class AccountSyncWorker {
     try {
       await context.provider.connect();
       await this.sendChanges();
-      const refusal = await this.syncEach([folder]);
-      context.trouble = refusal === null ? null : { error: refusal };
+      const firstError = await this.syncEach([folder]);
+      context.trouble = firstError === null ? null : { error: firstError };
     } catch (error) {
       context.trouble = troubleOf(error);
     }

@@ -11,7 +11,7 @@ import { wrapperVerdict } from "../../../core/secure/inbound";
 import { nextTurn } from "../../../core/turns";
 import { type FetchedBody, MailboxRebuiltError } from "../../mailProvider";
 import { isUid } from "../uids";
-import { readReceipt } from "./readReceipt";
+import { recordReadReceipt } from "./readReceipt";
 import { stopsAll } from "./troubles";
 import type { WorkerContext } from "./workerContext";
 
@@ -93,11 +93,11 @@ export class BodyDownloads {
     db.risk.assess(id);
     for (const [position, { id: attachmentId, filename }] of attachments.entries()) {
       const bytes = content.attachments[position]?.content;
-      if (bytes) await this.keep(id, attachmentId, filename, bytes);
+      if (bytes) await this.storeAttachment(id, attachmentId, filename, bytes);
     }
-    this.link(message, content.references[0] ?? content.inReplyTo);
+    this.joinThread(message, content.references[0] ?? content.inReplyTo);
     this.notePeople(message, folder, body);
-    if (downloaded.isMdn) await readReceipt(this.context, downloaded.raw);
+    if (downloaded.isMdn) await recordReadReceipt(this.context, downloaded.raw);
     if (!isQuiet) events.onMessagesChanged?.(accountId, folder.id);
   }
 
@@ -165,7 +165,12 @@ export class BodyDownloads {
   }
 
   /** An attachment without a file is downloaded again when it is opened. */
-  private async keep(messageId: string, id: string, filename: string, bytes: Uint8Array): Promise<void> {
+  private async storeAttachment(
+    messageId: string,
+    id: string,
+    filename: string,
+    bytes: Uint8Array,
+  ): Promise<void> {
     try {
       const path = await this.context.options.saveAttachment(messageId, id, filename, bytes);
       this.context.db.setAttachmentLocalPath(id, path);
@@ -174,7 +179,7 @@ export class BodyDownloads {
     }
   }
 
-  private link({ id, threadId }: MessageSummary, parent: string | null): void {
+  private joinThread({ id, threadId }: MessageSummary, parent: string | null): void {
     const { db } = this.context;
     const thread = parent ? db.findByMessageId(parent)?.threadId : undefined;
     if (thread && thread !== threadId) db.setThreadId(id, thread);

@@ -5,7 +5,7 @@ import { findQueuedSend } from "../queuedSend";
 import type { DraftCopies } from "./draftCopies";
 import type { SentCopies } from "./sentCopies";
 import { isRefusal } from "./troubles";
-import { messageOf, quietly, type WorkerContext } from "./workerContext";
+import { serverErrorText, tryAndLog, type WorkerContext } from "./workerContext";
 
 const FILING_ATTEMPTS_MAX = 300;
 
@@ -25,7 +25,7 @@ export class Delivery {
   /** Sends one part of a message. */
   async send({ id }: OutboxItem, payload: SendPayload): Promise<void> {
     if (!this.accepted.has(id)) {
-      const wasAccepted = this.context.perhapsBegun.has(id) && (await this.isFiledByServer(payload));
+      const wasAccepted = this.context.possiblyAccepted.has(id) && (await this.isFiledByServer(payload));
       const result = wasAccepted ? { rejected: [], detail: "" } : await this.transmit(id, payload.envelope);
       // The mail is out: later errors must not send it again. Even removing the row can fail, when the disk is full.
       this.accepted.add(id);
@@ -70,7 +70,7 @@ export class Delivery {
     } catch (error) {
       const isRefused = Boolean(errorFields(error).responseCode);
       // `begun` may stay set, since an earlier try may have succeeded although its reply got lost.
-      if (isRefused) quietly(() => db.updateOutboxPayload(rowId, before));
+      if (isRefused) tryAndLog(() => db.updateOutboxPayload(rowId, before));
       throw error;
     } finally {
       this.isTransmitting = false;
@@ -86,10 +86,10 @@ export class Delivery {
   private reportSent({ draftId, envelope }: SendPayload, result: SmtpSendResult): void {
     const { events, accountId } = this.context;
     const { messageId } = envelope;
-    quietly(() => this.copies.partLeft(messageId));
-    quietly(() => events.onSent?.(accountId, { messageId, draftId, recipients: envelope.to }));
+    tryAndLog(() => this.copies.partLeft(messageId));
+    tryAndLog(() => events.onSent?.(accountId, { messageId, draftId, recipients: envelope.to }));
     if (result.rejected.length > 0) {
-      quietly(() => events.onSendPartial?.(accountId, { messageId, draftId, ...result }));
+      tryAndLog(() => events.onSendPartial?.(accountId, { messageId, draftId, ...result }));
     }
   }
 
@@ -105,9 +105,9 @@ export class Delivery {
     const { messageId, sendId } = payload;
     try {
       const raw = await this.context.db.readMessage(item.id);
-      await this.copies.file(sent, raw, messageId, sendId, this.context.perhapsBegun.has(item.id));
+      await this.copies.file(sent, raw, messageId, sendId, this.context.possiblyAccepted.has(item.id));
     } catch (error) {
-      this.context.report(this.context.filingProblem(sent.id, messageOf(error)));
+      this.context.report(this.context.filingProblem(sent.id, serverErrorText(error)));
       if (!isRefusal(error) || item.attempts < FILING_ATTEMPTS_MAX) throw error;
     }
   }

@@ -6,21 +6,21 @@ import { newId } from "../../../core/ids";
 import { MAILER } from "../../../core/mime/build";
 import { isUid } from "../uids";
 import type { FolderUpdates } from "./folderUpdates";
-import { uidsOf, withMailOnServer } from "./mailOnServer";
+import { uidsOf, withResolvedUids } from "./mailOnServer";
 import { isRefusal } from "./troubles";
 import type { WorkerContext } from "./workerContext";
 
 /** Keeps one copy of each draft in the server's Drafts folder, for the user's other devices. */
 export class DraftCopies {
   /** Unknown copies that can be deleted without losing anything. Deleting them can take several tries. */
-  private readonly dispensable = new Set<string>();
+  private readonly safeToDelete = new Set<string>();
 
   constructor(
     private readonly context: WorkerContext,
     private readonly updates: FolderUpdates,
   ) {}
 
-  async push(rowId: string, payload: SaveDraftPayload): Promise<void> {
+  async upload(rowId: string, payload: SaveDraftPayload): Promise<void> {
     const { db, provider } = this.context;
     const { draftId } = payload;
     const folder = await this.currentFolder();
@@ -78,7 +78,7 @@ export class DraftCopies {
     if (!folder) return;
     if (payload.draftId) return this.removeOlder(folder, payload.draftId);
     const copy = { ...payload, ids: [payload.remoteDraftId], remoteIds: [payload.remoteDraftId] };
-    await withMailOnServer(
+    await withResolvedUids(
       this.context,
       folder,
       copy,
@@ -91,7 +91,7 @@ export class DraftCopies {
   async removeSent(draftId: string, remoteDraftId: string | null): Promise<void> {
     const folder = this.context.folder("drafts");
     if (!folder) return;
-    this.context.folderChanged(folder);
+    this.context.refreshFolder(folder);
     try {
       if (remoteDraftId) await this.removeCopies(folder, [remoteDraftId]);
       // A copy that was being uploaded when the draft was sent has no record.
@@ -152,11 +152,11 @@ export class DraftCopies {
     const { provider } = this.context;
     for (const uid of uids) {
       const place = `${folder.id} ${folder.uidValidity} ${uid}`;
-      if (this.dispensable.has(place)) continue;
+      if (this.safeToDelete.has(place)) continue;
       const { raw } = await provider.fetchBody(folder, uid);
-      const apart = underItsOwnId(Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength), draftId);
+      const apart = withNewMessageId(Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength), draftId);
       if (apart) await provider.append(folder, apart, { draft: true, seen: true });
-      this.dispensable.add(place);
+      this.safeToDelete.add(place);
     }
     await this.removeCopies(folder, uids);
   }
@@ -186,12 +186,12 @@ export class DraftCopies {
     const ids = uids.map((uid) => db.findByRemoteId(folder.id, uid)).filter((id) => id !== null);
     if (ids.length === 0) return;
     db.deleteMessages(ids);
-    this.context.folderChanged(folder);
+    this.context.refreshFolder(folder);
   }
 }
 
 /** Returns the message with a new Message-ID; null if this program wrote it or it isn't a copy of the draft. */
-function underItsOwnId(raw: Buffer, draftId: string): Buffer | null {
+function withNewMessageId(raw: Buffer, draftId: string): Buffer | null {
   // Decode only the header: decoding all of a large message would stall the window.
   const end = raw.indexOf("\r\n\r\n");
   const fields = raw.toString("latin1", 0, end);

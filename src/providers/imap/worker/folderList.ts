@@ -86,7 +86,7 @@ function takeBack(context: WorkerContext, rowId: string, move: MovePayload, gone
     count++;
   }
   db.removeOutbox(rowId);
-  context.folderChanged(source);
+  context.refreshFolder(source);
   if (count === 0) return;
   const detail = `The folder ${gone.name} is gone from the server`;
   events.onChangeFailed?.(accountId, { folderId: source.id, count, gaveUp: true, detail, change: "move" });

@@ -23,7 +23,7 @@ export class FolderStates {
     return this.told.get(folderId);
   }
 
-  wasSynced(folderId: string): void {
+  clear(folderId: string): void {
     this.told.delete(folderId);
   }
 }

@@ -8,7 +8,7 @@ import { FolderStates } from "./folderStates";
 import { InboxNews } from "./inboxNews";
 import { PendingChanges } from "./pendingChanges";
 import { forgetPlaces, placeUnplaced } from "./places";
-import { storeArrived } from "./storeArrived";
+import { storeFetched } from "./storeArrived";
 import { adoptMoved, removeGone, updateFlags } from "./updateRows";
 import type { WorkerContext } from "./workerContext";
 
@@ -61,7 +61,7 @@ export class FolderUpdates {
     if (!reply || !db.getFolder(folderId)) return;
 
     const { folder, changes } = reply;
-    this.states.wasSynced(folderId);
+    this.states.clear(folderId);
     await db.writeInTurns(changes.flagUpdates, FLAGS_BATCH_MIN, (batch) => {
       if (updateFlags(this.context, folder, batch)) run.isChanged = true;
     });
@@ -135,10 +135,10 @@ export class FolderUpdates {
       // A first sync stores the newest mail first. If it is interrupted, the next run takes only mail above
       // the newest stored message for new.
       if (folder.syncCursor === null) batch.reverse();
-      await storeArrived(this.context, folder, batch, isNew);
+      await storeFetched(this.context, folder, batch, isNew);
       if (folder.role === "sent") for (const { messageId } of batch) run.newInSent.add(messageId ?? "");
       const isFirstOfSeveral = next === 0 && fetching !== null;
-      if (isFirstOfSeveral) this.context.folderChanged(folder);
+      if (isFirstOfSeveral) this.context.refreshFolder(folder);
     }
   }
 

@@ -2,7 +2,7 @@ import type { OutboxPayload } from "../../../common/records/outbox";
 import { isMailChange } from "./mailChanges";
 
 /** Messages and drafts with a change that has to wait. Later changes to them must not overtake it. */
-export class HeldBack {
+export class DeferredMail {
   private readonly keys = new Set<string>();
 
   add(payload: OutboxPayload | null): void {
@@ -11,7 +11,7 @@ export class HeldBack {
     for (const key of keysOf(payload)) this.keys.add(key);
   }
 
-  concerns(payload: OutboxPayload | null): boolean {
+  has(payload: OutboxPayload | null): boolean {
     return keysOf(payload).some((key) => this.keys.has(key));
   }
 }

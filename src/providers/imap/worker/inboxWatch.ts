@@ -3,7 +3,7 @@ import type { WorkerContext } from "./workerContext";
 interface Listeners {
   onNews(): Promise<void>;
   /** Push works, or works again. */
-  onAlive(): void;
+  onReconnected(): void;
 }
 
 /** Detects changes in the inbox by push, or by polling while push is down. */
@@ -51,7 +51,7 @@ export class InboxWatch {
   }
 
   /** A worker that started offline had no inbox to watch yet. */
-  ensure(): void {
+  ensurePush(): void {
     if (this.isOn && !this.isPushStarted) void this.startPush();
   }
 
@@ -66,7 +66,7 @@ export class InboxWatch {
       const stop = await provider.watch(inbox, () => void this.listeners.onNews(), {
         onState: ({ alive }) => {
           if (push !== this.push) return;
-          if (alive && !this.isPushAlive) this.listeners.onAlive();
+          if (alive && !this.isPushAlive) this.listeners.onReconnected();
           this.isPushAlive = alive;
         },
         onDead: () => provider.resetConnection({ onlyIfQuiet: true }),

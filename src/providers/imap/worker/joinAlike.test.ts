@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { aMailStore } from "../../../../test/fixtures/mailStore";
 import { anEnvelope } from "../../../../test/fixtures/records";
-import { joinAlike } from "./joinAlike";
+import { coalesceChanges } from "./joinAlike";
 
 test("merges only adjacent rows that make the same change", () => {
   const { db, folders } = aMailStore();
@@ -22,7 +22,7 @@ test("merges only adjacent rows that make the same change", () => {
   const waiting = move(7).payload;
   for (const { id } of db.listOutbox("me")) {
     const item = db.getOutbox(id);
-    if (item) expect(joinAlike(db, item, (change) => change === waiting)).toEqual(db.getOutbox(id));
+    if (item) expect(coalesceChanges(db, item, (change) => change === waiting)).toEqual(db.getOutbox(id));
   }
   const uids = db.listOutbox("me").map(({ payload }) => payload?.kind === "move" && payload.remoteIds);
   expect(uids).toEqual([["1", "2"], ["3"], ["4"], ["5"], ["6", "7"], ["8"]]);

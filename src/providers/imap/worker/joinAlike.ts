@@ -10,7 +10,7 @@ const MESSAGES_AT_ONCE = 1000;
  * Merges into a row the rows directly after it that make the same change in the same folder. A change that
  * must wait for an earlier one stays where it is.
  */
-export function joinAlike(
+export function coalesceChanges(
   db: MailDb,
   item: OutboxItem,
   mustWait: (change: MailChange) => boolean,
@@ -26,7 +26,7 @@ export function joinAlike(
     if (!next.payload || !isMailChange(next.payload) || next.attempts > 0) break;
     if (!isFindable(next.payload) || mustWait(next.payload)) break;
     count += next.payload.ids.length;
-    if (count > MESSAGES_AT_ONCE || workOf(next.payload) !== workOf(payload)) break;
+    if (count > MESSAGES_AT_ONCE || changeKey(next.payload) !== changeKey(payload)) break;
     changes.push(next.payload);
     joined.push(next.id);
   }
@@ -49,6 +49,11 @@ export function joinAlike(
 const isFindable = ({ remoteIds }: MailChange) => toUids(remoteIds).length === remoteIds.length;
 
 /** The change itself, without the mail that it applies to. */
-function workOf({ ids: _ids, remoteIds: _remoteIds, messageIds: _messageIds, ...work }: MailChange): string {
+function changeKey({
+  ids: _ids,
+  remoteIds: _remoteIds,
+  messageIds: _messageIds,
+  ...work
+}: MailChange): string {
   return JSON.stringify(work);
 }

@@ -5,7 +5,7 @@ import type {
   SetFlagsPayload,
 } from "../../../common/records/outbox";
 import { isUid } from "../uids";
-import { uidsOf, withMailOnServer } from "./mailOnServer";
+import { uidsOf, withResolvedUids } from "./mailOnServer";
 import type { WorkerContext } from "./workerContext";
 
 export async function setFlags(context: WorkerContext, payload: SetFlagsPayload): Promise<void> {
@@ -19,7 +19,7 @@ export async function setFlags(context: WorkerContext, payload: SetFlagsPayload)
   }
   const folder = db.getFolder(folderId);
   if (!folder) return;
-  await withMailOnServer(context, folder, payload, (source, mail) =>
+  await withResolvedUids(context, folder, payload, (source, mail) =>
     provider.setFlags(source, uidsOf(mail), patch),
   );
 }
@@ -32,11 +32,11 @@ export async function deleteForGood(context: WorkerContext, payload: DeletePaylo
   // Mail that is gone locally has already left the server. Searching for it could only find a different
   // message.
   const held = payload.ids.filter((id) => db.getMessage(id)?.folderId === folder.id);
-  await withMailOnServer(context, folder, payload, (source, mail) => provider.delete(source, uidsOf(mail)), {
+  await withResolvedUids(context, folder, payload, (source, mail) => provider.delete(source, uidsOf(mail)), {
     exactly: true,
   });
   await context.deleteMessages(held);
-  context.folderChanged(folder);
+  context.refreshFolder(folder);
 }
 
 export type MailChange = SetFlagsPayload | MovePayload | DeletePayload;

@@ -23,7 +23,7 @@ interface Search {
  * the folder, the message is found by its traits. Mail that isn't on the server is left out. A failed look-up
  * fails the whole change, so that it is retried.
  */
-export async function withMailOnServer<T>(
+export async function withResolvedUids<T>(
   context: WorkerContext,
   folder: Folder,
   mail: MailLists,

@@ -2,7 +2,7 @@ import type { Folder } from "../../../common/records/accounts";
 import { entriesOf, type MovePayload, withEntries } from "../../../common/records/outbox";
 import { isVirtualFolder } from "../../../core/mail/views";
 import { folderOf, isMailChange } from "./mailChanges";
-import { uidsOf, withMailOnServer } from "./mailOnServer";
+import { uidsOf, withResolvedUids } from "./mailOnServer";
 import { findPlaces, notePlace } from "./places";
 import type { WorkerContext } from "./workerContext";
 
@@ -19,7 +19,7 @@ export async function moveMail(context: WorkerContext, rowId: string, payload: M
   if (!source || !destination) return;
 
   const newUids = await findEarlierCopies(context, rowId, destination, payload);
-  await withMailOnServer(
+  await withResolvedUids(
     context,
     source,
     payload,

@@ -4,14 +4,14 @@ import { Rounds } from "../../../core/rounds";
 import { classifySendError } from "../sendErrors";
 import type { Delivery } from "./delivery";
 import type { DraftCopies } from "./draftCopies";
-import { HeldBack } from "./heldBack";
-import { joinAlike } from "./joinAlike";
+import { DeferredMail } from "./heldBack";
+import { coalesceChanges } from "./joinAlike";
 import { deleteForGood, setFlags } from "./mailChanges";
 import { moveMail } from "./moveMail";
 import { Refusals } from "./refusals";
 import { handleRejected, handleTooBig } from "./rejectedSends";
 import { stopsAll } from "./troubles";
-import { messageOf, type WorkerContext } from "./workerContext";
+import { serverErrorText, type WorkerContext } from "./workerContext";
 
 const APPLIED_AT_ONCE = 50;
 const TURN_OF_OTHERS_MS = 50;
@@ -28,7 +28,7 @@ export class OutboxReplay {
    * Servers that couldn't be reached or refused the sign-in in this pass. Their other rows are skipped, so that only
    * one has to wait for the time-out.
    */
-  private readonly outOfReach = new Set<Server>();
+  private readonly unreachable = new Set<Server>();
 
   constructor(
     private readonly context: WorkerContext,
@@ -81,14 +81,14 @@ export class OutboxReplay {
     const { db, accountId } = this.context;
     const hasReconnected = this.hasReconnected;
     this.hasReconnected = false;
-    const heldBack = new HeldBack();
-    this.outOfReach.clear();
+    const heldBack = new DeferredMail();
+    this.unreachable.clear();
     let applied = 0;
     for (const row of db.listOutbox(accountId)) {
       if (this.context.isStopped || applied === APPLIED_AT_ONCE) break;
       const { id, payload, lastError } = row;
-      const mayGo = isDue(row) || (hasReconnected && stopsAll(lastError));
-      if (!mayGo || heldBack.concerns(payload) || this.outOfReach.has(serverFor(row))) {
+      const isRetryable = isDue(row) || (hasReconnected && stopsAll(lastError));
+      if (!isRetryable || heldBack.has(payload) || this.unreachable.has(serverFor(row))) {
         heldBack.add(payload);
         continue;
       }
@@ -96,7 +96,7 @@ export class OutboxReplay {
       // Read only now: an earlier row may have changed or removed this one.
       const current = db.getOutbox(id);
       if (!current) continue;
-      const item = joinAlike(db, current, (change) => heldBack.concerns(change));
+      const item = coalesceChanges(db, current, (change) => heldBack.has(change));
       applied++;
       if (!(await this.carryOut(item))) heldBack.add(item.payload);
     }
@@ -113,10 +113,10 @@ export class OutboxReplay {
       this.refusals.forget(id);
       return true;
     } catch (error) {
-      this.context.perhapsBegun.add(id);
+      this.context.possiblyAccepted.add(id);
       // Closing the connection doesn't count as a failure of the row.
       if (this.context.isStopped) return false;
-      if (stopsAll(error)) this.outOfReach.add(serverFor(item));
+      if (stopsAll(error)) this.unreachable.add(serverFor(item));
       return this.settle(item, error).catch((failure) => {
         console.warn("[sync]", failure);
         return false;
@@ -138,7 +138,7 @@ export class OutboxReplay {
       case "fileSent":
         return this.delivery.fileCopy(item, payload);
       case "saveDraft":
-        return this.drafts.push(item.id, payload);
+        return this.drafts.upload(item.id, payload);
       case "deleteDraft":
         return this.drafts.remove(payload);
     }
@@ -160,7 +160,7 @@ export class OutboxReplay {
         return true;
       }
     }
-    db.failOutbox(id, messageOf(error));
+    db.failOutbox(id, serverErrorText(error));
     await this.refusals.note(item, error);
     return db.getOutbox(id) === null;
   }

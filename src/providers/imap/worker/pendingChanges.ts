@@ -106,7 +106,7 @@ export class PendingChanges {
   }
 
   /** The server's flags with the pending local changes applied. */
-  over<F extends Partial<MessageFlags>>(messageId: string, flags: F): F {
+  withLocalFlags<F extends Partial<MessageFlags>>(messageId: string, flags: F): F {
     return { ...flags, ...this.flags.get(messageId) };
   }
 }

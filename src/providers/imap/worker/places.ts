@@ -118,7 +118,7 @@ export async function placeUnplaced(context: WorkerContext, folder: Folder): Pro
     for (const message of db.getMessages(ids)) passOnLabels(context, message);
     db.deleteMessages(ids);
   });
-  if (gone.length > 0) context.folderChanged(folder);
+  if (gone.length > 0) context.refreshFolder(folder);
   return [...places.values()];
 }
 

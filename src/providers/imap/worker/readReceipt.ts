@@ -2,7 +2,7 @@ import { type MdnReport, parseMdn } from "../../../core/tracking/mdn";
 import type { WorkerContext } from "./workerContext";
 
 /** Marks sent mail as read by its recipient when a read receipt arrives. */
-export async function readReceipt(context: WorkerContext, raw: Uint8Array): Promise<void> {
+export async function recordReadReceipt(context: WorkerContext, raw: Uint8Array): Promise<void> {
   const report = parseMdn(await context.readMail(raw, "receipt"));
   // A receipt can also say that the message was deleted unread.
   if (report?.displayed) note(context, report);

@@ -3,7 +3,7 @@ import { entriesOf, type OutboxItem, withEntries } from "../../../common/records
 import { folderOf, isMailChange, type MailChange } from "./mailChanges";
 import { findPlaces, notePlace } from "./places";
 import { isRefusal } from "./troubles";
-import { messageOf, type WorkerContext } from "./workerContext";
+import { serverErrorText, type WorkerContext } from "./workerContext";
 
 const GIVE_UP_AFTER = 5;
 const PUT_BACK_AT_LEAST = 20;
@@ -26,7 +26,7 @@ export class Refusals {
     const before = this.counts.get(id);
     if (!isRefusal(error)) {
       this.counts.set(id, before ?? 0);
-      if (payload.kind === "delete" && before === undefined) this.tell(payload, error, false);
+      if (payload.kind === "delete" && before === undefined) this.emitFailure(payload, error, false);
       return;
     }
     const refusals = (before ?? 0) + 1;
@@ -38,8 +38,8 @@ export class Refusals {
       return;
     }
     if (gaveUp) await this.putBack(id, payload);
-    if (gaveUp || (payload.kind === "delete" && refusals === 1)) this.tell(payload, error, gaveUp);
-    if (payload.kind === "delete") this.report(payload, error);
+    if (gaveUp || (payload.kind === "delete" && refusals === 1)) this.emitFailure(payload, error, gaveUp);
+    if (payload.kind === "delete") this.showInStatus(payload, error);
   }
 
   private drop(rowId: string): void {
@@ -47,20 +47,20 @@ export class Refusals {
     this.context.db.removeOutbox(rowId);
   }
 
-  private tell(change: MailChange, error: unknown, gaveUp: boolean): void {
+  private emitFailure(change: MailChange, error: unknown, gaveUp: boolean): void {
     const { events, accountId } = this.context;
     events.onChangeFailed?.(accountId, {
       folderId: folderOf(change),
       count: change.ids.length,
       gaveUp,
-      detail: firstLine(messageOf(error)),
+      detail: firstLine(serverErrorText(error)),
       ...(change.kind !== "delete" && { change: change.kind }),
     });
   }
 
-  private report({ ids }: MailChange, error: unknown): void {
+  private showInStatus({ ids }: MailChange, error: unknown): void {
     const what = ids.length === 1 ? "a message" : `${ids.length} messages`;
-    this.context.report(`Couldn't delete ${what} forever: ${firstLine(messageOf(error))}`);
+    this.context.report(`Couldn't delete ${what} forever: ${firstLine(serverErrorText(error))}`);
   }
 
   /** Later changes to this mail assumed that it had moved, so they are dropped, too. */
@@ -81,7 +81,7 @@ export class Refusals {
         db.setFlags([id], { ...flags, deleted: false });
       }
     });
-    for (const id of changed) this.context.folderChanged({ id });
+    for (const id of changed) this.context.refreshFolder({ id });
   }
 
   private withdraw(ids: ReadonlySet<string>): void {

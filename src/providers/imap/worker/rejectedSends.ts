@@ -4,7 +4,7 @@ import { findQueuedSend, removeQueuedSend } from "../queuedSend";
 import { refusesSender, sizeRejection } from "../sendErrors";
 import { removePart } from "./delivery";
 import type { DraftCopies } from "./draftCopies";
-import { messageOf, type WorkerContext } from "./workerContext";
+import { serverErrorText, type WorkerContext } from "./workerContext";
 
 /** The other parts are just as large, so the whole message goes back to the user. */
 export function handleTooBig(
@@ -22,7 +22,7 @@ export function handleTooBig(
     messageId,
     sizeBytes,
     limitBytes: sizeRejection(error)?.limitBytes ?? null,
-    detail: firstLine(messageOf(error)),
+    detail: firstLine(serverErrorText(error)),
   });
 }
 
@@ -40,7 +40,7 @@ export function handleRejected(
   const { db, events, accountId } = context;
   const { messageId } = envelope;
   const rejected = refusesSender(error) ? [envelope.from] : envelope.to;
-  const detail = firstLine(messageOf(error));
+  const detail = firstLine(serverErrorText(error));
   const sizeBytes = db.messageSize(rowId);
   db.removeOutbox(rowId);
   const { parts: waiting, sentCopy } = findQueuedSend(db, accountId, messageId);

@@ -6,7 +6,7 @@ import { isNews } from "../cursor";
 import type { FolderUpdates } from "./folderUpdates";
 import { PendingChanges } from "./pendingChanges";
 import { placeAmong } from "./places";
-import { storeArrived } from "./storeArrived";
+import { storeFetched } from "./storeArrived";
 import type { WorkerContext } from "./workerContext";
 
 /** Fetches and changes mail that is only on the server. */
@@ -31,8 +31,8 @@ export class RemoteMail {
       ({ remoteId }) => !known.has(remoteId) && !db.findByRemoteId(folderId, remoteId),
     );
     if (envelopes.length > 0) {
-      await storeArrived(this.context, folder, envelopes);
-      this.context.folderChanged(folder);
+      await storeFetched(this.context, folder, envelopes);
+      this.context.refreshFolder(folder);
     }
     return { pulled: envelopes.length, exhausted: older.length < limit };
   }
@@ -50,9 +50,9 @@ export class RemoteMail {
       .filter((envelope) => !pending.isLeavingMail(envelope) && !isNews(folder, Number(envelope.remoteId)))
       .map((envelope) => {
         const id = db.findByRemoteId(folder.id, envelope.remoteId) ?? envelope.id;
-        return { ...envelope, id, flags: pending.over(id, envelope.flags) };
+        return { ...envelope, id, flags: pending.withLocalFlags(id, envelope.flags) };
       });
-    await storeArrived(this.context, folder, envelopes);
+    await storeFetched(this.context, folder, envelopes);
     return db.getMessages(envelopes.map(({ id }) => id));
   }
 

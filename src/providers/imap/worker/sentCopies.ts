@@ -40,11 +40,11 @@ export class SentCopies {
     this.remember(messageId, { sendId, keptUid });
     try {
       await this.updates.sync(sent);
-      await this.dropDoubles(sent, messageId, sendId, keptUid);
+      await this.deleteDuplicates(sent, messageId, sendId, keptUid);
     } catch (error) {
       console.warn("[sync] Sent could not be tidied:", error);
     }
-    this.checkAgain(sent);
+    this.scheduleRecheck(sent);
   }
 
   private async earlierCopies(sent: Folder, messageId: string, sendId: string): Promise<string[]> {
@@ -77,19 +77,24 @@ export class SentCopies {
     if (!send) return;
     this.remember(messageId, send);
     const sent = this.context.folder("sent");
-    if (sent) this.checkAgain(sent);
+    if (sent) this.scheduleRecheck(sent);
   }
 
-  async tidy(sent: Folder, messageIds: Iterable<string>): Promise<void> {
+  async cleanUpSends(sent: Folder, messageIds: Iterable<string>): Promise<void> {
     if (this.context.isStopped) return;
     const recent = this.recent();
     for (const messageId of messageIds) {
       const send = recent[messageId];
-      if (send) await this.dropDoubles(sent, messageId, send.sendId, send.keptUid).catch(() => {});
+      if (send) await this.deleteDuplicates(sent, messageId, send.sendId, send.keptUid).catch(() => {});
     }
   }
 
-  private async dropDoubles(sent: Folder, messageId: string, sendId: string, keptUid: string): Promise<void> {
+  private async deleteDuplicates(
+    sent: Folder,
+    messageId: string,
+    sendId: string,
+    keptUid: string,
+  ): Promise<void> {
     const { db, provider } = this.context;
     if (!isUid(keptUid)) return;
     const marked = new Set(await this.marked(sent, sendId));
@@ -102,11 +107,11 @@ export class SentCopies {
       doubles.map(({ remoteId }) => remoteId),
     );
     db.deleteMessages(doubles.map(({ id }) => id));
-    this.context.folderChanged(sent);
+    this.context.refreshFolder(sent);
   }
 
   /** Servers file their copies within seconds. */
-  private checkAgain(sent: Folder): void {
+  private scheduleRecheck(sent: Folder): void {
     const look = () => {
       if (!this.context.isStopped) void this.syncFolder(sent.id);
     };

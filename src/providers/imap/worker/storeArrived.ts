@@ -5,7 +5,7 @@ import type { WorkerContext } from "./workerContext";
 const STORED_AT_LEAST = 5;
 
 /** Stores fetched messages, each in its conversation, and records which of them count as new mail. */
-export async function storeArrived(
+export async function storeFetched(
   context: WorkerContext,
   folder: Folder,
   envelopes: MessageEnvelope[],

@@ -15,7 +15,7 @@ export function updateFlags({ db }: WorkerContext, folder: Folder, updates: read
     const id = db.findByRemoteId(folder.id, remoteId);
     const stored = id && db.getMessage(id);
     if (!stored) continue;
-    const flags = pending.over(id, onServer);
+    const flags = pending.withLocalFlags(id, onServer);
     if (FLAGS.every((name) => flags[name] === stored.flags[name])) continue;
     const key = JSON.stringify(Object.entries(flags).sort());
     const group = alike.get(key) ?? { ids: [] as string[], flags };

@@ -79,7 +79,7 @@ export class WorkerContext {
    * Outbox rows that the server may have accepted without our knowing: a try failed, or may have been
    * interrupted when the program quit.
    */
-  readonly perhapsBegun: Set<string>;
+  readonly possiblyAccepted: Set<string>;
   /** Syncs one folder; set by `FolderUpdates`. */
   syncFolder: (folder: Folder) => Promise<void> = async () => {};
 
@@ -90,7 +90,7 @@ export class WorkerContext {
     readonly events: SyncWorkerEvents,
     readonly options: SyncWorkerOptions,
   ) {
-    this.perhapsBegun = new Set(db.listOutbox(accountId).map(({ id }) => id));
+    this.possiblyAccepted = new Set(db.listOutbox(accountId).map(({ id }) => id));
   }
 
   get readMail(): MailReader {
@@ -101,7 +101,7 @@ export class WorkerContext {
   report(error: string | null = null): void {
     if (this.isStopped) return;
     const trouble = error || this.isSyncing ? null : this.trouble;
-    quietly(() =>
+    tryAndLog(() =>
       this.events.onStatus?.(this.accountId, {
         syncing: this.isSyncing,
         ...(trouble ?? (error ? { error } : this.outboxProblem())),
@@ -110,7 +110,7 @@ export class WorkerContext {
     );
   }
 
-  folderChanged(folder: Pick<Folder, "id">): void {
+  refreshFolder(folder: Pick<Folder, "id">): void {
     this.db.recountFolder(folder.id);
     this.events.onMessagesChanged?.(this.accountId, folder.id);
   }
@@ -147,15 +147,16 @@ const needsNewSignIn = (error: unknown): boolean =>
   error instanceof NoCredentialsError && codeOf(error.cause)?.code !== "keyring-closed";
 
 export const troubleOf = (error: unknown) => ({
-  error: messageOf(error),
+  error: serverErrorText(error),
   code: needsNewSignIn(error) ? "auth" : classifyAccountError(error),
 });
 
 /** Prefers the server's own reply, which says more than "command failed". */
-export const messageOf = (error: unknown): string => errorFields(error).responseText || errorText(error);
+export const serverErrorText = (error: unknown): string =>
+  errorFields(error).responseText || errorText(error);
 
 /** For follow-up work: an error there must not undo or repeat the change, so it is only logged. */
-export function quietly(work: () => unknown): void {
+export function tryAndLog(work: () => unknown): void {
   try {
     work();
   } catch (error) {

@@ -1,5 +1,5 @@
 import { resolveSrv, resolveTxt } from "node:dns/promises";
-import { domainOfEmail, isWithin } from "../../../common/addresses";
+import { domainOfEmail, isSameOrSubdomain } from "../../../common/addresses";
 import { isIp, isLoopbackHost, registrableDomain } from "../../../core/domains";
 
 export const WELL_KNOWN = "/.well-known/carddav";
@@ -31,7 +31,7 @@ export function carddavUnsupported(email: string, imapHost = ""): "google" | "mi
   const domain = domainOfEmail(email);
   const host = imapHost.toLowerCase();
   if (GOOGLE.test(domain) || host === "imap.gmail.com") return "google";
-  const isMicrosoft = isWithin(host, "office365.com") || isWithin(host, "outlook.com");
+  const isMicrosoft = isSameOrSubdomain(host, "office365.com") || isSameOrSubdomain(host, "outlook.com");
   return MICROSOFT.test(domain) || isMicrosoft ? "microsoft" : null;
 }
 
@@ -94,7 +94,7 @@ function enteredUrls(serverUrl: string | null): string[] {
 export function parentDomain(host: string): string | null {
   if (!host || isIp(host)) return null;
   const parent = host.slice(host.indexOf(".") + 1);
-  return isWithin(parent, registrableDomain(host)) ? parent : host;
+  return isSameOrSubdomain(parent, registrableDomain(host)) ? parent : host;
 }
 
 /**

@@ -1,5 +1,5 @@
-import { buildWhenOld } from "./lib/build.mjs";
+import { ensureBuilt } from "./lib/build.mjs";
 import { switchToOwnNode } from "./lib/runtime.mjs";
 
 await switchToOwnNode();
-await buildWhenOld();
+await ensureBuilt();

@@ -3,8 +3,8 @@ import { spawnSync } from "node:child_process";
 import { readdirSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { CORE_FLAGS } from "../src/desktop/linux/ownNode.mjs";
-import { buildWhenOld, bundleScript } from "./lib/build.mjs";
-import { ensureTestPrograms, giveUp, root } from "./lib/install.mjs";
+import { bundleScript, ensureBuilt } from "./lib/build.mjs";
+import { ensureTestPrograms, exitWithError, root } from "./lib/install.mjs";
 import { switchToOwnNode } from "./lib/runtime.mjs";
 
 const [kind, ...rest] = process.argv.slice(2);
@@ -12,11 +12,12 @@ const names = readdirSync(join(root, kind))
   .filter((file) => file.endsWith(".ts"))
   .map((file) => basename(file, ".ts"));
 const wanted = rest[0] && !rest[0].startsWith("--") ? [rest.shift()] : names;
-if (!names.includes(wanted[0])) giveUp(`There is no ${kind} of that name; there are: ${names.join(", ")}`);
+if (!names.includes(wanted[0]))
+  exitWithError(`There is no ${kind} of that name; there are: ${names.join(", ")}`);
 
 ensureTestPrograms("Measuring needs");
 await switchToOwnNode();
-await buildWhenOld();
+await ensureBuilt();
 
 const results = [];
 let failed = false;

@@ -10,7 +10,7 @@ import {
 } from "../src/desktop/linux/installedProgram.mjs";
 import { CORE_FLAGS, nodeOf } from "../src/desktop/linux/ownNode.mjs";
 import { isBuilt } from "./lib/build.mjs";
-import { ensureBrowser, giveUp, root } from "./lib/install.mjs";
+import { ensureBrowser, exitWithError, root } from "./lib/install.mjs";
 import { ensurePackages } from "./lib/packages.mjs";
 import { runNode } from "./lib/runtime.mjs";
 
@@ -18,7 +18,7 @@ const ID = "nuvelo-mail";
 const args = process.argv.slice(2);
 
 if (!process.env.DISPLAY)
-  giveUp("Nuvelo Mail opens a window: start it from a desktop session (DISPLAY is not set).");
+  exitWithError("Nuvelo Mail opens a window: start it from a desktop session (DISPLAY is not set).");
 ensureBrowser("The window of Nuvelo Mail needs");
 // The login entry runs this script on this folder's Node, even if the folder only hands over to an update.
 if (!existsSync(nodeOf(root))) await ensurePackages();

@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, wr
 import { basename, join } from "node:path";
 import { withLock } from "../../src/desktop/linux/lock.mjs";
 import { root } from "./install.mjs";
-import { distrustPackages } from "./packages.mjs";
+import { invalidatePackages } from "./packages.mjs";
 
 const DIST = join(root, "dist");
 const STAMP = ".built";
@@ -28,11 +28,11 @@ export function isBuilt() {
 }
 
 /** Builds the page and the core unless they are up to date. Concurrent commands share one build. */
-export async function buildWhenOld() {
+export async function ensureBuilt() {
   try {
     await withLock(root, () => isBuilt() || buildNow());
   } catch (error) {
-    distrustPackages();
+    invalidatePackages();
     throw error;
   }
 }

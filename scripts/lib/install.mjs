@@ -8,7 +8,7 @@ import { findBrowser } from "../../src/desktop/linux/findBrowser.mjs";
 export const root = join(fileURLToPath(import.meta.url), "..", "..", "..");
 
 /** Prints a one-line message for the user and exits. */
-export function giveUp(message) {
+export function exitWithError(message) {
   console.error(message);
   process.exit(1);
 }
@@ -19,13 +19,13 @@ export function ensureDebianPackages(packages, whoNeeds) {
   const known = spawnSync("dpkg-query", ["-W", "-f", "${Package} ${db:Status-Abbrev}\n", ...packages], {
     encoding: "utf8",
   });
-  if (known.error) giveUp(`${whoNeeds} these programs: ${packages.join(" ")}`);
+  if (known.error) exitWithError(`${whoNeeds} these programs: ${packages.join(" ")}`);
   const there = new Set(
     known.stdout.split("\n").flatMap((line) => (line.includes(" ii") ? line.split(" ")[0] : [])),
   );
   const missing = packages.filter((name) => !there.has(name));
   if (missing.length === 0) return;
-  if (process.getuid?.() !== 0) giveUp(`${whoNeeds}: sudo apt-get install ${missing.join(" ")}`);
+  if (process.getuid?.() !== 0) exitWithError(`${whoNeeds}: sudo apt-get install ${missing.join(" ")}`);
   console.log(`Installing ${missing.join(", ")}…`);
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
   const apt = (...args) =>
@@ -34,7 +34,7 @@ export function ensureDebianPackages(packages, whoNeeds) {
     apt("update");
     apt("install", "-y", "--no-install-recommends", ...missing);
   } catch {
-    giveUp(`${whoNeeds} these packages, which could not be installed: ${missing.join(" ")}`);
+    exitWithError(`${whoNeeds} these packages, which could not be installed: ${missing.join(" ")}`);
   }
 }
 
@@ -44,7 +44,7 @@ const SYSTEM = "/etc/os-release";
 export function ensureBrowser(whoNeeds) {
   if (process.env.NUVELOMAIL_BROWSER || findBrowser()) return;
   if (existsSync(SYSTEM) && /^ID=ubuntu$/m.test(readFileSync(SYSTEM, "utf8")))
-    giveUp(
+    exitWithError(
       `${whoNeeds} Google Chrome (google.com/chrome): Ubuntu's own Chromium, a snap, can't reach the program's folder.`,
     );
   ensureDebianPackages(["chromium", "fonts-noto-color-emoji"], whoNeeds);

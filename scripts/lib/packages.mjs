@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { findProgram } from "../../src/desktop/linux/findBrowser.mjs";
 import { withLock } from "../../src/desktop/linux/lock.mjs";
 import { nodeOf } from "../../src/desktop/linux/ownNode.mjs";
-import { giveUp, readJson, root } from "./install.mjs";
+import { exitWithError, readJson, root } from "./install.mjs";
 
 const MODULES = join(root, "node_modules");
 /** Holds the hash of the lock file whose packages are installed. */
@@ -43,13 +43,13 @@ export function ensurePackages() {
 }
 
 /** Makes the next command check the packages again: npm doesn't report an optional one that it failed to download. */
-export function distrustPackages() {
+export function invalidatePackages() {
   rmSync(STAMP, { force: true });
 }
 
 function installAfresh() {
   if (process.platform !== "linux" || !["x64", "arm64"].includes(process.arch))
-    giveUp("Nuvelo Mail runs only on Linux, on x64 and arm64 processors.");
+    exitWithError("Nuvelo Mail runs only on Linux, on x64 and arm64 processors.");
   runNpm(npmOfRunningProgram() ?? fetchNpm(), root, "ci");
   rmSync(BOOTSTRAP, { recursive: true, force: true });
   requireNpm(root);
@@ -75,7 +75,7 @@ function fetchNpm() {
 }
 
 function requireNpm(folder) {
-  return npmOf(folder) ?? giveUp("The Node.js package could not be downloaded; please try again.");
+  return npmOf(folder) ?? exitWithError("The Node.js package could not be downloaded; please try again.");
 }
 
 /** The command for the npm that is installed in this folder, or null. */
@@ -92,7 +92,7 @@ function npmOfRunningProgram() {
 
 function systemNpm() {
   const npm = findProgram(["npm"], process.env.PATH, (place) => !place.startsWith(MODULES));
-  return npm ? [npm] : giveUp("Installing Nuvelo Mail needs npm, and there is none on the PATH.");
+  return npm ? [npm] : exitWithError("Installing Nuvelo Mail needs npm, and there is none on the PATH.");
 }
 
 function runNpm([program, ...script], cwd, ...args) {
@@ -100,5 +100,5 @@ function runNpm([program, ...script], cwd, ...args) {
   const npm = spawnSync(program, [...script, ...args, ...OPTIONS], options);
   if (npm.status === 0) return;
   const errors = npm.stderr || `npm ended with ${npm.error ?? npm.signal ?? npm.status}`;
-  giveUp(`${errors}\nThe packages could not be installed; the lines above say why.`);
+  exitWithError(`${errors}\nThe packages could not be installed; the lines above say why.`);
 }

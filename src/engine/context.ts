@@ -179,7 +179,7 @@ export class EngineContext {
   }
 
   /** A text in the user's language. */
-  text(key: MessageKey, values?: TextValues): string {
+  translate(key: MessageKey, values?: TextValues): string {
     return translate(this.store.getSettings().locale, key, values);
   }
 

@@ -24,7 +24,7 @@ export class Appearance {
   }
 
   /** The background of a window that is about to be made. */
-  windowBackground(settings: AppSettings | null): string {
+  applySavedTheme(settings: AppSettings | null): string {
     const { mode, scheme } = resolveTheme(settings?.theme ?? "system", {
       systemDark: this.desktop.theme.systemDark,
     });

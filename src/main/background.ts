@@ -13,7 +13,7 @@ interface BackgroundOptions {
   settings: () => AppSettings;
   saveSettings: (patch: Partial<AppSettings>) => void;
   /** A text in the user's language. */
-  text: EngineContext["text"];
+  text: EngineContext["translate"];
   unreadCount: () => number;
   /** The command that starts the program; null if it can't start at login. */
   command: (() => string[]) | null;

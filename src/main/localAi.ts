@@ -9,7 +9,7 @@ import type { LocalAiMaker } from "../services/ai/localAi";
 import type { Environment } from "./env";
 
 /** Creates the local AI and connects it to the desktop services that it needs. */
-export function localAiOn(
+export function localAiFactory(
   desktop: Desktop,
   store: MailDb,
   { folder, modelBase, catalogFile, engineLog }: Environment["localAi"],

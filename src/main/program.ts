@@ -22,7 +22,7 @@ import { Background } from "./background";
 import { Broadcast } from "./broadcast";
 import { watchEditing } from "./editing";
 import type { Environment } from "./env";
-import { localAiOn } from "./localAi";
+import { localAiFactory } from "./localAi";
 import { eventLogger } from "./log/logEvent";
 import type { RotatingLog } from "./log/rotatingLog";
 import { type OpenStore, openStore } from "./openStore";
@@ -95,7 +95,7 @@ export class Program {
     const paths = { attachmentsDir: join(env.userData, "data", "attachments"), userData: env.userData };
     this.context = new EngineContext(store, secrets, paths, emit, this.engineDeps(opened, telemetry));
     this.background = this.createBackground();
-    const localAi = localAiOn(desktop, store, env.localAi, appFolder);
+    const localAi = localAiFactory(desktop, store, env.localAi, appFolder);
     this.features = createFeatures(this.context, { localAi, makePluginHost });
     this.engine = new MailEngine(this.context, [
       ...this.features.services,
@@ -171,7 +171,7 @@ export class Program {
       quit: () => void this.quit(),
       settings: () => store.getSettings(),
       saveSettings: (patch) => store.setSettings(patch),
-      text: (...text) => context.text(...text),
+      text: (...text) => context.translate(...text),
       unreadCount: () => this.unreadInboxMail(),
       command: this.canStartAtLogin ? () => [...desktop.installer.loginCommand(), ...dataFolder] : null,
       automated: env.hiddenWindow,
@@ -211,7 +211,7 @@ export class Program {
   start(): void {
     const { desktop, window } = this.options;
     this.lock.start(window, desktop);
-    this.adopt(window);
+    this.connectWindow(window);
     this.background.apply();
 
     desktop.on("sessionEnd", () => void this.quit());
@@ -219,7 +219,7 @@ export class Program {
   }
 
   /** Call when the user sees the window: from now on closing it may quit the program. */
-  windowIsDrawn(): void {
+  startServices(): void {
     // The servers can wait until the user sees the stored mail.
     this.engine.startAll();
     this.wakeWatch = watchWake(this.options.desktop, [
@@ -235,12 +235,12 @@ export class Program {
   private openAgain(): void {
     const window = createMainWindow(this.options.desktop, true);
     this.lock.watch(window);
-    this.adopt(window);
+    this.connectWindow(window);
   }
 
-  private adopt(window: MainWindow): void {
+  private connectWindow(window: MainWindow): void {
     this.window = window;
-    window.setBackground(this.features.appearance.windowBackground(this.context.store.getSettings()));
+    window.setBackground(this.features.appearance.applySavedTheme(this.context.store.getSettings()));
     this.background.attach(window);
     onReturn(window, () => this.wakeWatch?.wake());
     for (const signal of ["show", "restore"] as const)
@@ -250,14 +250,16 @@ export class Program {
     window.on("pageLost", (loss) => this.context.tell("pageLost", loss));
     window.on("pageDelayed", (delay) => this.context.tell("pageDelayed", delay));
     watchEditing(window, this.options.desktop, this.broadcast.emit);
-    this.broadcast.connect(serveBridge(window.port, this.features.requests, (channel) => this.gate(channel)));
+    this.broadcast.connect(
+      serveBridge(window.port, this.features.requests, (channel) => this.refuseIfLocked(channel)),
+    );
     window.on("closed", () => {
       if (this.window === window) this.window = null;
     });
   }
 
   /** While the program is locked, only the lock screen's requests are handled. */
-  private gate(channel: string): void {
+  private refuseIfLocked(channel: string): void {
     if (this.lock.isLocked() && !ALLOWED_WHILE_LOCKED.includes(channel)) throw new Refusal("locked");
     refuseWithoutPlugins(channel, this.features.requests);
   }
@@ -272,12 +274,12 @@ export class Program {
       this.background.stop();
       this.lock.stop();
       this.wakeWatch?.stop();
-      await atMost(WINDOW_LIMIT_MS, desktop.closeWindows());
-      await atMost(DELIVERY_LIMIT_MS, sending.deliverPending());
+      await waitAtMost(WINDOW_LIMIT_MS, desktop.closeWindows());
+      await waitAtMost(DELIVERY_LIMIT_MS, sending.deliverPending());
       const workers = [...this.context.workers.values()];
-      await atMost(SERVERS_LIMIT_MS, this.engine.stopAll());
-      await atMost(REPLY_LIMIT_MS, Promise.all(workers.map((worker) => worker.finishTransmission())));
-      await atMost(SERVERS_LIMIT_MS, desktop.close());
+      await waitAtMost(SERVERS_LIMIT_MS, this.engine.stopAll());
+      await waitAtMost(REPLY_LIMIT_MS, Promise.all(workers.map((worker) => worker.finishTransmission())));
+      await waitAtMost(SERVERS_LIMIT_MS, desktop.close());
       // From here on nothing needs the plain copies any more.
       this.vault.cleanup();
       this.context.store.close();
@@ -309,7 +311,7 @@ export class Program {
 }
 
 /** Waits for one step of the quit. The next step runs even if this one fails or hangs. */
-async function atMost(ms: number, step: Promise<unknown>): Promise<void> {
+async function waitAtMost(ms: number, step: Promise<unknown>): Promise<void> {
   await Promise.race([step.catch((error) => console.error("[main]", error)), sleep(ms)]);
 }
 

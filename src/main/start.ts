@@ -11,8 +11,8 @@ import { applyLegacyEnv, type Environment, readEnvironment } from "./env";
 import { moveFormerData } from "./formerData";
 import { RotatingLog } from "./log/rotatingLog";
 import type { Program } from "./program";
-import { explainFailure } from "./startFailure";
-import { createMainWindow, isDrawn, MAIN_WINDOW } from "./window";
+import { showStartFailure } from "./startFailure";
+import { createMainWindow, MAIN_WINDOW, whenDrawn } from "./window";
 
 /** The folder of the program itself, with `dist` and `resources` in it. */
 const PROGRAM_FOLDER = join(import.meta.dirname, "..", "..");
@@ -29,7 +29,7 @@ async function start(): Promise<void> {
   let program: Program | null = null;
   /** Whether a second start asked for the window before the program was ready to show it. */
   let isAskedFor = false;
-  const machine = machineFor(env, async (request) => program?.answerPage(request) ?? null);
+  const machine = desktopOptions(env, async (request) => program?.answerPage(request) ?? null);
   let desktop: Desktop | null = null;
   try {
     const showWindow = () => program?.showMainWindow() ?? (isAskedFor = true);
@@ -40,7 +40,7 @@ async function start(): Promise<void> {
     moveFormerData(env);
     desktop = await openDesktop(machine, MAIN_WINDOW);
     const window = createMainWindow(desktop, !env.background);
-    const drawn = isDrawn(window);
+    const drawn = whenDrawn(window);
     // Most of the program is loaded while the window appears.
     const { Program } = await import("./program");
     const makePluginHost =
@@ -48,17 +48,17 @@ async function start(): Promise<void> {
     program = new Program({ env, desktop, log, window, appFolder: PROGRAM_FOLDER, makePluginHost });
     program.start();
     if (await drawn) {
-      program.windowIsDrawn();
+      program.startServices();
       if (isAskedFor) program.showMainWindow();
     } else if (!program.quitting)
       throw new Error(`The browser that draws the window ended at once. ${window.failure}`.trim());
   } catch (error) {
-    await explainFailure(desktop ?? (await openDesktop(machine)), error);
+    await showStartFailure(desktop ?? (await openDesktop(machine)), error);
     process.exit(1);
   }
 }
 
-function machineFor(env: Environment, answer: DesktopOptions["answer"]): DesktopOptions {
+function desktopOptions(env: Environment, answer: DesktopOptions["answer"]): DesktopOptions {
   return {
     name: BRAND,
     id: ID,

@@ -17,7 +17,7 @@ const TITLE = { en: "Nuvelo Mail cannot start", th: "Nuvelo Mail เริ่ม
 export const startLanguage = (locale: string) => (locale.toLowerCase().startsWith("th") ? "th" : "en");
 
 /** Resolves when the user has closed the error dialog. */
-export async function explainFailure(desktop: Desktop, error: unknown): Promise<void> {
+export async function showStartFailure(desktop: Desktop, error: unknown): Promise<void> {
   const known = error instanceof StartFailure;
   // No mail has been read yet, so the whole message may go into the log.
   if (!known) console.error("[main] cannot start:", errorText(error), error);

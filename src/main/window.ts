@@ -25,7 +25,7 @@ export function createMainWindow(desktop: Desktop, show: boolean): MainWindow {
 }
 
 /** False if the window closes before its page has been drawn, as happens when the browser can't run. */
-export function isDrawn(window: MainWindow): Promise<boolean> {
+export function whenDrawn(window: MainWindow): Promise<boolean> {
   return new Promise((resolve) => {
     window.on("ready", () => resolve(true));
     window.on("closed", () => resolve(false));

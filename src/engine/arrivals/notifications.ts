@@ -72,13 +72,13 @@ export class NewMailNotifications implements EngineService {
     const { toaster, deps } = this.context;
     const title = this.senderOf(message);
     if (deps.lock.isLocked()) {
-      toaster.show(title, this.context.text("notify.codeHidden"), message.id);
+      toaster.show(title, this.context.translate("notify.codeHidden"), message.id);
       return;
     }
-    const body = `${this.context.text("notify.code", { code })}\n${this.context.text("notify.clickToCopy")}`;
+    const body = `${this.context.translate("notify.code", { code })}\n${this.context.translate("notify.clickToCopy")}`;
     toaster.show(title, body, message.id, () => !deps.lock.isLocked() && this.copyCode(code), {
       isSecret: true,
-      action: this.context.text("notify.copyCode"),
+      action: this.context.translate("notify.copyCode"),
       code,
     });
   }
@@ -86,22 +86,28 @@ export class NewMailNotifications implements EngineService {
   private announce(mail: MessageSummary[]): void {
     const { toaster, store } = this.context;
     const [first] = mail as [MessageSummary];
-    const subjectOf = ({ subject }: MessageSummary) => subject || this.context.text("common.noSubject");
+    const subjectOf = ({ subject }: MessageSummary) => subject || this.context.translate("common.noSubject");
     const isSecret = mail.some(({ subject }) => findSignInCode({ subject, text: "" }));
     if (mail.length === 1) {
       const tab = listedTab(first.category, store.getSettings().inbox);
-      const place = tab === "primary" ? "" : `${this.context.text(`tabs.${tab}`)} · `;
+      const place = tab === "primary" ? "" : `${this.context.translate(`tabs.${tab}`)} · `;
       toaster.show(this.senderOf(first), place + subjectOf(first), first.id, undefined, { isSecret });
       return;
     }
     const subjects = mail.slice(0, 3).map(subjectOf).join(" · ");
-    toaster.show(this.context.text("notify.newMany", { n: mail.length }), subjects, first.id, undefined, {
-      isSecret,
-    });
+    toaster.show(
+      this.context.translate("notify.newMany", { n: mail.length }),
+      subjects,
+      first.id,
+      undefined,
+      {
+        isSecret,
+      },
+    );
   }
 
   private senderOf({ from }: MessageSummary): string {
-    return from?.name || from?.email || this.context.text("notify.newMail");
+    return from?.name || from?.email || this.context.translate("notify.newMail");
   }
 }
 

@@ -165,7 +165,7 @@ async function readMessage(context: EngineContext, id: string) {
   const { body, attachments } = await quotedContent(context, id);
   const message = context.message(id);
   const inDrafts = context.store.getFolder(message.folderId)?.role === "drafts";
-  const taken = body && !inDrafts ? quotableBody(body, context.text("compose.encryptedLeftOut")) : body;
+  const taken = body && !inDrafts ? quotableBody(body, context.translate("compose.encryptedLeftOut")) : body;
   return { message, body: taken, attachments, inDrafts };
 }
 

@@ -36,9 +36,12 @@ export class SendReports implements EngineService {
       error,
       ...codeOf(failure),
     });
-    const reason = failureText((key, values) => this.context.text(key, values), failure) ?? error;
-    const body = this.context.text("send.failed", { subject: this.titled(draft.subject), error: reason });
-    this.notify(this.context.text("send.failedTitle"), body, { draftId: draft.id });
+    const reason = failureText((key, values) => this.context.translate(key, values), failure) ?? error;
+    const body = this.context.translate("send.failed", {
+      subject: this.titled(draft.subject),
+      error: reason,
+    });
+    this.notify(this.context.translate("send.failedTitle"), body, { draftId: draft.id });
   }
 
   /** "Sent" is only reported once the server has accepted the mail. */
@@ -83,11 +86,11 @@ export class SendReports implements EngineService {
       "";
     store.tracking.deleteRecipients(messageId, rejected);
     emit("send:partial", { accountId, subject, rejected });
-    const body = this.context.text("send.partial", {
+    const body = this.context.translate("send.partial", {
       subject: this.titled(subject),
       who: rejected.join(", "),
     });
-    this.notify(this.context.text("send.partialTitle"), body, null);
+    this.notify(this.context.translate("send.partialTitle"), body, null);
   }
 
   private noteOf(rejection: SendRejection, accountId: string, email: string): SendErrorNote {
@@ -110,16 +113,16 @@ export class SendReports implements EngineService {
     const target = { draftId: id };
     if (note.kind === "rejected") {
       const who = note.recipients?.join(", ");
-      const body = this.context.text("send.rejectedBody", { subject: title, who });
-      this.notify(this.context.text("send.rejectedTitle"), body, target);
+      const body = this.context.translate("send.rejectedBody", { subject: title, who });
+      this.notify(this.context.translate("send.rejectedTitle"), body, target);
       return;
     }
-    const body = this.context.text("size.notifyBody", {
-      provider: note.provider ?? this.context.text("size.serverOfStart", { domain: note.domain ?? "" }),
+    const body = this.context.translate("size.notifyBody", {
+      provider: note.provider ?? this.context.translate("size.serverOfStart", { domain: note.domain ?? "" }),
       size: formatSize(note.sizeBytes),
       limit: note.limitBytes === null ? "" : formatSize(note.limitBytes),
     });
-    this.notify(this.context.text("size.notifyTitle"), `${title} — ${body}`, target);
+    this.notify(this.context.translate("size.notifyTitle"), `${title} — ${body}`, target);
   }
 
   /** A focused window shows the failure itself, unless the lock screen hides it. */
@@ -129,6 +132,6 @@ export class SendReports implements EngineService {
   }
 
   private titled(subject: string): string {
-    return subject || this.context.text("common.noSubject");
+    return subject || this.context.translate("common.noSubject");
   }
 }

@@ -152,7 +152,7 @@ export class Sending implements EngineService {
   private showRefusal(draft: Draft, { message }: HookRefused): void {
     const { emit } = this.context;
     this.returnToDrafts(draft);
-    const text = `${draft.subject || this.context.text("common.noSubject")} — ${message}`;
+    const text = `${draft.subject || this.context.translate("common.noSubject")} — ${message}`;
     emit("plugins:notice", { pluginId: "", kind: "sendBlocked", text });
     emit("draft:open", { draftId: draft.id });
   }

@@ -39,8 +39,11 @@ export class SnoozeAlarm implements EngineService {
     const { enabled, accounts } = context.store.getSettings().notifications;
     if (!enabled || accounts[accountId] === false) return;
     const n = messages.length;
-    const title = n === 1 ? context.text("notify.snoozeBack") : context.text("toast.snoozedBack", { n });
-    const subjects = messages.slice(0, 3).map(({ subject }) => subject || context.text("common.noSubject"));
+    const title =
+      n === 1 ? context.translate("notify.snoozeBack") : context.translate("toast.snoozedBack", { n });
+    const subjects = messages
+      .slice(0, 3)
+      .map(({ subject }) => subject || context.translate("common.noSubject"));
     context.toaster.show(title, subjects.join(" · "));
   }
 }

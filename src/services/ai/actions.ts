@@ -12,7 +12,7 @@ import { newDraft } from "../../engine/letters/newDrafts";
 import { type AiContext, today } from "./aiContext";
 import { AiError } from "./aiError";
 import { requireAllowed } from "./allowed";
-import { addressText, fetchBodies, newText } from "./mailText";
+import { addressText, fetchBodies, unquotedText } from "./mailText";
 import { parseActions } from "./prompts/answers";
 import { oneLine } from "./prompts/mailData";
 
@@ -29,7 +29,7 @@ export async function extractActions(ai: AiContext, messageId: string): Promise<
     from: addressText(message.from),
     date,
     subject,
-    text: newText(ai.engine, message, { askedAbout: messageId }),
+    text: unquotedText(ai.engine, message, { askedAbout: messageId }),
   };
   const { text, provider } = await ai.ask({
     feature: "actions",

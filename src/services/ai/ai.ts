@@ -16,10 +16,10 @@ import { PluginAi } from "./pluginAi";
 import { PriorityInbox } from "./priority";
 import { PROVIDERS } from "./providers/catalog";
 import { askInbox } from "./questions";
-import { Routes } from "./routes";
+import { CurrentRouter } from "./routes";
 import { parseSearch, runSearch } from "./search";
 import { listModels, setKey, testConnection } from "./setUp";
-import { aiRuntime, aiStatus, cloudWatch } from "./status";
+import { aiRuntime, aiStatus, createHealthCache } from "./status";
 import { draft, rewrite, summarize, translate } from "./threadHelp";
 import { clearStyle, getStyle, learnStyle } from "./writingStyle";
 
@@ -35,7 +35,7 @@ class Ai implements EngineService {
   private readonly ai: AiContext;
   private readonly index: InboxIndex;
   private readonly priority: PriorityInbox;
-  private readonly cloud = cloudWatch();
+  private readonly cloud = createHealthCache();
   private lastRequest: LastAiRequest | null = null;
   private notice: NodeJS.Timeout | undefined;
   private hadEmbedder = false;
@@ -43,10 +43,10 @@ class Ai implements EngineService {
   private readonly local: LocalAi | null;
 
   constructor(context: EngineContext, localAi: LocalAiMaker | null) {
-    const local = localAi?.(() => this.localChanged()) ?? null;
+    const local = localAi?.(() => this.scheduleStatusUpdate()) ?? null;
     this.local = local;
     const noteUsage = (usage: AiUsageRecord) => this.noteUsage(usage);
-    this.ai = new AiContext(context, local, new Routes(context, local, noteUsage), noteUsage);
+    this.ai = new AiContext(context, local, new CurrentRouter(context, local, noteUsage), noteUsage);
     this.index = new InboxIndex(this.ai);
     this.priority = new PriorityInbox(this.ai);
     this.plugins = new PluginAi(this.ai);
@@ -54,7 +54,7 @@ class Ai implements EngineService {
 
   start(): void {
     this.ai.routes.token.prepare();
-    this.index.checkSource();
+    this.index.turnOffIfSourceChanged();
     if (this.index.isOn) this.index.schedule(START_MS);
   }
 
@@ -84,8 +84,8 @@ class Ai implements EngineService {
   settingsChanged({ ai: { enabled, mode, gatewayUrl, index } }: AppSettings, before: AppSettings): void {
     if (gatewayUrl !== before.ai.gatewayUrl) this.ai.routes.token.forget();
     this.ai.routes.forget();
-    if (index.enabled && !before.ai.index.enabled) this.index.turnedOn();
-    this.index.checkSource();
+    if (index.enabled && !before.ai.index.enabled) this.index.recordConsent();
+    this.index.turnOffIfSourceChanged();
     if ((!enabled || mode !== "local") && !this.index.isBuilding) this.local?.engine.stop();
     if (!this.priority.isOn) this.priority.forget();
     if (!this.index.isOn) this.index.stop();
@@ -96,7 +96,7 @@ class Ai implements EngineService {
     if (this.ai.isClosed) return;
     const { latencyMs, ok, provider, model, feature } = usage;
     this.lastRequest = { at: nowIso(), latencyMs, ok, provider, model, feature };
-    this.localChanged();
+    this.scheduleStatusUpdate();
     try {
       this.ai.store.ai.recordUsage(usage);
     } catch (error) {
@@ -105,12 +105,12 @@ class Ai implements EngineService {
   }
 
   /** Reports a change to the AI page's status: downloads, the engine or the latest call. */
-  private localChanged(): void {
+  private scheduleStatusUpdate(): void {
     if (this.ai.isClosed) return;
     this.notice ??= setTimeout(() => {
       this.notice = undefined;
       this.ai.emit("ai:runtime", {});
-      this.index.checkSource();
+      this.index.turnOffIfSourceChanged();
       const hasEmbedder = Boolean(this.local?.embedder());
       if (hasEmbedder && !this.hadEmbedder && this.index.isOn && !this.index.isBuilding) {
         this.index.schedule(NEW_EMBEDDER_MS);
@@ -119,7 +119,7 @@ class Ai implements EngineService {
     }, NOTICE_MS).unref();
   }
 
-  private get here(): LocalAi {
+  private get requireLocal(): LocalAi {
     if (!this.local) throw new Error("Local AI is not available in this build.");
     return this.local;
   }
@@ -129,7 +129,7 @@ class Ai implements EngineService {
     const { sorting } = this.priority;
     return {
       status: () => aiStatus(ai, index),
-      runtime: async () => aiRuntime(ai, this.here, this.cloud, this.lastRequest),
+      runtime: async () => aiRuntime(ai, this.requireLocal, this.cloud, this.lastRequest),
       catalog: () => structuredClone(PROVIDERS) as (typeof PROVIDERS)[number][],
       setKey: (provider, key) => setKey(ai, provider, key),
       clearKey: (provider) => setKey(ai, provider, ""),
@@ -164,19 +164,19 @@ class Ai implements EngineService {
       },
       sortStatus: () => sorting.status(),
 
-      modelDownload: (id) => this.here.download(id),
-      modelSetup: (kind) => this.here.setup(kind === "full" ? "full" : "fast"),
-      modelPause: (id) => this.here.pause(id),
-      modelCancel: (id) => this.here.cancel(id),
+      modelDownload: (id) => this.requireLocal.download(id),
+      modelSetup: (kind) => this.requireLocal.setup(kind === "full" ? "full" : "fast"),
+      modelPause: (id) => this.requireLocal.pause(id),
+      modelCancel: (id) => this.requireLocal.cancel(id),
       modelDelete: async (id) => {
-        await this.here.remove(id);
+        await this.requireLocal.remove(id);
         ai.routes.forget();
       },
-      engineStop: () => this.here.engine.stop(),
-      detectOllama: async () => this.here.ollama(true),
+      engineStop: () => this.requireLocal.engine.stop(),
+      detectOllama: async () => this.requireLocal.ollama(true),
       openModelFolder: async () => {
-        mkdirSync(this.here.modelsDir, { recursive: true });
-        const refusal = await ai.engine.deps.desktop.openPath(this.here.modelsDir);
+        mkdirSync(this.requireLocal.modelsDir, { recursive: true });
+        const refusal = await ai.engine.deps.desktop.openPath(this.requireLocal.modelsDir);
         if (refusal) throw new Error(refusal);
       },
     };

@@ -6,7 +6,7 @@ import type { EngineContext } from "../../engine/context";
 import type { LocalAi } from "./localAi";
 import type { AiCall } from "./prompts/features";
 import type { RoutedCompletion } from "./router";
-import type { Routes } from "./routes";
+import type { CurrentRouter } from "./routes";
 
 const LANGUAGES: Record<string, string> = { en: "English", th: "Thai" };
 
@@ -18,7 +18,7 @@ export class AiContext {
   constructor(
     readonly engine: EngineContext,
     readonly local: LocalAi | null,
-    readonly routes: Routes,
+    readonly routes: CurrentRouter,
     /** Records a call that bypasses the router. The router records its own. */
     readonly noteUsage: (usage: AiUsageRecord) => void,
   ) {}

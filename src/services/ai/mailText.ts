@@ -47,7 +47,7 @@ export async function fetchBodies(
 }
 
 /** Why a feature reads mail. This decides which encrypted messages it gets. */
-export interface Reading {
+export interface ReadPurpose {
   /** The id of the one message that the user asked about. */
   askedAbout?: string | undefined;
   /** The answer shapes a letter, so other people may get to read what the model was told. */
@@ -61,20 +61,27 @@ const modelRunsHere = ({ mode, local }: AiPreferences): boolean =>
   mode === "local" && (local.engine !== "ollama" || isLoopbackUrl(local.ollamaUrl));
 
 /** An encrypted message is withheld unless the user asked about it, or only the user can see its text. */
-function isWithheld({ store }: EngineContext, id: string, reading: Reading): boolean {
+function isWithheld({ store }: EngineContext, id: string, reading: ReadPurpose): boolean {
   const { askedAbout, isForLetter, staysHere = modelRunsHere(store.getSettings().ai) } = reading;
   return id !== askedAbout && (isForLetter || !staysHere) && store.isEncrypted(id);
 }
 
 /** The preview line of a message; empty when the message is withheld. */
-export const previewOf = (context: EngineContext, message: MessageSummary, reading: Reading = {}): string =>
-  isWithheld(context, message.id, reading) ? "" : message.snippet;
+export const previewOf = (
+  context: EngineContext,
+  message: MessageSummary,
+  reading: ReadPurpose = {},
+): string => (isWithheld(context, message.id, reading) ? "" : message.snippet);
 
 /**
  * The stored text of a message, or its preview until the body is downloaded; empty when the message is
  * withheld. Features get mail text through here and never from the store.
  */
-export function storedText(context: EngineContext, message: MessageSummary, reading: Reading = {}): string {
+export function storedText(
+  context: EngineContext,
+  message: MessageSummary,
+  reading: ReadPurpose = {},
+): string {
   if (isWithheld(context, message.id, reading)) return "";
   const body = context.store.getBody(message.id);
   return readableText(body && reading.isForLetter ? quotableBody(body, LEFT_OUT) : body) || message.snippet;
@@ -100,8 +107,11 @@ export const isReadInPart = (body: MessageBody | null): boolean =>
 export const withoutHistory = (text: string): string => text.slice(0, historyInText(text)?.cutStart).trim();
 
 /** The message's stored text without the quoted history. */
-export const newText = (context: EngineContext, message: MessageSummary, reading: Reading = {}): string =>
-  withoutHistory(storedText(context, message, reading)) || previewOf(context, message, reading);
+export const unquotedText = (
+  context: EngineContext,
+  message: MessageSummary,
+  reading: ReadPurpose = {},
+): string => withoutHistory(storedText(context, message, reading)) || previewOf(context, message, reading);
 
 /** A draft doesn't count as mail yet, and gets a new id each time it is saved. */
 const isUnsent = ({ store }: EngineContext, message: MessageSummary): boolean =>
@@ -112,7 +122,7 @@ export async function threadFor(
   context: EngineContext,
   threadId: string,
   accountId: string,
-  reading: Reading,
+  reading: ReadPurpose,
   limit = THREAD_MESSAGES,
 ): Promise<{ thread: PromptThread; messages: MessageSummary[]; isComplete: boolean }> {
   const { store } = context;

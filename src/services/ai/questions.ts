@@ -4,7 +4,7 @@ import type { AiContext } from "./aiContext";
 import { AiError, codedError } from "./aiError";
 import { allowedAccounts, requireAllowed } from "./allowed";
 import type { FoundMail, InboxIndex } from "./inboxIndex/inboxIndex";
-import { addressText, fetchBodies, newText } from "./mailText";
+import { addressText, fetchBodies, unquotedText } from "./mailText";
 import { parseAsk } from "./prompts/answers";
 import { oneLine } from "./prompts/mailData";
 
@@ -58,7 +58,7 @@ export async function askInbox(
   );
   const read = found.map((mail) => ({
     ...mail,
-    text: newText(ai.engine, mail.message, { staysHere: true }),
+    text: unquotedText(ai.engine, mail.message, { staysHere: true }),
   }));
   const mailOnly: AskAnswer = {
     answer: "",
@@ -92,7 +92,7 @@ async function answerFrom(ai: AiContext, question: string, mail: readonly FoundM
     from: addressText(message.from),
     date: message.date,
     subject: message.subject,
-    excerpt: newText(ai.engine, message).slice(0, PASSAGE_LENGTH),
+    excerpt: unquotedText(ai.engine, message).slice(0, PASSAGE_LENGTH),
   }));
   const input = { question, passages, language: ai.language };
   const { text, provider } = await ai.ask({ feature: "askInbox", input });
@@ -112,7 +112,7 @@ function byKeywords(ai: AiContext, index: InboxIndex, question: string, accountI
   const allowed = new Set(allowedAccounts(ai.store, accountId).map(({ id }) => id));
   return ai.store
     .searchAny(questionKeywords(question), { accountId, limit: MATCHES })
-    .filter((message) => allowed.has(message.accountId) && index.isAskedAbout(message))
+    .filter((message) => allowed.has(message.accountId) && index.isSearchable(message))
     .map((message, i) => ({ message, score: 1 - i / 100 }));
 }
 

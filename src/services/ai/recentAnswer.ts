@@ -1,5 +1,5 @@
 /** Briefly caches a server's answer, since the AI page polls every few seconds. */
-export class RecentAnswer<T> {
+export class ExpiringCache<T> {
   private latest: { url: string; at: number; answer: Promise<T> } | null = null;
 
   constructor(

@@ -7,7 +7,7 @@ import type { AiPreferences } from "../../common/records/settings";
 import { aiFeature } from "./ai";
 import { AiError } from "./aiError";
 import type { LocalAi } from "./localAi";
-import { Routes } from "./routes";
+import { CurrentRouter } from "./routes";
 
 let program: TestEngine;
 let gateway: WebService;
@@ -121,7 +121,7 @@ describe("the maker's gateway", () => {
 
   test("a text that was shortened for it is reported as partial", async () => {
     prefer({ gatewayUrl: gateway.url });
-    const routes = new Routes(program.context, null, () => {});
+    const routes = new CurrentRouter(program.context, null, () => {});
     const translate = (text: string) =>
       routes.ask({ feature: "translate", input: { text, target: "English" } });
     expect(await translate("สวัสดี")).toMatchObject({ isPartial: false });
@@ -196,7 +196,7 @@ test("a request that fails locally is not sent to the gateway", async () => {
   };
   const provider = { id: "local", model: "m", capabilities: () => ({ embed: false }), complete };
   const local = { provider: () => provider, fingerprint: () => "" } as unknown as LocalAi;
-  const routes = new Routes(program.context, local, () => {});
+  const routes = new CurrentRouter(program.context, local, () => {});
   expect(routes.current()).toBe(routes.current());
   for (let i = 0; i < 2; i++) {
     await expect(routes.ask({ feature: "rewrite", input: text })).rejects.toThrow("no model");

@@ -16,7 +16,7 @@ import { UnaskedSummaries } from "./unaskedSummaries";
 export const keyRef = (provider: AiKeySettings["provider"]) => `ai.key.${provider}`;
 
 /** Keeps a router that matches the current settings, keys and models. */
-export class Routes {
+export class CurrentRouter {
   readonly token: GatewayToken;
   readonly unaskedSummaries = new UnaskedSummaries();
   private router: AiRouter | null = null;
@@ -97,7 +97,7 @@ export class Routes {
       );
     }
     // Sorting runs in the background, even when the user started it.
-    if (!call.unasked && call.feature !== "classify") this.unaskedSummaries.withdraw();
+    if (!call.unasked && call.feature !== "classify") this.unaskedSummaries.cancelAll();
     await this.ready();
     // A cloud service handles calls in parallel, so none has to be cancelled.
     return this.current().run(this.runsHere() ? call : { ...call, signal: undefined });

@@ -48,11 +48,11 @@ const PING: AiRequest = {
 
 /** Never rejects: a failure is returned as the result. */
 export async function testConnection(ai: AiContext): Promise<AiTestResult> {
-  ai.routes.unaskedSummaries.withdraw();
+  ai.routes.unaskedSummaries.cancelAll();
   const startedAt = Date.now();
   const latencyMs = () => Date.now() - startedAt;
   try {
-    const { provider, model } = await answerOnce(ai, latencyMs);
+    const { provider, model } = await pingProvider(ai, latencyMs);
     return { ok: true, error: null, provider, model, latencyMs: latencyMs() };
   } catch (error) {
     return {
@@ -65,7 +65,7 @@ export async function testConnection(ai: AiContext): Promise<AiTestResult> {
   }
 }
 
-async function answerOnce(
+async function pingProvider(
   ai: AiContext,
   latencyMs: () => number,
 ): Promise<{ provider: AiProviderId; model: string }> {

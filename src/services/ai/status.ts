@@ -7,7 +7,7 @@ import type { InboxIndex } from "./inboxIndex/inboxIndex";
 import type { LocalAi } from "./localAi";
 import { PROVIDERS, providerInfo } from "./providers/catalog";
 import { gatewayHealth } from "./providers/gateway";
-import { RecentAnswer } from "./recentAnswer";
+import { ExpiringCache } from "./recentAnswer";
 import { keyRef } from "./routes";
 
 /** The status shown on the AI page. All of it works while AI is off, so that AI can be set up. */
@@ -35,12 +35,12 @@ export function aiStatus(ai: AiContext, index: InboxIndex): AiStatusView {
   };
 }
 
-export const cloudWatch = () => new RecentAnswer<CloudStatus>(gatewayHealth, CLOUD_ANSWER_MS);
+export const createHealthCache = () => new ExpiringCache<CloudStatus>(gatewayHealth, CLOUD_ANSWER_MS);
 
 export async function aiRuntime(
   ai: AiContext,
   local: LocalAi,
-  cloud: RecentAnswer<CloudStatus>,
+  cloud: ExpiringCache<CloudStatus>,
   lastRequest: LastAiRequest | null,
 ): Promise<AiRuntimeView> {
   const { mode, choiceMade, gatewayUrl } = ai.preferences;

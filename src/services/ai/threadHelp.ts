@@ -89,7 +89,7 @@ export async function rewrite(ai: AiContext, { accountId, text, mode, instructio
     await ai.ask({
       feature: "rewrite",
       input: { text, mode, instruction, style },
-      isWhole: true,
+      mustNotShorten: true,
       task: isGrammar ? "grammar" : "rewrite",
     }),
   );
@@ -110,7 +110,7 @@ export async function translate(
   const language = target?.trim() || ai.preferences.translateTo.trim() || ai.language;
   const input = { text: original, target: language };
   // A received message keeps its original text; in a letter, the translation replaces it.
-  const answer = await ai.ask({ feature: "translate", input, isWhole: !messageId });
+  const answer = await ai.ask({ feature: "translate", input, mustNotShorten: !messageId });
   const isPartial =
     answer.isPartial || (messageId !== undefined && isReadInPart(ai.store.getBody(messageId)));
   return { ...textResult(answer), isPartial };

@@ -22,7 +22,7 @@ export class UnaskedSummaries {
     return AbortSignal.any([this.untilAsked, this.newest.signal]);
   }
 
-  withdraw(): void {
+  cancelAll(): void {
     this.all.abort(withdrawn());
     this.all = new AbortController();
   }

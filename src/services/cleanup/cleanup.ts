@@ -39,7 +39,7 @@ export class AutoDeleteService implements EngineService {
     return this.context.store.getKv<unknown>(choiceKey(account.id), false) === true ? "on" : "off";
   }
 
-  choose(accountId: string, on: boolean): CleanupMode {
+  setEnabled(accountId: string, on: boolean): CleanupMode {
     const { store, emit } = this.context;
     const account = this.context.account(accountId);
     if (this.mode(account) !== "server") {
@@ -99,7 +99,7 @@ export function cleanupFeature(context: EngineContext) {
           Object.fromEntries(
             context.store.listAccounts().map((account) => [account.id, service.mode(account)]),
           ),
-        set: (accountId, on) => service.choose(accountId, on),
+        set: (accountId, on) => service.setEnabled(accountId, on),
       },
     },
   } satisfies Feature;

@@ -3,13 +3,13 @@ import { type ParsedVCard, parseVCards, vcardToInput } from "../../core/contacts
 import { runInTurns } from "../../core/turns";
 import {
   type AddressBookInfo,
-  type BookMarks,
+  type BookSyncState,
   CardDavClient,
   type FetchedCard,
 } from "./carddav/cardDavClient";
 import { DavConnection } from "./carddav/davConnection";
 import { hrefKey } from "./carddav/multistatus";
-import { carddavPlaces } from "./carddav/startAddresses";
+import { cardDavEndpoints } from "./carddav/startAddresses";
 import type { ContactRun, ContactSyncDeps } from "./contactSyncEngine";
 import { CardDavAuthError, ContactsApiError } from "./failures";
 import { deleteContacts, writeContacts } from "./writeContacts";
@@ -19,7 +19,7 @@ export async function syncCardDav({ db, password, fetch }: ContactSyncDeps, run:
   const { account, record, signal } = run;
   const secret = password(account);
   if (!secret) throw new CardDavAuthError("No stored password");
-  const { candidates, trusts } = await carddavPlaces(account.email, account.imap?.host, record.serverUrl);
+  const { candidates, trusts } = await cardDavEndpoints(account.email, account.imap?.host, record.serverUrl);
   const dav = new DavConnection({
     username: account.email,
     password: secret,
@@ -31,7 +31,7 @@ export async function syncCardDav({ db, password, fetch }: ContactSyncDeps, run:
   const state = record.state as CardDavSyncState;
   const { home, books } = (await knownBooks(client, state)) ?? (await client.discover(candidates));
 
-  const marks: Record<string, BookMarks> = {};
+  const marks: Record<string, BookSyncState> = {};
   let missing = 0;
   for (const book of books) {
     const key = hrefKey(book.href);

@@ -109,7 +109,7 @@ export class FeatureBoard {
   }
 
   private async ask(method: string, path: string, input?: object): Promise<Reply> {
-    const voterId = this.voterId();
+    const voterId = this.ensureVoterId();
     const response = await fetch(this.root + path, {
       method,
       headers: { "x-voter-id": voterId, ...(input && { "content-type": "application/json" }) },
@@ -121,7 +121,7 @@ export class FeatureBoard {
     return { status: response.status, body: (typeof body === "object" && body ? body : {}) as Reply["body"] };
   }
 
-  private voterId(): string {
+  private ensureVoterId(): string {
     const stored = this.store.getKv<unknown>("feedback.voterId", null);
     if (typeof stored === "string" && VOTER_ID.test(stored)) return stored;
     const made = randomBytes(16).toString("base64url");

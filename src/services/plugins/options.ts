@@ -33,7 +33,7 @@ export interface PluginSettings {
 }
 
 /** The other features that plug-ins work through, like the window does. */
-export interface Neighbours {
+export interface PluginDependencies {
   messages: Pick<Handlers["messages"], "setFlags" | "archive" | "trash" | "spam" | "move">;
   tracking: Handlers["tracking"];
   letters: Letters;

@@ -22,7 +22,12 @@ import { runCommand } from "./host/runCommand";
 import { Schedules } from "./host/schedules";
 import { Installation } from "./install";
 import { messageMeta } from "./mailView";
-import { DEFAULT_IDENTITY_URL, DEFAULT_REGISTRY_URL, type Neighbours, type PluginSettings } from "./options";
+import {
+  DEFAULT_IDENTITY_URL,
+  DEFAULT_REGISTRY_URL,
+  type PluginDependencies,
+  type PluginSettings,
+} from "./options";
 import { PluginFiles } from "./package/pluginFiles";
 import type { MakePluginHost } from "./plugins";
 import { Catalogue } from "./registry/catalogue";
@@ -68,7 +73,7 @@ export class PluginHost implements EngineService {
   constructor(
     private readonly context: EngineContext,
     private readonly settings: PluginSettings,
-    private readonly neighbours: Neighbours,
+    private readonly neighbours: PluginDependencies,
   ) {
     const { store, secrets, emit, deps } = context;
     const { desktop, lock, window } = deps;
@@ -112,7 +117,7 @@ export class PluginHost implements EngineService {
       dialogs: desktop.dialogs,
       trust,
       appVersion,
-      requireAccount: () => account.require(),
+      requireAccount: () => account.requireSignedIn(),
       developerMode: () => store.getSettings().plugins.developerMode === true,
     });
     this.sync = new AccountSync(store, {
@@ -153,7 +158,7 @@ export class PluginHost implements EngineService {
       rpc: (id, request, context) => this.answer(id, request, context),
       hookResult: (id, answer) => hooks.answer(id, answer),
       frameRemoved: (id, offence) => {
-        this.frames.went(id);
+        this.frames.markStopped(id);
         failures.frameRemoved(id, offence);
       },
       commands: () => installed.commands(),
@@ -219,18 +224,18 @@ export class PluginHost implements EngineService {
 
   /** Letters that wait for a plug-in can go on when the program is unlocked. */
   lockChanged(locked: boolean): void {
-    if (locked) this.hooks.lock();
-    else this.letterMayLeave();
+    if (locked) this.hooks.failPending();
+    else this.sendWaitingLetters();
   }
 
   /** All frames were lost with the page. Pending calls don't count as failures of their plug-ins. */
   pageLost(): void {
-    for (const { id } of this.installed.list()) this.frames.went(id);
-    this.hooks.lock();
+    for (const { id } of this.installed.list()) this.frames.markStopped(id);
+    this.hooks.failPending();
   }
 
   /** Returns the plug-in as it is afterwards. */
-  hungThePage(pluginId: string): PluginRecord | null {
+  recordPageHang(pluginId: string): PluginRecord | null {
     const plugin = this.installed.get(pluginId);
     if (plugin) this.failures.hungThePage(plugin);
     return this.installed.get(pluginId);
@@ -240,13 +245,13 @@ export class PluginHost implements EngineService {
     const plugin = this.installed.get(pluginId);
     if (!plugin || !isActivePlugin(plugin)) return null;
     if (surface === "background") {
-      this.frames.came(pluginId);
-      this.letterMayLeave();
+      this.frames.markRunning(pluginId);
+      this.sendWaitingLetters();
     }
     return this.installed.info(plugin);
   }
 
-  private letterMayLeave(): void {
+  private sendWaitingLetters(): void {
     if (this.letters.wanted() && this.letters.ready()) {
       inBackground(() => this.neighbours.letters.scheduled.tick());
     }
@@ -264,7 +269,7 @@ export class PluginHost implements EngineService {
 
   private async install(token: string): Promise<PluginRecord> {
     const plugin = await this.installation.install(token);
-    this.forgive(plugin.id);
+    this.resetFailures(plugin.id);
     this.sync.changed(plugin.id);
     return plugin;
   }
@@ -284,18 +289,18 @@ export class PluginHost implements EngineService {
 
   private userSetsEnabled(id: string, enabled: boolean): PluginRecord | null {
     const before = this.installed.get(id);
-    if (before?.source === "store" && enabled && !before.enabled) this.account.require();
+    if (before?.source === "store" && enabled && !before.enabled) this.account.requireSignedIn();
     const after = this.setEnabled(id, enabled);
     if (after && before?.enabled !== enabled) this.sync.changed(id);
     return after;
   }
 
   private setEnabled(id: string, enabled: boolean): PluginRecord | null {
-    if (enabled) this.forgive(id);
+    if (enabled) this.resetFailures(id);
     return this.installed.setEnabled(id, enabled);
   }
 
-  private forgive(id: string): void {
+  private resetFailures(id: string): void {
     this.failures.forgive(id);
     this.pages.forgive(id);
   }

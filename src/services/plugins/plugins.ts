@@ -2,13 +2,17 @@ import type { Handlers } from "../../bridge/contract";
 import type { EngineContext } from "../../engine/context";
 import type { Feature } from "../../engine/subject";
 import { readComposeFile } from "./composeFile";
-import type { Neighbours } from "./options";
+import type { PluginDependencies } from "./options";
 import type { PluginHost } from "./pluginHost";
 
-export type MakePluginHost = (context: EngineContext, neighbours: Neighbours) => PluginHost;
+export type MakePluginHost = (context: EngineContext, neighbours: PluginDependencies) => PluginHost;
 
 /** Third-party plug-ins. Most builds don't run them: the window checks, and then hides the feature. */
-export function pluginsFeature(context: EngineContext, neighbours: Neighbours, makeHost?: MakePluginHost) {
+export function pluginsFeature(
+  context: EngineContext,
+  neighbours: PluginDependencies,
+  makeHost?: MakePluginHost,
+) {
   const host = makeHost?.(context, neighbours) ?? null;
   const plugins: Partial<Handlers["plugins"]> = {
     ...host?.requests(),

@@ -17,7 +17,7 @@ const PRIVATE: [RegExp, string][] = [
   [/\s{2,}/g, " "],
 ];
 
-export function scrubError(raw: unknown): string {
+export function redactError(raw: unknown): string {
   const message = raw instanceof Error ? raw.message : String(raw ?? "");
   let text = message.slice(0, LONGEST_READ);
   for (const [pattern, replacement] of PRIVATE) text = text.replace(pattern, replacement);

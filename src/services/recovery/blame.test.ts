@@ -26,12 +26,12 @@ it.each<[string, PageLoss, Drawn | null]>([
   ["no mail for an end from outside", loss("killed", { working: [open] }), null],
   ["no mail for the painting while a frame is there", loss("painting", { painting: [open] }), null],
 ])("blames %s", (_, lost, culprit) => {
-  expect(new Blame().culpritOf(lost)).toBe(culprit);
+  expect(new Blame().findCulprit(lost)).toBe(culprit);
 });
 
 it("blames the only item present at two hangs, but not at two crashes", () => {
   const blame = new Blame();
   const losses = [loss("crash", {}), loss("crash", {}), loss("painting", {})];
-  expect(losses.map((lost) => blame.culpritOf(lost))).toEqual([null, null, null]);
-  expect(blame.culpritOf(loss("painting", { shown: [next, panel] }))).toBe(panel);
+  expect(losses.map((lost) => blame.findCulprit(lost))).toEqual([null, null, null]);
+  expect(blame.findCulprit(loss("painting", { shown: [next, panel] }))).toBe(panel);
 });

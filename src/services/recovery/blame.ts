@@ -9,7 +9,7 @@ export class Blame {
   /** The items on screen at the last hang that had no culprit. */
   private suspects: Drawn[] = [];
 
-  culpritOf({ cause, note }: PageLoss): Drawn | null {
+  findCulprit({ cause, note }: PageLoss): Drawn | null {
     if (!note || cause === "killed") return null;
     const { working, changing, painting, shown } = note;
     if (cause === "painting") {

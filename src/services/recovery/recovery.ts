@@ -36,7 +36,7 @@ class PageRecovery implements EngineService {
   ) {}
 
   pageLost(loss: PageLoss): void {
-    const culprit = this.blame.culpritOf(loss);
+    const culprit = this.blame.findCulprit(loss);
     const what = loss.cause === "crash" || loss.cause === "killed" ? "ended" : "stopped answering";
     // With its dots, a plug-in's id would be taken for a host name and redacted.
     const blamed = culprit ? `${culprit.kind} ${culprit.id.slice(0, 60).replaceAll(".", "_")}` : "unknown";
@@ -46,9 +46,9 @@ class PageRecovery implements EngineService {
     );
 
     const open = this.letters.states.openIds;
-    const draftIds = culprit?.kind === "letter" ? this.withPlainCopy(open, culprit.id) : open;
+    const draftIds = culprit?.kind === "letter" ? this.replaceWithPlainCopy(open, culprit.id) : open;
     this.waiting = {
-      draftIds: this.mayReopen(culprit) ? draftIds : [],
+      draftIds: this.allowReopening(culprit) ? draftIds : [],
       culprit: culprit && this.disarm(culprit),
     };
   }
@@ -58,7 +58,7 @@ class PageRecovery implements EngineService {
     // Between two slow frames of an animation the page's script is free, as if only the painting were stuck.
     const loss = { cause: cause === "painting" ? "layout" : cause, note } as const;
     // A new judge remembers no suspects, so an honest mail isn't blamed for being open at several delays.
-    const culprit = new Blame().culpritOf(loss);
+    const culprit = new Blame().findCulprit(loss);
     // The user's own letters, and mail that the user has chosen to see in full, may take their time.
     if (culprit?.kind !== "mail" || culprit.isQuote || culprit.isWhole) return;
     const { store, emit, deps } = this.context;
@@ -80,12 +80,12 @@ class PageRecovery implements EngineService {
   private disarm({ kind, id }: Drawn): Recovery["culprit"] {
     if (kind === "mail") showAsPlainText(this.context.store, id);
     if (kind === "mail" || kind === "letter") return { kind };
-    const plugin = this.plugins?.hungThePage(id);
+    const plugin = this.plugins?.recordPageHang(id);
     return plugin ? { kind: plugin.enabled ? "sealer" : "plugin", name: plugin.manifest.name } : null;
   }
 
   /** The user's own letter stays in Drafts as it is. A copy without formatting opens in its place. */
-  private withPlainCopy(open: string[], id: string): string[] {
+  private replaceWithPlainCopy(open: string[], id: string): string[] {
     const others = open.filter((other) => other !== id);
     const draft = this.context.store.getDraftText(id);
     if (!draft) return others;
@@ -95,7 +95,7 @@ class PageRecovery implements EngineService {
     return [...others, copy.id];
   }
 
-  private mayReopen(culprit: Drawn | null, now = Date.now()): boolean {
+  private allowReopening(culprit: Drawn | null, now = Date.now()): boolean {
     if (culprit && culprit.kind !== "letter") return true;
     this.unsolved = [...this.unsolved.filter((time) => now - time < REOPENINGS_WINDOW_MS), now];
     return this.unsolved.length <= MOST_REOPENINGS;

@@ -68,7 +68,7 @@ export class ReportError extends Error {
 
 /** Returns the number that the service assigns to the report. */
 export async function postReport(report: Report, serviceUrl: string): Promise<string> {
-  const response = await begun(`${withoutTrailingSlashes(serviceUrl)}/v1/reports`, report);
+  const response = await send(`${withoutTrailingSlashes(serviceUrl)}/v1/reports`, report);
   const answer = await readJson(response).catch(() => undefined);
   const { number, error, message } = (answer ?? {}) as Record<string, unknown>;
   if (!response.ok) {
@@ -79,7 +79,7 @@ export async function postReport(report: Report, serviceUrl: string): Promise<st
   throw new ReportError(502, "bad_response", "unexpected answer");
 }
 
-async function begun(url: string, report: Report): Promise<Response> {
+async function send(url: string, report: Report): Promise<Response> {
   try {
     return await fetch(url, {
       method: "POST",

@@ -40,7 +40,7 @@ export class ReportQueue {
   private passing: Promise<SentReport[]> | null = null;
   private readonly changes = new SerialQueue();
   /** New reports that are still waiting for a response. */
-  private readonly leaving = new Set<Report>();
+  private readonly inFlight = new Set<Report>();
   /** The file's contents. Screenshots make it large, so it is read only once. */
   private state: Promise<QueueState> | null = null;
 
@@ -52,9 +52,9 @@ export class ReportQueue {
 
   /** The report's number; null when it is queued for later. Rejects when the service refuses it. */
   async submit(report: Report): Promise<string | null> {
-    this.leaving.add(report);
+    this.inFlight.add(report);
     const outcome = await this.post(report).catch((error: ReportError) => error);
-    this.leaving.delete(report);
+    this.inFlight.delete(report);
     if (typeof outcome === "string") {
       const sent = { id: newReportId(), number: outcome, queued: false };
       // The report has arrived, even if recording that fails.
@@ -67,8 +67,8 @@ export class ReportQueue {
   }
 
   /** Called on quitting: reports without a response yet are retried after the next start. */
-  async keepLeaving(): Promise<void> {
-    for (const report of this.leaving) {
+  async enqueueInFlight(): Promise<void> {
+    for (const report of this.inFlight) {
       await this.enqueue(report, "offline").catch((error) => console.error("[report]", error));
     }
   }

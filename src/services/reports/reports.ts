@@ -64,7 +64,7 @@ export class Reports implements EngineService {
   async stop(): Promise<void> {
     this.stopped = true;
     clearTimeout(this.timer);
-    await this.queue.keepLeaving();
+    await this.queue.enqueueInFlight();
   }
 
   /** Retries all queued reports now, whether or not they are due. */
@@ -139,7 +139,7 @@ export class Reports implements EngineService {
       diagnostics,
       screenshot: shot && { type: shot.type, data: Buffer.from(shot.bytes).toString("base64") },
       context: knownContext(context),
-      installId: this.installId(),
+      installId: this.ensureInstallId(),
     };
     const fault = validateReport(report);
     if (fault) return { state: "error", code: fault === "text" || fault === "email" ? fault : "refused" };
@@ -152,7 +152,7 @@ export class Reports implements EngineService {
         "report",
         number ? `report sent as ${number}` : "report kept to send later (offline or server busy)",
       );
-      await this.queueChanged();
+      await this.publishQueue();
       return number ? { state: "sent", number } : { state: "queued" };
     } catch (error) {
       if (error instanceof QueueFullError) return { state: "error", code: "full" };
@@ -166,19 +166,19 @@ export class Reports implements EngineService {
 
   async retry(id: string) {
     this.announce(await this.queue.retry(id));
-    return this.queueChanged();
+    return this.publishQueue();
   }
 
   async remove(id: string) {
     await this.queue.remove(id);
-    return this.queueChanged();
+    return this.publishQueue();
   }
 
   private async pass(force: boolean): Promise<void> {
     try {
       this.announce(await this.queue.flush(force));
     } finally {
-      await this.queueChanged();
+      await this.publishQueue();
     }
   }
 
@@ -190,7 +190,7 @@ export class Reports implements EngineService {
   }
 
   /** Notifies the window, and schedules the next report for when it is due. */
-  private async queueChanged() {
+  private async publishQueue() {
     const status = await this.queue.status();
     this.context.emit("reports:changed", status);
     const dueIn = await this.queue.nextDueIn();
@@ -201,7 +201,7 @@ export class Reports implements EngineService {
     return status;
   }
 
-  private installId(): string {
+  private ensureInstallId(): string {
     const { store } = this.context;
     const stored = store.getKv<unknown>(INSTALL_KEY, null);
     if (typeof stored === "string" && INSTALL_ID.test(stored)) return stored;

@@ -23,7 +23,7 @@ interface Destination {
 export type Level = "fatal" | "error" | "info";
 
 /** An error with its type, or a message with counters. */
-export interface CrashEvent {
+export interface TelemetryEvent {
   level: Level;
   text: string;
   type?: string;
@@ -54,7 +54,7 @@ export class CrashService {
   ) {}
 
   /** Doesn't report whether the event arrived. */
-  async post(crashEvent: CrashEvent, limitMs: number): Promise<void> {
+  async post(crashEvent: TelemetryEvent, limitMs: number): Promise<void> {
     const headers = { "content-type": "application/x-sentry-envelope" };
     await send(`${this.endpoint("envelope")}&sentry_version=7`, headers, this.envelope(crashEvent), limitMs);
   }
@@ -83,7 +83,7 @@ export class CrashService {
     return this.development ? "development" : "production";
   }
 
-  private envelope(crashEvent: CrashEvent): string {
+  private envelope(crashEvent: TelemetryEvent): string {
     const event = this.event(crashEvent);
     const text = JSON.stringify(event);
     const head = { event_id: event.event_id, dsn: this.destination.dsn, sent_at: new Date().toISOString() };
@@ -91,7 +91,7 @@ export class CrashService {
     return `${JSON.stringify(head)}\n${JSON.stringify(item)}\n${text}\n`;
   }
 
-  private event({ level, text, type, stack = "", tags = {}, usage }: CrashEvent) {
+  private event({ level, text, type, stack = "", tags = {}, usage }: TelemetryEvent) {
     const message = cut(text, TEXT_MAX);
     const frames = stackFrames(stack);
     return {

@@ -66,7 +66,7 @@ export class TokenRegistrar {
   private async step(): Promise<boolean> {
     try {
       await this.sendPending();
-      await this.sendEarlier();
+      await this.registerEarlierTokens();
       this.failures = 0;
       this.nextAt = 0;
       return true;
@@ -90,7 +90,7 @@ export class TokenRegistrar {
     return pendingTokens(this.store).slice(0, BATCH);
   }
 
-  private async sendEarlier(): Promise<void> {
+  private async registerEarlierTokens(): Promise<void> {
     const marker = this.marker();
     const stored = this.store.getKv<Resync | null>(RESYNC_KEY, null);
     let state: Resync = stored?.marker === marker ? stored : { marker, after: null, done: false };

@@ -77,8 +77,8 @@ export class Tracking implements EngineService {
     const { email, status } = recipient;
     if (status !== "read" && status !== "opened") return;
     toaster.show(
-      context.text(`notify.${status}`, { email }),
-      tracked.subject || context.text("common.noSubject"),
+      context.translate(`notify.${status}`, { email }),
+      tracked.subject || context.translate("common.noSubject"),
     );
   }
 
@@ -87,7 +87,7 @@ export class Tracking implements EngineService {
     const { store, deps, emit } = context;
     const { trackingServiceUrl } = store.getSettings();
     clearTimeout(this.retry);
-    const apiKey = await this.keyFor(trackingServiceUrl);
+    const apiKey = await this.ensureApiKey(trackingServiceUrl);
     if (this.stopped || trackingServiceUrl !== store.getSettings().trackingServiceUrl) return;
     if (!apiKey) {
       this.retry = setTimeout(() => inBackground(() => this.connect()), RETRY_MS);
@@ -109,7 +109,7 @@ export class Tracking implements EngineService {
     this.poller.start();
   }
 
-  private async keyFor(serviceUrl: string): Promise<string | null> {
+  private async ensureApiKey(serviceUrl: string): Promise<string | null> {
     const { store, secrets } = this.context;
     const known = secrets.get(KEY_REF);
     if (known) return known;

@@ -18,7 +18,7 @@ interface FailedBuild {
  * Limits how often a package that doesn't build is tried, since each try costs a download of all its dependencies. It
  * gets a few tries, hours apart, because the cause may pass: a full disk, a lost connection.
  */
-export class FailedBuilds {
+export class BuildRetries {
   constructor(private readonly store: MailDb) {}
 
   /** Runs `build`, or rejects with the reason of its last failure if it is not due again. */

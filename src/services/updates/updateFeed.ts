@@ -115,13 +115,13 @@ export class UpdateFeed {
   /** Returns the package's path once it is downloaded and verified against the signed offer. */
   async download(offer: Offer, onProgress: (percent: number) => void, end: AbortSignal): Promise<string> {
     const path = join(this.folder, `${offer.version}.tar.gz`);
-    if (await isSigned(path, offer)) return path;
+    if (await matchesOffer(path, offer)) return path;
     await rm(this.folder, { recursive: true, force: true });
     await mkdir(this.folder, { recursive: true });
     const arriving = `${path}.part`;
     try {
       await this.fetchPackage(offer, arriving, onProgress, end);
-      if (!(await isSigned(arriving, offer)))
+      if (!(await matchesOffer(arriving, offer)))
         throw new Error("The downloaded update is not the one that was published");
       await rename(arriving, path);
       return path;
@@ -170,7 +170,7 @@ export class UpdateFeed {
   }
 }
 
-async function isSigned(path: string, { size, sha512 }: Offer): Promise<boolean> {
+async function matchesOffer(path: string, { size, sha512 }: Offer): Promise<boolean> {
   const found = await stat(path).catch(() => null);
   if (found?.size !== size) return false;
   const hash = createHash("sha512");

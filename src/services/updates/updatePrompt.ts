@@ -53,7 +53,8 @@ export class UpdatePrompt {
     if (deps.window()?.visible && deps.window()?.focused) return;
     const { important } = this.options.status();
     const kind = what === "ready" && important ? "important" : what;
-    const text = (part: "title" | "body") => this.context.text(`updateToast.${kind}.${part}`, { version });
+    const text = (part: "title" | "body") =>
+      this.context.translate(`updateToast.${kind}.${part}`, { version });
     const note = kind === "important" && importantNote(important, store.getSettings().locale);
     toaster.show(text("title"), note || text("body"), null, () => this.open(version));
   }

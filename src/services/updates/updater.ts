@@ -5,12 +5,12 @@ import type { UpdateInstallResult, UpdateStatus } from "../../common/records/upd
 import { compareVersions, isNewer, isPreRelease } from "../../common/versions";
 import { nowIso } from "../../core/ids";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
-import { FailedBuilds } from "./failedBuilds";
+import { BuildRetries } from "./failedBuilds";
 import type { Offer, UpdateFeed } from "./updateFeed";
 import { UpdatePrompt } from "./updatePrompt";
 
 /** The letters that a restart would hold up. */
-export interface LettersOnTheirWay {
+export interface PendingLetters {
   readonly pendingCount: number;
   sendPendingNow(): Promise<void>;
 }
@@ -34,19 +34,19 @@ export class Updater implements EngineService {
   private checking: Promise<void> | null = null;
   private installsAtQuit: boolean;
   private readonly prompt: UpdatePrompt;
-  private readonly failedBuilds: FailedBuilds;
+  private readonly failedBuilds: BuildRetries;
   private readonly quitController = new AbortController();
   private downloadController = new AbortController();
 
   constructor(
     private readonly context: EngineContext,
-    private readonly outgoing: LettersOnTheirWay,
+    private readonly outgoing: PendingLetters,
     private readonly options: UpdaterOptions,
   ) {
     const { store, deps } = context;
     const { feed, announce, failure = null, remindMs } = options;
     this.installsAtQuit = !deps.driven;
-    this.failedBuilds = new FailedBuilds(store);
+    this.failedBuilds = new BuildRetries(store);
     this.prompt = new UpdatePrompt(context, {
       isEnabled: announce,
       remindMs,

@@ -4,7 +4,7 @@ import { errorText } from "../../common/errors";
 import type { EngineContext } from "../../engine/context";
 import type { Feature } from "../../engine/subject";
 import { UpdateFeed } from "./updateFeed";
-import { type LettersOnTheirWay, Updater, type UpdaterOptions } from "./updater";
+import { type PendingLetters, Updater, type UpdaterOptions } from "./updater";
 import { UpdateScheduler } from "./updateScheduler";
 
 /** The maker signs the feed's offers with the matching private key. */
@@ -13,7 +13,7 @@ MCowBQYDK2VwAyEAUdp9jyb+aYceTjq3HQ+Oy8/xmuDaf9fhsQOZBgsvOL4=
 -----END PUBLIC KEY-----
 `;
 
-export function updatesFeature(context: EngineContext, letters: LettersOnTheirWay) {
+export function updatesFeature(context: EngineContext, letters: PendingLetters) {
   const options = optionsFor(context);
   const updater = new Updater(context, letters, options);
   const { feed, pollMs } = options;

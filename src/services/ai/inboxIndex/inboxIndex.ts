@@ -36,11 +36,11 @@ export class InboxIndex {
     return enabled && index.enabled;
   }
 
-  turnedOn(): void {
+  recordConsent(): void {
     recordConsent(this.ai);
   }
 
-  checkSource(): void {
+  turnOffIfSourceChanged(): void {
     if (turnOffIfSourceChanged(this.ai)) this.build?.stop();
   }
 
@@ -49,7 +49,7 @@ export class InboxIndex {
    * model's file was deleted.
    */
   private source(): EmbedSource | null {
-    this.checkSource();
+    this.turnOffIfSourceChanged();
     const source = embedSource(this.ai);
     return source?.service && !this.isOn ? null : source;
   }
@@ -187,7 +187,7 @@ export class InboxIndex {
     const source = this.isOn ? this.source() : null;
     // The built-in model knows only words in Latin script: any other query would get the same arbitrary mail.
     if (!source || (source.kind === "this-pc" && !/\p{Script=Latin}/u.test(query))) return null;
-    this.ai.routes.unaskedSummaries.withdraw();
+    this.ai.routes.unaskedSummaries.cancelAll();
     const answer = await source.embed([query], "query").catch(() => null);
     const vector = answer?.vectors[0];
     if (!answer || !vector?.length) return null;
@@ -198,7 +198,7 @@ export class InboxIndex {
     return nearest
       .flatMap(({ messageId, score }) => {
         const message = this.ai.store.getMessage(messageId);
-        return message && this.isAskedAbout(message) ? [{ message, score }] : [];
+        return message && this.isSearchable(message) ? [{ message, score }] : [];
       })
       .slice(0, count);
   }
@@ -209,7 +209,7 @@ export class InboxIndex {
     return accounts.some(({ id }) => embeddings.count(id) < embeddings.countIndexable(id));
   }
 
-  isAskedAbout({ flags, folderId }: MessageSummary): boolean {
+  isSearchable({ flags, folderId }: MessageSummary): boolean {
     const role = this.ai.store.getFolder(folderId)?.role;
     return !flags.deleted && role !== "spam" && role !== "trash" && role !== "drafts";
   }

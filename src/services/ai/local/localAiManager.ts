@@ -14,7 +14,7 @@ import type { AiLocalSettings } from "../../../common/records/settings";
 import type { Worker } from "../../../desktop/desktop";
 import type { LocalAi } from "../localAi";
 import type { AiProvider, Embed } from "../provider";
-import { RecentAnswer } from "../recentAnswer";
+import { ExpiringCache } from "../recentAnswer";
 import { BuiltinProvider } from "./builtinProvider";
 import { describeHardware, type Graphics, maxChatModels } from "./hardware";
 import { InstalledModels } from "./installedModels";
@@ -61,7 +61,7 @@ export class LocalAiManager implements LocalAi {
   private readonly catalog: readonly LocalModelSpec[];
   private readonly downloader: ModelDownloader;
   private readonly installed: InstalledModels;
-  private readonly ollamaStatus = new RecentAnswer(detectOllama, OLLAMA_ANSWER_MS);
+  private readonly ollamaStatus = new ExpiringCache(detectOllama, OLLAMA_ANSWER_MS);
 
   constructor(private readonly options: LocalAiOptions) {
     const { root, settings, fork, graphics, onChange, modelBaseUrl } = options;

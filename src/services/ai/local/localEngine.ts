@@ -39,11 +39,11 @@ export class LocalEngine {
 
   /** Makes sure that the chat model is loaded. */
   load(load: ModelLoad): Promise<LoadedModel> {
-    return this.busyWith((process) => this.ensure(process, load));
+    return this.withProcess((process) => this.ensure(process, load));
   }
 
   complete(load: ModelLoad, job: Omit<CompletionJob, "id">, signal?: AbortSignal): Promise<CompletionResult> {
-    return this.busyWith(async (process) => {
+    return this.withProcess(async (process) => {
       await this.ensure(process, load);
       signal?.throwIfAborted();
       const id = randomUUID();
@@ -56,7 +56,7 @@ export class LocalEngine {
   }
 
   embed(job: Omit<EmbeddingJob, "id">): Promise<EmbeddingResult> {
-    return this.busyWith((process) => process.run({ type: "embed", id: randomUUID(), ...job }));
+    return this.withProcess((process) => process.run({ type: "embed", id: randomUUID(), ...job }));
   }
 
   /** Pending requests are rejected. */
@@ -69,7 +69,7 @@ export class LocalEngine {
     this.options.onChange();
   }
 
-  private async busyWith<T>(work: (process: EngineProcess) => Promise<T>): Promise<T> {
+  private async withProcess<T>(work: (process: EngineProcess) => Promise<T>): Promise<T> {
     this.jobs++;
     clearTimeout(this.idleTimer);
     try {

@@ -138,7 +138,7 @@ export class ModelDownloader {
     }
     Object.assign(state, { status: "verifying", bytesPerSec: 0 });
     this.options.onChange();
-    if ((await digestOf(part)) !== sha256) {
+    if ((await flushAndHash(part)) !== sha256) {
       await rm(part, { force: true });
       throw new Refusal("checksum");
     }
@@ -168,7 +168,7 @@ export async function freeDiskBytes(dir: string): Promise<number | null> {
 }
 
 /** Also flushes the file to disk, so that it survives a power cut. */
-async function digestOf(path: string): Promise<string> {
+async function flushAndHash(path: string): Promise<string> {
   const file = await open(path, "r+");
   try {
     await file.sync();

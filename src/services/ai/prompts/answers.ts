@@ -3,7 +3,7 @@ import type { ActionItems, StyleProfile } from "../../../common/records/ai";
 import { PRIORITY_LABELS, type PriorityLabel } from "../../../common/records/messages";
 import { nowIso } from "../../../core/ids";
 import { AiError } from "../aiError";
-import { parsed } from "../providers/transport";
+import { tryParseJson } from "../providers/transport";
 import { sanitizeOutput } from "./mailData";
 
 /** A model's answer can have any shape: a value that doesn't fit is treated as missing. */
@@ -44,7 +44,7 @@ export function extractJson(text: string): unknown {
     whole.slice(whole.indexOf(open), whole.lastIndexOf(close) + 1);
   const candidates = [fenced(whole), whole, between("{", "}"), between("[", "]")];
   for (const candidate of candidates) {
-    const value = candidate ? parsed(candidate) : undefined;
+    const value = candidate ? tryParseJson(candidate) : undefined;
     if (value !== undefined) return value;
   }
   throw new AiError("invalid", "The model did not return valid JSON.");

@@ -221,7 +221,7 @@ const OUTLINES: {
  * overlong prompt would otherwise lose its beginning, and with it the marker where the mail starts.
  */
 export function buildPrompt(
-  { feature, input, isWhole }: Pick<AiCall, "feature" | "input" | "isWhole">,
+  { feature, input, mustNotShorten }: Pick<AiCall, "feature" | "input" | "mustNotShorten">,
   window?: number,
 ): AiPrompt {
   if (feature === "raw") {
@@ -238,7 +238,7 @@ export function buildPrompt(
   }
   const outlineOf = OUTLINES[feature] as ((input: unknown, isWhole?: boolean) => Outline) | undefined;
   if (!outlineOf) throw new AiError("invalid", `Unknown AI feature ${feature}`);
-  const outline = outlineOf(input, isWhole);
+  const outline = outlineOf(input, mustNotShorten);
   const system = `${outline.role} ${UNTRUSTED_RULES}\n${outline.demands.filter(Boolean).join(" ")}`;
   const words = outline.words ? `${outline.words}\n` : "";
   const { mail, maxTokens } = window

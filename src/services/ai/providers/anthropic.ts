@@ -8,7 +8,7 @@ import {
   settingsOf,
   withJsonInstruction,
 } from "./config";
-import { besides, callService, type JsonService } from "./transport";
+import { callService, type JsonService, optionalField } from "./transport";
 
 const API_VERSION = "2023-06-01";
 
@@ -18,10 +18,10 @@ const TAKES_EFFORT = /^claude-[a-z]+-(?:4-[6-9]|[5-9]|\d\d)(?!\d)/;
 const THINKING_TOKENS = 8000;
 
 const Answer = z.object({
-  model: besides(z.string()),
-  stop_reason: besides(z.string()),
-  content: z.array(z.object({ type: z.string(), text: besides(z.string()) })).default([]),
-  usage: besides(z.object({ input_tokens: z.number(), output_tokens: z.number() })),
+  model: optionalField(z.string()),
+  stop_reason: optionalField(z.string()),
+  content: z.array(z.object({ type: z.string(), text: optionalField(z.string()) })).default([]),
+  usage: optionalField(z.object({ input_tokens: z.number(), output_tokens: z.number() })),
 });
 const Models = z.object({ data: z.array(z.object({ id: z.string() })) });
 

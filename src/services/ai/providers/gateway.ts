@@ -12,7 +12,7 @@ import {
   isGatewayMissing,
   readRefusal,
 } from "./gatewayErrors";
-import { errorFromResponse, fetchWithRetry, parsed } from "./transport";
+import { errorFromResponse, fetchWithRetry, tryParseJson } from "./transport";
 import { trimForCloud } from "./trimForCloud";
 
 const REGISTRATION = { timeoutMs: 15_000, retries: 1 };
@@ -44,7 +44,7 @@ export async function registerAiInstall(baseUrl: string, installId: string): Pro
     const error = await errorFromResponse(response, "Kestro Vandu AI");
     throw isGatewayMissing(response.status, error.message) ? gatewayUnavailable(response.status) : error;
   }
-  const answer = Token.safeParse(parsed(await readText(response)));
+  const answer = Token.safeParse(tryParseJson(await readText(response)));
   // A web page at the service's address means that the service is unavailable.
   if (!answer.success) throw gatewayUnavailable(response.status);
   return answer.data.token;
@@ -61,12 +61,12 @@ export class NuveloGateway {
     private readonly onTokenRefused: () => void = () => {},
   ) {}
 
-  async completeFeature({ feature, input, tier, isWhole }: AiCall): Promise<AiCompletion> {
+  async completeFeature({ feature, input, tier, mustNotShorten }: AiCall): Promise<AiCompletion> {
     const trimmed = trimForCloud(input);
     const isPartial = trimmed !== input;
-    if (isWhole && isPartial) throw inputTooLarge();
+    if (mustNotShorten && isPartial) throw inputTooLarge();
     const response = await this.post("/v1/complete", { feature, input: trimmed, tier });
-    const answer = Answer.safeParse(parsed(await readText(response).catch(() => "")));
+    const answer = Answer.safeParse(tryParseJson(await readText(response).catch(() => "")));
     if (!answer.success) throw gatewayUnavailable(response.status);
     const { text, model = this.model, usage = { inputTokens: 0, outputTokens: 0 } } = answer.data;
     return { text, model, usage, isPartial };
@@ -136,7 +136,7 @@ export async function gatewayHealth(baseUrl: string): Promise<CloudStatus> {
   try {
     const response = await fetchWithRetry(`${withoutTrailingSlashes(baseUrl)}/healthz`, {}, HEALTH);
     const text = await readText(response);
-    const answer = Health.safeParse(parsed(text));
+    const answer = Health.safeParse(tryParseJson(text));
     if (!response.ok || !answer.success) return UNREACHABLE;
     const { configured, ok, upstream, provider, model, cheapModel, dailyCap, limited } = answer.data;
     return {

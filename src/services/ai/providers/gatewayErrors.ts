@@ -1,5 +1,5 @@
 import { AiError, codedError } from "../aiError";
-import { kindForStatus, parsed } from "./transport";
+import { kindForStatus, tryParseJson } from "./transport";
 
 const NAME = "Kestro Vandu AI";
 /** Statuses returned when something other than the service answers at its address. */
@@ -36,7 +36,7 @@ export const isGatewayMissing = (status: number, text: string): boolean =>
 
 /** Reads the reason from an error response, whether that is the service's JSON or a web page. */
 export function readRefusal(body: string): Refusal {
-  const json = parsed(body);
+  const json = tryParseJson(body);
   const record = asRecord(json);
   const inner = asRecord(record.error);
   const text = json === undefined ? plainText(body) : [record.error, inner.message].find(isText);

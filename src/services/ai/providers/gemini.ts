@@ -3,13 +3,13 @@ import { AiError } from "../aiError";
 import type { AiCompletion, AiEmbedding, AiProvider, AiRequest } from "../provider";
 import { estimateTokens } from "../tokens";
 import { answerTokens, EMBED_MS, MODEL_LIST, type ProviderConfig, settingsOf } from "./config";
-import { besides, callService, type JsonService } from "./transport";
+import { callService, type JsonService, optionalField } from "./transport";
 
 /** All current models think before they answer; thinking can only be reduced, not turned off. */
 const THINKING_TOKENS = 8000;
 
 const Answer = z.object({
-  modelVersion: besides(z.string()),
+  modelVersion: optionalField(z.string()),
   promptFeedback: z.object({ blockReason: z.string().optional() }).optional(),
   candidates: z
     .array(
@@ -25,8 +25,11 @@ const Answer = z.object({
       }),
     )
     .default([]),
-  usageMetadata: besides(
-    z.object({ promptTokenCount: besides(z.number()), candidatesTokenCount: besides(z.number()) }),
+  usageMetadata: optionalField(
+    z.object({
+      promptTokenCount: optionalField(z.number()),
+      candidatesTokenCount: optionalField(z.number()),
+    }),
   ),
 });
 const Embeddings = z.object({ embeddings: z.array(z.object({ values: z.array(z.number()).default([]) })) });

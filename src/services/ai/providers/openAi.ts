@@ -11,7 +11,7 @@ import {
   settingsOf,
   withJsonInstruction,
 } from "./config";
-import { besides, callService, type JsonService } from "./transport";
+import { callService, type JsonService, optionalField } from "./transport";
 
 const OFFICIAL_HOST = "api.openai.com";
 
@@ -25,22 +25,24 @@ const CHAT_MODEL = /^(?:gpt|chatgpt|o\d)/;
 const OTHER_WORK = /audio|realtime|tts|transcribe|image|embedding|moderation|search/;
 
 const Answer = z.object({
-  model: besides(z.string()),
+  model: optionalField(z.string()),
   choices: z.array(
     z.object({
-      finish_reason: besides(z.string()),
-      message: z.object({ content: besides(z.string()), refusal: besides(z.string()) }),
+      finish_reason: optionalField(z.string()),
+      message: z.object({ content: optionalField(z.string()), refusal: optionalField(z.string()) }),
     }),
   ),
-  usage: besides(z.object({ prompt_tokens: besides(z.number()), completion_tokens: besides(z.number()) })),
+  usage: optionalField(
+    z.object({ prompt_tokens: optionalField(z.number()), completion_tokens: optionalField(z.number()) }),
+  ),
 });
 const Embeddings = z.object({
-  model: besides(z.string()),
+  model: optionalField(z.string()),
   data: z.array(z.object({ index: z.number().catch(0), embedding: z.array(z.number()) })),
-  usage: besides(z.object({ prompt_tokens: besides(z.number()) })),
+  usage: optionalField(z.object({ prompt_tokens: optionalField(z.number()) })),
 });
-const Entry = z.object({ id: besides(z.string()), name: besides(z.string()) });
-const Models = z.object({ data: besides(z.array(Entry)), models: besides(z.array(Entry)) });
+const Entry = z.object({ id: optionalField(z.string()), name: optionalField(z.string()) });
+const Models = z.object({ data: optionalField(z.array(Entry)), models: optionalField(z.array(Entry)) });
 
 /** OpenAI, and every service with a compatible API. */
 export class OpenAiProvider implements AiProvider {

@@ -134,7 +134,7 @@ export async function callService<S extends z.ZodType>(
   const text = await readText(response).catch((error) => {
     throw networkError(error);
   });
-  const answer = schema.safeParse(parsed(text));
+  const answer = schema.safeParse(tryParseJson(text));
   if (!answer.success) {
     throw new AiError("unavailable", `${service.label}: the answer isn't the valid JSON that was expected.`, {
       status: response.status,
@@ -144,9 +144,9 @@ export async function callService<S extends z.ZodType>(
 }
 
 /** For optional fields of a response: many compatible services leave them out or set them to null. */
-export const besides = <S extends z.ZodType>(schema: S) => schema.optional().catch(undefined);
+export const optionalField = <S extends z.ZodType>(schema: S) => schema.optional().catch(undefined);
 
-export function parsed(text: string): unknown {
+export function tryParseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {

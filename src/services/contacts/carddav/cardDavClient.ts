@@ -22,13 +22,13 @@ export interface AddressBookInfo {
   supportsSync: boolean;
 }
 
-export interface BookMarks {
+export interface BookSyncState {
   syncToken: string | null;
   ctag: string | null;
 }
 
 /** The changes to a book; `wanted` names the cards to fetch. */
-export interface BookChanges extends BookMarks {
+export interface BookChanges extends BookSyncState {
   wanted: string[];
   /** Keys of cards that are gone. */
   deletes: string[];
@@ -129,7 +129,7 @@ export class CardDavClient {
   /** Compares a book with its stored state: `known` maps each card's key to its etag. */
   async syncBook(
     book: AddressBookInfo,
-    previous: Partial<BookMarks>,
+    previous: Partial<BookSyncState>,
     known: ReadonlyMap<string, string | null>,
   ): Promise<BookChanges> {
     const token = previous.syncToken ?? "";

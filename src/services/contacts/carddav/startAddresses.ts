@@ -47,7 +47,7 @@ export interface CardDavPlaces {
  * in the mail domain's SRV records. Any other candidate is a guess: a domain's web site is often run by another company
  * than its mail.
  */
-export async function carddavPlaces(
+export async function cardDavEndpoints(
   email: string,
   imapHost = "",
   serverUrl: string | null = null,

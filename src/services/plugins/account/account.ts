@@ -67,7 +67,7 @@ export class PluginAccount implements IdentityService {
   }
 
   /** Guards actions that only users with an account may take. */
-  require(): void {
+  requireSignedIn(): void {
     if (!this.signedIn) throw new Refusal(this.isBlocked ? "account-blocked" : "account-required");
   }
 

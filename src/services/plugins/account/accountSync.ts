@@ -64,7 +64,7 @@ export class AccountSync {
     const { account, installed } = this.services;
     const plugin = installed.get(id);
     if (!plugin || !syncsWithAccount(plugin)) return;
-    this.marks.changed(id);
+    this.marks.markDirty(id);
     if (!account.signedIn) return;
     clearTimeout(this.timers.get(id));
     const push = () => {
@@ -77,7 +77,7 @@ export class AccountSync {
 
   removed(plugin: PluginRecord): void {
     if (!syncsWithAccount(plugin)) return;
-    this.marks.settled(plugin.id);
+    this.marks.clearDirty(plugin.id);
     this.marks.setMark(plugin.id, null);
     this.push(plugin.id).catch(() => {});
   }
@@ -97,7 +97,7 @@ export class AccountSync {
 
   async restore(given: RestoreConsent[]): Promise<RestoreResult> {
     const { account, installed } = this.services;
-    account.require();
+    account.requireSignedIn();
     const consents = parseRestoreConsent(given);
     if (consents.length === 0) throw new Refusal("consent-required");
     const records = await this.remote.list();
@@ -181,11 +181,11 @@ export class AccountSync {
     if (!plugin) return this.remote.remove(id);
     if (!syncsWithAccount(plugin)) return;
     const { version, enabled, manifest } = plugin;
-    const change = this.marks.changeOf(id);
+    const change = this.marks.changeCount(id);
     const settings = syncableSettings(manifest, (key) => this.store.plugins.readValue(id, key));
     const updatedAt = await this.remote.put(id, { version, enabled, settings });
     // Any change made since then still has to be sent.
-    if (change === this.marks.changeOf(id)) this.marks.settled(id);
+    if (change === this.marks.changeCount(id)) this.marks.clearDirty(id);
     if (updatedAt !== null) this.marks.setMark(id, updatedAt);
   }
 

@@ -25,16 +25,16 @@ export class SyncMarks {
     return this.store.getKv<string[]>(DIRTY, []);
   }
 
-  changed(id: string): void {
-    this.changes.set(id, this.changeOf(id) + 1);
+  markDirty(id: string): void {
+    this.changes.set(id, this.changeCount(id) + 1);
     this.store.setKv(DIRTY, [...new Set([...this.dirty, id])]);
   }
 
-  changeOf(id: string): number {
+  changeCount(id: string): number {
     return this.changes.get(id) ?? 0;
   }
 
-  settled(id: string): void {
+  clearDirty(id: string): void {
     const others = this.dirty.filter((dirty) => dirty !== id);
     this.store.setKv(DIRTY, others);
   }

@@ -4,10 +4,10 @@ import { RateLimit } from "../../../common/plugins/rateLimit";
 import type { PluginRecord } from "../../../common/records/plugins";
 import { AnswerTooLarge, readText } from "../../../core/readAnswer";
 import { cleanBase64 } from "../base64";
-import { scrubError } from "../scrub";
+import { redactError } from "../scrub";
 import { type HostMethods, invalid, method, notAvailable, RpcFailure } from "./method";
 import { anyParameters, anything, base64Length, cutText, none, parameters, text, within } from "./parameters";
-import { allowedHeaders, reachable } from "./reach";
+import { allowedHeaders, requireAllowedUrl } from "./reach";
 
 const FETCH_BODY_MAX = 5 * 1024 * 1024;
 const METHODS = ["GET", "POST", "PUT", "PATCH", "DELETE", "HEAD"];
@@ -36,7 +36,7 @@ export function hostMethods({ info, reportError, testServers }: HostServices): H
     "host.info": method(null, none, (_, { plugin }) => info(plugin)),
 
     "host.fetch": method(null, fetchParameters, async (params, caller) => {
-      const url = reachable(params.url, caller);
+      const url = requireAllowedUrl(params.url, caller);
       if (!METHODS.includes(params.method)) throw invalid("unsupported method");
       const headers = allowedHeaders(params.headers);
       const body = await bodyOf(params, headers);
@@ -48,7 +48,7 @@ export function hostMethods({ info, reportError, testServers }: HostServices): H
       null,
       anyParameters({ message: cutText(2000) }),
       ({ message = "unknown error" }, { plugin, surface }) => {
-        if (reports.allow(plugin.id)) reportError(plugin.id, `${surface}: ${scrubError(message)}`);
+        if (reports.allow(plugin.id)) reportError(plugin.id, `${surface}: ${redactError(message)}`);
       },
     ),
   };

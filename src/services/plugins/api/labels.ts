@@ -2,7 +2,7 @@ import { z } from "zod";
 import type { MessageSummary } from "../../../common/records/messages";
 import type { MailDb } from "../../../core/mailDb";
 import { idsOf } from "../../../engine/mail/affectedMail";
-import type { Neighbours } from "../options";
+import type { PluginDependencies } from "../options";
 import { checked, type HostMethods, invalid, method, notAvailable } from "./method";
 import { anything, parameters, text } from "./parameters";
 
@@ -13,7 +13,10 @@ const messageIds = z
 const flag = z.boolean().optional().catch(undefined);
 
 /** Changes to mail, done and undone like the user's own. */
-export function labelsMethods(store: MailDb, { messages }: Pick<Neighbours, "messages">): HostMethods {
+export function labelsMethods(
+  store: MailDb,
+  { messages }: Pick<PluginDependencies, "messages">,
+): HostMethods {
   function known(ids: readonly string[]): MessageSummary[] {
     const found = store.getMessages(ids);
     if (found.length === 0) throw invalid("no such messages");

@@ -8,7 +8,7 @@ import { messageContent, ReceivedFiles } from "../../../engine/mail/content";
 import { toBase64 } from "../base64";
 import { fullMessage, messageMeta } from "../mailView";
 import { denied, type HostMethods, invalid, inWindow, method, noContext, notAvailable } from "./method";
-import type { Outside } from "./outside";
+import type { DesktopActions } from "./outside";
 import { anyParameters, anything, none, parameters, text, within } from "./parameters";
 import { parseListUnsubscribe, unsubscribeByPost } from "./unsubscribe";
 
@@ -30,7 +30,7 @@ type MessageListQuery = z.output<typeof messageQuery>;
 
 export function mailMethods(
   context: EngineContext,
-  outside: Pick<Outside, "openLink">,
+  outside: Pick<DesktopActions, "openLink">,
   /** For tests, which have their mailing lists on this computer. */
   allowLoopback: boolean,
 ): HostMethods {

@@ -4,7 +4,7 @@ import type { PluginAccount } from "../account/account";
 import type { PluginFailures } from "../host/failures";
 import type { Hooks } from "../host/hooks";
 import type { InstalledPlugins } from "../host/installed";
-import type { Neighbours, PluginSettings } from "../options";
+import type { PluginDependencies, PluginSettings } from "../options";
 import { parseTestServers } from "../testServers";
 import { aiMethods } from "./ai";
 import { Broker } from "./broker";
@@ -12,7 +12,7 @@ import { composeMethods } from "./compose";
 import { hostMethods } from "./host";
 import { labelsMethods } from "./labels";
 import { mailMethods } from "./mail";
-import { Outside } from "./outside";
+import { DesktopActions } from "./outside";
 import { secretsMethods } from "./secrets";
 import { signInMethods } from "./signIn";
 import { storageMethods } from "./storage";
@@ -31,14 +31,14 @@ interface ApiServices {
 export function createBroker(
   context: EngineContext,
   settings: PluginSettings,
-  neighbours: Neighbours,
+  neighbours: PluginDependencies,
   services: ApiServices,
 ): Broker {
   const { store, secrets, toaster } = context;
   const { desktop } = context.deps;
   const { installed, hooks, failures, account, valueChanged } = services;
   const { openExternalLog, saveFolder, testServers, allowLoopbackUnsubscribe = false } = settings;
-  const outside = new Outside({
+  const outside = new DesktopActions({
     dialogs: desktop.dialogs,
     openAddress(address) {
       if (openExternalLog) appendFileSync(openExternalLog, `${JSON.stringify({ url: address })}\n`);

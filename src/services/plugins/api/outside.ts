@@ -17,7 +17,7 @@ interface OutsideServices {
  * Opens things outside the window for plug-ins: the browser, notifications, the system's dialogs. A few per
  * minute are enough for honest use; more would let a plug-in take over the user's computer.
  */
-export class Outside {
+export class DesktopActions {
   private readonly limit = new RateLimit();
   private dialogIsOpen = false;
 

@@ -17,7 +17,7 @@ const FORBIDDEN_HEADERS = [
 ];
 
 /** Returns the parsed address if the plug-in may reach it; throws otherwise. */
-export function reachable(address: string, { plugin }: Caller): URL {
+export function requireAllowedUrl(address: string, { plugin }: Caller): URL {
   const reject = (reason: string) => invalid(`url rejected (${reason})`);
   if (!URL.canParse(address)) throw reject("invalid-url");
   const url = new URL(address);

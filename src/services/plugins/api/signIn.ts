@@ -3,7 +3,7 @@ import type { PluginRecord } from "../../../common/records/plugins";
 import type { Desktop, SignInResult } from "../../../desktop/desktop";
 import { type Caller, type HostMethods, invalid, method, notAvailable, RpcFailure } from "./method";
 import { parameters, text, within } from "./parameters";
-import { reachable } from "./reach";
+import { requireAllowedUrl } from "./reach";
 
 const MINUTE = 60_000;
 
@@ -49,7 +49,7 @@ export function signInMethods(desktop: Pick<Desktop, "openSignIn">, identity: Id
       "auth.signIn",
       signInParameters("auth.signIn"),
       ({ url, redirectUri, timeoutMs }, caller) => {
-        const address = reachable(url, caller).href;
+        const address = requireAllowedUrl(url, caller).href;
         const redirect = redirectOf(redirectUri);
         if (redirect.protocol !== "https:" && !isLocal(redirect)) {
           throw invalid("redirectUri must be https (or http://127.0.0.1 for development)");
@@ -103,7 +103,7 @@ const isLocal = ({ protocol, hostname }: URL) =>
 
 function isAllowed(redirect: URL, caller: Caller): boolean {
   try {
-    return reachable(redirect.href, caller).protocol === "https:";
+    return requireAllowedUrl(redirect.href, caller).protocol === "https:";
   } catch {
     return false;
   }

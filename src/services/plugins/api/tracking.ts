@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { TrackedRecipient } from "../../../common/records/tracking";
-import type { Neighbours } from "../options";
+import type { PluginDependencies } from "../options";
 import { type HostMethods, method } from "./method";
 import { anyParameters, parameters, text, within } from "./parameters";
 
@@ -8,7 +8,7 @@ const CLICKS = 20;
 const LONGEST_LIST = 500;
 
 /** The methods that report which recipients have read the user's mail. */
-export function trackingMethods({ tracking }: Pick<Neighbours, "tracking">): HostMethods {
+export function trackingMethods({ tracking }: Pick<PluginDependencies, "tracking">): HostMethods {
   return {
     "tracking.getStatus": method(
       "tracking.read",

@@ -2,9 +2,9 @@ import { z } from "zod";
 import type { PluginCommand } from "../../../common/records/plugins";
 import { fromBase64 } from "../base64";
 import { checked, type HostMethods, invalid, inWindow, method } from "./method";
-import type { Outside } from "./outside";
+import type { DesktopActions } from "./outside";
 import { anything, base64Length, cutText, fileName, none, parameters, text } from "./parameters";
-import { reachable } from "./reach";
+import { requireAllowedUrl } from "./reach";
 
 const SAVE_FILE_MAX = 50 * 1024 * 1024;
 
@@ -24,7 +24,10 @@ const saveParameters = parameters("ui.saveFile", {
 });
 
 /** A plug-in's UI methods. Each of its texts starts with its name, so that it can't pose as the program. */
-export function uiMethods(outside: Outside, addCommand: (command: PluginCommand) => void): HostMethods {
+export function uiMethods(
+  outside: DesktopActions,
+  addCommand: (command: PluginCommand) => void,
+): HostMethods {
   return {
     "ui.showSidebar": method(null, none, (_, { plugin }) =>
       inWindow({ kind: "ui.showSidebar", pluginId: plugin.id }),
@@ -67,7 +70,7 @@ export function uiMethods(outside: Outside, addCommand: (command: PluginCommand)
     "ui.openExternal": method(
       null,
       parameters("ui.openExternal", { url: text("url", 4096) }),
-      ({ url }, caller) => outside.openLink(reachable(url, caller).href, caller),
+      ({ url }, caller) => outside.openLink(requireAllowedUrl(url, caller).href, caller),
     ),
     "ui.notify": method(
       "notifications",

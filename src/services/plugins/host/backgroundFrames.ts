@@ -15,17 +15,17 @@ export class BackgroundFrames {
     private readonly isLocked: () => boolean,
   ) {}
 
-  came(pluginId: string): void {
+  markRunning(pluginId: string): void {
     this.running.set(pluginId, this.window());
     this.missingSince.delete(pluginId);
   }
 
-  went(pluginId: string): void {
+  markStopped(pluginId: string): void {
     this.running.delete(pluginId);
   }
 
   /** Whether the frame may still start: there is no window yet, or the program is locked or has just started. */
-  isOnItsWay(pluginId: string, now = Date.now()): boolean {
+  mayStillStart(pluginId: string, now = Date.now()): boolean {
     const window = this.window();
     if (!window || this.isLocked()) {
       this.missingSince.delete(pluginId);

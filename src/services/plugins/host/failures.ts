@@ -17,7 +17,7 @@ type FailureKind = keyof typeof LIMITS;
 export const LOCKED: RpcError = { code: RPC_ERRORS.NOT_AVAILABLE, message: "the program is locked" };
 
 /** Whether the plug-in signs or encrypts outgoing mail: without it, letters would go out unprotected. */
-export const isSealer = (plugin: PluginRecord): boolean =>
+export const protectsOutgoingMail = (plugin: PluginRecord): boolean =>
   plugin.manifest.extensionPoints.onSendMime === true && mayReceive(plugin, "sendMime");
 
 /** Records the failures of plug-ins, and switches off one that keeps failing. */
@@ -44,7 +44,7 @@ export class PluginFailures {
     this.statistics.record(plugin, kind, text);
     this.installed.noteError(pluginId, text.slice(0, LONGEST_TEXT));
     const reason = this.strike(pluginId, kind);
-    if (reason && plugin.enabled && !isSealer(plugin)) this.turnOff(plugin, `${reason}: ${text}`);
+    if (reason && plugin.enabled && !protectsOutgoingMail(plugin)) this.turnOff(plugin, `${reason}: ${text}`);
     else if (!isQuiet) {
       this.emit("plugins:notice", { pluginId, kind: "error", text: `${plugin.manifest.name}: ${text}` });
     }
@@ -66,7 +66,7 @@ export class PluginFailures {
     const text = "made the window stop responding";
     this.statistics.record(plugin, "error", text);
     this.installed.noteError(plugin.id, text);
-    if (isSealer(plugin)) this.muted.add(plugin.id);
+    if (protectsOutgoingMail(plugin)) this.muted.add(plugin.id);
     else if (plugin.enabled) this.turnOff(plugin, `hang: ${text}`);
   }
 
@@ -84,7 +84,7 @@ export class PluginFailures {
     if (!plugin) return;
     this.statistics.record(plugin, "error", text);
     this.installed.noteError(pluginId, text);
-    if (plugin.enabled && !isSealer(plugin)) this.turnOff(plugin, `${offence}: ${text}`);
+    if (plugin.enabled && !protectsOutgoingMail(plugin)) this.turnOff(plugin, `${offence}: ${text}`);
   }
 
   private turnOff(plugin: PluginRecord, why: string): void {

@@ -56,7 +56,7 @@ export class Hooks {
   }
 
   /** The program is being locked: pending calls fail immediately. */
-  lock(): void {
+  failPending(): void {
     for (const { id, settle } of [...this.pending.values()]) settle(failure(id, LOCKED));
   }
 

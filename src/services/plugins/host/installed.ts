@@ -161,7 +161,7 @@ export class InstalledPlugins {
 
   /** Forgets the plug-in's current run: its background frame, AI tools and added commands. */
   private forgetRun(id: string): void {
-    this.frames.went(id);
+    this.frames.markStopped(id);
     this.ai.unregisterTools(id);
     this.addedCommands.delete(id);
   }

@@ -3,7 +3,7 @@ import type { Draft } from "../../../common/records/drafts";
 import type { BeforeSendVerdict, PluginRecord } from "../../../common/records/plugins";
 import { pluginDraft } from "../mailView";
 import type { BackgroundFrames } from "./backgroundFrames";
-import { isSealer, LOCKED, type PluginFailures } from "./failures";
+import { LOCKED, type PluginFailures, protectsOutgoingMail } from "./failures";
 import type { Hooks } from "./hooks";
 import { type InstalledPlugins, mayReceive } from "./installed";
 
@@ -74,7 +74,7 @@ export class OutgoingLetters {
 
   /** Includes withdrawn plug-ins: until the user switches one off, nothing is sent without it. */
   private sealers(): PluginRecord[] {
-    return this.installed.list().filter((plugin) => plugin.enabled && isSealer(plugin));
+    return this.installed.list().filter((plugin) => plugin.enabled && protectsOutgoingMail(plugin));
   }
 
   wanted(): boolean {
@@ -84,7 +84,7 @@ export class OutgoingLetters {
   /** False while the program is locked or has just started: then the letter waits. */
   ready(): boolean {
     return !this.sealers().some(
-      (plugin) => plugin.killedReason === null && this.frames.isOnItsWay(plugin.id),
+      (plugin) => plugin.killedReason === null && this.frames.mayStillStart(plugin.id),
     );
   }
 
@@ -105,11 +105,11 @@ export class OutgoingLetters {
     const payload = { raw, envelope, draft: pluginDraft(draft) };
     const { result, error } = await this.hooks.ask(id, "sendMime", payload, SEAL_MS);
     if (error) {
-      if (error.code === RPC_ERRORS.NOT_AVAILABLE && error !== LOCKED) this.frames.went(id);
+      if (error.code === RPC_ERRORS.NOT_AVAILABLE && error !== LOCKED) this.frames.markStopped(id);
       this.failures.hookFailed(id, "onSendMime", error);
       throw stop(error.message);
     }
-    this.frames.came(id);
+    this.frames.markRunning(id);
     const changed = (result as { raw?: unknown } | null)?.raw;
     if (changed === undefined || changed === null) return raw;
     if (!(changed instanceof Uint8Array)) throw stop("returned a message that is not base64");

@@ -6,7 +6,7 @@ import { aManifest, signedDocument } from "../../../../test/plugins/packages";
 import { Registry } from "../../../../test/plugins/registry";
 import { TestHost } from "../../../../test/plugins/testHost";
 import { PluginHost } from "../pluginHost";
-import { scrubError } from "../scrub";
+import { redactError } from "../scrub";
 import { withdrawal } from "./documents";
 import { PluginStatistics } from "./statistics";
 import { PluginStatsQueue } from "./statsQueue";
@@ -251,11 +251,11 @@ describe("statistics", () => {
     ["no 'Invoice 5' at 10.0.0.1\nof mail.example.com", 'no "…" at [ip] of [host]'],
     [`token ${"a1".repeat(15)} ${"x ".repeat(100)}`, /^token \[token\] [x ]+…$/],
   ])("hide private data: %s", (text, expected) => {
-    if (typeof expected === "string") expect(scrubError(text)).toBe(expected);
-    else expect(scrubError(text)).toMatch(expected);
+    if (typeof expected === "string") expect(redactError(text)).toBe(expected);
+    else expect(redactError(text)).toMatch(expected);
   });
 
   it("are fast on long texts", () => {
-    expect(cpuTime(() => scrubError("a".repeat(200_000)))).toBeLessThan(500);
+    expect(cpuTime(() => redactError("a".repeat(200_000)))).toBeLessThan(500);
   });
 });

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { scrubError } from "../scrub";
+import { redactError } from "../scrub";
 
 const BATCH_EVENTS = 200;
 const MOST_EVENTS = 500;
@@ -45,7 +45,7 @@ export class PluginStatsQueue {
   }
 
   add(plugin: { id: string; version: string }, kind: PluginStatsKind, message = ""): void {
-    const shown = WITH_MESSAGE.includes(kind) && message ? { message: scrubError(message) } : {};
+    const shown = WITH_MESSAGE.includes(kind) && message ? { message: redactError(message) } : {};
     this.merge({ id: plugin.id, version: plugin.version, kind, count: 1, ...shown });
   }
 

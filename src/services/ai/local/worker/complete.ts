@@ -32,7 +32,7 @@ export async function complete(
     const prompt = promptTokens(session, question.content);
     const room = sequence.contextSize - prompt.length - SPARE_TOKENS;
     if (room < Math.min(maxTokens, LEAST_ANSWER)) throw new Error(TOO_LONG);
-    await readAhead(session, prompt, signal);
+    await prefill(session, prompt, signal);
     const { responseText, stopReason } = await session.promptWithMeta(question.content, {
       maxTokens: Math.min(maxTokens, room),
       temperature: TEMPERATURE,
@@ -54,7 +54,7 @@ export async function complete(
  * Reading a long prompt takes most of a job's time, and the library can't be aborted while it does. This reads all but
  * the last batch in steps; the library then continues from there.
  */
-async function readAhead({ sequence, context }: LlamaChatSession, prompt: Token[], signal: AbortSignal) {
+async function prefill({ sequence, context }: LlamaChatSession, prompt: Token[], signal: AbortSignal) {
   const { batchSize } = context;
   for (let end = batchSize; end < prompt.length; end += batchSize) {
     signal.throwIfAborted();

@@ -9,7 +9,7 @@ import { ignoreStrayDrops } from "./app/strayDrops";
 import { startClock } from "./format/clock";
 import { LockScreen } from "./lock/LockScreen";
 import { announceInput } from "./recovery/drawing";
-import { hurryEdits } from "./store/edits";
+import { bypassEditQueue } from "./store/edits";
 import { useStore } from "./store/store";
 
 relayErrors();
@@ -17,7 +17,7 @@ announceInput();
 ignoreStrayClicks();
 ignoreStrayDrops();
 startClock();
-addEventListener("beforeunload", hurryEdits);
+addEventListener("beforeunload", bypassEditQueue);
 // The core answers while React starts.
 void useStore.getState().boot();
 draw("root", <App />);

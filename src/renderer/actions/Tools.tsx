@@ -3,25 +3,25 @@ import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
 import { IconButton } from "../ui/IconButton";
-import { type MailAction, nameOf, type Target, useAddedActions } from "./action";
+import { actionLabel, type MailAction, type Target, useAddedActions } from "./action";
 
 interface ToolsProps {
   actions: readonly MailAction[];
   /** The messages that the toolbar acts on. */
-  on: Target;
+  target: Target;
 }
 
 /** A toolbar's buttons: one for each action that applies to its messages. */
-export function Tools({ actions, on }: ToolsProps) {
+export function Tools({ actions, target }: ToolsProps) {
   const t = useT();
   return actions
-    .filter(({ when }) => when?.(on) ?? true)
-    .map((action) => <Tool key={nameOf(action, t)} action={action} on={on} />);
+    .filter(({ when }) => when?.(target) ?? true)
+    .map((action) => <Tool key={actionLabel(action, t)} action={action} target={target} />);
 }
 
 /** Toolbar buttons added by other features. */
-export function AddedTools({ place, on }: { place: "reader" | "selection"; on: Target }) {
-  return <Tools actions={useAddedActions(place)} on={on} />;
+export function AddedTools({ place, target }: { place: "reader" | "selection"; target: Target }) {
+  return <Tools actions={useAddedActions(place)} target={target} />;
 }
 
 /** Opens the menu of all actions for the given messages. */
@@ -41,14 +41,14 @@ export function MoreActions({ ids }: { ids: string[] }) {
   );
 }
 
-function Tool({ action, on }: { action: MailAction; on: Target }) {
+function Tool({ action, target }: { action: MailAction; target: Target }) {
   const t = useT();
-  const { tip, icon = Puzzle, named, pressed, once, run } = action;
-  const name = nameOf(action, t);
-  const isOn = pressed?.(on);
-  if (named) {
+  const { tip, icon = Puzzle, showsLabel, isToggledOn, once, run } = action;
+  const name = actionLabel(action, t);
+  const isOn = isToggledOn?.(target);
+  if (showsLabel) {
     return (
-      <Button look="quiet" size="sm" data-once={once} onClick={() => run(on)}>
+      <Button look="quiet" size="sm" data-once={once} onClick={() => run(target)}>
         {name}
       </Button>
     );
@@ -60,7 +60,7 @@ function Tool({ action, on }: { action: MailAction; on: Target }) {
       aria-pressed={isOn}
       iconClass={isOn ? "fill-current text-star" : ""}
       data-once={once}
-      onClick={() => run(on)}
+      onClick={() => run(target)}
     />
   );
 }

@@ -27,18 +27,18 @@ export interface MailAction {
   tip?: MessageKey;
   icon?: LucideIcon;
   /** Toolbars show its name in place of the icon. */
-  named?: boolean;
+  showsLabel?: boolean;
   /** Whether a toggle action is on. */
-  pressed?: (on: Target) => boolean;
+  isToggledOn?: (target: Target) => boolean;
   /** Ignore the second click of a double click, which would act on the next message. */
   once?: boolean;
   /** Values of `KeyboardEvent.key`. */
   keys?: readonly string[];
   /** The shortcut's handler, if it differs from the button's. */
-  press?: () => unknown;
+  onShortcut?: () => unknown;
   /** Whether toolbars and menus offer it; its key works anywhere. */
-  when?: (on: Target) => boolean;
-  run: (on: Target) => unknown;
+  when?: (target: Target) => boolean;
+  run: (target: Target) => unknown;
 }
 
 type Place = "reader" | "selection" | "menu" | "palette";
@@ -58,9 +58,9 @@ const useAdded = create<Record<string, readonly AddedAction[]>>(() => ({}));
 /**
  * Offers a feature's actions beside the built-in ones, replacing those that it registered before:
  *
- *     setActions("plugins", commands.map((command) => ({ id: …, label: () => command.title, places: ["palette"], run })));
+ *     registerActions("plugins", commands.map((command) => ({ id: …, label: () => command.title, places: ["palette"], run })));
  */
-export function setActions(feature: string, actions: readonly AddedAction[]): void {
+export function registerActions(feature: string, actions: readonly AddedAction[]): void {
   useAdded.setState({ [feature]: actions });
 }
 
@@ -72,6 +72,6 @@ export function useAddedActions(place: Place): AddedAction[] {
     .filter(({ places }) => places.includes(place));
 }
 
-export function nameOf({ label }: MailAction, t: Translate): string {
+export function actionLabel({ label }: MailAction, t: Translate): string {
   return typeof label === "string" ? t(label) : label();
 }

@@ -19,8 +19,8 @@ import type { MailAction, Target } from "./action";
 
 const store = () => useStore.getState();
 
-const offeredIn = (tool: string) => (on: Target) =>
-  (folderTools(on.role) as readonly string[]).includes(tool);
+const offeredIn = (tool: string) => (target: Target) =>
+  (folderTools(target.role) as readonly string[]).includes(tool);
 
 /** For actions that apply only to the open message when run from its own toolbar. */
 const ownIds = ({ ids, openId }: Target) => ids ?? (openId === undefined ? undefined : [openId]);
@@ -47,7 +47,7 @@ export const ACTIONS = {
     icon: Reply,
     once: true,
     keys: ["r"],
-    press: () => answer(store().settings?.defaultReplyAll ? "replyAll" : "reply"),
+    onShortcut: () => answer(store().settings?.defaultReplyAll ? "replyAll" : "reply"),
     run: () => answer("reply"),
   },
   replyAll: {
@@ -67,24 +67,24 @@ export const ACTIONS = {
   deleteForever: {
     label: "tool.deleteForever",
     once: true,
-    named: true,
+    showsLabel: true,
     when: offeredIn("deleteForever"),
-    run: (on) => store().act("deleteForever", ownIds(on)),
+    run: (target) => store().act("deleteForever", ownIds(target)),
   },
   moveToInbox: {
     label: "tool.moveToInbox",
     once: true,
-    named: true,
+    showsLabel: true,
     when: offeredIn("moveToInbox"),
-    run: (on) => store().act("inbox", ownIds(on)),
+    run: (target) => store().act("inbox", ownIds(target)),
   },
   notSpam: {
     label: "tool.notSpam",
     icon: OctagonAlert,
     once: true,
-    named: true,
+    showsLabel: true,
     when: offeredIn("notSpam"),
-    run: (on) => store().act("notSpam", ownIds(on)),
+    run: (target) => store().act("notSpam", ownIds(target)),
   },
   archive: {
     label: "tool.archive",
@@ -98,14 +98,14 @@ export const ACTIONS = {
     label: "tool.snooze",
     icon: AlarmClock,
     keys: ["b"],
-    when: (on) => offeredIn("snooze")(on) && !on.snoozed && !on.whole,
-    run: (on) => openSnooze(ownIds(on) ?? store().currentIds()),
+    when: (target) => offeredIn("snooze")(target) && !target.snoozed && !target.whole,
+    run: (target) => openSnooze(ownIds(target) ?? store().currentIds()),
   },
   unsnooze: {
     label: "tool.unsnooze",
     icon: AlarmClockOff,
-    when: (on) => offeredIn("snooze")(on) && on.snoozed === true && !on.whole,
-    run: (on) => store().unsnooze(ownIds(on)),
+    when: (target) => offeredIn("snooze")(target) && target.snoozed === true && !target.whole,
+    run: (target) => store().unsnooze(ownIds(target)),
   },
   trash: {
     label: "tool.delete",
@@ -127,21 +127,21 @@ export const ACTIONS = {
   star: {
     label: "tool.star",
     icon: Star,
-    pressed: (on) => on.starred === true,
+    isToggledOn: (target) => target.starred === true,
     keys: ["s"],
-    press: () => withOpenMessage(({ flags }) => (flags.flagged ? "unstar" : "star")),
+    onShortcut: () => withOpenMessage(({ flags }) => (flags.flagged ? "unstar" : "star")),
     run: ({ ids, starred }) => store().act(starred ? "unstar" : "star", ids),
   },
   read: {
     label: "list.markRead",
     icon: MailOpen,
-    when: (on) => !on.read,
+    when: (target) => !target.read,
     run: ({ ids }) => store().act("read", ids),
   },
   unread: {
     label: "list.markUnread",
     icon: Mail,
-    when: (on) => on.read === true,
+    when: (target) => target.read === true,
     run: ({ ids }) => store().act("unread", ids),
   },
   /** Combines the two actions above, for the open message. */
@@ -149,7 +149,7 @@ export const ACTIONS = {
     label: "tool.markUnread",
     icon: Mail,
     keys: ["u"],
-    press: () => withOpenMessage(({ flags }) => (flags.seen ? "unread" : "read")),
+    onShortcut: () => withOpenMessage(({ flags }) => (flags.seen ? "unread" : "read")),
     run: ({ ids, read }) => store().act(read ? "unread" : "read", ids),
   },
 } satisfies Record<string, MailAction>;

@@ -4,7 +4,7 @@ import type { MessageKey } from "../../common/i18n/english";
 import { FOCUS_SEARCH_EVENT } from "../list/ListTopBar";
 import { QUOTE_TOGGLE_EVENT } from "../reader/MailFrame";
 import { scrollOpenText, selectOpenText } from "../reader/openText";
-import { isListCovered } from "../store/coversList";
+import { isListHidden } from "../store/coversList";
 import { UNIFIED_INBOX } from "../store/state";
 import { useStore } from "../store/store";
 import { isSearch } from "../store/views";
@@ -29,10 +29,10 @@ export const useShortcutHelp = create(() => ({ open: false }));
 
 const store = () => useStore.getState();
 
-const of = ({ keys = [], press, run }: MailAction, help?: MessageKey): Shortcut => ({
+const of = ({ keys = [], onShortcut, run }: MailAction, help?: MessageKey): Shortcut => ({
   keys,
   help,
-  press: () => (press ? press() : run({})),
+  press: () => (onShortcut ? onShortcut() : run({})),
 });
 
 /** In the order that the shortcut help lists them. */
@@ -94,21 +94,21 @@ function openFirst(): void {
 function startSearch(event: KeyboardEvent): void {
   event.preventDefault();
   // The search field must be visible, or the next letters typed would act as shortcuts.
-  if (isListCovered(store())) flushSync(() => store().setActive(null));
+  if (isListHidden(store())) flushSync(() => store().setActive(null));
   window.dispatchEvent(new Event(FOCUS_SEARCH_EVENT));
 }
 
 function selectOpen(): void {
   const { activeId, toggleSelect } = store();
   // Don't select while the list is hidden: later actions would change mail that the user can't see.
-  if (activeId && !isListCovered(store())) toggleSelect(activeId);
+  if (activeId && !isListHidden(store())) toggleSelect(activeId);
 }
 
 /** Selects the open message's text if it covers the list, otherwise all loaded rows. */
 function selectAll(event: KeyboardEvent): void {
   event.preventDefault();
   const { activeId, messages } = store();
-  if (activeId !== null && isListCovered(store())) selectOpenText(activeId);
+  if (activeId !== null && isListHidden(store())) selectOpenText(activeId);
   else useStore.setState({ selectedIds: messages.map((row) => row.id) });
 }
 
@@ -122,7 +122,7 @@ function openMessageMenu(event: KeyboardEvent): void {
   if (ids.length === 0) return;
   event.preventDefault();
   const drawn = document.querySelector(`[role="row"][data-id="${CSS.escape(ids[0]!)}"]`);
-  const row = isListCovered(store()) ? undefined : drawn?.getBoundingClientRect();
+  const row = isListHidden(store()) ? undefined : drawn?.getBoundingClientRect();
   store().openMenu({ ids, x: row ? row.left + 40 : 240, y: row ? row.bottom - 4 : 196 });
 }
 
@@ -133,7 +133,7 @@ function toggleQuote(): void {
 function stepBack(): void {
   const { selectedIds, composers, view, ...actions } = store();
   const newest = composers.at(-1);
-  const isCovered = isListCovered(store());
+  const isCovered = isListHidden(store());
   if (selectedIds.length > 0 && !isCovered) actions.clearSelection();
   else if (newest) actions.closeCompose(newest.id);
   else if (isCovered) actions.setActive(null);

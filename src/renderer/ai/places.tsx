@@ -1,7 +1,7 @@
 import { type ComponentType, lazy, type ReactNode, Suspense, useState } from "react";
 import type { AiTranslation } from "../../common/records/ai";
 import type { MessageBody, MessageSummary } from "../../common/records/messages";
-import { Boundary } from "../ui/Boundary";
+import { ErrorBoundary } from "../ui/Boundary";
 import { useHeldSearch } from "./list/heldSearch";
 import type { MessageHelpProps } from "./reader/MessageHelp";
 import type { ThreadHelpProps } from "./reader/ThreadHelp";
@@ -19,9 +19,9 @@ function piece<Props extends object>(load: () => Promise<ComponentType<Props>>) 
 /** Shows `room` as a placeholder until the component has loaded. */
 function Place({ content, room, children }: { content?: unknown; room?: ReactNode; children: ReactNode }) {
   return (
-    <Boundary silent content={content}>
+    <ErrorBoundary silent resetKey={content}>
       <Suspense fallback={room}>{children}</Suspense>
-    </Boundary>
+    </ErrorBoundary>
   );
 }
 

@@ -19,7 +19,7 @@ import { SortingScreen } from "../status/SortingScreen";
 import { useStore } from "../store/store";
 import { Toast } from "../toasts/Toast";
 import { TrackingPanel } from "../tracking/TrackingPanel";
-import { Boundary } from "../ui/Boundary";
+import { ErrorBoundary } from "../ui/Boundary";
 import { TooltipLayer } from "../ui/TooltipLayer";
 import { AutomaticDialogs } from "./AutomaticDialogs";
 import { EditingMenu } from "./EditingMenu";
@@ -55,11 +55,11 @@ function Shell() {
       <div className="flex h-full" inert={wizard || locked}>
         <SidebarPlace />
         <main className="my-2 mr-2 flex min-w-0 flex-1 overflow-hidden rounded-xl border bg-surface shadow-raised">
-          <Boundary content={route}>
+          <ErrorBoundary resetKey={route}>
             <Suspense>
               <Screen />
             </Suspense>
-          </Boundary>
+          </ErrorBoundary>
         </main>
       </div>
       <div inert={wizard || locked}>
@@ -67,9 +67,9 @@ function Shell() {
       </div>
       {OVERLAYS.map((Overlay, position) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
-        <Boundary key={position} content={route} silent>
+        <ErrorBoundary key={position} resetKey={route} silent>
           <Overlay />
-        </Boundary>
+        </ErrorBoundary>
       ))}
     </>
   );
@@ -110,9 +110,9 @@ function FirstSteps() {
 function SidebarPlace() {
   const folders = useStore((state) => state.folders);
   return (
-    <Boundary content={folders} className="w-60 shrink-0">
+    <ErrorBoundary resetKey={folders} className="w-60 shrink-0">
       <Sidebar />
-    </Boundary>
+    </ErrorBoundary>
   );
 }
 

@@ -20,7 +20,7 @@ const LOOK_MS = 500;
  * would cover the Undo notice.
  */
 export function AutomaticDialogs() {
-  useNews();
+  useDueDialogs();
   const isTaken = useStore(
     ({ locked, showWizard, sorting }) =>
       locked ||
@@ -33,14 +33,14 @@ export function AutomaticDialogs() {
   const news = useWhatsNew(({ open }) => open !== null);
 
   const next = intro ? "intro" : prompt ? "update" : news ? "news" : null;
-  const isWelcome = useQuietMoment(isTaken ? null : next);
-  if (!isWelcome) return null;
+  const canOpen = useQuietMoment(isTaken ? null : next);
+  if (!canOpen) return null;
   if (intro) return <Intro />;
   return prompt ? <UpdatePrompt prompt={prompt} /> : <WhatsNew />;
 }
 
 /** Keeps track of which of these are due. The core doesn't report that while the app is locked. */
-function useNews(): void {
+function useDueDialogs(): void {
   const hasAccount = useStore((state) => state.accounts.length > 0);
   const locked = useStore((state) => state.locked);
   useEffect(followUpdates, []);
@@ -56,7 +56,7 @@ function useNews(): void {
  * Turns true as soon as the wanted dialog wouldn't interrupt the user, and stays true until none is wanted.
  */
 function useQuietMoment(wanted: string | null): boolean {
-  const [welcome, setWelcome] = useState<string | null>(null);
+  const [opened, setWelcome] = useState<string | null>(null);
   useEffect(() => {
     setWelcome(null);
     if (!wanted) return;
@@ -69,5 +69,5 @@ function useQuietMoment(wanted: string | null): boolean {
     look();
     return () => clearInterval(timer);
   }, [wanted]);
-  return wanted !== null && welcome === wanted;
+  return wanted !== null && opened === wanted;
 }

@@ -1,7 +1,7 @@
 import { MessageList } from "../list/MessageList";
 import { ReadingPane } from "../reader/ReadingPane";
 import { useStore } from "../store/store";
-import { Boundary } from "../ui/Boundary";
+import { ErrorBoundary } from "../ui/Boundary";
 import { classes } from "../ui/classes";
 
 /** The list and the open message, side by side, one above the other, or one at a time. */
@@ -19,17 +19,17 @@ export function MailArea() {
 function ListPlace() {
   const messages = useStore((state) => state.messages);
   return (
-    <Boundary content={messages}>
+    <ErrorBoundary resetKey={messages}>
       <MessageList />
-    </Boundary>
+    </ErrorBoundary>
   );
 }
 
 function ReaderPlace() {
   const activeId = useStore((state) => state.activeId);
   return (
-    <Boundary content={activeId} onClose={() => useStore.getState().setActive(null)} className="flex-1">
+    <ErrorBoundary resetKey={activeId} onClose={() => useStore.getState().setActive(null)} className="flex-1">
       <ReadingPane />
-    </Boundary>
+    </ErrorBoundary>
   );
 }

@@ -10,13 +10,13 @@ import { Banner } from "../ui/Banner";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
-import { passOnFocus } from "../ui/passOnFocus";
+import { restoreLostFocus } from "../ui/passOnFocus";
 import { useReturnFocus } from "../ui/returnFocus";
 import { giveTyped } from "../ui/typedAhead";
 import { AttachmentArea } from "./AttachmentArea";
-import { useOtherSender } from "./changeSender";
+import { useSenderFallback } from "./changeSender";
 import { useComposeLook } from "./composeLook";
-import { useClosing, useSaving } from "./draftSaving";
+import { useAutosave, useClosing } from "./draftSaving";
 import { useComposeEditor } from "./editor/useComposeEditor";
 import { DropOverlay } from "./files/DropOverlay";
 import { takeFiles } from "./files/takeFiles";
@@ -73,8 +73,8 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
     void take(files, "inline");
   };
   const drag = useFileDrag((files) => void take(files, "attach"));
-  const unsaved = useSaving(openDraft);
-  useOtherSender(openDraft, editor, setError);
+  const unsaved = useAutosave(openDraft);
+  useSenderFallback(openDraft, editor, setError);
   usePluginOperations(openDraft, editor);
   const { close, discard } = useClosing(openDraft, editor, setError);
 
@@ -102,7 +102,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
   const card = useCallback(
     (element: HTMLElement | null) => {
       panelRef(element);
-      return passOnFocus(element);
+      return restoreLostFocus(element);
     },
     [panelRef],
   );

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { useStore } from "../store/store";
-import { Boundary } from "../ui/Boundary";
+import { ErrorBoundary } from "../ui/Boundary";
 import { useCardSizes } from "./useCardSizes";
 
 /** The editor is nearly as large as the rest of the window's code, so it loads afterwards, or on demand. */
@@ -28,9 +28,9 @@ export function ComposerRow() {
   return (
     <div className="pointer-events-none fixed right-4 bottom-0 left-4 z-30 flex items-end justify-end gap-3">
       {composers.map((draft) => (
-        <Boundary
+        <ErrorBoundary
           key={draft.id}
-          content={draft}
+          resetKey={draft}
           onClose={() => useStore.getState().closeCompose(draft.id)}
           className="pointer-events-auto rounded-t-xl border bg-raised shadow-float"
         >
@@ -40,7 +40,7 @@ export function ComposerRow() {
             onMinimize={() => sizes.minimize(draft.id)}
             onRestore={() => sizes.restore(draft.id)}
           />
-        </Boundary>
+        </ErrorBoundary>
       ))}
     </div>
   );

@@ -3,7 +3,7 @@ import { EditorContent } from "@tiptap/react";
 import type { CSSProperties } from "react";
 import { useComposeLook } from "./composeLook";
 import { darkInk } from "./editor/formats";
-import { writeBelow } from "./editor/writeBelow";
+import { focusEnd } from "./editor/writeBelow";
 
 export function MessageBody({ editor }: { editor: Editor }) {
   const { font, sizePx, color } = useComposeLook();
@@ -14,7 +14,7 @@ export function MessageBody({ editor }: { editor: Editor }) {
     <div
       className="compose-body min-h-20 flex-1 overflow-y-auto px-4 py-3"
       style={{ fontFamily: font.stack, fontSize: sizePx, ...ink } as CSSProperties}
-      onClick={(event) => event.target === event.currentTarget && writeBelow(editor)}
+      onClick={(event) => event.target === event.currentTarget && focusEnd(editor)}
     >
       <EditorContent editor={editor} />
     </div>

@@ -1,7 +1,7 @@
 import type { Draft } from "../../common/records/drafts";
 import { SerialQueue } from "../../common/serialQueue";
 import { useStore } from "../store/store";
-import { stored } from "./outgoing";
+import { toStored } from "./outgoing";
 
 /**
  * The draft of one compose window. It is kept in the store, where plug-ins, look-ups and other controls
@@ -51,7 +51,7 @@ export class OpenDraft {
   }
 
   /** Marks the draft as having nothing left to save. */
-  settle(): void {
+  markUnchanged(): void {
     this.changed = false;
   }
 
@@ -60,7 +60,7 @@ export class OpenDraft {
     if (!this.changed || this.leaving) return;
     this.changed = false;
     try {
-      await mail.compose.saveDraft(stored(this.current));
+      await mail.compose.saveDraft(toStored(this.current));
     } catch (error) {
       this.changed = true;
       throw error;

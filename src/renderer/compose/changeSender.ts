@@ -54,7 +54,7 @@ const writesFrom = ({ id, email, identities }: Account, { accountId, identityEma
   id === accountId && (email === identityEmail || identityOf({ identities }, identityEmail) !== undefined);
 
 /** Switches to another sender if the letter's account or address has been removed. */
-export function useOtherSender(draft: OpenDraft, editor: Editor, tell: (text: string) => void): void {
+export function useSenderFallback(draft: OpenDraft, editor: Editor, tell: (text: string) => void): void {
   const t = useT();
   const isSenderGone = useStore(
     ({ accounts }) => accounts.length > 0 && !accounts.some((account) => writesFrom(account, draft.current)),

@@ -5,24 +5,24 @@ import { useT } from "../i18n/useT";
 import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
 import { tellFailure } from "../toasts/tellFailure";
-import { isWritten } from "./editor/isWritten";
+import { hasUserContent } from "./editor/isWritten";
 import { contentOf } from "./editor/useComposeEditor";
 import type { OpenDraft } from "./OpenDraft";
-import { stored } from "./outgoing";
+import { toStored } from "./outgoing";
 import { releasePictures } from "./pagePictures";
 
 const AUTOSAVE_MS = 3000;
 
 /** Whether the draft has a recipient, a subject, a file, or any text besides its initial signature. */
 function isWorthKeeping({ to, subject, attachments }: Draft, { state }: Editor): boolean {
-  return to.length > 0 || subject !== "" || attachments.length > 0 || isWritten(state.doc);
+  return to.length > 0 || subject !== "" || attachments.length > 0 || hasUserContent(state.doc);
 }
 
 /**
  * Saves while the user writes, and once more when the compose window or the app closes. Returns the error for
  * as long as saving fails.
  */
-export function useSaving(openDraft: OpenDraft): string | null {
+export function useAutosave(openDraft: OpenDraft): string | null {
   const [failure, setFailure] = useState<unknown>(null);
   useEffect(() => {
     const save = () => void openDraft.saveChanges().then(() => setFailure(null), setFailure);
@@ -46,7 +46,7 @@ export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (mess
   const written = (): Draft | undefined => {
     const entry = openDraft.entry();
     const last = entry && { ...entry, ...contentOf(editor) };
-    return last && isWorthKeeping(last, editor) ? stored(last) : undefined;
+    return last && isWorthKeeping(last, editor) ? toStored(last) : undefined;
   };
 
   const close = async () => {
@@ -61,13 +61,13 @@ export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (mess
       }
       useStore.getState().showToast(t("compose.draftSaved"));
     }
-    openDraft.settle();
+    openDraft.markUnchanged();
     useStore.getState().closeCompose(openDraft.current.id);
   };
 
   const discard = async () => {
     const last = openDraft.leaving ? undefined : written();
-    openDraft.settle();
+    openDraft.markUnchanged();
     await useStore.getState().discardDraft(openDraft.current.id, last);
   };
 

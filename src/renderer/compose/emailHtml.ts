@@ -52,7 +52,7 @@ function replaceBySpan(element: Element, style: string): void {
   element.replaceWith(span);
 }
 
-function dressCell(cell: HTMLElement, cellFont: string, headerLook = ""): void {
+function styleCell(cell: HTMLElement, cellFont: string, headerLook = ""): void {
   const unlined = cell.style.borderStyle === "none";
   const lines = unlined ? "border:none" : "border:1px solid #d0d0d0";
   const extra = unlined ? "" : headerLook;
@@ -65,7 +65,7 @@ const styled = (style: string) => (element: Element) => setStyle(element, style)
 const heading = (element: HTMLElement) => setStyle(element, "margin:0", styleMap(element, BLOCK_PROPS));
 const list = styled("margin:0;padding-left:28px");
 
-const DRESS: Record<string, (element: HTMLElement, cellFont: string) => void> = {
+const STYLERS: Record<string, (element: HTMLElement, cellFont: string) => void> = {
   p(element) {
     heading(element);
     if (!element.textContent && !element.querySelector("img, br")) {
@@ -98,8 +98,8 @@ const DRESS: Record<string, (element: HTMLElement, cellFont: string) => void> = 
     for (const name of ["cellpadding", "cellspacing", "border"]) element.setAttribute(name, "0");
     setStyle(element, "border-collapse:collapse;margin:0");
   },
-  td: (element, font) => dressCell(element, font),
-  th: (element, font) => dressCell(element, font, `;${SENT_HEADER_STYLE}`),
+  td: (element, font) => styleCell(element, font),
+  th: (element, font) => styleCell(element, font, `;${SENT_HEADER_STYLE}`),
   img(element) {
     const width = Number.parseInt(element.getAttribute("width") ?? "", 10);
     const size = `${width > 0 ? `width:${width}px;` : ""}max-width:100%;height:auto`;
@@ -124,30 +124,30 @@ function tidySpan(element: HTMLElement): void {
 }
 
 /** A link whose whole text has one colour takes that colour itself, or its underline would stay blue. */
-function dressLink(link: HTMLElement): void {
+function styleLink(link: HTMLElement): void {
   const inner = link.querySelector<HTMLElement>('span[style*="color"]');
   const colour = inner?.textContent === link.textContent ? inner?.style.color : "";
   setStyle(link, colour ? `color:${normalizeHex(colour) ?? colour}` : "");
 }
 
 /** Inlines all formatting, and removes the page's classes and styles. */
-function dress(body: HTMLElement, font: string): void {
+function inlineStyles(body: HTMLElement, font: string): void {
   const ofMessage = (selector: string) =>
     [...body.querySelectorAll<HTMLElement>(selector)].filter((element) => !isInSignature(element));
   for (const element of ofMessage("*")) {
     element.removeAttribute("class");
     element.removeAttribute("data-color");
-    DRESS[element.localName]?.(element, font);
+    STYLERS[element.localName]?.(element, font);
   }
   for (const element of ofMessage("span, font")) tidySpan(element);
-  for (const link of ofMessage("a[href]")) dressLink(link);
+  for (const link of ofMessage("a[href]")) styleLink(link);
   keepBlanks(body);
 }
 
 /** Converts a fragment that sets no font of its own, such as a signature. */
 export function toMailFragment(editorHtml: string): string {
   const { body } = new DOMParser().parseFromString(editorHtml, "text/html");
-  dress(body, "");
+  inlineStyles(body, "");
   return body.innerHTML;
 }
 
@@ -158,6 +158,6 @@ export function toMailFragment(editorHtml: string): string {
 export function toEmailHtml(editorHtml: string, { fontFamily, fontSizePx, color }: MailLook): string {
   const { body } = new DOMParser().parseFromString(editorHtml, "text/html");
   const font = `font-family:${singleQuoted(fontFamily)};font-size:${fontSizePx}px`;
-  dress(body, font);
+  inlineStyles(body, font);
   return `<div style="${font}${color ? `;color:${color}` : ""}">${body.innerHTML}</div>`;
 }

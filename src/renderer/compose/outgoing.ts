@@ -5,10 +5,10 @@ import { toEmailHtml } from "./emailHtml";
 import { htmlToPlainText } from "./plainText";
 
 /** The draft as it is sent, converted for other mail programs. */
-export function outgoing(draft: Draft): Draft {
+export function toOutgoing(draft: Draft): Draft {
   const look = mailLook(lookOf(useStore.getState().settings?.compose));
   return { ...draft, html: toEmailHtml(draft.html, look), text: htmlToPlainText(draft.html) };
 }
 
 /** The draft as it is stored. A scheduled one is sent automatically, so it is stored ready to send. */
-export const stored = (draft: Draft): Draft => (draft.sendAt ? outgoing(draft) : draft);
+export const toStored = (draft: Draft): Draft => (draft.sendAt ? toOutgoing(draft) : draft);

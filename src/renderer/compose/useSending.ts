@@ -7,7 +7,7 @@ import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
 import { askConfirm } from "../ui/ask";
 import type { OpenDraft } from "./OpenDraft";
-import { outgoing, stored } from "./outgoing";
+import { toOutgoing, toStored } from "./outgoing";
 import { askSizeChoice } from "./size/askSizeChoice";
 import { pluginOffers } from "./size/pluginOffers";
 import { shrinkCandidates } from "./size/shrinkPictures";
@@ -80,7 +80,7 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
 
   function currentLetter(): Draft {
     return {
-      ...outgoing(draft.current),
+      ...toOutgoing(draft.current),
       sendAt: schedule ? new Date(schedule).toISOString() : null,
     };
   }
@@ -96,7 +96,7 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
       const message = explainError(error);
       if (draft.entry()) return setError(message);
       // The compose window was closed in the meantime, so save the letter or it would be lost.
-      await mail.compose.saveDraft(stored(draft.current));
+      await mail.compose.saveDraft(toStored(draft.current));
       useStore.getState().showToast(message);
     }
   }

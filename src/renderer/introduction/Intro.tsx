@@ -37,7 +37,7 @@ export function Intro() {
     <Modal
       level="dialog"
       step={position}
-      closesBeside={false}
+      closesOnOutsideClick={false}
       onClose={closeIntro}
       onKeyDown={onKeyDown}
       className="animate-rise flex max-h-full w-full max-w-lg flex-col overflow-hidden rounded-xl border bg-raised shadow-float"

@@ -23,7 +23,7 @@ export function BlockSheet() {
   return senders && <OpenSheet key={senders.map(({ email }) => email).join()} senders={senders} />;
 }
 
-function nameOf(senders: readonly BlockSender[], t: Translate): string {
+function sendersText(senders: readonly BlockSender[], t: Translate): string {
   const [one] = senders;
   return senders.length === 1 ? one!.name || one!.email : t("block.senders", { n: senders.length });
 }
@@ -90,7 +90,7 @@ function OpenSheet({ senders }: { senders: BlockSender[] }) {
   };
   return (
     <Dialog
-      title={t("block.title", { name: nameOf(known, t) })}
+      title={t("block.title", { name: sendersText(known, t) })}
       onClose={closeBlock}
       // Enter anywhere in the sheet presses its main button.
       onKeyDown={onKeyDown}

@@ -5,13 +5,13 @@ import { Peek } from "../mascot/Peek";
 import { useStore } from "../store/store";
 import { tabKey } from "../store/tabs";
 import { EmptyIcon } from "../ui/EmptyIcon";
-import { useTabbed } from "./useTabbed";
+import { useHasTabs } from "./useTabbed";
 
 export function EmptyList() {
   const t = useT();
   const view = useStore((state) => state.view);
   const tab = useStore((state) => state.inboxTab);
-  const tabbed = useTabbed();
+  const tabbed = useHasTabs();
 
   const reading = <Peek pose="reading" size={96} />;
   const states: Record<string, [ReactNode, string]> = {

@@ -9,7 +9,7 @@ import { CountingText } from "../ui/CountingText";
 import { ProgressBar } from "../ui/ProgressBar";
 import { useBackToList } from "../ui/useBackToList";
 import { listTitle } from "./listName";
-import { useTabbed } from "./useTabbed";
+import { useHasTabs } from "./useTabbed";
 
 /** A running job of at least this size shows its progress in the list. */
 const BULK_PROGRESS_MIN = 200;
@@ -42,7 +42,7 @@ export function ListBanner() {
   const idle = useStore((state) => state.messages.length > 0 && state.selectedIds.length === 0);
   if (job && job.total >= BULK_PROGRESS_MIN) return <JobProgress />;
   if (all) return <AllSelected />;
-  if (offer) return <OfferAll />;
+  if (offer) return <SelectAllOffer />;
   if (idle && (cleanRole === "trash" || cleanRole === "spam")) return <CleanUp role={cleanRole} />;
   return null;
 }
@@ -70,7 +70,7 @@ function JobProgress() {
 function useListName(): { search: boolean; name: string } {
   const t = useT();
   const { view, labels, inboxTab } = useStore.getState();
-  const tabbed = useTabbed();
+  const tabbed = useHasTabs();
   return { search: view.kind === "search", name: tabbed ? t(tabKey(inboxTab)) : listTitle(view, labels, t) };
 }
 
@@ -86,7 +86,7 @@ function AllSelected() {
   );
 }
 
-function OfferAll() {
+function SelectAllOffer() {
   const t = useT();
   const { search, name } = useListName();
   const loaded = useStore((state) => state.messages.length);

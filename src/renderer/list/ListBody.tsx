@@ -1,21 +1,21 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef } from "react";
 import { useT } from "../i18n/useT";
 import { useAccountLabels } from "../people/usePeople";
-import { coversList } from "../store/coversList";
-import { noteOnScreen } from "../store/onScreen";
+import { isOnePane } from "../store/coversList";
+import { setVisibleRange } from "../store/onScreen";
 import { useStore } from "../store/store";
 import { rowTabTag } from "../store/tabs";
 import { usePreviews } from "../store/usePreviews";
 import { isDraftRow } from "../store/views";
-import { Boundary } from "../ui/Boundary";
+import { ErrorBoundary } from "../ui/Boundary";
 import { EmptyList } from "./EmptyList";
-import { ListEnd, useFirstMail } from "./ListEnd";
+import { ListEnd, useIsFirstSync } from "./ListEnd";
 import { listTitle } from "./listName";
 import { MessageRow, type RowActions } from "./MessageRow";
 import { usePaging } from "./usePaging";
 import { useRowWindow } from "./useRowWindow";
 import { useScrollPosition } from "./useScrollPosition";
-import { useTabbed } from "./useTabbed";
+import { useHasTabs } from "./useTabbed";
 
 /** Three lines of text plus the row's vertical padding, by density. */
 const ROW_HEIGHT = { comfortable: 80, compact: 72 };
@@ -35,7 +35,7 @@ const rowActions: RowActions = {
     const { selectedIds, clearSelection, setActive, openMenu } = state;
     const inSelection = selectedIds.includes(id);
     // If an open message would cover the list, opening the menu must not open the message.
-    if (!inSelection && coversList(state)) clearSelection();
+    if (!inSelection && isOnePane(state)) clearSelection();
     else if (!inSelection) setActive(id);
     openMenu({ ids: inSelection ? selectedIds : [id], x, y });
   },
@@ -59,10 +59,10 @@ export function ListBody() {
   const scroller = useRef<HTMLDivElement>(null);
   const messages = useStore((state) => state.messages);
   const loading = useStore((state) => state.listLoading);
-  const arriving = useFirstMail();
+  const arriving = useIsFirstSync();
   const rowHeight = useStore((state) => ROW_HEIGHT[state.settings?.density ?? "comfortable"]);
   const { first, end } = useRowWindow(scroller, rowHeight, messages.length);
-  useEffect(() => noteOnScreen({ first, end }), [first, end]);
+  useEffect(() => setVisibleRange({ first, end }), [first, end]);
   usePaging(scroller);
   useScrollPosition(scroller, rowHeight);
 
@@ -102,14 +102,14 @@ function Rows({ first, end, rowHeight }: { first: number; end: number; rowHeight
   const settings = useStore((state) => state.settings);
   const inboxTab = useStore((state) => state.inboxTab);
   const accountLabels = useAccountLabels();
-  const tabbed = useTabbed();
+  const tabbed = useHasTabs();
   const selected = useMemo(() => new Set(selectedIds), [selectedIds]);
   const colors = useMemo(() => new Map(accounts.map(({ id, color }) => [id, color])), [accounts]);
   const rows = messages.slice(first, end);
   usePreviews(rows);
   return rows.map((message) => (
     <div key={message.id} className="contain-strict" style={{ height: rowHeight }}>
-      <Boundary content={message}>
+      <ErrorBoundary resetKey={message}>
         <MessageRow
           message={message}
           active={message.id === activeId}
@@ -121,7 +121,7 @@ function Rows({ first, end, rowHeight }: { first: number; end: number; rowHeight
           tabTag={tabbed ? rowTabTag(message.category, inboxTab, settings) : null}
           actions={rowActions}
         />
-      </Boundary>
+      </ErrorBoundary>
     </div>
   ));
 }

@@ -3,7 +3,7 @@ import { useStore } from "../store/store";
 import { Spinner } from "../ui/Spinner";
 
 /** Whether an account is still fetching its first mail, so it's too early to say that there is none. */
-export const useFirstMail = () =>
+export const useIsFirstSync = () =>
   useStore(({ syncStatus }) =>
     Object.values(syncStatus).some(({ syncing, lastSyncAt }) => syncing && !lastSyncAt),
   );
@@ -14,7 +14,7 @@ export function ListEnd() {
   const older = useStore((state) => state.older);
   const hasMore = useStore((state) => state.hasMore);
   const empty = useStore((state) => state.messages.length === 0);
-  const arriving = useFirstMail();
+  const arriving = useIsFirstSync();
   const searched = useStore(({ view }) => view.kind === "search");
   const pages = useStore(({ view }) => ["folder", "role", "label"].includes(view.kind));
   const retry = () => {

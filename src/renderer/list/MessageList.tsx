@@ -7,7 +7,7 @@ import { ListBody } from "./ListBody";
 import { ListHeader } from "./ListHeader";
 import { ListTopBar } from "./ListTopBar";
 import { PriorityFilters } from "./PriorityFilters";
-import { useTabbed } from "./useTabbed";
+import { useHasTabs } from "./useTabbed";
 
 const SHAPES = {
   right: "h-full w-[25rem] shrink-0 border-r max-lg:w-full max-lg:border-r-0",
@@ -25,7 +25,7 @@ const COVERED = { right: "max-lg:hidden", bottom: "", off: "hidden" };
 export function MessageList() {
   const pane = useStore((state) => state.settings?.readingPane ?? "right");
   const byPriority = useStore((state) => state.view.kind === "priority");
-  const tabbed = useTabbed();
+  const tabbed = useHasTabs();
   const reading = useStore((state) => state.activeId !== null);
   return (
     <section className={classes("flex min-w-0 flex-col bg-surface", SHAPES[pane], reading && COVERED[pane])}>

@@ -13,7 +13,7 @@ import { useStore } from "../store/store";
 import { Checkbox } from "../ui/Checkbox";
 import { classes } from "../ui/classes";
 import { FirstLine, SecondLine, ThirdLine } from "./RowLines";
-import { rowLook, tabStop } from "./rowLook";
+import { rowLook, rowTabIndex } from "./rowLook";
 
 /** A row's handlers. All rows share one object, so that they don't have to re-render. */
 export interface RowActions {
@@ -80,7 +80,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         <Checkbox
           checked={selected}
           label={t("list.select")}
-          tabIndex={tabStop(active)}
+          tabIndex={rowTabIndex(active)}
           data-tip={t("list.select")}
           onClick={(event) => {
             event.stopPropagation();
@@ -119,7 +119,7 @@ function StarButton({
       type="button"
       aria-label={t("tool.star")}
       aria-pressed={flagged}
-      tabIndex={tabStop(active)}
+      tabIndex={rowTabIndex(active)}
       data-tip={t("tool.star")}
       onClick={(event) => {
         event.stopPropagation();

@@ -18,7 +18,7 @@ import { DeliveredTrackingIcon, TrackingIcon } from "../tracking/TrackingIcon";
 import { Chip } from "../ui/Chip";
 import { classes } from "../ui/classes";
 import type { MessageRowProps } from "./MessageRow";
-import { PRIORITY_TONE, type RowLook, tabStop } from "./rowLook";
+import { PRIORITY_TONE, type RowLook, rowTabIndex } from "./rowLook";
 
 export function FirstLine({
   message,
@@ -92,7 +92,7 @@ export function FirstLine({
  * Search results include deleted mail. Without this label it would look like any other mail, and the user
  * might delete it for good by mistake.
  */
-function binBeside(message: MessageSummary, { view, folders }: ViewState) {
+function binLabelKey(message: MessageSummary, { view, folders }: ViewState) {
   const role = messageRole(message, folders);
   return role && isTrashOrSpam(role) && viewRole(view, folders) !== role ? (`folder.${role}` as const) : null;
 }
@@ -100,7 +100,7 @@ function binBeside(message: MessageSummary, { view, folders }: ViewState) {
 export function SecondLine({ message, active, tabTag, look }: MessageRowProps & { look: RowLook }) {
   const t = useT();
   const labels = useStore((state) => state.labels).filter(({ id }) => message.labels.includes(id));
-  const bin = useStore((state) => binBeside(message, state));
+  const bin = useStore((state) => binLabelKey(message, state));
   const { aiLabel } = message;
   return (
     <div className="flex items-center gap-1.5 text-sm leading-5">
@@ -176,6 +176,6 @@ function TrackingMark({ message, active }: { message: MessageSummary; active: bo
       (messageId ? state.trackedByMessageId.get(messageId) : undefined),
   );
   if (tracked)
-    return <TrackingIcon tracked={tracked} names={namesOf(message.to)} tabIndex={tabStop(active)} />;
+    return <TrackingIcon tracked={tracked} names={namesOf(message.to)} tabIndex={rowTabIndex(active)} />;
   return trackingId ? <DeliveredTrackingIcon /> : null;
 }

@@ -54,9 +54,9 @@ export function SelectionBar() {
       <span className={classes("mr-1 truncate text-sm font-medium", inBin && "@max-md:hidden")}>
         {t("list.selected", { n })}
       </span>
-      <Tools actions={TOOLS} on={on} />
+      <Tools actions={TOOLS} target={on} />
       <MoreActions ids={selectedIds} />
-      <AddedTools place="selection" on={on} />
+      <AddedTools place="selection" target={on} />
       <IconButton icon={X} label={t("list.clearSelection")} onClick={clearSelection} className="ml-auto" />
     </div>
   );

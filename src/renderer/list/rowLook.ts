@@ -33,6 +33,6 @@ export function rowLook({
 }
 
 /** Only the open message's row is a tab stop; otherwise Tab would never get past the list. */
-export const tabStop = (active: boolean) => (active ? 0 : -1);
+export const rowTabIndex = (active: boolean) => (active ? 0 : -1);
 
 export type RowLook = ReturnType<typeof rowLook>;

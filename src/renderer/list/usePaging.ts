@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef } from "react";
 import type { ViewState } from "../store/state";
 import { useStore } from "../store/store";
 import { viewKey } from "../store/views";
-import { useFirstMail } from "./ListEnd";
+import { useIsFirstSync } from "./ListEnd";
 
 /** The distance from the end, in pixels, at which older mail is loaded. */
 const NEAR_END = 200;
@@ -31,7 +31,7 @@ export function usePaging(scroller: React.RefObject<HTMLElement | null>): void {
   const hasMore = useStore((state) => state.hasMore);
   const older = useStore((state) => state.older);
   const isEmpty = useStore(isWithoutMail);
-  const arriving = useFirstMail();
+  const arriving = useIsFirstSync();
   const list = useStore(({ view, inboxTab }) => `${viewKey(view)} ${inboxTab}`);
   /** The list that has had its load without a scroll. */
   const autoLoadedList = useRef("");

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useMemo, useRef } from "react";
 import type { MessageSummary } from "../../common/records/messages";
-import { coversList } from "../store/coversList";
+import { isOnePane } from "../store/coversList";
 import { useStore } from "../store/store";
 
 /** The list's state when another screen replaced it. */
@@ -40,7 +40,7 @@ export function useScrollPosition(scroller: React.RefObject<HTMLElement | null>,
     }
     if (before.messages !== messages) keepTopRow(element, rowHeight, before.messages, messages);
     if (before.activeId !== activeId || before.layout !== now.layout) {
-      const wasCovered = activeId === null && coversList(useStore.getState());
+      const wasCovered = activeId === null && isOnePane(useStore.getState());
       const lookedAt = wasCovered ? before.activeId : activeId;
       const at = messages.findIndex((message) => message.id === lookedAt);
       if (at >= 0) scrollTo(element, at * rowHeight, rowHeight);

@@ -1,7 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { LockState } from "../../common/records/security";
 import { restoreFocus } from "../ui/focusMemory";
-import { useCover } from "../ui/openModals";
+import { useModalStack } from "../ui/openModals";
 import { UnlockForm } from "./UnlockForm";
 
 /** Covers the whole window while the app is locked, and blocks sight, clicks and typing behind it. */
@@ -41,7 +41,7 @@ export function LockScreen() {
 
 /** Uses a native dialog, not `Modal`: it makes everything else inert, even elements that open later or by mistake. */
 function Cover({ children }: { children: ReactNode }) {
-  useCover();
+  useModalStack();
   const dialog = useRef<HTMLDialogElement>(null);
   useEffect(() => {
     const element = dialog.current!;

@@ -8,7 +8,7 @@ import {
   toCss,
   WHITE,
 } from "./colours";
-import { COLOUR_STOP, computedColour, Grounds } from "./grounds";
+import { Backgrounds, COLOUR_STOP, computedColour } from "./grounds";
 
 /** In a huge mail, the elements after this many keep their colours. */
 const MOST_ELEMENTS = 6000;
@@ -53,7 +53,7 @@ export function adaptForDark(doc: Document, win: Window): void {
   if (!doc.body) return;
   const page = computedColour(win.getComputedStyle(doc.body).backgroundColor) ?? FALLBACK_PAGE;
   const elements = elementsOf(doc);
-  const grounds = new Grounds(win, page);
+  const grounds = new Backgrounds(win, page);
 
   const kept = keepColoursOnPictures(elements, grounds, win);
   const adapted = elements.filter((element) => !kept.has(element));
@@ -69,7 +69,7 @@ export function adaptForDark(doc: Document, win: Window): void {
 /** On the white page, recolours the text that is unreadable without its blocked background picture. */
 export function adaptToBlockedBackgrounds(doc: Document, win: Window): void {
   const root = computedColour(win.getComputedStyle(doc.documentElement).backgroundColor);
-  const grounds = new Grounds(win, root ? over(root, WHITE) : WHITE);
+  const grounds = new Backgrounds(win, root ? over(root, WHITE) : WHITE);
   const bare = new Set<Element | null>();
   const elements = [doc.body, ...elementsOf(doc)];
   for (const element of elements) {
@@ -87,7 +87,7 @@ export function adaptToBlockedBackgrounds(doc: Document, win: Window): void {
  * A background picture can't be darkened, so the text on it keeps the colours that it has on the white page.
  * Returns the elements that have such a picture behind them.
  */
-function keepColoursOnPictures(elements: HTMLElement[], grounds: Grounds, win: Window): Set<HTMLElement> {
+function keepColoursOnPictures(elements: HTMLElement[], grounds: Backgrounds, win: Window): Set<HTMLElement> {
   const pictured = new Set(
     elements.filter((element) => PICTURE.test(grounds.imageOf(element)) && element.textContent.trim()),
   );
@@ -100,7 +100,7 @@ function keepColoursOnPictures(elements: HTMLElement[], grounds: Grounds, win: W
   const { body } = win.document;
   const look = body.className;
   body.classList.remove("dark");
-  const light = new Grounds(win, WHITE);
+  const light = new Backgrounds(win, WHITE);
   const backgrounds = [...pictured]
     .filter((element) => !kept.has(element.parentElement!))
     .map((element) => ({ element, colour: light.behind(element) }));
@@ -124,7 +124,7 @@ function darkened(colour: Rgba | null, page: Rgba): Rgba | null {
   return luminance(shown) > LIGHT_BG ? darkenBackground(shown, page) : null;
 }
 
-function darkenBackgrounds(elements: HTMLElement[], grounds: Grounds): void {
+function darkenBackgrounds(elements: HTMLElement[], grounds: Backgrounds): void {
   // Every background is read before the first is changed: mixing the two makes the page restyle itself each time.
   const backgrounds = elements
     .filter((element) => !skipped(element) && !element.dataset.nuveloDark)
@@ -146,7 +146,7 @@ function darkenBackgrounds(elements: HTMLElement[], grounds: Grounds): void {
   }
 }
 
-function makeReadable(elements: HTMLElement[], win: Window, grounds: Grounds): void {
+function makeReadable(elements: HTMLElement[], win: Window, grounds: Backgrounds): void {
   // Here, too, everything is read before anything is changed.
   const changed = new Set<Element | null>();
   const texts = elements.flatMap((element) => {

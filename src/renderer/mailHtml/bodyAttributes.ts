@@ -3,7 +3,7 @@
 const CARRIED = ["id", "class", "style", "bgcolor", "text", "link", "lang"];
 
 /** Removes from a mail's body what would override the frame's own height, inset and dark page. */
-export function yieldToFrame(body: HTMLElement): void {
+export function removeFrameOverrides(body: HTMLElement): void {
   const { style } = body;
   body.classList.remove("dark", "ash");
   if (style.padding === "0px") style.removeProperty("padding");

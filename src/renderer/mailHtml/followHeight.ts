@@ -1,6 +1,6 @@
 import { widthFitter } from "./fitWidth";
 import { frameContentHeight } from "./frameDocument";
-import { putInWords } from "./pictures";
+import { replaceWithAltText } from "./pictures";
 
 const MIN_HEIGHT = 120;
 const MAX_HEIGHT = 60_000;
@@ -38,7 +38,7 @@ export function followHeight(frame: HTMLIFrameElement, doc: Document): () => voi
   sizes.observe(doc.body);
   doc.addEventListener("load", refitSoon, true);
   const onError = ({ target }: Event) => {
-    if ((target as Element).tagName === "IMG") putInWords(target as HTMLImageElement);
+    if ((target as Element).tagName === "IMG") replaceWithAltText(target as HTMLImageElement);
     adjust();
   };
   doc.addEventListener("error", onError, true);

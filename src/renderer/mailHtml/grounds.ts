@@ -17,7 +17,7 @@ export function computedColour(text: string): Rgba | null {
 }
 
 /** Works out the colour behind each element from its own background and its ancestors'. */
-export class Grounds {
+export class Backgrounds {
   private readonly own = new Map<Element, Rgba | null>();
   private readonly images = new Map<Element, string>();
   private readonly composed = new Map<Element, Rgba>();

@@ -7,7 +7,7 @@
 const HEAVY = { filter: "none", "backdrop-filter": "none" };
 
 /** Important rules in the first layer override even the important rules of the mail's own style sheets. */
-export const LIGHT_CSS = `@layer nuvelo { * { ${Object.entries(HEAVY)
+export const NO_FILTERS_CSS = `@layer nuvelo { * { ${Object.entries(HEAVY)
   .map(([name, value]) => `${name}: ${value} !important;`)
   .join(" ")} } }`;
 

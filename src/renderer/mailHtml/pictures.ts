@@ -47,7 +47,7 @@ export function backgroundsToStyles(root: HTMLElement): void {
 }
 
 /** Replaces a picture with its alt text. The browser would draw a broken-image icon in a large gap. */
-export function putInWords(picture: HTMLImageElement): void {
+export function replaceWithAltText(picture: HTMLImageElement): void {
   const words = picture.ownerDocument.createElement("span");
   // The picture's own styles still decide its position and whether it is hidden.
   for (const name of ["class", "id", "style", "hidden"]) {
@@ -65,7 +65,7 @@ export function blockRemoteImages(body: HTMLElement): number {
     const source = picture.getAttribute("src") ?? "";
     if (!isRemote(source)) continue;
     blocked++;
-    if (picture.alt.trim()) putInWords(picture);
+    if (picture.alt.trim()) replaceWithAltText(picture);
     else {
       picture.setAttribute("src", PLACEHOLDER);
       picture.setAttribute("data-remote-src", source);
@@ -107,7 +107,7 @@ export function isEndlessPicture(address: string): boolean {
 
 export function removeEndlessPictures(body: HTMLElement): void {
   for (const picture of body.querySelectorAll("img")) {
-    if (isEndlessPicture(picture.getAttribute("src") ?? "")) putInWords(picture);
+    if (isEndlessPicture(picture.getAttribute("src") ?? "")) replaceWithAltText(picture);
   }
 }
 

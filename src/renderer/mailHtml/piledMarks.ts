@@ -1,7 +1,7 @@
 /** More marks on one letter than any script needs. The browser takes minutes to place a hundred thousand. */
 const PILE = /(\p{M}{50})\p{M}+/gu;
 
-export function removePiledMarks(body: HTMLElement): void {
+export function limitCombiningMarks(body: HTMLElement): void {
   const texts = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT);
   while (texts.nextNode()) {
     const text = texts.currentNode as Text;

@@ -1,9 +1,9 @@
-import { bodyAttributes, yieldToFrame } from "./bodyAttributes";
+import { bodyAttributes, removeFrameOverrides } from "./bodyAttributes";
 import type { Pieces } from "./foldQuotes";
 import { removeHeavyStyles } from "./heavyStyles";
 import { removeHeavySpans } from "./heavyTables";
 import { blockRemoteImages, removeEndlessPictures, resolveCidImages } from "./pictures";
-import { removePiledMarks } from "./piledMarks";
+import { limitCombiningMarks } from "./piledMarks";
 import { sanitize } from "./sanitize";
 import { serialise } from "./serialise";
 import { shorten } from "./shorten";
@@ -37,11 +37,11 @@ export function prepareBody(parts: Pieces, { remotePictures, whole, resolveCid }
     isShortened ||= shown.length < html.length;
     const root = sanitize(shown);
     const { body } = root.ownerDocument;
-    yieldToFrame(body);
+    removeFrameOverrides(body);
     removeHeavyStyles(root);
     removeHeavySpans(root);
     removeEndlessPictures(root);
-    removePiledMarks(root);
+    limitCombiningMarks(root);
     resolveCidImages(root, resolveCid);
     if (!remotePictures) blocked += blockRemoteImages(root);
     attributes ??= bodyAttributes(body);

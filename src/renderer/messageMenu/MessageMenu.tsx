@@ -5,7 +5,7 @@ import { useStore } from "../store/store";
 import { Menu } from "../ui/Menu";
 import { Actions, backToList, FolderChooser, Tabs } from "./MessageMenuItems";
 import { Labels } from "./MessageMenuLabels";
-import { menuTargets } from "./menuTargets";
+import { menuChoices } from "./menuTargets";
 
 /** The context menu of one or more messages. */
 export function MessageMenu() {
@@ -16,7 +16,7 @@ export function MessageMenu() {
 function OpenMenu({ ids, x, y, opener }: NonNullable<ViewState["menu"]>) {
   const t = useT();
   const [choosingFolder, setChoosingFolder] = useState(false);
-  const targets = menuTargets(ids, useStore());
+  const targets = menuChoices(ids, useStore());
   const place = useMemo(() => ({ x, y }), [x, y]);
   return (
     <Menu

@@ -1,6 +1,6 @@
 import { ArrowLeft, ArrowRight, Ban } from "lucide-react";
 import type { ReactNode } from "react";
-import { nameOf, type Target, useAddedActions } from "../actions/action";
+import { actionLabel, type Target, useAddedActions } from "../actions/action";
 import { ACTIONS } from "../actions/mailActions";
 import { useT } from "../i18n/useT";
 import { openBlock } from "../list/BlockSheet";
@@ -58,14 +58,14 @@ export function Actions({ ids, targets, onMoveTo }: GroupProps & { onMoveTo: () 
       )}
       {offered.map((action) => (
         <MenuItem
-          key={nameOf(action, t)}
+          key={actionLabel(action, t)}
           icon={action.icon}
           onSelect={() => {
             action.run(on);
             backToList();
           }}
         >
-          {nameOf(action, t)}
+          {actionLabel(action, t)}
         </MenuItem>
       ))}
       {senders.length > 0 && (

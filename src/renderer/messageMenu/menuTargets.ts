@@ -23,7 +23,7 @@ const NO_PLACE_FOR_MAIL = new Set<FolderRole>(["all", "starred", "important", "d
 const MOST_SENDERS = 50;
 
 /** The choices that a menu can offer for some messages, based on those that are loaded. */
-export function menuTargets(ids: readonly string[], state: Store): MenuTargets {
+export function menuChoices(ids: readonly string[], state: Store): MenuTargets {
   const chosen = new Set(ids);
   const rows = state.messages.filter((message) => chosen.has(message.id));
   const every = (test: (row: (typeof rows)[number]) => boolean) => rows.length > 0 && rows.every(test);

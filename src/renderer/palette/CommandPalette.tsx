@@ -1,7 +1,7 @@
 import type { LucideIcon } from "lucide-react";
 import { type KeyboardEvent, useEffect, useState } from "react";
 import { create } from "zustand";
-import { type AddedAction, nameOf, useAddedActions } from "../actions/action";
+import { type AddedAction, actionLabel, useAddedActions } from "../actions/action";
 import { ACTIONS } from "../actions/mailActions";
 import { useT } from "../i18n/useT";
 import { UNIFIED_INBOX } from "../store/state";
@@ -61,7 +61,7 @@ function Palette() {
   const ofPlugins = added.filter(({ owner }) => owner);
   const others = added.filter(({ owner }) => !owner);
   const entries = [...ofPlugins, ...BUILT_IN, ...others].filter((entry) =>
-    `${nameOf(entry, t)} ${entry.owner ?? ""}`.toLowerCase().includes(wanted),
+    `${actionLabel(entry, t)} ${entry.owner ?? ""}`.toLowerCase().includes(wanted),
   );
   const close = () => useCommandPalette.setState({ open: false });
   const run = (entry: Entry | undefined) => {
@@ -129,7 +129,7 @@ function Palette() {
           >
             {added.length > 0 && <Mark icon={entry.icon} />}
             <span className="min-w-0 flex-1 truncate">
-              {nameOf(entry, t)}
+              {actionLabel(entry, t)}
               {entry.owner && <span className="ml-2 text-sm text-muted">{entry.owner}</span>}
             </span>
             {entry.hint && <kbd className="font-sans text-xs text-muted">{entry.hint}</kbd>}

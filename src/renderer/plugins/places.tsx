@@ -1,6 +1,6 @@
 import { lazy, type ReactNode, Suspense } from "react";
 import { useStore } from "../store/store";
-import { Boundary } from "../ui/Boundary";
+import { ErrorBoundary } from "../ui/Boundary";
 
 /**
  * The places where plug-ins appear in other screens. A build without plug-ins loads and draws none of this.
@@ -19,9 +19,9 @@ function Place({ children }: { children: ReactNode }) {
   const isOn = useStore((state) => state.features.plugins);
   if (!isOn) return null;
   return (
-    <Boundary silent>
+    <ErrorBoundary silent>
       <Suspense>{children}</Suspense>
-    </Boundary>
+    </ErrorBoundary>
   );
 }
 

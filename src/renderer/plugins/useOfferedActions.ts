@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { type AddedAction, setActions } from "../actions/action";
+import { type AddedAction, registerActions } from "../actions/action";
 import { useLocale } from "../i18n/useT";
 import { useCommandPalette } from "../palette/CommandPalette";
 import { useStore } from "../store/store";
@@ -40,7 +40,7 @@ export function useOfferedActions(): void {
           run: () => runPluginCommand({ pluginId, command: id, name }, whereNow()),
         };
       });
-      setActions("plugins", [...offered, MANAGE]);
+      registerActions("plugins", [...offered, MANAGE]);
     };
     offer().catch(() => {});
     return () => {

@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { Attachment } from "../../common/records/messages";
 import { formatBytes } from "../format/numbers";
 import { useT } from "../i18n/useT";
-import { Boundary } from "../ui/Boundary";
+import { ErrorBoundary } from "../ui/Boundary";
 import { Button } from "../ui/Button";
 import { isPreviewableImage, listedFiles } from "./attachmentKinds";
 import { ImageThumbs } from "./ImageThumbs";
@@ -34,9 +34,9 @@ export function Attachments({ attachments }: { attachments: Attachment[] }) {
       <ul className="flex flex-wrap gap-2">
         {listed.map((file) => (
           <li key={file.id} className="max-w-full min-w-0">
-            <Boundary content={file}>
+            <ErrorBoundary resetKey={file}>
               <FileLine file={file} onShow={() => show(file)} />
-            </Boundary>
+            </ErrorBoundary>
           </li>
         ))}
       </ul>

@@ -11,7 +11,7 @@ import { RecipientTickLine } from "../tracking/RecipientTickLine";
 import { type Names, namesOf } from "../tracking/summaries";
 import { askConfirm } from "../ui/ask";
 import { Banner } from "../ui/Banner";
-import { Boundary } from "../ui/Boundary";
+import { ErrorBoundary } from "../ui/Boundary";
 import { Button } from "../ui/Button";
 import { isInvitation } from "./attachmentKinds";
 import { InviteCard } from "./InviteCard";
@@ -45,9 +45,9 @@ export function CardNotices(props: NoticesProps) {
       {body?.isPartial && <Banner>{t("reading.partial")}</Banner>}
       {body && <SignInCode subject={message.subject} body={body} />}
       {invitations.length > 0 && (
-        <Boundary content={invitations[0]} className="rounded-xl border">
+        <ErrorBoundary resetKey={invitations[0]} className="rounded-xl border">
           <InviteCard message={message} attachments={invitations} />
-        </Boundary>
+        </ErrorBoundary>
       )}
     </div>
   );

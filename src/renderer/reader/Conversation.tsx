@@ -3,7 +3,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import { ThreadHelp } from "../ai/places";
 import { useStore } from "../store/store";
 import { usePreviews } from "../store/usePreviews";
-import { Boundary } from "../ui/Boundary";
+import { ErrorBoundary } from "../ui/Boundary";
 import { type CardActions, MessageCard } from "./MessageCard";
 import { useThread } from "./useThread";
 
@@ -47,7 +47,7 @@ export function Conversation({ active }: { active: MessageSummary }) {
     <div ref={cards} className="space-y-2.5">
       <ThreadHelp thread={isCurrent ? thread : null} active={active} />
       {thread.map((message) => (
-        <Boundary key={message.id} content={message} className="rounded-xl border">
+        <ErrorBoundary key={message.id} resetKey={message} className="rounded-xl border">
           <MessageCard
             message={message}
             thread={thread}
@@ -55,7 +55,7 @@ export function Conversation({ active }: { active: MessageSummary }) {
             focused={message.id === opened.focusId}
             actions={actions}
           />
-        </Boundary>
+        </ErrorBoundary>
       ))}
     </div>
   );

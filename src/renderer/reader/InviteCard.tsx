@@ -18,7 +18,7 @@ import { useT } from "../i18n/useT";
 import { Banner } from "../ui/Banner";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
-import { passOnFocus } from "../ui/passOnFocus";
+import { restoreLostFocus } from "../ui/passOnFocus";
 import { Spinner } from "../ui/Spinner";
 import { AnswerRow } from "./AnswerRow";
 import { answeredText, PARTSTAT_CLASS, partstatText, useOwnIdentities } from "./attendance";
@@ -81,7 +81,7 @@ function EventCard({ message, attachment, invite, event }: EventProps) {
   const canAnswer = !cancelled && !isReply && organizer && !own.has(organizer) && invite.method !== "PUBLISH";
   const zone = zoneText(event.start);
   return (
-    <section ref={passOnFocus} className="space-y-2 rounded-xl border p-4 text-sm break-words">
+    <section ref={restoreLostFocus} className="space-y-2 rounded-xl border p-4 text-sm break-words">
       {cancelled && <Banner tone="danger">{t("invite.cancelled")}</Banner>}
       {replier && <ReplierLine replier={replier} />}
       <h2

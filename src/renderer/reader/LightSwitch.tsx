@@ -16,7 +16,7 @@ export function useLightView() {
 }
 
 /** Shown to the right of the next element, on the same line if there is room. */
-export function LightSwitch({ onLight, toggle }: ReturnType<typeof useLightView>) {
+export function LightPageToggle({ onLight, toggle }: ReturnType<typeof useLightView>) {
   const t = useT();
   return (
     <div className={classes("float-right px-2 py-1.5", !onLight && "relative z-1 -mb-4.5")}>

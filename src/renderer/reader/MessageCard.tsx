@@ -14,9 +14,9 @@ import { Spinner } from "../ui/Spinner";
 import { Attachments } from "./Attachments";
 import { CardHeader } from "./CardHeader";
 import { CardNotices } from "./CardNotices";
-import { cleanBody, drawnMail, showing } from "./cleanBody";
+import { cleanBody, displayOptions, drawnMail } from "./cleanBody";
 import { DraftStrip } from "./DraftStrip";
-import { LightSwitch, useLightView } from "./LightSwitch";
+import { LightPageToggle, useLightView } from "./LightSwitch";
 import { LinkWarning } from "./LinkWarning";
 import { MailFrame } from "./MailFrame";
 import { type MessageContent, useMessageContent } from "./useMessageContent";
@@ -98,7 +98,7 @@ export const MessageCard = memo(function MessageCard({
               onAction={() => setShowWhole(true)}
             />
           )}
-          {hasPage && light.appDark && <LightSwitch {...light} />}
+          {hasPage && light.appDark && <LightPageToggle {...light} />}
           {content.body && !content.loading && (
             <MessageHelp message={message} translation={translation} onTranslation={onTranslation} />
           )}
@@ -131,7 +131,7 @@ function useCleanBody(
   const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
   if (!content.body || content.loading) return null;
-  const how = { ...showing(message, thread, content, account, settings), whole };
+  const how = { ...displayOptions(message, thread, content, account, settings), whole };
   return cleanBody(content.body, showImages ? { ...how, remotePictures: true } : how);
 }
 

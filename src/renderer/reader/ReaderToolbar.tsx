@@ -47,11 +47,11 @@ export function ReaderToolbar({ active }: { active: MessageSummary }) {
         onClick={() => setActive(null)}
         className={classes("mr-1", !alone && "lg:hidden")}
       />
-      <Tools actions={ANSWERS} on={on} />
+      <Tools actions={ANSWERS} target={on} />
       <span aria-hidden className="mx-1.5 h-5 border-l" />
-      <Tools actions={TOOLS} on={on} />
+      <Tools actions={TOOLS} target={on} />
       <MoreActions ids={[active.id]} />
-      <AddedTools place="reader" on={on} />
+      <AddedTools place="reader" target={on} />
       <PluginMessageActions messageId={active.id} />
     </div>
   );

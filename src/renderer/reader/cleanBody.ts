@@ -12,7 +12,7 @@ import type { MessageContent } from "./useMessageContent";
 /**
  * The inputs besides the body that affect how it is shown. Plain values, so that changes are easy to detect.
  */
-interface Showing {
+interface DisplayOptions {
   subject: string;
   /**
    * The texts of the conversation's other messages, as JSON: comparing records would find a change whenever the
@@ -27,13 +27,13 @@ interface Showing {
   whole: boolean;
 }
 
-export function showing(
+export function displayOptions(
   message: MessageSummary,
   thread: MessageSummary[],
   { body, pictures, tracked }: Pick<MessageContent, "body" | "pictures" | "tracked">,
   account: Account | undefined,
   settings: AppSettings | null,
-): Showing {
+): DisplayOptions {
   return {
     subject: message.subject,
     others: JSON.stringify(threadContext(thread, message.id)),
@@ -51,21 +51,24 @@ export const drawnMail = ({ messageId, html, text }: MessageBody, isWhole = fals
   isWhole,
 });
 
-const cleaned = new WeakMap<MessageBody, { how: Showing; clean: CleanBody }>();
+const cleaned = new WeakMap<MessageBody, { options: DisplayOptions; clean: CleanBody }>();
 
 /** The body as its frame shows it. Returns the same object until an input changes. */
-export function cleanBody(body: MessageBody, how: Showing): CleanBody {
+export function cleanBody(body: MessageBody, options: DisplayOptions): CleanBody {
   const known = cleaned.get(body);
-  if (known && Object.entries(how).every(([key, value]) => known.how[key as keyof Showing] === value)) {
+  if (
+    known &&
+    Object.entries(options).every(([key, value]) => known.options[key as keyof DisplayOptions] === value)
+  ) {
     return known.clean;
   }
-  const clean = workOn(drawnMail(body, how.whole), () => foldAndClean(body, how));
-  cleaned.set(body, { how, clean });
+  const clean = workOn(drawnMail(body, options.whole), () => foldAndClean(body, options));
+  cleaned.set(body, { options, clean });
   return clean;
 }
 
-function foldAndClean(body: MessageBody, how: Showing): CleanBody {
-  const { subject, others, pictures, marks, remotePictures, whole } = how;
+function foldAndClean(body: MessageBody, options: DisplayOptions): CleanBody {
+  const { subject, others, pictures, marks, remotePictures, whole } = options;
   const thread = JSON.parse(others);
   // Nothing is folded in a mail without a conversation, so skip the search for quotes.
   const parts = thread.length > 0 ? splitBody(body, { subject, thread }) : wholeBody(body);

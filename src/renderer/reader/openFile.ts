@@ -7,7 +7,7 @@ import { tellFailure } from "../toasts/tellFailure";
 
 type File = Pick<Attachment, "id" | "filename">;
 
-async function unlessUnavailable({ filename }: File, request: Promise<string>): Promise<void> {
+async function reportUnavailable({ filename }: File, request: Promise<string>): Promise<void> {
   try {
     if ((await request) !== "unavailable") return;
     useStore.getState().showToast(t("reading.couldNotOpen", { name: filename }));
@@ -17,8 +17,8 @@ async function unlessUnavailable({ filename }: File, request: Promise<string>): 
 }
 
 /** Previews a file in the app if possible, otherwise opens it in the system's default program. */
-export const previewFile = (file: File) => unlessUnavailable(file, mail.attachments.preview(file.id));
+export const previewFile = (file: File) => reportUnavailable(file, mail.attachments.preview(file.id));
 
-export const openFile = (file: File) => unlessUnavailable(file, mail.attachments.open(file.id));
+export const openFile = (file: File) => reportUnavailable(file, mail.attachments.open(file.id));
 
 export const saveFile = (file: File) => mail.attachments.saveAs(file.id).catch(tellFailure);

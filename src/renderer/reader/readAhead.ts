@@ -4,7 +4,7 @@ import { dropReady, writeAhead } from "../mailHtml/mailFrames";
 import { drawInTurn, markUntilPainted, workOn } from "../recovery/drawing";
 import { useStore } from "../store/store";
 import { currentPalette } from "../theme/usePalette";
-import { cleanBody, drawnMail, showing } from "./cleanBody";
+import { cleanBody, displayOptions, drawnMail } from "./cleanBody";
 import { inlinePictures } from "./dataUrls";
 import type { MessageContent } from "./useMessageContent";
 
@@ -55,7 +55,7 @@ function prepare(message: MessageSummary, { content, thread }: EarlyMail, isNext
   if (!content.body || content.body.isPlainOnly) return;
   const { accounts, settings } = useStore.getState();
   const account = accounts.find(({ id }) => id === message.accountId);
-  const clean = cleanBody(content.body, showing(message, thread, content, account, settings));
+  const clean = cleanBody(content.body, displayOptions(message, thread, content, account, settings));
   const drawn = drawnMail(content.body);
   const write = () => {
     if (!isNext()) return;

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from "react";
 import type { MessageSummary } from "../../common/records/messages";
-import { keepUnchanged } from "../store/rows";
+import { reuseUnchanged } from "../store/rows";
 import { useStore } from "../store/store";
 import { readEarly } from "./readAhead";
 
@@ -12,7 +12,7 @@ export function useThread(active: MessageSummary) {
   // A request that was refused while the app was locked is repeated after the unlock.
   const locked = useStore((state) => state.locked);
   const early = thread.openedId === id ? null : readEarly(id);
-  if (early) setThread({ openedId: id, messages: keepUnchanged(thread.messages, early.thread) });
+  if (early) setThread({ openedId: id, messages: reuseUnchanged(thread.messages, early.thread) });
   useEffect(
     () =>
       mail.on("messages:changed", (event) => {
@@ -27,7 +27,7 @@ export function useThread(active: MessageSummary) {
     let current = true;
     const show = (messages: MessageSummary[]) => {
       if (!current) return;
-      setThread((before) => ({ openedId: id, messages: keepUnchanged(before.messages, messages) }));
+      setThread((before) => ({ openedId: id, messages: reuseUnchanged(before.messages, messages) }));
     };
     mail.messages.thread(threadId, accountId, id).then(
       (answer) => show(answer.messages),

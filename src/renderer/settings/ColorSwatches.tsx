@@ -14,7 +14,7 @@ interface ColorSwatchesProps {
 
 export function ColorSwatches({ colors, value, label, nameOf, final, onChange }: ColorSwatchesProps) {
   return (
-    <RadioGroup label={label} final={final} className="flex flex-wrap gap-2 p-1">
+    <RadioGroup label={label} closesOnChoice={final} className="flex flex-wrap gap-2 p-1">
       {colors.map((color, index) => {
         const chosen = color.toLowerCase() === value.toLowerCase();
         return (

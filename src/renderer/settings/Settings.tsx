@@ -2,8 +2,8 @@ import "./settings.css";
 import { Suspense, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
-import { Boundary } from "../ui/Boundary";
-import { passOnFocus } from "../ui/passOnFocus";
+import { ErrorBoundary } from "../ui/Boundary";
+import { restoreLostFocus } from "../ui/passOnFocus";
 import { Select } from "../ui/Select";
 import { SectionList } from "./SectionList";
 import { SettingsSearch } from "./search/SettingsSearch";
@@ -85,16 +85,16 @@ export function Settings() {
           <header className="max-h-full shrink-0 overflow-y-auto border-b px-6 py-3">{search}</header>
         )}
         <div ref={area} className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]">
-          <div ref={passOnFocus} className="mx-auto max-w-2xl px-6 py-6">
+          <div ref={restoreLostFocus} className="mx-auto max-w-2xl px-6 py-6">
             <h2 className="flex items-center gap-2.5 pb-5 text-xl font-semibold">
               <Icon aria-hidden className="size-5 text-muted" />
               {t(`settings.nav.${section.id}`)}
             </h2>
-            <Boundary content={section.id} className="px-0">
+            <ErrorBoundary resetKey={section.id} className="px-0">
               <Suspense>
                 <Page />
               </Suspense>
-            </Boundary>
+            </ErrorBoundary>
           </div>
         </div>
       </div>

@@ -76,7 +76,7 @@ function Frame({ step, title, subtitle, onClose, onEscape, children }: FrameProp
     <Modal
       step={step}
       onClose={onEscape}
-      closesBeside={false}
+      closesOnOutsideClick={false}
       place="grid place-items-center p-4"
       className="animate-rise flex max-h-full w-full max-w-[33rem] flex-col overflow-hidden rounded-xl border bg-raised shadow-float"
     >

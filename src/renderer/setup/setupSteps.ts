@@ -2,7 +2,7 @@ import { classifyAccountError, errorDetail } from "../../common/accountErrors";
 import { presetForEmail } from "../../common/mailPresets";
 import type { OAuthProvider } from "../../common/records/sync";
 import { isValidEmail } from "../format/addresses";
-import { unlocked } from "../store/edits";
+import { whenUnlocked } from "../store/edits";
 import { useStore } from "../store/store";
 import { tellFailure } from "../toasts/tellFailure";
 import { applyPreset, findServers } from "./findServers";
@@ -50,7 +50,7 @@ export async function connect(): Promise<void> {
     if (signal.aborted) return;
     if (!ok) return setError(code ?? "unknown", error, stage);
     useSetup.setState({ phase: "adding" });
-    await unlocked();
+    await whenUnlocked();
     if (signal.aborted) return;
     await mail.accounts.add(input);
     await finish(signal);

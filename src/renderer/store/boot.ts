@@ -26,7 +26,7 @@ export function bootActions(set: SetStore, get: GetStore): BootActions {
   /**
    * The core refuses the first screen's requests while the app is locked, so they are made after unlocking.
    */
-  async function untilUnlocked(work: () => Promise<void>): Promise<void> {
+  async function retryAfterUnlock(work: () => Promise<void>): Promise<void> {
     for (;;) {
       let stop = () => {};
       const unlocked = new Promise<void>((resolve) => {
@@ -49,10 +49,10 @@ export function bootActions(set: SetStore, get: GetStore): BootActions {
 
   async function start(): Promise<void> {
     listenToCore(set, get);
-    await untilUnlocked(readFirstScreen);
+    await retryAfterUnlock(readFirstScreen);
     catchUp(set, get);
     set({ booted: true });
-    untilUnlocked(() => recover(get)).catch(get().tellFailure);
+    retryAfterUnlock(() => recover(get)).catch(get().tellFailure);
   }
 
   return {

@@ -61,8 +61,8 @@ function bulkDoneLabel({ folders, labels }: Pick<Store, "folders" | "labels">, o
   }
 }
 
-const STAYS: readonly BulkOp["kind"][] = ["read", "unread", "star", "unstar", "label"];
-const FILES: readonly BulkOp["kind"][] = ["archive", "move", "inbox", "notSpam"];
+const STAYS_IN_VIEW: readonly BulkOp["kind"][] = ["read", "unread", "star", "unstar", "label"];
+const MOVES_TO_FOLDER: readonly BulkOp["kind"][] = ["archive", "move", "inbox", "notSpam"];
 
 export function bulkActions(set: SetStore, get: GetStore): BulkActions {
   /** The text to show when a job finishes, by job id. */
@@ -74,7 +74,7 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
   function leavesView(op: BulkOp): boolean {
     const { view, folders } = get();
     if (op.kind === "tab") return tabScope(view, folders) !== null;
-    return !STAYS.includes(op.kind) && !(spansFolders(view) && FILES.includes(op.kind));
+    return !STAYS_IN_VIEW.includes(op.kind) && !(spansFolders(view) && MOVES_TO_FOLDER.includes(op.kind));
   }
 
   async function runJob(token: string, op: BulkOp, emptiesList: boolean): Promise<void> {

@@ -51,20 +51,20 @@ async function askPlugins(draft: Draft): Promise<void> {
   throw new Error(t("plugins.vetoed", { name: verdict.pluginName, reason: verdict.reason }));
 }
 
-async function quoting(messageId: string, answer: Answer): Promise<Draft> {
+async function createReply(messageId: string, answer: Answer): Promise<Draft> {
   const draft = await mail.compose.quoteFor(messageId, answer);
   setLetterSource(draft.id, { kind: "mail", id: messageId, isQuote: true });
   return draft;
 }
 
 export function composeActions(set: SetStore, get: GetStore): ComposeActions {
-  function show(composers: Draft[]): void {
+  function setOpenDrafts(composers: Draft[]): void {
     set({ composers });
     void mail.compose.nowOpen(composers.map(({ id }) => id));
   }
 
   /** Waits for the core to discard a draft, and offers Undo. */
-  async function discarded(request: Promise<boolean>, draftId?: string): Promise<boolean> {
+  async function finishDiscard(request: Promise<boolean>, draftId?: string): Promise<boolean> {
     const label = t("compose.draftDiscarded");
     try {
       if (!(await request)) {
@@ -85,7 +85,7 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
   }
 
   /** Opens the draft that the core returns, or explains why there is none. */
-  async function openAnswer(request: Promise<Draft | null>): Promise<void> {
+  async function openWhenLoaded(request: Promise<Draft | null>): Promise<void> {
     holdTyping();
     try {
       const draft = await request;
@@ -101,39 +101,40 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
   return {
     async composeNew() {
       const accountId = sendingAccountId(get());
-      if (accountId) await openAnswer(mail.compose.newDraft(accountId));
+      if (accountId) await openWhenLoaded(mail.compose.newDraft(accountId));
       else get().setShowWizard(true);
     },
 
-    composeAnswer: (messageId, answer) => openAnswer(quoting(messageId, answer)),
-    editDraft: (messageId) => openAnswer(mail.compose.openDraft(messageId)),
-    reopenDraft: (draftId) => openAnswer(mail.compose.getDraft(draftId)),
+    composeAnswer: (messageId, answer) => openWhenLoaded(createReply(messageId, answer)),
+    editDraft: (messageId) => openWhenLoaded(mail.compose.openDraft(messageId)),
+    reopenDraft: (draftId) => openWhenLoaded(mail.compose.getDraft(draftId)),
 
     openCompose(draft) {
       const { composers } = get();
       if (composers.some((open) => open.id === draft.id)) composeSignals.emit("openedAgain", draft.id);
-      else show([...composers, draft]);
+      else setOpenDrafts([...composers, draft]);
     },
     updateCompose(draft) {
       set({ composers: get().composers.map((open) => (open.id === draft.id ? draft : open)) });
     },
     closeCompose(draftId) {
       const { composers } = get();
-      if (composers.some((open) => open.id === draftId)) show(composers.filter(({ id }) => id !== draftId));
+      if (composers.some((open) => open.id === draftId))
+        setOpenDrafts(composers.filter(({ id }) => id !== draftId));
     },
 
     async discardDraft(draftId, last) {
       // Delete first: closing the card could otherwise send a scheduled draft that is due.
       const request = mail.compose.deleteDraft(draftId, last);
       get().closeCompose(draftId);
-      await discarded(request, draftId);
+      await finishDiscard(request, draftId);
     },
 
     discardMessage({ id, messageId }) {
       const request = mail.compose.discardMessage(id);
       const draftId = draftIdFromMessageId(messageId);
       if (draftId) get().closeCompose(draftId);
-      return discarded(request);
+      return finishDiscard(request);
     },
 
     async sendDraft(draft) {

@@ -18,7 +18,7 @@ let lastEdit: Promise<unknown> = Promise.resolve();
 let isLeaving = false;
 
 /** Call this on unload, before anything else saves its pending changes. */
-export function hurryEdits(): void {
+export function bypassEditQueue(): void {
   // While locked, the core would refuse the edits. They keep waiting, since the window may stay open after
   // all.
   isLeaving = !useStore.getState().locked;
@@ -26,7 +26,7 @@ export function hurryEdits(): void {
 }
 
 /** Waits for the app lock to lift, so that edits made just before it engaged are still applied. */
-export function unlocked(): Promise<void> {
+export function whenUnlocked(): Promise<void> {
   return new Promise((resolve) => {
     if (!useStore.getState().locked) return resolve();
     const stop = useStore.subscribe(({ locked }) => {
@@ -42,7 +42,7 @@ export function unlocked(): Promise<void> {
  * from the core's current state, never from what a screen rendered earlier.
  */
 function enqueue(edit: () => Promise<void>): Promise<boolean> {
-  const turn = isLeaving ? Promise.resolve() : lastEdit.then(unlocked);
+  const turn = isLeaving ? Promise.resolve() : lastEdit.then(whenUnlocked);
   const done = turn.then(edit).then(
     () => true,
     (error: unknown) => {

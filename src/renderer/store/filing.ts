@@ -4,9 +4,9 @@ import type { MessageSummary } from "../../common/records/messages";
 import { formatNumber } from "../format/numbers";
 import { t } from "../i18n/t";
 import { wholeSelection } from "./bulk";
-import { alwaysFile } from "./movedMail";
+import { alwaysFileAction } from "./movedMail";
 import { LONG_UNDO_MS, newestUndo, SHORT_UNDO_MS } from "./notices";
-import { rowChanges } from "./rowChanges";
+import { optimisticChanges } from "./rowChanges";
 import type { GetStore, SetStore } from "./store";
 import { categoriesForTab, commonSender, tabKey, tabScope } from "./tabs";
 import { findFolder } from "./views";
@@ -19,7 +19,7 @@ export interface FilingActions {
 }
 
 export function filingActions(set: SetStore, get: GetStore): FilingActions {
-  const { changeRows, removeAndClose, settle } = rowChanges(set, get);
+  const { changeRows, removeAndClose, commitOrReload } = optimisticChanges(set, get);
 
   return {
     async moveTo(folderId, ids) {
@@ -34,7 +34,7 @@ export function filingActions(set: SetStore, get: GetStore): FilingActions {
       const moving = chosen.filter((id) => !staying.has(id));
       if (moving.length === 0) return;
       removeAndClose(moving, { isFiled: !isTrashOrSpam(folder?.role) });
-      if (await settle(mail.messages.move(moving, folderId))) {
+      if (await commitOrReload(mail.messages.move(moving, folderId))) {
         set({ undo: newestUndo(get, t("undo.moved"), SHORT_UNDO_MS) });
       }
     },
@@ -50,11 +50,11 @@ export function filingActions(set: SetStore, get: GetStore): FilingActions {
       if (tabScope(view, folders) && !categoriesForTab(inboxTab, settings).includes(category)) {
         removeAndClose(chosen);
       }
-      if (!(await settle(mail.categories.move(chosen, category)))) return;
+      if (!(await commitOrReload(mail.categories.move(chosen, category)))) return;
       const n = chosen.length;
       const tab = t(tabKey(category));
       const sender = commonSender(rows);
-      const always = sender ? [alwaysFile(sender, category, t("tabs.always", { sender }), get)] : [];
+      const always = sender ? [alwaysFileAction(sender, category, t("tabs.always", { sender }), get)] : [];
       const label = n > 1 ? t("tabs.movedMany", { n: formatNumber(n), tab }) : t("tabs.movedOne", { tab });
       set({ undo: newestUndo(get, label, LONG_UNDO_MS, always) });
       await get().loadMessages();
@@ -65,7 +65,7 @@ export function filingActions(set: SetStore, get: GetStore): FilingActions {
       if (chosen.length === 0) return;
       if (wholeSelection(get(), chosen)) return get().runBulk({ kind: "label", labelId, on });
       const change = on ? mail.labels.apply(chosen, [labelId], []) : mail.labels.apply(chosen, [], [labelId]);
-      if (!(await settle(change))) return;
+      if (!(await commitOrReload(change))) return;
       get().dropNewestUndo();
       changeRows(chosen, (row) => {
         const others = row.labels.filter((id) => id !== labelId);

@@ -1,9 +1,9 @@
 import type { MessageSummary } from "../../common/records/messages";
 import { listDeep, listOlder, listQuery, olderScope, PAGE, readRow } from "./listRequests";
-import { refreshOnScreen } from "./onScreen";
+import { refreshVisibleRows } from "./onScreen";
 import { holdOpenMessage } from "./openMessage";
 import { withChangesSince } from "./recentChanges";
-import { keepUnchanged } from "./rows";
+import { reuseUnchanged } from "./rows";
 import type { ViewState } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { shownCategories, tabScope } from "./tabs";
@@ -53,7 +53,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
   async function refreshList(isCurrent: () => boolean): Promise<void> {
     const { view, messages, activeId, kept } = get();
     const startedAt = Date.now();
-    await refreshOnScreen(set, get, isCurrent);
+    await refreshVisibleRows(set, get, isCurrent);
     const depth = Math.max(PAGE, messages.length);
     const openMessage = kept ? undefined : messages.find((row) => row.id === activeId);
     const rows = await listDeep(view, shownCategories(get()), depth, openMessage);
@@ -78,7 +78,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     if (!isCurrent()) return;
     // The user has opened another message meanwhile, so start again.
     if (!list) return get().loadMessages();
-    const messages = keepUnchanged(get().messages, list.messages);
+    const messages = reuseUnchanged(get().messages, list.messages);
     set({ ...list, messages, hasMore: hasMoreThan(messages.length), ...selectionIn(messages, get()) });
   }
 

@@ -5,7 +5,7 @@ import { formatNumber } from "../format/numbers";
 import { t } from "../i18n/t";
 import { wholeSelection } from "./bulk";
 import { newestUndo, SHORT_UNDO_MS } from "./notices";
-import { rowChanges } from "./rowChanges";
+import { optimisticChanges } from "./rowChanges";
 import type { GetStore, SetStore } from "./store";
 import { messageRole, viewRole } from "./views";
 
@@ -61,7 +61,7 @@ const REQUESTS: Record<MailAction, (ids: string[]) => Promise<void>> = {
 };
 
 export function mailActions(set: SetStore, get: GetStore): MailActions {
-  const { removeAndOpenNext, setFlags: showFlags, settle } = rowChanges(set, get);
+  const { removeAndOpenNext, setFlags: showFlags, commitOrReload } = optimisticChanges(set, get);
 
   /** The whole view is selected, including rows that aren't loaded, so a job in the core does the work. */
   async function actOnWhole(action: MailAction, ids: string[]): Promise<void> {
@@ -104,7 +104,7 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
     const n = ids.length;
     closeDeletedDrafts(ids);
     removeAndOpenNext(ids);
-    const done = await settle(REQUESTS.deleteForever(ids), (error) => t("forever.failed", { error }));
+    const done = await commitOrReload(REQUESTS.deleteForever(ids), (error) => t("forever.failed", { error }));
     if (done) get().showToast(n > 1 ? t("forever.doneMany", { n: formatNumber(n) }) : t("forever.done"));
   }
 
@@ -123,7 +123,7 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
     if (ids.length === 0) return;
     if (REMOVES.includes(action)) removeAndOpenNext(ids, { isFiled: !["trash", "spam"].includes(action) });
     if (FLAGS[action]) showFlags(ids, FLAGS[action]);
-    if (!(await settle(REQUESTS[action](ids)))) return;
+    if (!(await commitOrReload(REQUESTS[action](ids)))) return;
     const n = ids.length;
     const done = t(`undo.${action}`);
     const label = n > 1 ? t("undo.count", { label: done, n: formatNumber(n) }) : done;

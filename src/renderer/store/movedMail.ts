@@ -18,7 +18,12 @@ const tabName = (tab: InboxCategory) => t(tabKey(tab));
 const movedTab = (item: MovedItem): InboxCategory => ("toCategory" in item ? item.toCategory : "primary");
 
 /** A notice's button that files all of a sender's mail, existing and future, under a tab. */
-export function alwaysFile(sender: string, tab: InboxCategory, label: string, get: GetStore): NoticeAction {
+export function alwaysFileAction(
+  sender: string,
+  tab: InboxCategory,
+  label: string,
+  get: GetStore,
+): NoticeAction {
   return {
     label,
     run: async () => {
@@ -71,7 +76,7 @@ export function noteKeptMove(row: MessageSummary, move: KeptMove, set: SetStore,
   const tab = tabName(move.to);
   const sender = row.from?.email.trim().toLowerCase();
   const keep = sender
-    ? [alwaysFile(sender, move.from, t("moved.alwaysKeep", { tab: tabName(move.from) }), get)]
+    ? [alwaysFileAction(sender, move.from, t("moved.alwaysKeep", { tab: tabName(move.from) }), get)]
     : [];
   const open = { label: t("moved.openTab", { tab }), run: () => void openInTab(move.to, row.id, get) };
   set({

@@ -33,7 +33,7 @@ export function newestUndo(
     label,
     actions,
     until: Date.now() + lasts,
-    takesNewest: true,
+    undoesNewestChange: true,
     async onUndo() {
       await mail.messages.undo();
       await get().loadMessages();
@@ -67,7 +67,7 @@ export function noticeActions(set: SetStore, get: GetStore): NoticeActions {
     },
 
     dropNewestUndo() {
-      if (get().undo?.takesNewest) set({ undo: null });
+      if (get().undo?.undoesNewestChange) set({ undo: null });
     },
   };
 }

@@ -1,19 +1,23 @@
 import type { MessageSummary } from "../../common/records/messages";
 import { listAfter, listQuery, PAGE } from "./listRequests";
 import { withChangesSince } from "./recentChanges";
-import { keepUnchanged } from "./rows";
+import { reuseUnchanged } from "./rows";
 import type { GetStore, SetStore } from "./store";
 import { shownCategories } from "./tabs";
 
 /** The range of rows that the list currently renders. */
 let onScreen = { first: 0, end: PAGE };
 
-export function noteOnScreen(rows: { first: number; end: number }): void {
+export function setVisibleRange(rows: { first: number; end: number }): void {
   onScreen = rows;
 }
 
 /** In a long list, reloads the visible rows before all others. */
-export async function refreshOnScreen(set: SetStore, get: GetStore, isCurrent: () => boolean): Promise<void> {
+export async function refreshVisibleRows(
+  set: SetStore,
+  get: GetStore,
+  isCurrent: () => boolean,
+): Promise<void> {
   const startedAt = Date.now();
   const query = listQuery(get().view, shownCategories(get()));
   if (!query || get().messages.length <= 2 * PAGE) return;
@@ -29,6 +33,6 @@ export async function refreshOnScreen(set: SetStore, get: GetStore, isCurrent: (
   const others = (part: MessageSummary[]) => part.filter((row) => !listed.has(row.id));
   const rows = [...others(messages.slice(0, start)), ...fresh, ...others(messages.slice(last + 1))];
   if (activeId === null || rows.some((row) => row.id === activeId)) {
-    set({ messages: keepUnchanged(messages, rows) });
+    set({ messages: reuseUnchanged(messages, rows) });
   }
 }

@@ -1,4 +1,4 @@
-import { keepUnchanged } from "./rows";
+import { reuseUnchanged } from "./rows";
 import { UNIFIED_INBOX } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { findFolder } from "./views";
@@ -15,7 +15,7 @@ export interface RefreshActions {
 
 export function refreshActions(set: SetStore, get: GetStore): RefreshActions {
   /** Removes the mail of deleted folders from the list, whichever screen is shown. */
-  function listWithoutLost(): void {
+  function reloadWithoutDeletedFolders(): void {
     const { view, route, folders } = get();
     if (view.kind === "folder" && !findFolder(folders, view.folderId)) {
       get().setView(UNIFIED_INBOX);
@@ -32,7 +32,7 @@ export function refreshActions(set: SetStore, get: GetStore): RefreshActions {
         accounts,
         folders: Object.fromEntries(Object.entries(folders).filter(([id]) => isThere(id))),
       }));
-      if (hasLost) listWithoutLost();
+      if (hasLost) reloadWithoutDeletedFolders();
       for (const { id } of accounts) {
         if (!get().folders[id]) void get().refreshFolders(id);
       }
@@ -43,12 +43,12 @@ export function refreshActions(set: SetStore, get: GetStore): RefreshActions {
       const ids = new Set(list.map(({ id }) => id));
       const hasLost = get().folders[accountId]?.some(({ id }) => !ids.has(id));
       set(({ folders }) => ({ folders: { ...folders, [accountId]: list } }));
-      if (hasLost) listWithoutLost();
+      if (hasLost) reloadWithoutDeletedFolders();
     },
 
     async refreshLabels() {
       const fresh = await mail.labels.list();
-      set(({ labels }) => ({ labels: keepUnchanged(labels, fresh) }));
+      set(({ labels }) => ({ labels: reuseUnchanged(labels, fresh) }));
     },
 
     async refreshKnown() {

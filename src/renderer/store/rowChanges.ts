@@ -22,7 +22,7 @@ interface Filing {
   isFiled?: boolean;
 }
 
-export function rowChanges(set: SetStore, get: GetStore) {
+export function optimisticChanges(set: SetStore, get: GetStore) {
   function changeRows(ids: readonly string[], change: (row: MessageSummary) => MessageSummary): void {
     const changed = new Set(ids);
     set({ messages: get().messages.map((row) => (changed.has(row.id) ? change(row) : row)) });
@@ -59,7 +59,7 @@ export function rowChanges(set: SetStore, get: GetStore) {
     },
 
     /** Waits for the request behind an optimistic change, and reloads the list if it fails. */
-    async settle(request: Promise<unknown>, explain = (reason: string) => reason): Promise<boolean> {
+    async commitOrReload(request: Promise<unknown>, explain = (reason: string) => reason): Promise<boolean> {
       try {
         await request;
         return true;

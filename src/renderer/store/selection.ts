@@ -1,5 +1,5 @@
 import type { MessageSummary } from "../../common/records/messages";
-import { isListCovered } from "./coversList";
+import { isListHidden } from "./coversList";
 import type { GetStore, SetStore } from "./store";
 
 export const SELECT_FILTERS = ["all", "none", "read", "unread", "starred", "unstarred"] as const;
@@ -55,7 +55,7 @@ export function selectionActions(set: SetStore, get: GetStore): SelectionActions
   return {
     currentIds() {
       const { selectedIds, activeId } = get();
-      if (selectedIds.length > 0 && !isListCovered(get())) return selectedIds;
+      if (selectedIds.length > 0 && !isListHidden(get())) return selectedIds;
       return activeId === null ? [] : [activeId];
     },
     toggleSelect(id) {

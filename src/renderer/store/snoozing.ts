@@ -2,7 +2,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import { wakeTime } from "../format/dates";
 import { t } from "../i18n/t";
 import { newestUndo, SHORT_UNDO_MS } from "./notices";
-import { rowChanges } from "./rowChanges";
+import { optimisticChanges } from "./rowChanges";
 import type { GetStore, SetStore } from "./store";
 import { findFolder, folderLabel } from "./views";
 
@@ -13,12 +13,12 @@ export interface SnoozeActions {
 }
 
 /** Reports that snoozed mail is back. It returns to its original folder, which need not be an inbox. */
-export function tellAwake(messages: readonly MessageSummary[], inInbox: string, get: GetStore): void {
+export function tellAwake(messages: readonly MessageSummary[], inboxText: string, get: GetStore): void {
   const { folders, showToast, setView } = get();
   const places = messages.map(({ folderId }) => findFolder(folders, folderId));
   const elsewhere = places.find((folder) => folder && folder.role !== "inbox");
   if (!elsewhere) {
-    showToast(inInbox);
+    showToast(inboxText);
     return;
   }
   const { accountId, id: folderId } = elsewhere;
@@ -30,14 +30,14 @@ export function tellAwake(messages: readonly MessageSummary[], inInbox: string, 
 }
 
 export function snoozeActions(set: SetStore, get: GetStore): SnoozeActions {
-  const { removeAndClose, removeAndOpenNext, settle } = rowChanges(set, get);
+  const { removeAndClose, removeAndOpenNext, commitOrReload } = optimisticChanges(set, get);
   const showsSnoozed = () => get().view.kind === "snoozed";
 
   return {
     async snooze(until, ids) {
       const stays = showsSnoozed();
       if (!stays) removeAndOpenNext(ids);
-      if (!(await settle(mail.snooze.set(ids, until)))) return;
+      if (!(await commitOrReload(mail.snooze.set(ids, until)))) return;
       set({ undo: newestUndo(get, t("undo.snoozedUntil", { when: wakeTime(until) }), SHORT_UNDO_MS) });
       if (stays) await get().loadMessages();
     },
@@ -46,7 +46,7 @@ export function snoozeActions(set: SetStore, get: GetStore): SnoozeActions {
       if (ids.length === 0) return;
       const woken = get().messages.filter((row) => ids.includes(row.id));
       if (showsSnoozed()) removeAndClose(ids);
-      if (!(await settle(mail.snooze.cancel(ids)))) return;
+      if (!(await commitOrReload(mail.snooze.cancel(ids)))) return;
       const n = ids.length;
       tellAwake(woken, n > 1 ? t("toast.unsnoozedMany", { n }) : t("toast.unsnoozedOne"), get);
     },

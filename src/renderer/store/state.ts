@@ -39,7 +39,7 @@ export interface UndoNotice {
   /** Other actions to offer beside Undo. */
   actions?: NoticeAction[];
   /** Undo takes back the newest change that the core remembers, whichever that is by then. */
-  takesNewest?: boolean;
+  undoesNewestChange?: boolean;
 }
 
 /** Why the open message left the list. */

@@ -10,7 +10,7 @@ const MAX_BYTES = 500_000;
 const WAITING_MAX = 60;
 
 const asked = new Set<string>();
-let wanted: string[] = [];
+let queue: string[] = [];
 let fetching = false;
 
 /** Ensures that the rows on screen have a preview, and can be read offline later. */
@@ -22,7 +22,7 @@ export function usePreviews(rows: MessageSummary[]): void {
   useEffect(() => {
     if (!ids) return;
     const timer = setTimeout(() => {
-      wanted = [...ids.split(" "), ...wanted].slice(0, WAITING_MAX);
+      queue = [...ids.split(" "), ...queue].slice(0, WAITING_MAX);
       void fetchWanted();
     }, REST_MS);
     return () => clearTimeout(timer);
@@ -33,7 +33,7 @@ async function fetchWanted(): Promise<void> {
   if (fetching) return;
   fetching = true;
   let failed: string[] = [];
-  for (let id = wanted.shift(); id; id = wanted.shift()) {
+  for (let id = queue.shift(); id; id = queue.shift()) {
     if (asked.has(id)) continue;
     asked.add(id);
     try {
@@ -46,7 +46,7 @@ async function fetchWanted(): Promise<void> {
       if (failed.length < 2) continue;
       // When offline, all the others would fail too; they are retried the next time these rows are shown.
       for (const missing of failed) asked.delete(missing);
-      wanted = [];
+      queue = [];
     }
   }
   fetching = false;

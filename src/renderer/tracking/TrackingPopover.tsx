@@ -3,7 +3,7 @@ import { createPortal } from "react-dom";
 import type { TrackedMessage } from "../../common/records/tracking";
 import { useT } from "../i18n/useT";
 import { HelpLink } from "../ui/HelpLink";
-import { KEEP_INSIDE } from "../ui/keepInside";
+import { STOP_BUBBLING } from "../ui/keepInside";
 import { type Placement, placePanel } from "./placement";
 import type { Names } from "./summaries";
 import { TrackingTimelineView } from "./TrackingTimelineView";
@@ -56,7 +56,7 @@ export function TrackingPopover({
 
   return createPortal(
     <div
-      {...KEEP_INSIDE}
+      {...STOP_BUBBLING}
       ref={panel}
       role="dialog"
       aria-label={t("opens.dialog")}

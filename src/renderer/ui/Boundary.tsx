@@ -9,7 +9,7 @@ interface BoundaryProps {
    * After an error, the children are rendered again as soon as this value changes. Pass what they show, e.g. a message
    * or its id.
    */
-  content?: unknown;
+  resetKey?: unknown;
   /** Adds a close button to the error line, for things that would otherwise stay in the way. */
   onClose?: () => void;
   /** Shows nothing after an error: for things that come and go automatically, such as notices. */
@@ -22,7 +22,7 @@ interface BoundaryProps {
 interface BoundaryState {
   failed: boolean;
   /** The `content` of the last render. */
-  content: unknown;
+  resetKey: unknown;
 }
 
 /**
@@ -37,15 +37,15 @@ interface BoundaryState {
  * page keeps working. It catches errors in rendering and effects; errors in event handlers and requests don't
  * break a screen.
  */
-export class Boundary extends Component<BoundaryProps, BoundaryState> {
-  override state: BoundaryState = { failed: false, content: this.props.content };
+export class ErrorBoundary extends Component<BoundaryProps, BoundaryState> {
+  override state: BoundaryState = { failed: false, resetKey: this.props.resetKey };
 
   static getDerivedStateFromError(): Partial<BoundaryState> {
     return { failed: true };
   }
 
-  static getDerivedStateFromProps({ content }: BoundaryProps, state: BoundaryState): BoundaryState | null {
-    return Object.is(content, state.content) ? null : { failed: false, content };
+  static getDerivedStateFromProps({ resetKey }: BoundaryProps, state: BoundaryState): BoundaryState | null {
+    return Object.is(resetKey, state.resetKey) ? null : { failed: false, resetKey };
   }
 
   override componentDidCatch(error: unknown): void {

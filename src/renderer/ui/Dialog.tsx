@@ -26,8 +26,8 @@ interface DialogProps extends Pick<ModalProps, "onClose" | "level" | "alert" | "
 export function Dialog({ title, footer, readOut, width = "max-w-md", children, ...modal }: DialogProps) {
   const t = useT();
   const { onClose, alert } = modal;
-  const isRead = alert || readOut;
-  const Text = isRead ? ModalText : "div";
+  const isAnnounced = alert || readOut;
+  const Text = isAnnounced ? ModalText : "div";
   return (
     <Modal
       {...modal}
@@ -42,7 +42,7 @@ export function Dialog({ title, footer, readOut, width = "max-w-md", children, .
       </header>
       {children && (
         <Text
-          {...(isRead && { render: <div /> })}
+          {...(isAnnounced && { render: <div /> })}
           className="min-h-0 flex-1 overflow-y-auto px-5 pt-1 pb-3 text-sm [scroll-timeline:--dialog]"
         >
           {children}

@@ -13,9 +13,9 @@ import {
 import { classes } from "./classes";
 import { type Anchor, isNestedPanel, type Placement } from "./floating";
 import { isTextField } from "./isTextField";
-import { KEEP_INSIDE } from "./keepInside";
+import { STOP_BUBBLING } from "./keepInside";
 import { MENU_ROW } from "./menuRow";
-import { Opener, type OpenerProps } from "./Opener";
+import { type OpenerProps, PanelButton } from "./Opener";
 import { useReturnFocus } from "./returnFocus";
 
 interface MenuProps extends Placement {
@@ -101,7 +101,7 @@ export function Menu({
     >
       <Base.Portal>
         <Base.Positioner
-          {...KEEP_INSIDE}
+          {...STOP_BUBBLING}
           // A menu opened from a popover counts as part of it.
           data-floating=""
           anchor={place}
@@ -243,12 +243,12 @@ interface MenuButtonProps extends Placement {
 /** A button with the menu that it opens. */
 export function MenuButton({ button, children, ...rest }: MenuButtonProps) {
   return (
-    <Opener button={button} opens="menu">
+    <PanelButton button={button} opens="menu">
       {(anchor, close) => (
         <Menu anchor={anchor} onClose={close} {...rest}>
           {children(close)}
         </Menu>
       )}
-    </Opener>
+    </PanelButton>
   );
 }

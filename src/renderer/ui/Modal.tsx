@@ -8,18 +8,18 @@ import {
   useLayoutEffect,
   useRef,
 } from "react";
-import { Boundary } from "./Boundary";
+import { ErrorBoundary } from "./Boundary";
 import { classes } from "./classes";
-import { KEEP_INSIDE } from "./keepInside";
-import { useCover } from "./openModals";
-import { passOnFocus } from "./passOnFocus";
+import { STOP_BUBBLING } from "./keepInside";
+import { useModalStack } from "./openModals";
+import { restoreLostFocus } from "./passOnFocus";
 import { useReturnFocus } from "./returnFocus";
 
 export interface ModalProps {
   /** Called on Escape and on a click outside the panel. Without it the modal has to be answered. */
   onClose?: () => void;
   /** If false, only Escape closes it, not a click outside the panel. */
-  closesBeside?: boolean;
+  closesOnOutsideClick?: boolean;
   /** Its accessible name, if it contains no `ModalTitle`. */
   label?: string;
   /** A warning to be answered; a `ModalText` inside is read out with the title. */
@@ -51,7 +51,7 @@ export interface ModalProps {
  */
 export function Modal({
   onClose,
-  closesBeside = true,
+  closesOnOutsideClick = true,
   label,
   alert = false,
   level = "sheet",
@@ -64,7 +64,7 @@ export function Modal({
   children,
 }: ModalProps) {
   const { panel, panelRef } = useReturnFocus();
-  const isTopmost = useCover();
+  const isTopmost = useModalStack();
   const layer = level === "dialog" ? "z-50" : "z-40";
 
   const letGo = useRef<() => void>(undefined);
@@ -72,7 +72,7 @@ export function Modal({
     (element: HTMLDivElement | null) => {
       panelRef(element);
       letGo.current?.();
-      letGo.current = passOnFocus(element);
+      letGo.current = restoreLostFocus(element);
       // Immediately, not a frame later: the user may already be pressing the next key.
       focusFirst(element);
     },
@@ -88,7 +88,7 @@ export function Modal({
       open
       // Nothing behind scrolls anyway, so there is no need to lock it.
       modal="trap-focus"
-      disablePointerDismissal={!closesBeside}
+      disablePointerDismissal={!closesOnOutsideClick}
       onOpenChange={(_open, details) => {
         // The parent decides whether it closes.
         details.cancel();
@@ -100,7 +100,7 @@ export function Modal({
       <Base.Portal>
         <Base.Backdrop forceRender className={classes("animate-appear fixed inset-0", layer, backdrop)} />
         <Base.Viewport
-          {...KEEP_INSIDE}
+          {...STOP_BUBBLING}
           data-cover
           // The library listens for Tab on the document.
           onKeyDown={(event) => event.key !== "Tab" && event.stopPropagation()}
@@ -123,7 +123,7 @@ export function Modal({
             onClick={onClick}
             className={classes("focus-visible:outline-none", className)}
           >
-            <Boundary onClose={onClose}>{children}</Boundary>
+            <ErrorBoundary onClose={onClose}>{children}</ErrorBoundary>
           </Base.Popup>
         </Base.Viewport>
       </Base.Portal>

@@ -13,7 +13,7 @@ export interface OpenerProps {
 }
 
 /** A button with the panel that it opens. */
-export function Opener({ button, opens, children }: OpenerProps) {
+export function PanelButton({ button, opens, children }: OpenerProps) {
   const holder = useRef<HTMLSpanElement>(null);
   const [open, setOpen] = useState(false);
   return (

@@ -3,9 +3,9 @@ import { createPortal } from "react-dom";
 import { classes } from "./classes";
 import { type Anchor, isNestedPanel, openPanels, type Placement, place } from "./floating";
 import { rememberFocus, restoreFocus } from "./focusMemory";
-import { KEEP_INSIDE } from "./keepInside";
-import { useCover } from "./openModals";
-import { leadsOut, tabStops } from "./tabStops";
+import { STOP_BUBBLING } from "./keepInside";
+import { useModalStack } from "./openModals";
+import { isTabbingOut, tabStops } from "./tabStops";
 
 export interface PopoverProps extends Placement {
   anchor: Anchor;
@@ -38,7 +38,7 @@ export function Popover({
   const [position, setPosition] = useState<{ left: number; top: number } | null>(null);
   const close = useRef(onClose);
   close.current = onClose;
-  const isTopmost = useCover(false);
+  const isTopmost = useModalStack(false);
 
   useLayoutEffect(() => {
     const element = panel.current!;
@@ -73,7 +73,7 @@ export function Popover({
     };
     const key = (event: KeyboardEvent) => {
       // Tabbing out also closes it: the panel is at the end of the page, not right after its button.
-      if (event.key !== "Escape" && !leadsOut(event, element)) return;
+      if (event.key !== "Escape" && !isTabbingOut(event, element)) return;
       if (openPanels().at(-1) !== element || !isTopmost()) return;
       event.preventDefault();
       event.stopImmediatePropagation();
@@ -98,7 +98,7 @@ export function Popover({
     <div
       ref={panel}
       data-floating=""
-      {...KEEP_INSIDE}
+      {...STOP_BUBBLING}
       {...{ role, "aria-label": label }}
       style={position ?? { left: 0, top: 0, visibility: "hidden" }}
       className={classes(

@@ -9,11 +9,11 @@ const radiosOf = (group: Element) => [...group.querySelectorAll<HTMLElement>(RAD
 interface RadioGroupProps extends ComponentProps<"div"> {
   label: string;
   /** Choosing closes the group, so the arrow keys only move the focus. */
-  final?: boolean;
+  closesOnChoice?: boolean;
 }
 
 /** Holds buttons with the radio role. Tab stops at the chosen one, and the arrow keys choose among them. */
-export function RadioGroup({ label, final = false, ...rest }: RadioGroupProps) {
+export function RadioGroup({ label, closesOnChoice = false, ...rest }: RadioGroupProps) {
   const group = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const radios = radiosOf(group.current!);
@@ -28,7 +28,7 @@ export function RadioGroup({ label, final = false, ...rest }: RadioGroupProps) {
     const next = radios.at((at + step) % radios.length)!;
     setTabStop(radios, next);
     next.focus();
-    if (!final) next.click();
+    if (!closesOnChoice) next.click();
   };
   return <div ref={group} role="radiogroup" aria-label={label} onKeyDown={onKeyDown} {...rest} />;
 }

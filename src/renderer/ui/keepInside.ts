@@ -6,7 +6,7 @@ const stop = (event: SyntheticEvent) => event.stopPropagation();
  * In React, events bubble from a floating panel to the component that rendered it, such as a message row. These
  * handlers stop them there.
  */
-export const KEEP_INSIDE = {
+export const STOP_BUBBLING = {
   onClick: stop,
   onDoubleClick: stop,
   onContextMenu: stop,

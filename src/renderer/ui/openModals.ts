@@ -14,7 +14,7 @@ const topmost = () => useOpenModals.getState().open.at(-1);
  * no modal is above the component, so that Escape is meant for it. With `covers` false, the component only asks and
  * isn't counted.
  */
-export function useCover(covers = true): () => boolean {
+export function useModalStack(covers = true): () => boolean {
   const [self] = useState(() => (covers ? Symbol("cover") : topmost()));
   useLayoutEffect(() => {
     if (!covers || !self) return;

@@ -4,12 +4,12 @@ import { canFocus, tabStops } from "./tabStops";
 /**
  * Keeps the focus inside an area where the user adds and removes rows and forms:
  *
- *     <section ref={passOnFocus}>
+ *     <section ref={restoreLostFocus}>
  *
  * When the focused element is removed, its replacement gets the focus. A button that is disabled while it is
  * busy gets the focus back afterwards.
  */
-export function passOnFocus(area: Element | null): (() => void) | undefined {
+export function restoreLostFocus(area: Element | null): (() => void) | undefined {
   if (!area) return;
   let focused: HTMLElement | null = null;
   let wasDisabled = false;

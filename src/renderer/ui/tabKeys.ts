@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from "react";
 
 /** For a row of tabs: the arrow keys, Home and End move to another tab and open it. */
-export function tabKeys(event: KeyboardEvent<HTMLElement>): void {
+export function onTabListKey(event: KeyboardEvent<HTMLElement>): void {
   const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>("[role=tab]")];
   const at = tabs.indexOf(event.target as HTMLElement);
   const target = { ArrowRight: at + 1, ArrowLeft: at - 1, Home: 0, End: -1 }[event.key];

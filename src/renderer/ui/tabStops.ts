@@ -12,7 +12,7 @@ export function setTabStop(controls: readonly HTMLElement[], stop: HTMLElement |
 }
 
 /** Whether Tab or Shift+Tab would move the focus out of an element. */
-export function leadsOut({ key, shiftKey }: KeyboardEvent, area: Element): boolean {
+export function isTabbingOut({ key, shiftKey }: KeyboardEvent, area: Element): boolean {
   if (key !== "Tab" || !area.contains(document.activeElement)) return false;
   const edge = tabStops(area).at(shiftKey ? 0 : -1);
   return !edge || edge === document.activeElement;

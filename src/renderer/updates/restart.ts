@@ -15,9 +15,9 @@ function hasContent({ to, cc, bcc, subject, text, attachments }: Draft): boolean
  */
 export async function requestRestart(): Promise<"restarting" | "not-ready" | "cancelled" | undefined> {
   try {
-    const { stored } = await import("../compose/outgoing");
+    const { toStored } = await import("../compose/outgoing");
     for (const draft of useStore.getState().composers.filter(hasContent)) {
-      await mail.compose.saveDraft(stored(draft));
+      await mail.compose.saveDraft(toStored(draft));
     }
     return await install({ sendNow: false });
   } catch (error) {

@@ -9,7 +9,7 @@ import { IconButton } from "../../ui/IconButton";
 import { MenuHeading } from "../../ui/Menu";
 import { MENU_ROW } from "../../ui/menuRow";
 import { Popover } from "../../ui/Popover";
-import { passOnFocus } from "../../ui/passOnFocus";
+import { restoreLostFocus } from "../../ui/passOnFocus";
 import { Spinner } from "../../ui/Spinner";
 import { TextField } from "../../ui/TextField";
 import { LANGUAGES, languageLabel } from "../shared/languages";
@@ -69,7 +69,7 @@ function HelpButton({ draft, editor, onStepAside, offers }: AiComposerMenuProps 
       </ToolbarButton>
       {open && button.current && (
         <Popover anchor={button.current} onClose={() => setOpen(false)} label={t("ai.composerMenu")}>
-          <div ref={passOnFocus} className="max-h-[min(30rem,80vh)] w-88 divide-y overflow-y-auto p-1">
+          <div ref={restoreLostFocus} className="max-h-[min(30rem,80vh)] w-88 divide-y overflow-y-auto p-1">
             {offers.write && (
               <Write
                 prompt={prompt}

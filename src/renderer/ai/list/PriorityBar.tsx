@@ -5,7 +5,7 @@ import { useT } from "../../i18n/useT";
 import { editSettingsPart } from "../../store/edits";
 import { useStore } from "../../store/store";
 import { Button } from "../../ui/Button";
-import { passOnFocus } from "../../ui/passOnFocus";
+import { restoreLostFocus } from "../../ui/passOnFocus";
 import { useBackToList } from "../../ui/useBackToList";
 import { useSortStatus } from "../shared/useStatus";
 import { SortExistingButton } from "./SortExistingButton";
@@ -27,7 +27,7 @@ function Bar({ text, children }: { text: string; children: ReactNode }) {
   useBackToList();
   return (
     <div
-      ref={passOnFocus}
+      ref={restoreLostFocus}
       className="mx-3 mb-2 flex flex-wrap items-center gap-x-3 gap-y-2 rounded-lg bg-accent-soft px-3 py-2 text-xs"
     >
       <p className="min-w-40 flex-1 text-pretty">{text}</p>

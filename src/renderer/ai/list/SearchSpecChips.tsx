@@ -6,7 +6,7 @@ import { useStore } from "../../store/store";
 import { Button } from "../../ui/Button";
 import { focusMessageList } from "../../ui/focusMessageList";
 import { IconButton } from "../../ui/IconButton";
-import { passOnFocus } from "../../ui/passOnFocus";
+import { restoreLostFocus } from "../../ui/passOnFocus";
 import { Spinner } from "../../ui/Spinner";
 import { TextField } from "../../ui/TextField";
 import { useBackToList } from "../../ui/useBackToList";
@@ -40,7 +40,7 @@ export function SearchSpecChips() {
         <p className="min-w-0 flex-1 text-xs text-pretty">{t("ai.nlSearchHint")}</p>
         <IconButton icon={X} size="sm" label={t("wizard.close")} onClick={() => holdSearch(null)} />
       </div>
-      <div ref={passOnFocus}>
+      <div ref={restoreLostFocus}>
         <div className="mt-1.5 flex gap-2">
           <div className="min-w-0 flex-1">
             <TextField

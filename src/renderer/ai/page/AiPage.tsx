@@ -4,7 +4,7 @@ import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { Banner } from "../../ui/Banner";
 import { Button } from "../../ui/Button";
-import { passOnFocus } from "../../ui/passOnFocus";
+import { restoreLostFocus } from "../../ui/passOnFocus";
 import { AiSettings } from "../preferences/AiSettings";
 import { editAi } from "../shared/editAi";
 import { CloudDetails } from "./CloudDetails";
@@ -32,7 +32,7 @@ export function AiPage() {
     mode === "local" && !ai.choiceMade && runtime?.hardware.verdict === "good";
   return (
     <section
-      ref={passOnFocus}
+      ref={restoreLostFocus}
       className="@container min-w-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]"
     >
       <div className="mx-auto flex max-w-4xl flex-col gap-5 px-6 py-6">

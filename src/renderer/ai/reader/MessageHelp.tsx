@@ -4,7 +4,7 @@ import type { ActionItems, AiTranslation } from "../../../common/records/ai";
 import type { MessageSummary } from "../../../common/records/messages";
 import { useT } from "../../i18n/useT";
 import { Button } from "../../ui/Button";
-import { passOnFocus } from "../../ui/passOnFocus";
+import { restoreLostFocus } from "../../ui/passOnFocus";
 import { Spinner } from "../../ui/Spinner";
 import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { type AiFailureInfo, aiErrorInfo } from "../shared/failures";
@@ -60,7 +60,7 @@ export function MessageHelp({ message, translation, onTranslation }: MessageHelp
       }
     });
   return (
-    <div ref={passOnFocus} className="px-3 pt-1.5 pb-1">
+    <div ref={restoreLostFocus} className="px-3 pt-1.5 pb-1">
       <div className="flex flex-wrap items-center gap-x-1 gap-y-1.5">
         {canTranslate && (
           <Button look="quiet" size="sm" disabled={busy === "translate"} onClick={translate}>

@@ -2,7 +2,7 @@ import { mayRunUnasked } from "../../../common/aiSwitches";
 import type { MessageSummary } from "../../../common/records/messages";
 import { useStore } from "../../store/store";
 import { isDraftRow } from "../../store/views";
-import { passOnFocus } from "../../ui/passOnFocus";
+import { restoreLostFocus } from "../../ui/passOnFocus";
 import { useAiOn } from "../shared/useAiOn";
 import { DraftReplyButton } from "./DraftReplyButton";
 import { ThreadSummary } from "./ThreadSummary";
@@ -34,7 +34,7 @@ export function ThreadHelp({ thread: rows, active }: ThreadHelpProps) {
   const lastMessageId = thread.at(-1)!.id;
   return (
     // The key keeps a late result, and the focus, from carrying over to another conversation.
-    <div key={`${accountId} ${threadId}`} ref={passOnFocus}>
+    <div key={`${accountId} ${threadId}`} ref={restoreLostFocus}>
       {canSummarize ? (
         <ThreadSummary
           // A late result isn't shown after new mail has arrived, either.

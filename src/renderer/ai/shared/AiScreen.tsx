@@ -1,6 +1,6 @@
 import type { LucideIcon } from "lucide-react";
 import type { ReactNode } from "react";
-import { passOnFocus } from "../../ui/passOnFocus";
+import { restoreLostFocus } from "../../ui/passOnFocus";
 import { AiBadge } from "./AiMarks";
 
 interface AiScreenProps {
@@ -14,7 +14,7 @@ interface AiScreenProps {
 export function AiScreen({ icon: Icon, title, hint, children }: AiScreenProps) {
   return (
     <section
-      ref={passOnFocus}
+      ref={restoreLostFocus}
       className="min-w-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]"
     >
       <div className="mx-auto max-w-3xl px-6 py-6">

@@ -13,20 +13,21 @@ export interface Written {
 const written = new WeakMap<Node, Written>();
 const serializer = DOMSerializer.fromSchema(SCHEMA);
 /** A document without a window loads nothing, so serialising a picture doesn't fetch it. */
-const paper = document.implementation.createHTMLDocument();
+const inertDocument = document.implementation.createHTMLDocument();
 
 /** Makes elements without a style object. The serialiser would use it, and it rewrites colours and quotes. */
-const pen = {
-  createElement: (name: string) => Object.defineProperty(paper.createElement(name), "style", { value: null }),
-  createTextNode: (text: string) => paper.createTextNode(text),
-  createDocumentFragment: () => paper.createDocumentFragment(),
+const elementFactory = {
+  createElement: (name: string) =>
+    Object.defineProperty(inertDocument.createElement(name), "style", { value: null }),
+  createTextNode: (text: string) => inertDocument.createTextNode(text),
+  createDocumentFragment: () => inertDocument.createDocumentFragment(),
 } as unknown as Document;
 
 export function blockContent(block: Node): Written {
   const known = written.get(block);
   if (known) return known;
-  const holder = paper.createElement("div");
-  holder.append(serializer.serializeNode(block, { document: pen }));
+  const holder = inertDocument.createElement("div");
+  holder.append(serializer.serializeNode(block, { document: elementFactory }));
   keepBlanks(holder);
   const textSerializers = getTextSerializersFromSchema(SCHEMA);
   const ownText = textSerializers[block.type.name];

@@ -1,7 +1,7 @@
 import type { Editor } from "@tiptap/core";
 import { DOMParser } from "@tiptap/pm/model";
 import { NodeSelection } from "@tiptap/pm/state";
-import { isWritten } from "./isWritten";
+import { hasUserContent } from "./isWritten";
 import { readHtml } from "./readHtml";
 
 /** Inserts HTML at the cursor. As in a browser, its newlines only break lines if its style says so. */
@@ -10,6 +10,6 @@ export function insertHtml(editor: Editor, html: string): void {
   const { selection, doc } = editor.state;
   const isOnSignature = selection instanceof NodeSelection && selection.node.type.name === "nuveloSignature";
   // A selected signature is not replaced. In an empty letter, the content goes above it.
-  const place = isOnSignature ? (isWritten(doc) ? selection.to : 0) : selection;
+  const place = isOnSignature ? (hasUserContent(doc) ? selection.to : 0) : selection;
   editor.chain().focus().insertContentAt(place, content).run();
 }

@@ -1,7 +1,7 @@
 import type { Node } from "@tiptap/pm/model";
 
 /** Whether the text holds anything but the signature that came with it. */
-export const isWritten = (text: Node): boolean =>
+export const hasUserContent = (text: Node): boolean =>
   text.children.some(
     (block) =>
       block.type.name !== "nuveloSignature" && (block.textContent.trim() !== "" || hasPicture(block)),

@@ -26,12 +26,12 @@ export function readHtml(html: string): HTMLElement {
     if (element.localName === "object") element.removeAttribute("id");
   }
   removeHeavySpans(page.body);
-  keepMeaning(page);
+  convertStylesToMarkup(page);
   return page.body;
 }
 
 /** The editor drops most styles and some elements. This first converts them to markup that it keeps. */
-export function keepMeaning(page: Document): void {
+export function convertStylesToMarkup(page: Document): void {
   const { body } = page;
   // The writer's signature is sent as it was designed.
   const signatures = [...body.querySelectorAll(`div[${SIGNATURE_MARKER}]`)].map((block) => {

@@ -1,6 +1,6 @@
 import { type Editor, Extension } from "@tiptap/core";
 import { NORMAL_SIZE_PX, sizePx, stepSize } from "./formats";
-import { writeBelow } from "./writeBelow";
+import { focusEnd } from "./writeBelow";
 
 interface ComposeKeys {
   onLink: () => void;
@@ -19,7 +19,7 @@ const stepTextSize = (editor: Editor, direction: 1 | -1) => {
 /** The browser can't put the cursor below a table that ends the message, and would move it above instead. */
 function goBelowTable(editor: Editor): boolean {
   const endsInTable = editor.state.doc.lastChild?.type.name === "table";
-  if (endsInTable) writeBelow(editor);
+  if (endsInTable) focusEnd(editor);
   return endsInTable;
 }
 

@@ -1,15 +1,15 @@
 import type { Editor } from "@tiptap/core";
-import { isWritten } from "./isWritten";
+import { hasUserContent } from "./isWritten";
 
 /**
  * Puts the cursor at the end, in a new paragraph if the message ends with a table or similar. In an empty
  * letter, the cursor goes above the signature.
  */
-export function writeBelow(editor: Editor): void {
+export function focusEnd(editor: Editor): void {
   // The toolkit's own commands focus a moment later, and the first letters typed would be lost.
   editor.view.focus();
   const { doc } = editor.state;
-  if (!isWritten(doc)) {
+  if (!hasUserContent(doc)) {
     editor.commands.focus("start");
     return;
   }

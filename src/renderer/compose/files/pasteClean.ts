@@ -1,6 +1,6 @@
 import { writeBlockColours } from "../editor/blockColours";
 import { PASTED } from "../editor/readableColours";
-import { keepMeaning } from "../editor/readHtml";
+import { convertStylesToMarkup } from "../editor/readHtml";
 
 /** Cleans the HTML that word processors and web pages put on the clipboard. */
 
@@ -120,7 +120,7 @@ export function cleanPastedHtml(html: string): string {
     wrapper.replaceWith(...wrapper.childNodes);
   }
   wordLists(document);
-  keepMeaning(document);
+  convertStylesToMarkup(document);
   writeBlockColours(document.body);
   for (const element of document.querySelectorAll("style, script, meta, link, title, xml")) element.remove();
   emptyLines(document);

@@ -2,7 +2,7 @@ import { Node } from "@tiptap/core";
 import { type EditorState, NodeSelection, Plugin, TextSelection, type Transaction } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 import { SIGNATURE_MARKER } from "../../../common/signatures";
-import { isWritten } from "../editor/isWritten";
+import { hasUserContent } from "../editor/isWritten";
 import { sanitizeSignatureHtml, signatureHtmlToText } from "./signatureHtml";
 
 /**
@@ -11,7 +11,7 @@ import { sanitizeSignatureHtml, signatureHtmlToText } from "./signatureHtml";
  */
 function besideSignature({ selection, schema, doc, tr }: EditorState): Transaction | null {
   if (!(selection instanceof NodeSelection) || selection.node.type.name !== "nuveloSignature") return null;
-  const isNew = !isWritten(doc) && doc.firstChild?.isTextblock;
+  const isNew = !hasUserContent(doc) && doc.firstChild?.isTextblock;
   if (!isNew) tr.insert(selection.to, schema.nodes.paragraph!.create());
   return tr.setSelection(TextSelection.create(tr.doc, isNew ? 1 : selection.to + 1)).scrollIntoView();
 }

@@ -11,7 +11,7 @@ import { useAccount } from "../../people/usePeople";
 import { PluginComposeButtons } from "../../plugins/places";
 import { useStore } from "../../store/store";
 import { tellFailure } from "../../toasts/tellFailure";
-import { Boundary } from "../../ui/Boundary";
+import { ErrorBoundary } from "../../ui/Boundary";
 import { documentContent } from "../editor/documentHtml";
 import { insertHtml } from "../editor/insertHtml";
 import { contentOf } from "../editor/useComposeEditor";
@@ -89,9 +89,9 @@ export function ToolRow({ draft, openDraft, editor, formatting, onFormatting, on
         onSaveCurrent={snapshot}
         onSaved={({ name }) => useStore.getState().showToast(t("compose.savedTemplate", { name }))}
       />
-      <Boundary silent>
+      <ErrorBoundary silent>
         <AiComposerMenu draft={draft} editor={editor} onStepAside={onStepAside} />
-      </Boundary>
+      </ErrorBoundary>
       <PluginComposeButtons draftId={draft.id} />
       <div className="ml-auto flex flex-wrap items-center justify-end gap-x-1">
         {account && (

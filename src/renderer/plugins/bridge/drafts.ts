@@ -1,7 +1,7 @@
 import { escapeHtml } from "../../../common/escapeHtml";
 import { type RendererOp, RPC_ERRORS } from "../../../common/plugins/messages";
 import type { Draft, DraftAttachment } from "../../../common/records/drafts";
-import { stored } from "../../compose/outgoing";
+import { toStored } from "../../compose/outgoing";
 import { workOn } from "../../recovery/drawing";
 import { setLetterSource } from "../../recovery/letterMarks";
 import { sendingAccountId } from "../../store/composing";
@@ -82,7 +82,7 @@ async function readFile(draft: Draft, path: string | undefined, range?: Range): 
   } catch {
     // The core reads files only for drafts that it has stored, and this one may have just been attached.
     return mail.compose
-      .saveDraft(stored(draft))
+      .saveDraft(toStored(draft))
       .then(read)
       .catch(() => null);
   }

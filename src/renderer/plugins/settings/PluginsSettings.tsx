@@ -5,7 +5,7 @@ import { tellFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { Chip } from "../../ui/Chip";
 import { classes } from "../../ui/classes";
-import { tabKeys } from "../../ui/tabKeys";
+import { onTabListKey } from "../../ui/tabKeys";
 import { AccountRow } from "../account/AccountRow";
 import { InstallError } from "../install/InstallError";
 import { usePluginStore } from "../pluginStore";
@@ -42,7 +42,7 @@ export function PluginsSettings() {
           role="tablist"
           aria-label={t("plugins.title")}
           tabIndex={-1}
-          onKeyDown={tabKeys}
+          onKeyDown={onTabListKey}
           className="flex flex-1"
         >
           <TabButton active={tab === "browse"} onClick={() => setTab("browse")}>

@@ -4,8 +4,8 @@ import { useLocale, useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { classes } from "../../ui/classes";
 import { IconButton } from "../../ui/IconButton";
-import { passOnFocus } from "../../ui/passOnFocus";
-import { tabKeys } from "../../ui/tabKeys";
+import { restoreLostFocus } from "../../ui/passOnFocus";
+import { onTabListKey } from "../../ui/tabKeys";
 import { nameOfPlugin } from "../names";
 import { runKey, usePluginStore, withSidebar } from "../pluginStore";
 import { PluginFrame } from "./PluginFrame";
@@ -24,7 +24,7 @@ export function Sidebar() {
 
   if (!sidebarOpen) {
     return (
-      <aside ref={passOnFocus} className="flex w-11 shrink-0 flex-col items-center gap-1 border-l py-2">
+      <aside ref={restoreLostFocus} className="flex w-11 shrink-0 flex-col items-center gap-1 border-l py-2">
         <IconButton icon={PanelRightOpen} label={t("plugins.sidebarShow")} onClick={() => openSidebar()} />
         {shown.map((plugin) => (
           <button
@@ -42,13 +42,13 @@ export function Sidebar() {
     );
   }
   return (
-    <aside ref={passOnFocus} className="flex w-56 shrink-0 flex-col border-l lg:w-64">
+    <aside ref={restoreLostFocus} className="flex w-56 shrink-0 flex-col border-l lg:w-64">
       <header className="flex h-12 shrink-0 items-center gap-1 border-b px-2">
         <div
           role="tablist"
           aria-label={t("plugins.title")}
           tabIndex={-1}
-          onKeyDown={tabKeys}
+          onKeyDown={onTabListKey}
           className="flex min-w-0 flex-1 gap-0.5 overflow-x-auto [scrollbar-width:none]"
         >
           {shown.map((plugin) => (

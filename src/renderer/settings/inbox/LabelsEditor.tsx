@@ -10,7 +10,7 @@ import { tellFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { ConfirmDialog } from "../../ui/ConfirmDialog";
 import { IconButton } from "../../ui/IconButton";
-import { Opener } from "../../ui/Opener";
+import { PanelButton } from "../../ui/Opener";
 import { Popover } from "../../ui/Popover";
 import { TextField } from "../../ui/TextField";
 import { ColorSwatches } from "../ColorSwatches";
@@ -43,7 +43,7 @@ export function LabelsEditor() {
 function ColorButton({ value, onChange }: { value: string; onChange: (color: string) => void }) {
   const t = useT();
   return (
-    <Opener
+    <PanelButton
       opens="dialog"
       button={(props) => (
         <button
@@ -70,7 +70,7 @@ function ColorButton({ value, onChange }: { value: string; onChange: (color: str
           />
         </Popover>
       )}
-    </Opener>
+    </PanelButton>
   );
 }
 

@@ -6,7 +6,7 @@ import {
   failedUpdate,
   newerProgram,
   rememberCheckout,
-  takeBackUpdate,
+  rollBackUpdate,
 } from "../src/desktop/linux/installedProgram.mjs";
 import { CORE_FLAGS, nodeOf } from "../src/desktop/linux/ownNode.mjs";
 import { isBuilt } from "./lib/build.mjs";
@@ -26,7 +26,7 @@ rememberCheckout(ID, root);
 
 const update = newerProgram(ID, root);
 let outcome = await start(update);
-if (update && hasFailed(outcome) && takeBackUpdate(ID)) {
+if (update && hasFailed(outcome) && rollBackUpdate(ID)) {
   console.error("The update does not start; the version before it is back.");
   const restarted = start(newerProgram(ID, root));
   // Meanwhile, because this takes long.

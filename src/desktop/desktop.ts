@@ -211,7 +211,7 @@ export interface Installer {
   /** The command that starts the newest working version. It stays valid as updates come and go. */
   loginCommand(): string[];
   /** Call once the running version has shown its window. If it is the update, its predecessor is deleted. */
-  keep(version: string): Promise<void>;
+  confirmStarted(version: string): Promise<void>;
 }
 
 export interface SecondaryWindow {
@@ -386,7 +386,7 @@ export interface PageRequest {
   url: string;
   method: string;
   /** The resource type, such as "Image", "Document" or "Fetch". */
-  kind: string;
+  resourceType: string;
   /** The address that the requesting frame was opened with, where it is known. */
   frame?: string;
 }

@@ -1,5 +1,5 @@
 import type { Desktop, DesktopOptions, WindowOptions } from "./desktop";
-import { formerBrowserGone } from "./linux/formerBrowser";
+import { endPreviousBrowser } from "./linux/formerBrowser";
 import { claimInstance as claimOnLinux } from "./linux/instance";
 import { startMainBrowser, windowProfile } from "./linux/mainBrowser";
 import { PageServer } from "./linux/pageServer";
@@ -23,7 +23,7 @@ export async function claimInstance(userData: string, onSecondStart: () => boole
  */
 export async function openDesktop(options: DesktopOptions, firstWindow?: WindowOptions): Promise<Desktop> {
   const pageServer = new PageServer(options.page);
-  await Promise.all([pageServer.start(), firstWindow && formerBrowserGone(windowProfile(options))]);
+  await Promise.all([pageServer.start(), firstWindow && endPreviousBrowser(windowProfile(options))]);
   const browser = firstWindow && startMainBrowser(options, firstWindow, pageServer);
   const { openLinuxDesktop } = await import("./linux/linux");
   return openLinuxDesktop(options, pageServer, browser);

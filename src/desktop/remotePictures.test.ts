@@ -19,8 +19,11 @@ const server = createServer((request, response) => {
   response.end(Buffer.alloc(request.url === "/huge" ? 21 * 1024 * 1024 : 3, 7));
 });
 let port = 0;
-const ask = (path: string, kind = "Image") =>
-  fetchPicture({ url: `http://127.0.0.1:${port}${path}`, kind, method: "GET" }, publicOrLoopbackFetch);
+const ask = (path: string, resourceType = "Image") =>
+  fetchPicture(
+    { url: `http://127.0.0.1:${port}${path}`, resourceType, method: "GET" },
+    publicOrLoopbackFetch,
+  );
 
 beforeAll(async () => {
   port = await listen(server);

@@ -4,18 +4,18 @@ import type { PageAnswer, PageRequest, RemoteFetch } from "./desktop";
 const LIMIT_BYTES = 20 * 1024 * 1024;
 const LIMIT_MS = 20_000;
 /** The limit for all pictures being downloaded together: one mail can request thousands at once. */
-const UNDER_WAY_BYTES = 200 * 1024 * 1024;
-let underWay = 0;
+const MAX_IN_FLIGHT_BYTES = 200 * 1024 * 1024;
+let inFlightBytes = 0;
 
 /**
  * Loads a picture from the web, for mail where the user allowed it. The sender's server only learns that it was
  * loaded: it gets no cookies, no referrer and nothing about the program.
  */
 export async function fetchPicture(
-  { url, kind, method }: PageRequest,
+  { url, resourceType, method }: PageRequest,
   fetchRemote: RemoteFetch,
 ): Promise<PageAnswer | null> {
-  if (kind !== "Image" || method !== "GET") return null;
+  if (resourceType !== "Image" || method !== "GET") return null;
   const response = await fetchRemote(url, {
     headers: { accept: "image/*" },
     signal: AbortSignal.timeout(LIMIT_MS),
@@ -30,12 +30,12 @@ export async function fetchPicture(
   try {
     for await (const part of response.body) {
       size += part.length;
-      underWay += part.length;
-      if (size > LIMIT_BYTES || underWay > UNDER_WAY_BYTES) return null;
+      inFlightBytes += part.length;
+      if (size > LIMIT_BYTES || inFlightBytes > MAX_IN_FLIGHT_BYTES) return null;
       parts.push(part);
     }
   } finally {
-    underWay -= size;
+    inFlightBytes -= size;
   }
   const body = Buffer.concat(parts);
   if (isHeavyPicture(body, type)) return null;

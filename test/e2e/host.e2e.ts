@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { Bus } from "../../src/desktop/linux/bus";
+import { DBus } from "../../src/desktop/linux/bus";
 import { startBus, startDisplay, type TestBus, type TestDisplay } from "../display";
 import { accountOn, RunningProgram, spawnCore } from "../runProgram";
 import { mailServers } from "../servers/mailServers";
@@ -141,8 +141,8 @@ test("a received file is saved byte for byte", async () => {
 const WATCHER = "org.kde.StatusNotifierWatcher";
 
 /** Acts as a panel with a tray until the returned connection closes. Resolves once it shows an icon. */
-async function startPanel(): Promise<Bus> {
-  const panel = new Bus(bus.address);
+async function startPanel(): Promise<DBus> {
+  const panel = new DBus(bus.address);
   const description = {
     name: WATCHER,
     methods: { RegisterStatusNotifierItem: ["s", ""] as [string, string] },

@@ -41,7 +41,7 @@ const ERROR_OUTPUT_LENGTH = 4000;
 
 export function startBrowser(options: BrowserOptions): Browser {
   writePreferences(options.profile);
-  if (options.proxy !== undefined) resolveNoNames(options.profile);
+  if (options.proxy !== undefined) disableDns(options.profile);
   if (options.spelling) writeDictionaries(options.profile, options.spelling);
   const child = spawn(options.program, switches(options), {
     env: { ...withUtf8(process.env), BREAKPAD_DUMP_LOCATION: options.crashDumps },
@@ -72,7 +72,7 @@ function withUtf8(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   return String(stdout).trim() === "UTF-8" ? env : { ...env, LC_ALL: "C.UTF-8" };
 }
 
-const LEFT_OUT = [
+const DISABLED_FEATURES = [
   "SpareRendererForSitePerProcess",
   // PDFs are only read here: drawings on them would be lost, and copies must not be saved on the web.
   "PdfSaveToDrive",
@@ -97,7 +97,7 @@ function switches(options: BrowserOptions): string[] {
     "--disable-background-networking",
     "--disable-component-update",
     "--disable-sync",
-    `--disable-features=${LEFT_OUT.join()}`,
+    `--disable-features=${DISABLED_FEATURES.join()}`,
     "--hide-crash-restore-bubble",
     // The page keeps working while its window is hidden.
     "--disable-background-timer-throttling",
@@ -137,7 +137,7 @@ function writePreferences(profile: string): void {
  * A page could leak data through DNS look-ups, past proxy and content policy. With a proxy the browser needs no DNS,
  * so its only DNS server is one that doesn't exist. A command-line switch for this would show a warning.
  */
-function resolveNoNames(profile: string): void {
+function disableDns(profile: string): void {
   const file = join(profile, "Local State");
   const dns_over_https = { mode: "secure", templates: "https://127.0.0.1:9/dns-query" };
   writeFileSync(file, JSON.stringify({ ...readState(file), dns_over_https }));

@@ -46,7 +46,7 @@ export interface BusInterface {
 export const variantValue = (variant: unknown): unknown => (variant as [unknown, unknown[]])?.[1]?.[0];
 
 /** The session's or the system's message bus. Without one, every call fails at once. */
-export class Bus {
+export class DBus {
   private readonly client: Client | null;
   private broken: Error | null = null;
   private readonly pending = new Set<(error: Error) => void>();
@@ -63,12 +63,12 @@ export class Bus {
     }
   }
 
-  static session(): Bus {
-    return new Bus(process.env.DBUS_SESSION_BUS_ADDRESS);
+  static session(): DBus {
+    return new DBus(process.env.DBUS_SESSION_BUS_ADDRESS);
   }
 
-  static system(): Bus {
-    return new Bus(process.env.DBUS_SYSTEM_BUS_ADDRESS ?? "unix:path=/var/run/dbus/system_bus_socket");
+  static system(): DBus {
+    return new DBus(process.env.DBUS_SYSTEM_BUS_ADDRESS ?? "unix:path=/var/run/dbus/system_bus_socket");
   }
 
   get usable(): boolean {

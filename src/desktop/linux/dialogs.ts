@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { CodedError } from "../../common/codedError";
 import type { Dialogs, FileFilter } from "../desktop";
-import { type Bus, variantValue } from "./bus";
+import { type DBus, variantValue } from "./bus";
 import type { Display } from "./display";
 
 const PORTAL = {
@@ -22,7 +22,7 @@ export class SystemDialogs implements Dialogs {
   private readonly open = new Set<ChildProcess>();
 
   constructor(
-    private readonly bus: Bus,
+    private readonly bus: DBus,
     private readonly display: Display,
     private readonly parentWindow: () => number | null,
   ) {}
@@ -128,7 +128,7 @@ export class SystemDialogs implements Dialogs {
       const dialog = spawn("zenity", args, { stdio: ["ignore", "pipe", "ignore"] });
       this.open.add(dialog);
       // The file chooser of zenity ignores "--attach".
-      const letGo = parent && dialog.pid && this.display.holdInFront(dialog.pid, parent);
+      const letGo = parent && dialog.pid && this.display.keepInFront(dialog.pid, parent);
       let output = "";
       dialog.stdout.setEncoding("utf8").on("data", (text: string) => {
         output += text;

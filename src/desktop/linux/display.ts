@@ -81,12 +81,12 @@ export class Display {
   }
 
   /** Grabs a key from a window. Its presses then arrive here as events of that window. */
-  takeKey(window: number, keycode: number): void {
+  grabKey(window: number, keycode: number): void {
     const goOn = 1;
     this.x.GrabKey(window, 0, ANY_MODIFIER, keycode, goOn, goOn);
   }
 
-  releaseKey(window: number, keycode: number): void {
+  ungrabKey(window: number, keycode: number): void {
     this.x.UngrabKey(window, keycode, ANY_MODIFIER);
   }
 
@@ -175,7 +175,7 @@ export class Display {
   }
 
   /** Keeps the windows that another program opens in front of one of ours. */
-  holdInFront(pid: number, parent: number): () => void {
+  keepInFront(pid: number, parent: number): () => void {
     return this.onEvent(async (event) => {
       if (!this.isProperty(event, "_NET_CLIENT_LIST")) return;
       for (const window of await this.numbers(this.root, "_NET_CLIENT_LIST")) {
@@ -188,7 +188,7 @@ export class Display {
   }
 
   /** Moves the window off the screen and out of the window manager's control: it gets no focus and no taskbar entry. */
-  banish(window: number): void {
+  moveOffScreen(window: number): void {
     this.x.ChangeWindowAttributes(window, { overrideRedirect: 1 });
     this.x.MoveWindow(window, -32000, -32000);
   }

@@ -10,7 +10,7 @@ const LOOK_AGAIN_MS = 50;
  * Waits for the browser of an instance that has just quit. It can outlive the instance briefly, or longer on a busy
  * machine, and a new browser on the same profile would hand its window over to it.
  */
-export async function formerBrowserGone(profile: string): Promise<void> {
+export async function endPreviousBrowser(profile: string): Promise<void> {
   for (let waited = 0; waited < LIMIT_MS; waited += LOOK_AGAIN_MS) {
     if (browserOn(profile) === null) return;
     await sleep(LOOK_AGAIN_MS);

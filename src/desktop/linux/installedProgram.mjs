@@ -51,7 +51,7 @@ export const deleteDiscarded = (id) => rm(discardedPrograms(id), { recursive: tr
  * previous version is gone.
  * @param {string} id
  */
-export function takeBackUpdate(id) {
+export function rollBackUpdate(id) {
   const [installed, former] = [installedProgram(id), formerProgram(id)];
   if (!existsSync(former)) return false;
   writeFileSync(failedUpdate(id), fullVersionOf(installed));

@@ -12,7 +12,7 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { isInstalled, newerProgram, takeBackUpdate } from "./installedProgram.mjs";
+import { isInstalled, newerProgram, rollBackUpdate } from "./installedProgram.mjs";
 import { SourceInstaller } from "./installer";
 import { nodeOf } from "./ownNode.mjs";
 
@@ -88,12 +88,12 @@ it("rolls back for good an update that never shows its window", async () => {
     installer.install(version);
   };
   await install("98.0.0");
-  expect(takeBackUpdate(ID)).toBe(true);
+  expect(rollBackUpdate(ID)).toBe(true);
   expect(newerProgram(ID, process.cwd())).toBeNull();
 
   await install("98.0.1");
-  await installer.keep("98.0.1");
-  expect(takeBackUpdate(ID)).toBe(false);
+  await installer.confirmStarted("98.0.1");
+  expect(rollBackUpdate(ID)).toBe(false);
   await install("99.0.0");
   const breakProgram = () => writeFileSync(join(installed, "scripts", "start.mjs"), "process.exit(1)");
   breakProgram();

@@ -31,13 +31,13 @@ export class SourceInstaller implements Installer {
   private readonly program: string;
   private readonly former: string;
   private readonly failed: string;
-  private readonly next: string;
+  private readonly staged: string;
 
   constructor(private readonly id: string) {
     this.program = installedProgram(id);
     this.former = formerProgram(id);
     this.failed = failedUpdate(id);
-    this.next = `${this.program}.next`;
+    this.staged = `${this.program}.next`;
   }
 
   /** Takes a lock, since this user may run other instances with their own data folders. */
@@ -48,29 +48,29 @@ export class SourceInstaller implements Installer {
   }
 
   private async prepareNow(packagePath: string, version: string, signal: AbortSignal): Promise<void> {
-    const { next } = this;
+    const { staged } = this;
     if (this.isReady(version)) return;
     if (existsSync(this.failed) && readFileSync(this.failed, "utf8") === version)
       throw new Error("It did not start on this computer");
-    await rm(next, { recursive: true, force: true });
+    await rm(staged, { recursive: true, force: true });
     try {
-      await unpack(packagePath, next, signal);
-      if (fullVersionOf(next) !== version) throw new Error("The update holds another version than it says");
-      await build(next, AbortSignal.any([signal, AbortSignal.timeout(BUILD_LIMIT_MS)]));
+      await unpack(packagePath, staged, signal);
+      if (fullVersionOf(staged) !== version) throw new Error("The update holds another version than it says");
+      await build(staged, AbortSignal.any([signal, AbortSignal.timeout(BUILD_LIMIT_MS)]));
     } catch (error) {
       // Don't leave half a gigabyte of useless files on a disk that may be full.
-      await rm(next, { recursive: true, force: true });
+      await rm(staged, { recursive: true, force: true });
       throw error;
     }
   }
 
   install(version: string): boolean {
-    const { program, former, next } = this;
+    const { program, former, staged } = this;
     if (!this.isReady(version)) return false;
     if (existsSync(former)) discard(this.id, former);
     if (existsSync(program)) renameSync(program, former);
     else mkdirSync(former);
-    renameSync(next, program);
+    renameSync(staged, program);
     return true;
   }
 
@@ -85,7 +85,7 @@ export class SourceInstaller implements Installer {
     return startCommand([rememberedCheckout(), runningProgram(), this.program]);
   }
 
-  async keep(version: string): Promise<void> {
+  async confirmStarted(version: string): Promise<void> {
     if (fullVersionOf(this.program) !== version) return;
     if (existsSync(this.former)) discard(this.id, this.former);
     await deleteDiscarded(this.id);
@@ -93,7 +93,7 @@ export class SourceInstaller implements Installer {
 
   /** The build moves its output into place in one step, at the very end. */
   private isReady(version: string): boolean {
-    return existsSync(join(this.next, "dist", "core")) && fullVersionOf(this.next) === version;
+    return existsSync(join(this.staged, "dist", "core")) && fullVersionOf(this.staged) === version;
   }
 }
 

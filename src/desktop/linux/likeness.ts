@@ -20,7 +20,7 @@ function distance(typed: string, word: string): number {
 }
 
 /** Sorts the words by similarity to the typed one. Ties keep the checker's order. */
-export function mostAlikeFirst(typed: string, words: readonly string[]): string[] {
+export function sortBySimilarity(typed: string, words: readonly string[]): string[] {
   const lower = typed.toLowerCase();
   const distances = new Map(words.map((word) => [word, distance(lower, word.toLowerCase())]));
   return words.toSorted((a, b) => distances.get(a)! - distances.get(b)!);

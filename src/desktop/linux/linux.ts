@@ -7,7 +7,7 @@ import { PrivateClipboard } from "../privateClipboard";
 import { fetchPicture } from "../remotePictures";
 import { forkWorker } from "../worker";
 import type { Browser } from "./browser";
-import { Bus } from "./bus";
+import { DBus } from "./bus";
 import { XClipboard } from "./clipboard";
 import { SystemDialogs } from "./dialogs";
 import { Display } from "./display";
@@ -20,7 +20,7 @@ import { ownWords } from "./ownWords";
 import { PAGE_ORIGIN, type PageServer } from "./pageServer";
 import type { PageWindowHost } from "./pageWindow";
 import type { Answerer } from "./requests";
-import { KeptSecrets } from "./secrets";
+import { MasterKeyProtector } from "./secrets";
 import { isOnline, watchSession } from "./session";
 import { deleteProfile, openSignIn } from "./signIn";
 import { SpellChecker } from "./spelling";
@@ -50,15 +50,15 @@ export async function openLinuxDesktop(
     console.error("[desktop] the idle time can't be read:", error);
     return () => {};
   });
-  const session = Bus.session();
-  const system = Bus.system();
+  const session = DBus.session();
+  const system = DBus.system();
   const signals = new Signals<DesktopSignals>();
   watchSession(system, session, signals);
   const stopWatchingDisplay = display.onEnd(() => signals.emit("sessionEnd"));
 
   const answer: Answerer = async (request) => {
     if (request.url.startsWith(`${PAGE_ORIGIN}/`))
-      return pageServer.isBypassed ? pageServer.find(request.url) : "load";
+      return pageServer.isBypassed ? pageServer.takeResponse(request.url) : "load";
     const found = await options.answer?.(request);
     if (!found) return options.fetchRemote ? fetchPicture(request, options.fetchRemote) : null;
     const isLarge = found.body.length > LARGEST_PIPED_BYTES;
@@ -98,7 +98,7 @@ export async function openLinuxDesktop(
   }
 
   const desktop: Desktop = {
-    secrets: new KeptSecrets({ name, keyFile: join(dataHome(), id, "protection.key") }),
+    secrets: new MasterKeyProtector({ name, keyFile: join(dataHome(), id, "protection.key") }),
     clipboard: automated ? new PrivateClipboard() : new XClipboard(display),
     dialogs,
     notifications: notifications ?? NO_NOTIFICATIONS,
@@ -138,7 +138,7 @@ export async function openLinuxDesktop(
     clearPartition: (name) => deleteProfile(partition(name)),
     // A panel drops an icon when its connection closes, so each icon has its own connection.
     hasTray: () => isTrayOffered(session),
-    createTray: (trayOptions) => new BusTray(Bus.session(), { name, id, icon: options.icon }, trayOptions),
+    createTray: (trayOptions) => new BusTray(DBus.session(), { name, id, icon: options.icon }, trayOptions),
 
     openAddress: (address) => {
       if (!automated) openAddress(address);

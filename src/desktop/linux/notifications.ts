@@ -1,6 +1,6 @@
 import { escapeMarkup } from "../../common/escapeHtml";
 import type { Notification, Notifications, ShownNotification } from "../desktop";
-import type { Bus } from "./bus";
+import type { DBus } from "./bus";
 
 const PLACE = {
   destination: "org.freedesktop.Notifications",
@@ -16,7 +16,7 @@ export class BusNotifications implements Notifications {
   delivered: Promise<unknown> = Promise.resolve();
 
   constructor(
-    private readonly bus: Bus,
+    private readonly bus: DBus,
     private readonly program: { name: string; id: string; icon: string },
   ) {
     const listen = (member: string, act: (body: unknown[]) => void) =>

@@ -71,7 +71,7 @@ export class PageServer {
     return url;
   }
 
-  async find(url: string): Promise<PageAnswer> {
+  async takeResponse(url: string): Promise<PageAnswer> {
     const oneTime = this.oneTimeAnswers.get(url);
     this.oneTimeAnswers.delete(url);
     if (oneTime) return oneTime;
@@ -82,7 +82,7 @@ export class PageServer {
   private async serve({ method, url }: IncomingMessage, response: ServerResponse): Promise<void> {
     const isOurs = method === "GET" && url?.startsWith(`${PAGE_ORIGIN}/`);
     this.isReached ||= Boolean(isOurs);
-    const { status, headers, body } = isOurs ? await this.find(url!).catch(() => NOT_FOUND) : REFUSED;
+    const { status, headers, body } = isOurs ? await this.takeResponse(url!).catch(() => NOT_FOUND) : REFUSED;
     response.writeHead(status, headers).end(body);
   }
 }

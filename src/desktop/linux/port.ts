@@ -11,11 +11,11 @@ export class DevToolsPort implements PagePort {
   private context: number | null = null;
   private readonly listeners = new Set<(text: string) => void>();
   /** Texts that arrived before there was a listener: the page can load before the core's services are ready. */
-  private early: string[] = [];
+  private undelivered: string[] = [];
   /** Called whenever the page or the core has said something. */
   onTraffic = () => {};
   private readonly bindings = new Map<string, (text: string) => void>([
-    ["nuveloSend", (text) => this.hear(text)],
+    ["nuveloSend", (text) => this.deliver(text)],
   ]);
 
   constructor(private readonly isPageOurs: () => boolean) {}
@@ -61,12 +61,12 @@ export class DevToolsPort implements PagePort {
 
   onText(listener: (text: string) => void): Unsubscribe {
     this.listeners.add(listener);
-    for (const text of this.early.splice(0)) listener(text);
+    for (const text of this.undelivered.splice(0)) listener(text);
     return () => this.listeners.delete(listener);
   }
 
-  private hear(text: string): void {
-    if (this.listeners.size === 0) this.early.push(text);
+  private deliver(text: string): void {
+    if (this.listeners.size === 0) this.undelivered.push(text);
     for (const listener of this.listeners) listener(text);
   }
 

@@ -41,11 +41,11 @@ export async function answerRequests(
   });
   session.on(
     "Fetch.requestPaused",
-    async ({ requestId, request: { url, method }, resourceType: kind, frameId }) => {
-      if (kind === "Document" && !firstAddresses.has(frameId)) firstAddresses.set(frameId, url);
+    async ({ requestId, request: { url, method }, resourceType, frameId }) => {
+      if (resourceType === "Document" && !firstAddresses.has(frameId)) firstAddresses.set(frameId, url);
       // The browser loads its own components this way, such as its PDF viewer.
       const found = url.startsWith("http")
-        ? await answer({ url, method, kind, frame: firstAddresses.get(frameId) }).catch(() => null)
+        ? await answer({ url, method, resourceType, frame: firstAddresses.get(frameId) }).catch(() => null)
         : "load";
       // The page may have gone while its request was answered.
       await reply(session, requestId, found).catch(() => {});

@@ -10,7 +10,7 @@ const MARK = "NVP";
 const RETRY_MS = 10_000;
 const KEY_BYTES = 32;
 
-interface Keeper {
+interface KeyStore {
   /** The byte that identifies this keeper in encrypted texts. */
   id: string;
   /** The master key, made on first use. Throws while the keeper doesn't answer. */
@@ -21,10 +21,10 @@ interface Keeper {
  * Encrypts texts with a master key stored in the session's secret service or, if there is none, in a file that only
  * the user can read. Each encrypted text names its keeper, and only that keeper can decrypt it.
  */
-export class KeptSecrets implements StringProtector {
-  private readonly keepers: Keeper[];
-  private readonly keys = new Map<Keeper, Buffer>();
-  private readonly service: Keeper;
+export class MasterKeyProtector implements StringProtector {
+  private readonly keepers: KeyStore[];
+  private readonly keys = new Map<KeyStore, Buffer>();
+  private readonly service: KeyStore;
   /** The service's failure on the last request. */
   private failure: { error: Error; at: number } | null = null;
 
@@ -34,15 +34,15 @@ export class KeptSecrets implements StringProtector {
   }
 
   available(): boolean {
-    return this.sealer() !== null;
+    return this.availableKeyStore() !== null;
   }
 
   encrypt(text: string): Uint8Array {
-    const sealer = this.sealer();
-    if (!sealer) throw new Error("This system offers no protection for passwords and keys");
-    const head = Buffer.from(MARK + sealer.id);
+    const keyStore = this.availableKeyStore();
+    if (!keyStore) throw new Error("This system offers no protection for passwords and keys");
+    const head = Buffer.from(MARK + keyStore.id);
     const iv = randomBytes(12);
-    const cipher = createCipheriv("aes-256-gcm", this.keys.get(sealer)!, iv).setAAD(head);
+    const cipher = createCipheriv("aes-256-gcm", this.keys.get(keyStore)!, iv).setAAD(head);
     const sealed = Buffer.concat([cipher.update(text, "utf8"), cipher.final()]);
     return Buffer.concat([head, iv, cipher.getAuthTag(), sealed]);
   }
@@ -58,7 +58,7 @@ export class KeptSecrets implements StringProtector {
   }
 
   /** The first keeper that answers. */
-  private sealer(): Keeper | null {
+  private availableKeyStore(): KeyStore | null {
     for (const keeper of this.keepers) {
       try {
         this.open(keeper, true);
@@ -68,7 +68,7 @@ export class KeptSecrets implements StringProtector {
     return null;
   }
 
-  private open(keeper: Keeper, create: boolean): Buffer {
+  private open(keeper: KeyStore, create: boolean): Buffer {
     const known = this.keys.get(keeper);
     if (known) return known;
     const { failure } = this;
@@ -90,12 +90,14 @@ export class KeptSecrets implements StringProtector {
   }
 }
 
-function secretService(name: string): Keeper {
+function secretService(name: string): KeyStore {
   return {
     id: "s",
     key(create) {
-      const entry = asked(() => new Entry(name, "master-key", { linux: { store: "secret-service" } }));
-      const kept = asked(() => entry.getSecret());
+      const entry = orKeyringClosed(
+        () => new Entry(name, "master-key", { linux: { store: "secret-service" } }),
+      );
+      const kept = orKeyringClosed(() => entry.getSecret());
       if (kept) return Buffer.from(kept);
       if (!create) throw new Error("the secret service no longer has the key");
       const key = randomBytes(KEY_BYTES);
@@ -106,7 +108,7 @@ function secretService(name: string): Keeper {
 }
 
 /** Reports a failure as "keyring-closed": a service that is stopped or locked still has its secrets. */
-function asked<T>(question: () => T): T {
+function orKeyringClosed<T>(question: () => T): T {
   try {
     return question();
   } catch (error) {
@@ -114,7 +116,7 @@ function asked<T>(question: () => T): T {
   }
 }
 
-function keyFile(path: string): Keeper {
+function keyFile(path: string): KeyStore {
   return {
     id: "f",
     key(create) {

@@ -7,7 +7,7 @@ import { endProcess, startBus, startDisplay, type TestBus, type TestDisplay } fr
 import { eventually } from "../../../test/fixtures/eventually";
 import { Signals } from "../../common/signals";
 import type { DesktopSignals } from "../desktop";
-import { Bus, variantValue } from "./bus";
+import { DBus, variantValue } from "./bus";
 import { XClipboard } from "./clipboard";
 import { SystemDialogs } from "./dialogs";
 import { Display } from "./display";
@@ -15,7 +15,7 @@ import { claimInstance } from "./instance";
 import { BusNotifications } from "./notifications";
 import { setLoginItem } from "./openOutside";
 import { readIcon } from "./readIcon.mjs";
-import { KeptSecrets } from "./secrets";
+import { MasterKeyProtector } from "./secrets";
 import { watchSession } from "./session";
 import { SystemTheme } from "./theme";
 import { BusTray } from "./tray";
@@ -26,7 +26,7 @@ const program = { name: "Nuvelo Mail", id: "nuvelo-mail" };
 let screen: TestDisplay;
 let testBus: TestBus;
 let display: Display;
-let bus: Bus;
+let bus: DBus;
 
 const run = (command: string, ...args: string[]) => execFileSync(command, args, { encoding: "utf8" });
 
@@ -58,7 +58,7 @@ beforeAll(async () => {
   process.env.XDG_CONFIG_HOME = join(folder, "config");
   process.env.XDG_DATA_HOME = join(folder, "share");
   display = await Display.open(screen.display);
-  bus = Bus.session();
+  bus = DBus.session();
 });
 
 afterAll(async () => {
@@ -72,7 +72,7 @@ afterAll(async () => {
 test("texts are protected by a key file where no secret service answers, later by the service", async () => {
   const warning = vi.spyOn(console, "warn").mockImplementation(() => {});
   const keyFile = join(folder, "keys", "protection.key");
-  const alone = new KeptSecrets({ name: "Nuvelo Mail test", keyFile });
+  const alone = new MasterKeyProtector({ name: "Nuvelo Mail test", keyFile });
   const byFile = alone.encrypt("รหัสผ่าน");
   expect(alone.decrypt(byFile)).toBe("รหัสผ่าน");
   expect(Buffer.from(byFile).includes("รหัสผ่าน")).toBe(false);
@@ -84,20 +84,20 @@ test("texts are protected by a key file where no secret service answers, later b
   });
   keyring.stdin.end("test");
   await hasName("org.freedesktop.secrets");
-  const kept = new KeptSecrets({ name: "Nuvelo Mail test", keyFile });
+  const kept = new MasterKeyProtector({ name: "Nuvelo Mail test", keyFile });
   const byService = kept.encrypt("secret");
-  const later = new KeptSecrets({ name: "Nuvelo Mail test", keyFile });
+  const later = new MasterKeyProtector({ name: "Nuvelo Mail test", keyFile });
   expect(later.decrypt(byService)).toBe("secret");
   expect(later.decrypt(byFile)).toBe("รหัสผ่าน");
   expect(() => later.decrypt(byService.with(byService.length - 1, byService.at(-1)! ^ 1))).toThrow();
 
   await endProcess(keyring);
-  const without = new KeptSecrets({ name: "Nuvelo Mail test", keyFile });
+  const without = new MasterKeyProtector({ name: "Nuvelo Mail test", keyFile });
   expect(() => without.decrypt(byService)).toThrow("keyring-closed");
   expect(without.decrypt(without.encrypt("new"))).toBe("new");
 
   writeFileSync(keyFile, "half a key");
-  const damaged = new KeptSecrets({ name: "Nuvelo Mail test", keyFile });
+  const damaged = new MasterKeyProtector({ name: "Nuvelo Mail test", keyFile });
   expect(() => damaged.decrypt(byFile)).toThrow("damaged");
   expect(damaged.decrypt(damaged.encrypt("newer"))).toBe("newer");
   warning.mockRestore();
@@ -137,7 +137,7 @@ test("a notification shows its text verbatim, and a click reaches its sender", a
 test("the tray icon joins a panel that starts later; clicks and the menu work", async () => {
   const clicks: string[] = [];
   const tray = new BusTray(
-    Bus.session(),
+    DBus.session(),
     { ...program, icon: readIcon(iconFile) },
     {
       tooltip: "Nuvelo Mail",
@@ -299,7 +299,7 @@ test("sleep, screen lock and the preferred colour scheme are reported", async ()
   const theme = new SystemTheme(() => heard.push(theme.scheme));
   await theme.follow(bus);
   watchSession(bus, bus, signals);
-  const peer = Bus.session();
+  const peer = DBus.session();
   await bus.call({
     destination: "org.freedesktop.DBus",
     path: "/",

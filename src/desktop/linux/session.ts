@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import type { Signals } from "../../common/signals";
 import type { DesktopSignals } from "../desktop";
-import { type Bus, variantValue } from "./bus";
+import { type DBus, variantValue } from "./bus";
 
 const LOGIN = {
   destination: "org.freedesktop.login1",
@@ -18,7 +18,7 @@ const SCREEN_SAVERS = [
 ] as const;
 
 /** Reports sleep, screen lock and the end of the user's session. */
-export function watchSession(system: Bus, session: Bus, signals: Signals<DesktopSignals>): void {
+export function watchSession(system: DBus, session: DBus, signals: Signals<DesktopSignals>): void {
   const ignoreMissing = (work: Promise<unknown>) => void work.catch(() => {});
   let locked = false;
   // Several services report the same lock.
@@ -44,7 +44,7 @@ export function watchSession(system: Bus, session: Bus, signals: Signals<Desktop
   }
 }
 
-async function followLoginSession(system: Bus, setLocked: (locked: boolean) => void): Promise<void> {
+async function followLoginSession(system: DBus, setLocked: (locked: boolean) => void): Promise<void> {
   const message = { ...LOGIN, member: "GetSessionByPID", signature: "u", body: [process.pid] };
   const path = (await system.call(message))[0] as string;
   await system.onSignal(path, LOGIN_SESSION, "Lock", () => setLocked(true));

@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { onThread } from "../../core/threads/workThread";
 import type { Spelling } from "../desktop";
-import { mostAlikeFirst } from "./likeness";
+import { sortBySimilarity } from "./likeness";
 import type { Dictionary, SpellingWork } from "./spellingThread";
 
 type Language = Dictionary & { language: string };
@@ -47,7 +47,7 @@ export class SpellChecker implements Spelling {
       return null;
     });
     const words = await Promise.race([found, sleep(this.answerLimitMs, null, { ref: false })]);
-    return words && mostAlikeFirst(word, words);
+    return words && sortBySimilarity(word, words);
   }
 }
 

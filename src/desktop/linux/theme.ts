@@ -1,5 +1,5 @@
 import type { Theme } from "../desktop";
-import { type Bus, variantValue } from "./bus";
+import { type DBus, variantValue } from "./bus";
 
 const SETTINGS = {
   destination: "org.freedesktop.portal.Desktop",
@@ -30,7 +30,7 @@ export class SystemTheme implements Theme {
     return this.systemDark ? "dark" : "light";
   }
 
-  async follow(bus: Bus): Promise<void> {
+  async follow(bus: DBus): Promise<void> {
     const body = [APPEARANCE, "color-scheme"];
     void bus.onSignal(SETTINGS.path, SETTINGS.interface, "SettingChanged", ([space, key, value]) => {
       if (space === APPEARANCE && key === "color-scheme") this.set(variantValue(value));

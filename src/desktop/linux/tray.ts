@@ -1,5 +1,5 @@
 import type { Pixels, Tray, TrayItem, TrayOptions, Unsubscribe } from "../desktop";
-import type { Bus, BusInterface } from "./bus";
+import type { BusInterface, DBus } from "./bus";
 
 const WATCHER = "org.kde.StatusNotifierWatcher";
 const ITEM = "org.kde.StatusNotifierItem";
@@ -49,7 +49,7 @@ type Properties = [string, [string, unknown]][];
 const PLACE = { destination: WATCHER, path: "/StatusNotifierWatcher" };
 
 /** Whether a panel in the session shows tray icons. */
-export async function isTrayOffered(bus: Bus): Promise<boolean> {
+export async function isTrayOffered(bus: DBus): Promise<boolean> {
   try {
     const [host] = await bus.call({
       ...PLACE,
@@ -74,7 +74,7 @@ export class BusTray implements Tray {
   private stopWatching: Promise<Unsubscribe>;
 
   constructor(
-    private readonly bus: Bus,
+    private readonly bus: DBus,
     private readonly program: { name: string; id: string; icon: Pixels },
     private readonly options: TrayOptions,
   ) {

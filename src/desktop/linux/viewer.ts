@@ -85,9 +85,9 @@ export class ViewerWindow implements SecondaryWindow {
     session.on("Page.loadEventFired", () => this.wantsShown && this.frame.show());
     await Promise.all([this.frame.readScale(session), paintBackground(session, this.options.background)]);
     await session.send("Page.enable");
-    await answerRequests(this.browser.tools, session, async ({ url, kind }) => {
+    await answerRequests(this.browser.tools, session, async ({ url, resourceType }) => {
       if (url === this.address) return answer("application/pdf", readFileSync(this.options.path));
-      if (kind === "Document") this.host.openAddress(url);
+      if (resourceType === "Document") this.host.openAddress(url);
       return null;
     });
     // The file is the page itself. In a frame, Ctrl+P would print the page around it.

@@ -145,10 +145,10 @@ beforeAll(async () => {
     spellingThread: join(import.meta.dirname, "../../../dist/core/spellingThread.mjs"),
     dictionaries: join(import.meta.dirname, "../../../resources/dictionaries"),
     debuggingPort: 0,
-    answer: async ({ url, kind }) => {
+    answer: async ({ url, resourceType }) => {
       const { host, pathname } = new URL(url);
       if (host !== "demo.plugin.localhost") return null;
-      const isPicture = kind === "Image";
+      const isPicture = resourceType === "Image";
       const script = "const picture = new Image(); picture.onload = () => parent.postMessage('drawn', '*');";
       return {
         status: 200,

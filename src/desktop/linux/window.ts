@@ -18,7 +18,7 @@ import { PageHealth } from "./pageHealth";
 import { FRAME_SCRIPTS, PAGE_SCRIPT, WINDOW_BINDING } from "./pageScripts";
 import { PAGE_ORIGIN, type PageServer } from "./pageServer";
 import { attachPage, type PageWindowHost, paintBackground, refuseNewWindows } from "./pageWindow";
-import { takePicture } from "./picture";
+import { takeScreenshot } from "./picture";
 import { DevToolsPort } from "./port";
 import { type Answerer, answerRequests } from "./requests";
 import { WindowFrame } from "./windowFrame";
@@ -158,7 +158,7 @@ export class BrowserWindow implements MainWindow {
   }
 
   capture(): Promise<PagePicture | null> {
-    return takePicture(this.session);
+    return takeScreenshot(this.session);
   }
 
   get windowId(): number | null {

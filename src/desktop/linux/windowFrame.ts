@@ -75,7 +75,7 @@ export class WindowFrame {
   private showNow(id: number): void {
     if (this.state === "hidden") {
       this.display.setState(id, this.lastStates);
-      if (this.options.automated) this.display.banish(id);
+      if (this.options.automated) this.display.moveOffScreen(id);
       this.display.map(id);
       this.inFlight = "show";
     }
@@ -105,8 +105,8 @@ export class WindowFrame {
   /** Whether Escape goes to `onEscape` or to the browser. */
   catchEscape(isCaught: boolean): void {
     if (this.id === null) return;
-    if (isCaught) this.display.takeKey(this.id, ESCAPE);
-    else this.display.releaseKey(this.id, ESCAPE);
+    if (isCaught) this.display.grabKey(this.id, ESCAPE);
+    else this.display.ungrabKey(this.id, ESCAPE);
   }
 
   get windowId(): number | null {

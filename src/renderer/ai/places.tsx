@@ -5,7 +5,7 @@ import { ErrorBoundary } from "../ui/Boundary";
 import { useHeldSearch } from "./list/heldSearch";
 import type { MessageHelpProps } from "./reader/MessageHelp";
 import type { ThreadHelpProps } from "./reader/ThreadHelp";
-import { useAiFor, useAiOn } from "./shared/useAiOn";
+import { useAiAllowed, useAiOn } from "./shared/useAiOn";
 
 /**
  * The AI components that other screens embed. Each is loaded when it is first shown, contains its own errors,
@@ -39,7 +39,7 @@ interface ThreadPlaceProps extends Pick<ThreadHelpProps, "active"> {
 
 /** Under the subject of the open conversation. */
 export function ThreadHelp({ thread, active }: ThreadPlaceProps) {
-  if (!useAiFor(active.accountId)) return null;
+  if (!useAiAllowed(active.accountId)) return null;
   const room = <div className="mb-3 h-7" />;
   return (
     <Place content={active} room={room}>
@@ -50,7 +50,7 @@ export function ThreadHelp({ thread, active }: ThreadPlaceProps) {
 
 /** Above the text of an open message. */
 export function MessageHelp(props: MessageHelpProps) {
-  if (!useAiFor(props.message.accountId)) return null;
+  if (!useAiAllowed(props.message.accountId)) return null;
   return (
     <Place content={props.message} room={<div className="h-9.5" />}>
       <Message {...props} />

@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { Intro } from "../introduction/Intro";
-import { checkIntro, useIntro } from "../introduction/intro";
+import { openIntroIfDue, useIntro } from "../introduction/intro";
 import { WhatsNew } from "../introduction/WhatsNew";
-import { checkNews, useWhatsNew } from "../introduction/whatsNew";
+import { openNewsIfAny, useWhatsNew } from "../introduction/whatsNew";
 import { isSortingFinished } from "../status/sortingPercent";
 import { useStore } from "../store/store";
 import { isTextFieldFocused } from "../ui/isTextField";
@@ -45,10 +45,10 @@ function useDueDialogs(): void {
   const locked = useStore((state) => state.locked);
   useEffect(followUpdates, []);
   useEffect(() => {
-    if (hasAccount && !locked) void checkIntro();
+    if (hasAccount && !locked) void openIntroIfDue();
   }, [hasAccount, locked]);
   useEffect(() => {
-    if (!locked) void checkNews();
+    if (!locked) void openNewsIfAny();
   }, [locked]);
 }
 

@@ -1,6 +1,6 @@
 import { type Address, displayName } from "../format/addresses";
 
-const AVATAR_COLORS = [
+const CLASSIC_COLORS = [
   "#6C4BD8",
   "#3C9D63",
   "#E0892F",
@@ -25,5 +25,5 @@ export function initials(address: Address | null | undefined): string {
 export function avatarColor(seed: string): string {
   let hash = 0;
   for (const char of seed) hash = (Math.imul(hash, 31) + char.charCodeAt(0)) >>> 0;
-  return AVATAR_COLORS[hash % AVATAR_COLORS.length]!;
+  return CLASSIC_COLORS[hash % CLASSIC_COLORS.length]!;
 }

@@ -146,7 +146,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
           editor={editor}
           formatting={showFormatting}
           onFormatting={toggleFormatting}
-          onStepAside={onMinimize}
+          onMinimize={onMinimize}
         />
         {draft.sendError && (
           <Banner tone="caution" icon={CircleAlert} className="mx-3 my-1.5 shrink-0">

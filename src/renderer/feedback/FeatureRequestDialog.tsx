@@ -85,7 +85,7 @@ function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
   const isDuplicate = outcome?.kind === "duplicate";
   const { similar, setSimilar, voting, vote } = useSimilar(fields.title, isDuplicate);
 
-  const type = (part: Partial<typeof EMPTY>) => {
+  const editFields = (part: Partial<typeof EMPTY>) => {
     setFields({ ...fields, ...part });
     setErrors({
       ...errors,
@@ -95,10 +95,10 @@ function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
     if ("title" in part && isDuplicate) setOutcome(null);
   };
   const fail = (failure: unknown, otherwise: string) => {
-    const isBoards = failure instanceof FeatureRequestError && failure.status === 429;
-    setOutcome({ kind: "error", text: (isBoards && failure.message) || otherwise });
+    const isRateLimited = failure instanceof FeatureRequestError && failure.status === 429;
+    setOutcome({ kind: "error", text: (isRateLimited && failure.message) || otherwise });
   };
-  const refuse = (field: "title" | "email", text: string) => {
+  const showFieldError = (field: "title" | "email", text: string) => {
     setErrors({ [field]: text });
     (field === "title" ? titleField : emailField).current?.focus();
   };
@@ -109,7 +109,7 @@ function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
     }
     // The board names the field at fault before a colon.
     const [, field = "", text = ""] = /^(?:(\w+):\s*)?(.*)$/s.exec(failure.message) ?? [];
-    if (field === "title" || field === "email") refuse(field, text);
+    if (field === "title" || field === "email") showFieldError(field, text);
     else setOutcome({ kind: "error", text: text || t("fr.failed") });
   };
 
@@ -119,8 +119,8 @@ function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
     setOutcome(null);
     setErrors({});
     const { email, ...rest } = { ...fields, email: fields.email.trim() };
-    if (fields.title.trim().length < TITLE_MIN) return refuse("title", t("fr.titleTooShort"));
-    if (email && !EMAIL.test(email)) return refuse("email", t("fr.emailInvalid"));
+    if (fields.title.trim().length < TITLE_MIN) return showFieldError("title", t("fr.titleTooShort"));
+    if (email && !EMAIL.test(email)) return showFieldError("email", t("fr.emailInvalid"));
     onBusy(true);
     try {
       const answer = await featureRequests.submit({ ...rest, ...(email && { email }) });
@@ -148,7 +148,7 @@ function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
         error={errors.title}
         trailing={<Count text={fields.title} max={TITLE_MAX} />}
         value={fields.title}
-        onChange={(event) => type({ title: event.target.value })}
+        onChange={(event) => editFields({ title: event.target.value })}
       />
       {similar.length > 0 && (
         <SimilarRequests
@@ -166,7 +166,7 @@ function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
         placeholder={t("fr.detailsPlaceholder")}
         hint={<Count text={fields.details} max={DETAILS_MAX} />}
         value={fields.details}
-        onChange={(event) => type({ details: event.target.value })}
+        onChange={(event) => editFields({ details: event.target.value })}
       />
       <TextField
         ref={emailField}
@@ -177,7 +177,7 @@ function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
         hint={t("fr.emailHint")}
         error={errors.email}
         value={fields.email}
-        onChange={(event) => type({ email: event.target.value })}
+        onChange={(event) => editFields({ email: event.target.value })}
       />
       {/* A honeypot: only bots that fill in every field will find it. */}
       <input
@@ -187,7 +187,7 @@ function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
         autoComplete="off"
         className="absolute -left-[10000px] size-px"
         value={fields.website}
-        onChange={(event) => type({ website: event.target.value })}
+        onChange={(event) => editFields({ website: event.target.value })}
       />
       {outcome && (
         <p role="alert" className={classes(isDuplicate ? "text-caution" : "text-danger")}>

@@ -21,7 +21,7 @@ export const useIntro = create<IntroState>(() => ({
 }));
 
 /** Runs once per window; after a failure it is retried next time. */
-export async function checkIntro(): Promise<void> {
+export async function openIntroIfDue(): Promise<void> {
   if (useIntro.getState().checked) return;
   const status = await mail.intro.status().catch(() => null);
   if (!status || useIntro.getState().checked) return;

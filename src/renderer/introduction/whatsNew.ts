@@ -23,7 +23,7 @@ export const useWhatsNew = create<WhatsNewState>(() => ({
 const save = (seen: WhatsNewSeen) => mail.whatsNew.save(seen).catch(() => {});
 
 /** Runs once per window; after a failure it is retried next time. */
-export async function checkNews(): Promise<void> {
+export async function openNewsIfAny(): Promise<void> {
   if (useWhatsNew.getState().checked) return;
   const status = await mail.whatsNew.status().catch(() => null);
   if (!status || useWhatsNew.getState().checked) return;

@@ -8,7 +8,7 @@ import { accountLabels } from "./accountLabels";
 import { type OwnAddresses, type RowPeople, rowPeople } from "./rowPeople";
 
 /** Computes once for each new list, however many rows ask. */
-function oncePerList<Item, Result>(compute: (list: Item[]) => Result): (list: Item[]) => Result {
+function memoizeLatest<Item, Result>(compute: (list: Item[]) => Result): (list: Item[]) => Result {
   let last: { list: Item[]; result: Result } | undefined;
   return (list) => {
     if (last?.list !== list) last = { list, result: compute(list) };
@@ -16,8 +16,8 @@ function oncePerList<Item, Result>(compute: (list: Item[]) => Result): (list: It
   };
 }
 
-const labelsOf = oncePerList<Account, ReadonlyMap<string, string>>(accountLabels);
-const ownOf = oncePerList<Account, OwnAddresses>(ownAddresses);
+const labelsOf = memoizeLatest<Account, ReadonlyMap<string, string>>(accountLabels);
+const ownOf = memoizeLatest<Account, OwnAddresses>(ownAddresses);
 
 export function useAccount(accountId: string | null): Account | undefined {
   return useStore(({ accounts }) => accounts.find(({ id }) => id === accountId));

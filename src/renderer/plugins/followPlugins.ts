@@ -26,8 +26,8 @@ export function followPlugins(): void {
   mail.on("plugins:account", (account) => usePluginStore.setState({ account }));
   mail.on("plugins:notice", ({ pluginId, kind, text }) => {
     if (kind === "updated") {
-      usePluginStore.setState(({ updates }) => ({
-        updates: { ...updates, [pluginId]: (updates[pluginId] ?? 0) + 1 },
+      usePluginStore.setState(({ updateCounts }) => ({
+        updateCounts: { ...updateCounts, [pluginId]: (updateCounts[pluginId] ?? 0) + 1 },
       }));
     }
     const [key, place] = NOTICES[kind];

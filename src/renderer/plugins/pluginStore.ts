@@ -29,7 +29,7 @@ interface PluginState {
   plugins: PluginRecord[];
   loaded: boolean;
   /** How often each plug-in has been updated since the window opened; an update reloads its frames. */
-  updates: Record<string, number>;
+  updateCounts: Record<string, number>;
   sidebarPluginId: string | null;
   sidebarOpen: boolean;
   dialog: PluginDialogSpec | null;
@@ -87,7 +87,7 @@ function writeSidebarPref(open: boolean): void {
 const START: PluginState = {
   plugins: [],
   loaded: false,
-  updates: {},
+  updateCounts: {},
   sidebarPluginId: null,
   sidebarOpen: readSidebarPref(),
   dialog: null,
@@ -153,6 +153,6 @@ export function useActivePlugins(): PluginRecord[] {
 }
 
 /** Changes whenever a plug-in's pages must reload. */
-export function runKey({ id, version }: PluginRecord, updates: Record<string, number>): string {
+export function frameKey({ id, version }: PluginRecord, updates: Record<string, number>): string {
   return `${id}@${version}#${updates[id] ?? 0}`;
 }

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CatalogueEntry } from "../../common/records/plugins";
 import { partOf } from "./bridge/drafts";
-import { inAnswerTo, mayPutUp, noteClosed } from "./bridge/politeness";
-import { MOST_AT_ONCE, weightOf } from "./bridge/weight";
+import { mayOpenAgain, noteClosed, runUserCommand } from "./bridge/politeness";
+import { estimateSize, MOST_AT_ONCE } from "./bridge/weight";
 import { describePluginError } from "./describePluginError";
 import { findEntries } from "./settings/catalogue";
 
@@ -31,12 +31,12 @@ test("a failure is described in words", () => {
 test("a dialog that the user closed reopens only on request or after a pause", async () => {
   const id = "com.example.sums";
   noteClosed("dialog", id);
-  expect([mayPutUp("dialog", id), mayPutUp("dialog", "com.example.other")]).toEqual([false, true]);
+  expect([mayOpenAgain("dialog", id), mayOpenAgain("dialog", "com.example.other")]).toEqual([false, true]);
   vi.advanceTimersByTime(1);
-  await inAnswerTo(id, async () => expect(mayPutUp("dialog", id)).toBe(true));
-  expect(mayPutUp("dialog", id)).toBe(false);
+  await runUserCommand(id, async () => expect(mayOpenAgain("dialog", id)).toBe(true));
+  expect(mayOpenAgain("dialog", id)).toBe(false);
   vi.advanceTimersByTime(30_000);
-  expect(mayPutUp("dialog", id)).toBe(true);
+  expect(mayOpenAgain("dialog", id)).toBe(true);
 });
 
 test("a part of an attachment is cut out without decoding the rest", () => {
@@ -47,8 +47,8 @@ test("a part of an attachment is cut out without decoding the rest", () => {
 
 test("a long field name counts once for each long text below it", () => {
   const texts = Array(40).fill("x".repeat(270_000));
-  expect(weightOf({ short: texts })).toBeLessThan(MOST_AT_ONCE);
-  expect(weightOf({ ["k".repeat(5_000_000)]: texts })).toBeGreaterThan(MOST_AT_ONCE);
+  expect(estimateSize({ short: texts })).toBeLessThan(MOST_AT_ONCE);
+  expect(estimateSize({ ["k".repeat(5_000_000)]: texts })).toBeGreaterThan(MOST_AT_ONCE);
 });
 
 test("the catalogue is searched in every text and listed by name", () => {

@@ -3,7 +3,7 @@ import { errorText } from "../../common/errors";
 import type { PluginCommandContext } from "../../common/records/plugins";
 import { t } from "../i18n/t";
 import { useStore } from "../store/store";
-import { inAnswerTo } from "./bridge/politeness";
+import { runUserCommand } from "./bridge/politeness";
 
 /** Runs a plug-in command that the user chose, and reports any failure. `name` is the plug-in's name. */
 export async function runPluginCommand(
@@ -11,7 +11,7 @@ export async function runPluginCommand(
   context: PluginCommandContext,
 ): Promise<void> {
   try {
-    await inAnswerTo(pluginId, () => mail.plugins.runCommand(pluginId, command, context));
+    await runUserCommand(pluginId, () => mail.plugins.runCommand(pluginId, command, context));
   } catch (error) {
     const { code, detail = errorText(error) } = codeOf(error) ?? {};
     const stopped = code === "plugin-not-running";

@@ -6,7 +6,7 @@ import { Button } from "../ui/Button";
 import { CountingText } from "../ui/CountingText";
 import { IconButton } from "../ui/IconButton";
 import { ProgressBar } from "../ui/ProgressBar";
-import { hasArrived } from "./downloadText";
+import { isDownloaded } from "./downloadText";
 import { requestRestart } from "./restart";
 import { readDismissed, updateNoticeFor, writeDismissed } from "./updateNoticeFor";
 import { downloadUpdate, useUpdates } from "./updateStatus";
@@ -14,14 +14,14 @@ import { downloadUpdate, useUpdates } from "./updateStatus";
 /** Shows the update status unless the prompt or the settings already do. */
 export function UpdateNotice() {
   const t = useT();
-  const { status, offered, prompted } = useUpdates();
+  const { status, offered, isPromptOpen } = useUpdates();
   const inSettings = useStore(
     ({ route, settingsSection }) => route === "settings" && settingsSection === "updates",
   );
   const [dismissed, setDismissed] = useState(readDismissed);
   const openSettings = useStore((state) => state.openSettings);
   const notice = updateNoticeFor(status, dismissed, offered);
-  if (!notice || prompted || inSettings) return null;
+  if (!notice || isPromptOpen || inSettings) return null;
 
   const { kind, version } = notice;
   if (kind === "downloaded") {
@@ -50,7 +50,7 @@ export function UpdateNotice() {
         ? t("updateNotice.downloading", { n: notice.progress })
         : t("updatePrompt.preparing", { version }),
     failed: () =>
-      hasArrived(status) ? t("updatePrompt.notPrepared", { version }) : t("updateNotice.failed"),
+      isDownloaded(status) ? t("updatePrompt.notPrepared", { version }) : t("updateNotice.failed"),
   }[kind]();
 
   return (

@@ -8,10 +8,10 @@ import { classes } from "../ui/classes";
 import { Dialog } from "../ui/Dialog";
 import { openRoadmap } from "../ui/openSite";
 import { ProgressBar } from "../ui/ProgressBar";
-import { downloadText, hasArrived } from "./downloadText";
+import { downloadText, isDownloaded } from "./downloadText";
 import { requestRestart } from "./restart";
 import type { UpdatePromptState } from "./updatePromptFor";
-import { downloadUpdate, putOffUpdate, useUpdates } from "./updateStatus";
+import { downloadUpdate, postponeUpdate, useUpdates } from "./updateStatus";
 
 /** Offers a new version, shows its download progress, and restarts into it. */
 export function UpdatePrompt({ prompt }: { prompt: UpdatePromptState }) {
@@ -19,10 +19,10 @@ export function UpdatePrompt({ prompt }: { prompt: UpdatePromptState }) {
   const note = importantNote(prompt.important ?? null, useLocale());
   const status = useUpdates((updates) => updates.status);
   const { kind, version, important, progress = 0 } = prompt;
-  const later = () => putOffUpdate(version);
+  const later = () => postponeUpdate(version);
   useEffect(() => {
-    useUpdates.setState({ prompted: true });
-    return () => useUpdates.setState({ prompted: false });
+    useUpdates.setState({ isPromptOpen: true });
+    return () => useUpdates.setState({ isPromptOpen: false });
   }, []);
 
   const title = {
@@ -30,7 +30,7 @@ export function UpdatePrompt({ prompt }: { prompt: UpdatePromptState }) {
     downloading: () => downloadText(t, version, progress),
     downloaded: () => (important ? t("updatePrompt.importantReady") : t("updatePrompt.ready", { version })),
     failed: () =>
-      hasArrived(status) ? t("updatePrompt.notPrepared", { version }) : t("updatePrompt.failed"),
+      isDownloaded(status) ? t("updatePrompt.notPrepared", { version }) : t("updatePrompt.failed"),
   }[kind]();
   const body = {
     available: () => t("updatePrompt.body", { current: status?.currentVersion ?? "" }),
@@ -38,7 +38,7 @@ export function UpdatePrompt({ prompt }: { prompt: UpdatePromptState }) {
     downloaded: () => t("updatePrompt.readyBody"),
     failed: () =>
       failureText(t, status?.error) ??
-      t(hasArrived(status) ? "updatePrompt.notPreparedBody" : "updatePrompt.failedBody"),
+      t(isDownloaded(status) ? "updatePrompt.notPreparedBody" : "updatePrompt.failedBody"),
   }[kind]();
   const Icon = kind === "downloaded" ? RefreshCw : Download;
 

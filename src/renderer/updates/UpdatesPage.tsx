@@ -9,7 +9,7 @@ import { editSettingsPart } from "../store/edits";
 import { Button } from "../ui/Button";
 import { CountingText } from "../ui/CountingText";
 import { classes } from "../ui/classes";
-import { downloadText, hasArrived } from "./downloadText";
+import { downloadText, isDownloaded } from "./downloadText";
 import { requestRestart } from "./restart";
 import { shownProgress } from "./updateNoticeFor";
 import { checkForUpdate, downloadUpdate, useUpdates } from "./updateStatus";
@@ -110,7 +110,7 @@ function statusText(status: UpdateStatus, t: Translate): string {
     case "downloaded":
       return t(important ? "security.updates.importantReady" : "security.updates.ready", offered);
     case "error":
-      if (hasArrived(status)) return `${t("updatePrompt.notPrepared", offered)}: ${error}`;
+      if (isDownloaded(status)) return `${t("updatePrompt.notPrepared", offered)}: ${error}`;
       return auto ? t("security.updates.retryLater") : t("security.updates.error", { error });
     case "disabled":
       return t("security.updates.disabled");

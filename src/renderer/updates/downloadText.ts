@@ -10,4 +10,4 @@ export const downloadText = (t: Translate, version: string, progress: number): s
     : t("updatePrompt.preparing", { version });
 
 /** Whether the download completed, so that a later failure came from the preparation. */
-export const hasArrived = (status: UpdateStatus | null): boolean => status?.progress === 100;
+export const isDownloaded = (status: UpdateStatus | null): boolean => status?.progress === 100;

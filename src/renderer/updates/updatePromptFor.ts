@@ -17,14 +17,14 @@ export function updatePromptFor(
   const { state, auto, important, prompt } = status;
   const version = status.version ?? engaged ?? prompt.requested;
   if (!version) return null;
-  const isFollowed = engaged === version || prompt.requested === version;
+  const isRequested = engaged === version || prompt.requested === version;
   switch (state) {
     case "available":
     case "downloaded":
-      if (!isFollowed && prompt.dismissed === version) return null;
+      if (!isRequested && prompt.dismissed === version) return null;
       return { kind: state, version, ...(important && { important }) };
     case "downloading":
-      if (!isFollowed || auto) return null;
+      if (!isRequested || auto) return null;
       return { kind: state, version, progress: shownProgress(status.progress) };
     case "error":
       return engaged === version && !auto ? { kind: "failed", version } : null;

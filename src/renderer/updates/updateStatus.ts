@@ -8,7 +8,7 @@ interface UpdateState {
   /** The version that the user asked for in this window. The prompt also shows its download and its failure. */
   engaged: string | null;
   /** Whether the prompt is on screen. */
-  prompted: boolean;
+  isPromptOpen: boolean;
 }
 
 /** The updater's status, shared by everything that displays it. */
@@ -16,10 +16,10 @@ export const useUpdates = create<UpdateState>(() => ({
   status: null,
   offered: null,
   engaged: null,
-  prompted: false,
+  isPromptOpen: false,
 }));
 
-const take = (status: UpdateStatus) =>
+const setStatus = (status: UpdateStatus) =>
   useUpdates.setState(({ offered }) => ({
     status,
     offered: (status.state === "available" && status.version) || offered,
@@ -29,10 +29,10 @@ const take = (status: UpdateStatus) =>
  * Follows the updater's status, re-reading it after the app is unlocked. Returns a function that stops this.
  */
 export function followUpdates(): () => void {
-  const read = () => void mail.security.updateStatus().then(take, () => {});
+  const read = () => void mail.security.updateStatus().then(setStatus, () => {});
   read();
   const stops = [
-    mail.on("update:status", take),
+    mail.on("update:status", setStatus),
     mail.on("lock:changed", ({ locked }) => {
       if (!locked) read();
     }),
@@ -40,21 +40,21 @@ export function followUpdates(): () => void {
   return () => stops.forEach((stop) => void stop());
 }
 
-export const checkForUpdate = () => mail.security.updateCheck().then(take, () => {});
+export const checkForUpdate = () => mail.security.updateCheck().then(setStatus, () => {});
 
 /** After a failed download, first checks that an update is still available. */
 export async function downloadUpdate(): Promise<void> {
   if (useUpdates.getState().status?.state === "error") await checkForUpdate();
   if (useUpdates.getState().status?.state === "available") {
-    await mail.security.updateDownload().then(take, () => {});
+    await mail.security.updateDownload().then(setStatus, () => {});
   }
 }
 
 /** Hides the prompt immediately, before the core has recorded the choice. */
-export function putOffUpdate(version: string): void {
+export function postponeUpdate(version: string): void {
   useUpdates.setState(({ status }) => ({
     engaged: null,
     status: status && { ...status, prompt: { ...status.prompt, dismissed: version, requested: null } },
   }));
-  mail.security.updateLater(version).then(take, () => {});
+  mail.security.updateLater(version).then(setStatus, () => {});
 }

@@ -75,7 +75,7 @@ export class Updater implements EngineService {
   start(): void {
     this.prompt.start();
     const { driven, desktop, appVersion } = this.context.deps;
-    if (!driven) inBackground(() => desktop.installer.keep(appVersion));
+    if (!driven) inBackground(() => desktop.installer.confirmStarted(appVersion));
   }
 
   /** Quitting after the download also installs the update, without restarting the program. */

@@ -4,7 +4,7 @@ import { displayName } from "../../format/addresses";
 import { useNewDay } from "../../format/clock";
 import { listDate } from "../../format/dates";
 import { useT } from "../../i18n/useT";
-import { openFound } from "../shared/openFound";
+import { openInList } from "../shared/openFound";
 
 /** The answer, with the messages it is based on. */
 export function Answer({ result, isIndexReady }: { result: AskAnswer; isIndexReady: boolean }) {
@@ -62,7 +62,7 @@ function Found({ message, snippet, position }: FoundProps) {
     <li>
       <button
         type="button"
-        onClick={() => openFound({ kind: "folder", accountId, folderId }, id)}
+        onClick={() => openInList({ kind: "folder", accountId, folderId }, id)}
         className="flex w-full gap-2 rounded-md px-2 py-1.5 text-left text-sm hover:bg-hover"
       >
         {position && <span className="w-5 shrink-0 text-muted tabular-nums">{position}.</span>}

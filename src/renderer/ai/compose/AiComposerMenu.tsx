@@ -13,7 +13,7 @@ import { restoreLostFocus } from "../../ui/passOnFocus";
 import { Spinner } from "../../ui/Spinner";
 import { TextField } from "../../ui/TextField";
 import { LANGUAGES, languageLabel } from "../shared/languages";
-import { useAiFor, useAiOn } from "../shared/useAiOn";
+import { useAiAllowed, useAiOn } from "../shared/useAiOn";
 import { useTargetLanguage } from "../shared/useTargetLanguage";
 import { AiPreviewDialog } from "./AiPreviewDialog";
 import { useWritingHelp } from "./useWritingHelp";
@@ -36,7 +36,7 @@ interface Offers {
 
 /** The AI menu of a compose window. Generated text is previewed, and inserted only if the user accepts it. */
 export function AiComposerMenu(props: AiComposerMenuProps) {
-  const isAllowed = useAiFor(props.draft.accountId);
+  const isAllowed = useAiAllowed(props.draft.accountId);
   const write = useAiOn("draft");
   const rewrite = useAiOn("rewrite");
   const translate = useAiOn("translate");

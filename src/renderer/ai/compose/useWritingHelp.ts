@@ -6,7 +6,7 @@ import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { languageLabel } from "../shared/languages";
 import { tellAiFailure } from "../shared/tellAiFailure";
-import { type WrittenPart, writeFirst, writtenPart } from "./writtenText";
+import { insertAtTop, rangeForAi, type WrittenPart } from "./writtenText";
 
 interface Result extends AiTextResult {
   title: string;
@@ -44,7 +44,7 @@ export function useWritingHelp(
     setJob(null);
   };
   const change = (name: string, title: string, ask: (text: string) => Promise<AiTextResult>) => {
-    const about = writtenPart(editor);
+    const about = rangeForAi(editor);
     if (about.text.trim()) return void run(name, title, about, ask(about.text));
     about.release();
     useStore.getState().showToast(t("ai.nothingSelected"));
@@ -70,7 +70,7 @@ export function useWritingHelp(
       setResult(null);
       if (!result) return;
       if (result.part) result.part.replaceBy(result.text);
-      else writeFirst(editor, result.text);
+      else insertAtTop(editor, result.text);
       useStore.getState().showToast(t("ai.applied"));
     },
   };

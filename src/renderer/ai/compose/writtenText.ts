@@ -52,7 +52,7 @@ export class WrittenPart {
 }
 
 /** The selection, or the user's own text if nothing or everything is selected. */
-export function writtenPart(editor: Editor): WrittenPart {
+export function rangeForAi(editor: Editor): WrittenPart {
   const { doc, selection } = editor.state;
   const { from, to, empty } = selection;
   const isAll = from <= 1 && to >= doc.content.size - 1;
@@ -60,7 +60,7 @@ export function writtenPart(editor: Editor): WrittenPart {
 }
 
 /** Puts a text above everything else. */
-export function writeFirst(editor: Editor, text: string): void {
+export function insertAtTop(editor: Editor, text: string): void {
   const { doc, schema } = editor.state;
   const paragraphs = asParagraphs(doc, text).addToEnd(schema.nodes.paragraph!.create());
   put(editor, (tr) => tr.insert(0, paragraphs), 0);

@@ -9,7 +9,7 @@ import { useStore } from "../../store/store";
 import { TICK_COLOR } from "../../tracking/summaries";
 import { Button } from "../../ui/Button";
 import { IconButton } from "../../ui/IconButton";
-import { openFound } from "../shared/openFound";
+import { openInList } from "../shared/openFound";
 
 const SIGNS: Record<ReadStatus, LucideIcon> = {
   read: MailCheck,
@@ -43,7 +43,7 @@ export function FollowUpCard({ card, onHide }: FollowUpCardProps) {
       <div className="min-w-60 flex-1">
         <button
           type="button"
-          onClick={() => messageId && openFound({ kind: "role", role: "sent" }, messageId)}
+          onClick={() => messageId && openInList({ kind: "role", role: "sent" }, messageId)}
           className="block max-w-full truncate font-semibold hover:underline"
         >
           {title}

@@ -3,17 +3,17 @@ import { useT } from "../../i18n/useT";
 import { IconButton } from "../../ui/IconButton";
 import { Spinner } from "../../ui/Spinner";
 import { tellAiFailure } from "../shared/tellAiFailure";
-import { holdSearch, useHeldSearch } from "./heldSearch";
+import { setHeldSearch, useHeldSearch } from "./heldSearch";
 
-async function understand(query: string): Promise<void> {
+async function parseQuery(query: string): Promise<void> {
   const before = useHeldSearch.getState().spec;
-  holdSearch("coming");
+  setHeldSearch("coming");
   try {
     const spec = await mail.ai.parseSearch(query);
     // The search bar may have been closed in the meantime.
-    if (useHeldSearch.getState().spec === "coming") holdSearch(spec);
+    if (useHeldSearch.getState().spec === "coming") setHeldSearch(spec);
   } catch (error) {
-    if (useHeldSearch.getState().spec === "coming") holdSearch(before);
+    if (useHeldSearch.getState().spec === "coming") setHeldSearch(before);
     tellAiFailure(error);
   }
 }
@@ -29,7 +29,7 @@ export function NlSearchButton({ query }: { query: string }) {
       size="sm"
       label={t("ai.nlSearch")}
       disabled={!query.trim()}
-      onClick={() => void understand(query)}
+      onClick={() => void parseQuery(query)}
     />
   );
 }

@@ -11,7 +11,7 @@ import { Spinner } from "../../ui/Spinner";
 import { TextField } from "../../ui/TextField";
 import { useBackToList } from "../../ui/useBackToList";
 import { AiBadge } from "../shared/AiMarks";
-import { holdSearch, useHeldSearch } from "./heldSearch";
+import { setHeldSearch, useHeldSearch } from "./heldSearch";
 import { specChips, without } from "./specChips";
 
 /** The conditions that AI read from the query. The user can edit them before the search runs. */
@@ -38,7 +38,7 @@ export function SearchSpecChips() {
       <div className="flex items-start gap-2">
         <AiBadge className="bg-raised!" />
         <p className="min-w-0 flex-1 text-xs text-pretty">{t("ai.nlSearchHint")}</p>
-        <IconButton icon={X} size="sm" label={t("wizard.close")} onClick={() => holdSearch(null)} />
+        <IconButton icon={X} size="sm" label={t("wizard.close")} onClick={() => setHeldSearch(null)} />
       </div>
       <div ref={restoreLostFocus}>
         <div className="mt-1.5 flex gap-2">
@@ -51,7 +51,7 @@ export function SearchSpecChips() {
               placeholder={t("ai.nlTerms")}
               aria-label={t("ai.nlTerms")}
               onChange={({ target: { value } }) =>
-                holdSearch(value ? { ...spec, terms: value } : without(spec, "terms"))
+                setHeldSearch(value ? { ...spec, terms: value } : without(spec, "terms"))
               }
               onKeyDown={(event) => event.key === "Enter" && !event.nativeEvent.isComposing && run()}
             />
@@ -72,7 +72,7 @@ export function SearchSpecChips() {
               <button
                 type="button"
                 aria-label={`${t("common.remove")}: ${label}`}
-                onClick={() => holdSearch(without(spec, key))}
+                onClick={() => setHeldSearch(without(spec, key))}
                 className="grid size-5 shrink-0 place-items-center rounded-full text-muted hover:bg-hover hover:text-ink"
               >
                 <X aria-hidden className="size-3" />

@@ -25,8 +25,8 @@ const choose = (mode: Mode) => void editAi({ mode, choiceMade: true, enabled: tr
 export function AiPage() {
   const t = useT();
   const ai = useStore((state) => state.settings?.ai);
-  const picture = useRuntime();
-  const { runtime } = picture;
+  const runtimeState = useRuntime();
+  const { runtime } = runtimeState;
   if (!ai) return <p className="p-8 text-sm text-muted">{t("common.loading")}</p>;
   const isSuggested = (mode: Mode) =>
     mode === "local" && !ai.choiceMade && runtime?.hardware.verdict === "good";
@@ -67,8 +67,8 @@ export function AiPage() {
             />
           ))}
         </div>
-        <Details mode={ai.mode} {...picture} />
-        <RunningPanel {...picture} />
+        <Details mode={ai.mode} {...runtimeState} />
+        <RunningPanel {...runtimeState} />
         <section>
           <h2 className="pb-3 text-lg font-semibold">{t("aip.prefs.title")}</h2>
           <AiSettings runtime={runtime} />
@@ -78,7 +78,7 @@ export function AiPage() {
   );
 }
 
-function Details({ mode, ...picture }: Runtime & { mode: Mode }) {
-  if (mode === "local") return <LocalDetails {...picture} />;
+function Details({ mode, ...runtimeState }: Runtime & { mode: Mode }) {
+  if (mode === "local") return <LocalDetails {...runtimeState} />;
   return mode === "byok" ? <OwnKeyDetails /> : <CloudDetails />;
 }

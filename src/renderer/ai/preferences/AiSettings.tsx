@@ -9,7 +9,7 @@ import { useStore } from "../../store/store";
 import { SortExistingButton } from "../list/SortExistingButton";
 import { editAi } from "../shared/editAi";
 import { useSortStatus } from "../shared/useStatus";
-import { useOwnLanguage } from "../shared/useTargetLanguage";
+import { useWindowLanguage } from "../shared/useTargetLanguage";
 import { FeatureRow } from "./FeatureRow";
 import { IndexSection } from "./IndexSection";
 import { StyleRow } from "./StyleRow";
@@ -115,7 +115,7 @@ function TranslationTarget() {
       label={t("ai.translateDefault")}
       hint={t("ai.translateDefaultHint")}
       value={translateTo}
-      placeholder={useOwnLanguage()}
+      placeholder={useWindowLanguage()}
       onSave={(language) => void editAi({ translateTo: language })}
     />
   );

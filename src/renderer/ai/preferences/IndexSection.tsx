@@ -18,7 +18,7 @@ import { tellAiFailure } from "../shared/tellAiFailure";
 import { useIndexStatus } from "../shared/useStatus";
 
 const SEARCH_MODEL = "nomic-embed-text-v1.5";
-const MAKERS = {
+const EMBEDDER_TEXT = {
   "this-pc": "ai.indexBy.thisPc",
   ollama: "ai.indexBy.ollama",
   byok: "ai.indexBy.byok",
@@ -39,10 +39,10 @@ export function IndexSection({ runtime }: { runtime: AiRuntimeView | null }) {
   const { index } = useSettings().ai;
   const searchModel = runtime?.models.find(({ kind }) => kind === "embed");
   const status = useIndexStatus(searchModel?.installed);
-  const maker = status?.embedder ?? null;
+  const embedder = status?.embedder ?? null;
   // Warn before the switch is turned on: with this provider, indexing sends every message off this computer.
   const isSent = status?.isSentOut ?? false;
-  const isMissing = !maker && searchModel && !searchModel.installed;
+  const isMissing = !embedder && searchModel && !searchModel.installed;
   const size = searchModel ? formatBytes(searchModel.sizeBytes) : "…";
   const download = runtime?.downloads[SEARCH_MODEL];
   const isComing = download?.status === "downloading" || download?.status === "verifying";
@@ -64,7 +64,7 @@ export function IndexSection({ runtime }: { runtime: AiRuntimeView | null }) {
           {status?.running && <Spinner />}
           {status ? <IndexLine status={status} /> : "…"}
         </p>
-        <p className="text-muted">{t(maker ? MAKERS[maker] : "ai.indexBy.none", { size })}</p>
+        <p className="text-muted">{t(embedder ? EMBEDDER_TEXT[embedder] : "ai.indexBy.none", { size })}</p>
         {isMissing && (
           <Button
             className="mt-2"

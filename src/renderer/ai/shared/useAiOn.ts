@@ -7,7 +7,7 @@ export const useAiOn = (name: AiSwitch): boolean =>
   useStore(({ settings }) => settings !== null && aiSwitchOn(settings.ai, name));
 
 /** Whether AI may read an account's mail. If not, no AI features are offered for the account. */
-export const useAiFor = (accountId: string): boolean =>
+export const useAiAllowed = (accountId: string): boolean =>
   useStore(({ settings, accounts }) => {
     const account = accounts.find(({ id }) => id === accountId);
     return Boolean(settings?.ai.enabled && account && isAiAllowed(settings, account));

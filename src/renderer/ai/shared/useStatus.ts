@@ -7,9 +7,9 @@ import { useStore } from "../../store/store";
  * `restart` changes.
  */
 function useStatus<Status>(
-  ask: () => Promise<Status>,
-  listen: (show: (status: Status) => void, askAgain: () => void) => () => void,
-  restart: string,
+  load: () => Promise<Status>,
+  subscribe: (show: (status: Status) => void, reload: () => void) => () => void,
+  resetKey: string,
 ): Status | null {
   const [status, setStatus] = useState<Status | null>(null);
   const locked = useStore((state) => state.locked);
@@ -20,45 +20,45 @@ function useStatus<Status>(
     const show = (answer: Status) => {
       if (current) setStatus(answer);
     };
-    const request = () => void ask().then(show, () => {});
+    const request = () => void load().then(show, () => {});
     request();
-    const stop = listen(show, request);
+    const stop = subscribe(show, request);
     return () => {
       current = false;
       stop();
     };
-  }, [restart, locked]);
+  }, [resetKey, locked]);
   return status;
 }
 
 /** The progress of sorting the inbox by priority. */
 export function useSortStatus(): SortStatus | null {
-  const restart = useStore(({ settings }) => `${settings?.ai.enabled} ${settings?.ai.priorityInbox}`);
+  const resetKey = useStore(({ settings }) => `${settings?.ai.enabled} ${settings?.ai.priorityInbox}`);
   return useStatus(
     () => mail.ai.sortStatus(),
-    (show, askAgain) => {
-      const stops = [mail.on("ai:sort", show), mail.on("ai:labels", askAgain)];
+    (show, reload) => {
+      const stops = [mail.on("ai:sort", show), mail.on("ai:labels", reload)];
       return () => {
         for (const stop of stops) stop();
       };
     },
-    restart,
+    resetKey,
   );
 }
 
 /** The progress of the index for searching by meaning; `also` is any other value that it depends on. */
-export function useIndexStatus(also?: unknown): IndexStatus | null {
-  const restart = useStore(({ settings }) => {
+export function useIndexStatus(dependency?: unknown): IndexStatus | null {
+  const resetKey = useStore(({ settings }) => {
     const { enabled, mode, index, local, byok } = settings?.ai ?? {};
     const maker =
       mode === "byok"
         ? [byok?.provider, byok?.embedModel]
         : [local?.engine, local?.ollamaUrl, local?.ollamaEmbedModel];
-    return JSON.stringify([enabled, mode, index, maker, also]);
+    return JSON.stringify([enabled, mode, index, maker, dependency]);
   });
   return useStatus(
     () => mail.ai.indexStatus(),
     (show) => mail.on("ai:index", show),
-    restart,
+    resetKey,
   );
 }

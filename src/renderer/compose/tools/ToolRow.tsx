@@ -32,11 +32,11 @@ interface ToolRowProps {
   formatting: boolean;
   onFormatting: () => void;
   /** Called when the user moves to another part of the window. */
-  onStepAside: () => void;
+  onMinimize: () => void;
 }
 
 /** The tools for inserting content into a message and for choosing how it is sent. */
-export function ToolRow({ draft, openDraft, editor, formatting, onFormatting, onStepAside }: ToolRowProps) {
+export function ToolRow({ draft, openDraft, editor, formatting, onFormatting, onMinimize }: ToolRowProps) {
   const t = useT();
   const account = useAccount(draft.accountId);
   const inLink = useEditorState({ editor, selector: ({ editor }) => editor.isActive("link") });
@@ -82,7 +82,7 @@ export function ToolRow({ draft, openDraft, editor, formatting, onFormatting, on
       <ToolbarButton label={t("compose.attach")} onClick={() => void attach().catch(tellFailure)}>
         <Paperclip aria-hidden />
       </ToolbarButton>
-      <SignatureButton draft={draft} editor={editor} onStepAside={onStepAside} />
+      <SignatureButton draft={draft} editor={editor} onMinimize={onMinimize} />
       <TemplateMenu
         accountId={draft.accountId}
         onInsert={insertTemplate}
@@ -90,7 +90,7 @@ export function ToolRow({ draft, openDraft, editor, formatting, onFormatting, on
         onSaved={({ name }) => useStore.getState().showToast(t("compose.savedTemplate", { name }))}
       />
       <ErrorBoundary silent>
-        <AiComposerMenu draft={draft} editor={editor} onStepAside={onStepAside} />
+        <AiComposerMenu draft={draft} editor={editor} onStepAside={onMinimize} />
       </ErrorBoundary>
       <PluginComposeButtons draftId={draft.id} />
       <div className="ml-auto flex flex-wrap items-center justify-end gap-x-1">
@@ -110,8 +110,8 @@ export function ToolRow({ draft, openDraft, editor, formatting, onFormatting, on
 function SignatureButton({
   draft,
   editor,
-  onStepAside,
-}: Pick<ToolRowProps, "draft" | "editor" | "onStepAside">) {
+  onMinimize,
+}: Pick<ToolRowProps, "draft" | "editor" | "onMinimize">) {
   const t = useT();
   const identities = useAccount(draft.accountId)?.identities ?? [];
   const identity = identities.find(({ email }) => email === draft.identityEmail) ?? identities[0];
@@ -121,7 +121,7 @@ function SignatureButton({
     else {
       const key = `${draft.accountId}:${identity?.email ?? draft.identityEmail}`;
       useStore.getState().openSettings("signatures", key);
-      onStepAside();
+      onMinimize();
     }
   };
   return (

@@ -9,12 +9,12 @@ import {
 } from "../../../common/plugins/messages";
 import { useStore } from "../../store/store";
 import { OpFailure } from "../pluginBridge";
-import { isFlooding, limited, refuse, withinLimit } from "./flood";
+import { countMessage, countRejected, limited, withinByteLimit } from "./flood";
 import { connectGuard, watchKeyboard } from "./focusGuard";
 import type { WeighedMessage } from "./frameReader";
-import { expel, frameAround, framesOf, type PluginFrame, post, waitingFrames } from "./frames";
+import { expel, frameAround, framesOf, post, type RegisteredFrame, waitingFrames } from "./frames";
 import { execute } from "./operations";
-import { forFrame, fromFrame } from "./wholeMail";
+import { rawAsBlob, rawAsBytes } from "./wholeMail";
 
 /**
  * Relays messages between the plug-ins' frames, this window and the core. Starts once and runs for the
@@ -27,8 +27,8 @@ export function startBridge(): void {
   mail.on("plugins:hook", async ({ pluginId, message }) => {
     const frame = framesOf(pluginId).find(({ surface, ready }) => surface === "background" && ready);
     if (frame) {
-      frame.questions.add(message.id);
-      return post(frame, await forFrame(message));
+      frame.openHooks.add(message.id);
+      return post(frame, await rawAsBlob(message));
     }
     const error = { code: RPC_ERRORS.NOT_AVAILABLE, message: "background frame is not running" };
     const answer = { nuvelo: RPC_PROTOCOL, type: "hookResult", id: message.id, error };
@@ -54,40 +54,40 @@ function onMessage({ source, ports: [port, ...others] }: MessageEvent): void {
   const frame = frameAround(source);
   if (!frame) return;
   // Ports cost the window time before this handler runs, so a frame that sends several gets no second chance.
-  if (isFlooding(frame) || others.length > 0) expel(frame, "flood");
+  if (countMessage(frame) || others.length > 0) expel(frame, "flood");
   else if (port && frame.element.contentWindow === source && !connectGuard(frame, port)) listen(frame, port);
 }
 
-function listen(frame: PluginFrame, port: MessagePort): void {
+function listen(frame: RegisteredFrame, port: MessagePort): void {
   if (frame.reader) return;
   frame.reader = new Worker(new URL("./frameReader.ts", import.meta.url), { type: "module" });
   frame.reader.onmessage = ({ data }: MessageEvent<WeighedMessage>) => receive(frame, data);
   frame.reader.postMessage(null, [port]);
 }
 
-function receive(frame: PluginFrame, { message, weight }: WeighedMessage): void {
-  if (isFlooding(frame)) expel(frame, "flood");
+function receive(frame: RegisteredFrame, { message, weight }: WeighedMessage): void {
+  if (countMessage(frame)) expel(frame, "flood");
   else if (message?.type === "hello") {
     // A hello may be repeated but never needs to be large, so its weight counts against the frame.
-    refuse(frame, weight);
+    countRejected(frame, weight);
     frame.saidHello = true;
     void welcome(frame);
   } else if (message?.type === "request") {
     void answer(frame, message, weight).then((response) => post(frame, response));
-  } else if (message?.type === "hookResult" && frame.questions.delete(message.id)) {
+  } else if (message?.type === "hookResult" && frame.openHooks.delete(message.id)) {
     void passAnswer(frame, message, weight);
-  } else refuse(frame, weight);
+  } else countRejected(frame, weight);
 }
 
-async function passAnswer(frame: PluginFrame, answer: RpcHookResult, weight: number): Promise<void> {
+async function passAnswer(frame: RegisteredFrame, answer: RpcHookResult, weight: number): Promise<void> {
   const { nuvelo, type, id } = answer;
   const pass = (checked: RpcHookResult) => mail.plugins.hookResult(frame.pluginId, checked);
-  await withinLimit(frame, weight, async () => pass(await fromFrame(answer)))
+  await withinByteLimit(frame, weight, async () => pass(await rawAsBytes(answer)))
     .catch((error) => pass({ nuvelo, type, id, error: asRpcError(error) }))
     .catch(() => {});
 }
 
-async function welcome(frame: PluginFrame): Promise<void> {
+async function welcome(frame: RegisteredFrame): Promise<void> {
   const info = await mail.plugins.welcome(frame.pluginId, frame.surface).catch(() => null);
   if (!info) return;
   frame.ready = true;
@@ -96,10 +96,10 @@ async function welcome(frame: PluginFrame): Promise<void> {
 }
 
 /** Always returns exactly one response, whatever fails. */
-async function answer(frame: PluginFrame, request: RpcRequest, weight: number): Promise<RpcResponse> {
+async function answer(frame: RegisteredFrame, request: RpcRequest, weight: number): Promise<RpcResponse> {
   const envelope = { nuvelo: RPC_PROTOCOL, type: "response", id: request.id } as const;
   try {
-    const { response, rendererOp } = await withinLimit(frame, weight, () =>
+    const { response, rendererOp } = await withinByteLimit(frame, weight, () =>
       limited(frame, () => mail.plugins.rpc(frame.pluginId, request, contextOf(frame))),
     );
     return rendererOp ? { ...envelope, result: (await execute(frame, rendererOp)) ?? null } : response;
@@ -113,7 +113,7 @@ function asRpcError(error: unknown): RpcError {
   return { code: RPC_ERRORS.INTERNAL, message: "Internal error" };
 }
 
-function contextOf({ surface }: PluginFrame): FrameContext {
+function contextOf({ surface }: RegisteredFrame): FrameContext {
   const { activeId, composers } = useStore.getState();
   return { surface, currentMessageId: activeId, activeDraftId: composers.at(-1)?.id ?? null };
 }

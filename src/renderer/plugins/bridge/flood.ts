@@ -1,6 +1,6 @@
 import { RPC_ERRORS } from "../../../common/plugins/messages";
 import { OpFailure } from "../pluginBridge";
-import { expel, type PluginFrame } from "./frames";
+import { expel, type RegisteredFrame } from "./frames";
 import { MOST_AT_ONCE } from "./weight";
 
 const MOST_A_SECOND = 1000;
@@ -20,9 +20,9 @@ interface Load {
   waiting: (() => void)[];
 }
 
-const loads = new WeakMap<PluginFrame, Load>();
+const loads = new WeakMap<RegisteredFrame, Load>();
 
-function loadOf(frame: PluginFrame): Load {
+function loadOf(frame: RegisteredFrame): Load {
   const known = loads.get(frame);
   if (known) return known;
   const load = { second: 0, messages: 0, minute: 0, refused: 0, unanswered: 0, calls: 0, waiting: [] };
@@ -31,7 +31,7 @@ function loadOf(frame: PluginFrame): Load {
 }
 
 /** Counts a message without reading it. Returns whether the frame posts more than the window can handle. */
-export function isFlooding(frame: PluginFrame): boolean {
+export function countMessage(frame: RegisteredFrame): boolean {
   const load = loadOf(frame);
   const second = Math.floor(performance.now() / 1000);
   const minute = Math.floor(second / 60);
@@ -42,21 +42,21 @@ export function isFlooding(frame: PluginFrame): boolean {
 }
 
 /** Adds up the weight of rejected messages. A frame that keeps sending them is removed. */
-export function refuse(frame: PluginFrame, weight: number): void {
+export function countRejected(frame: RegisteredFrame, weight: number): void {
   const load = loadOf(frame);
   load.refused += weight;
   if (load.refused > MOST_REFUSED_A_MINUTE) expel(frame, "flood");
 }
 
 /** Passes a message on, unless the frame already has too much data in flight. */
-export async function withinLimit<Result>(
-  frame: PluginFrame,
+export async function withinByteLimit<Result>(
+  frame: RegisteredFrame,
   weight: number,
   passOn: () => Promise<Result>,
 ): Promise<Result> {
   const load = loadOf(frame);
   if (load.unanswered + weight > MOST_AT_ONCE) {
-    refuse(frame, weight);
+    countRejected(frame, weight);
     throw new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "too large, or too much at once");
   }
   load.unanswered += weight;
@@ -68,7 +68,7 @@ export async function withinLimit<Result>(
 }
 
 /** Makes a call, first waiting if the frame has too many calls in flight. */
-export async function limited<Result>(frame: PluginFrame, call: () => Promise<Result>): Promise<Result> {
+export async function limited<Result>(frame: RegisteredFrame, call: () => Promise<Result>): Promise<Result> {
   const load = loadOf(frame);
   if (load.calls < MOST_CALLS_AT_ONCE) load.calls += 1;
   else await new Promise<void>((begin) => load.waiting.push(begin));

@@ -1,7 +1,7 @@
 import { useStore } from "../../store/store";
 import { type FocusReasons, mayTakeFocus } from "./focusRule";
-import { allFrames, expel, frameOfElement, type PluginFrame } from "./frames";
-import { noteUse } from "./politeness";
+import { allFrames, expel, frameOfElement, type RegisteredFrame } from "./frames";
+import { renewShowLimit } from "./politeness";
 
 /**
  * Any frame can take the focus, and with it the keys that the user types elsewhere. The guard notes what the
@@ -24,39 +24,39 @@ interface FrameGuard {
   /** The user was in the frame when the page took the focus, and it hasn't had the focus since, even by theft. */
   canReturn: boolean;
 }
-const guards = new WeakMap<PluginFrame, FrameGuard>();
+const guards = new WeakMap<RegisteredFrame, FrameGuard>();
 
 const reasons: FocusReasons = { lastPress: null, lastTabAt: Number.NEGATIVE_INFINITY, returningTo: null };
 
 /** The frame that the user has entered, until the focus returns to the page. */
-let activeFrame: PluginFrame | null = null;
+let activeFrame: RegisteredFrame | null = null;
 /** The element or frame that the user was in last. After a theft, the focus goes back there. */
 let lastFocused: HTMLElement | null = null;
 /** A frame that has the focus for no known reason, perhaps from a click that hasn't been reported yet. */
-let unexplained: { frame: PluginFrame; since: number } | null = null;
+let unexplained: { frame: RegisteredFrame; since: number } | null = null;
 let reclaimedAt = Number.NEGATIVE_INFINITY;
 let polling: ReturnType<typeof setInterval> | undefined;
 
-function guardOf(frame: PluginFrame): FrameGuard {
+function guardOf(frame: RegisteredFrame): FrameGuard {
   const guard = guards.get(frame) ?? { port: null, thefts: 0, canReturn: false };
   guards.set(frame, guard);
   return guard;
 }
 
-const notifyFrame = (frame: PluginFrame, change: "entered" | "left" | "returned") =>
+const notifyFrame = (frame: RegisteredFrame, change: "entered" | "left" | "returned") =>
   guardOf(frame).port?.postMessage(change);
 
 /**
  * Connects the frame's guard, and returns whether this was its port. The guard's port is always the first,
  * since it is sent before any of the plug-in's scripts run.
  */
-export function connectGuard(frame: PluginFrame, port: MessagePort): boolean {
+export function connectGuard(frame: RegisteredFrame, port: MessagePort): boolean {
   const guard = guardOf(frame);
   if (guard.port) return false;
   guard.port = port;
   frame.element.focus = () => returnFocus(frame);
   port.onmessage = ({ data }) => {
-    noteUse(frame.pluginId);
+    renewShowLimit(frame.pluginId);
     if (data === "tab") reasons.lastTabAt = performance.now();
     if (data === "press") onFramePress(frame);
     if (data === "escape" && frame.surface === "dialog") {
@@ -66,7 +66,7 @@ export function connectGuard(frame: PluginFrame, port: MessagePort): boolean {
   return true;
 }
 
-function onFramePress(frame: PluginFrame): void {
+function onFramePress(frame: RegisteredFrame): void {
   reasons.lastPress = { frame, at: performance.now() };
   // The frame may have been counted as a thief because the click was reported too late.
   guardOf(frame).thefts = 0;
@@ -138,7 +138,7 @@ function watchTabInMail(focused: Element | null): void {
   lastFocused = focused as HTMLElement;
 }
 
-function enter(frame: PluginFrame): void {
+function enter(frame: RegisteredFrame): void {
   activeFrame = frame;
   lastFocused = frame.element;
   reasons.returningTo = null;
@@ -146,14 +146,14 @@ function enter(frame: PluginFrame): void {
   notifyFrame(frame, "entered");
 }
 
-function reclaimUnlessClicked(frame: PluginFrame): void {
+function reclaimUnlessClicked(frame: RegisteredFrame): void {
   const now = performance.now();
   if (unexplained?.frame !== frame) unexplained = { frame, since: now };
   const mayBeClicked = frame.element.matches(":hover") && now - unexplained.since < CLICK_REPORT_MS;
   if (!mayBeClicked) reclaimFocus(frame);
 }
 
-function reclaimFocus(thief: PluginFrame): void {
+function reclaimFocus(thief: RegisteredFrame): void {
   const guard = guardOf(thief);
   guard.thefts++;
   unexplained = null;
@@ -172,7 +172,7 @@ function reclaimFocus(thief: PluginFrame): void {
  * Called by any code that gives the focus back, such as a closing dialog. The frame then takes the focus
  * itself: if the page focused it, other frames could steal the focus from it undetected.
  */
-function returnFocus(frame: PluginFrame): void {
+function returnFocus(frame: RegisteredFrame): void {
   const guard = guardOf(frame);
   if (guard.canReturn) {
     guard.canReturn = false;

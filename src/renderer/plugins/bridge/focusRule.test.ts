@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import { type FocusReasons, mayTakeFocus } from "./focusRule";
-import type { PluginFrame } from "./frames";
+import type { RegisteredFrame } from "./frames";
 
-const panel = { surface: "sidebar" } as PluginFrame;
-const other = { surface: "sidebar" } as PluginFrame;
-const hidden = { surface: "background" } as PluginFrame;
+const panel = { surface: "sidebar" } as RegisteredFrame;
+const other = { surface: "sidebar" } as RegisteredFrame;
+const hidden = { surface: "background" } as RegisteredFrame;
 
 const NOW = 10_000;
 const NO_REASON: FocusReasons = {
@@ -13,7 +13,7 @@ const NO_REASON: FocusReasons = {
   returningTo: null,
 };
 
-test.each<[string, PluginFrame, Partial<FocusReasons>, boolean]>([
+test.each<[string, RegisteredFrame, Partial<FocusReasons>, boolean]>([
   ["without a reason", panel, {}, false],
   ["after a click in it", panel, { lastPress: { frame: panel, at: NOW - 400 } }, true],
   ["long after a click in it", panel, { lastPress: { frame: panel, at: NOW - 600 } }, false],

@@ -1,4 +1,4 @@
-import type { PluginFrame } from "./frames";
+import type { RegisteredFrame } from "./frames";
 
 /** How long after a click or the Tab key a frame may take the focus. */
 const ENTER_MS = 500;
@@ -6,16 +6,16 @@ const ENTER_MS = 500;
 /** What lets a plug-in's frame have the focus. */
 export interface FocusReasons {
   /** The user's last click, if it was in a frame. */
-  lastPress: { frame: PluginFrame; at: number } | null;
+  lastPress: { frame: RegisteredFrame; at: number } | null;
   /** When the Tab key was last pressed, unless it moved the focus within the page. */
   lastTabAt: number;
   /** The frame that the page is giving the focus back to, such as after a dialog. */
-  returningTo: PluginFrame | null;
+  returningTo: RegisteredFrame | null;
 }
 
 /** Whether a frame may take the focus, and with it the keys that the user types. */
 export function mayTakeFocus(
-  frame: PluginFrame,
+  frame: RegisteredFrame,
   now: number,
   { lastPress, lastTabAt, returningTo }: FocusReasons,
 ): boolean {

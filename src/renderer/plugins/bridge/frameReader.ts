@@ -1,5 +1,5 @@
 import { isRpcMessage, type RpcMessage, type RpcRequest } from "../../../common/plugins/messages";
-import { MOST_AT_ONCE, weightOf } from "./weight";
+import { estimateSize, MOST_AT_ONCE } from "./weight";
 
 /**
  * The thread that reads the messages of one plug-in's page. A message is deserialised by the thread that
@@ -18,7 +18,7 @@ addEventListener("message", ({ ports: [port] }) => {
 });
 
 function read(data: unknown): void {
-  const weight = weightOf(data);
+  const weight = estimateSize(data);
   const pass = (weighed: WeighedMessage) => postMessage(weighed);
   if (!isRpcMessage(data)) pass({ weight, message: null });
   else if (weight > MOST_AT_ONCE) pass({ weight, message: envelopeOf(data) });

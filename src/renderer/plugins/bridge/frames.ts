@@ -1,7 +1,7 @@
 import type { FrameOffence, PluginSurface } from "../../../common/plugins/messages";
 
 /** A plug-in's page in the window. Its identity comes from this record, never from its messages. */
-export interface PluginFrame {
+export interface RegisteredFrame {
   element: HTMLIFrameElement;
   pluginId: string;
   surface: PluginSurface;
@@ -10,44 +10,44 @@ export interface PluginFrame {
   /** It has asked to be welcomed. */
   saidHello: boolean;
   /** The ids of the hooks that it has yet to answer. */
-  questions: Set<string>;
+  openHooks: Set<string>;
   /** The thread that reads its messages, started when its port arrives. */
   reader: Worker | null;
   /** Removes it from the window at once. */
   remove: () => void;
 }
 
-const frames = new Set<PluginFrame>();
+const frames = new Set<RegisteredFrame>();
 
 /** Returns a function that unregisters the frame. */
 export function registerFrame(
-  frame: Pick<PluginFrame, "element" | "pluginId" | "surface" | "remove">,
+  frame: Pick<RegisteredFrame, "element" | "pluginId" | "surface" | "remove">,
 ): () => void {
-  const unheard = { ready: false, saidHello: false, questions: new Set<string>(), reader: null };
-  const registered: PluginFrame = { ...frame, ...unheard };
+  const unheard = { ready: false, saidHello: false, openHooks: new Set<string>(), reader: null };
+  const registered: RegisteredFrame = { ...frame, ...unheard };
   frames.add(registered);
-  return () => forget(registered);
+  return () => unregister(registered);
 }
 
-function forget(frame: PluginFrame): void {
+function unregister(frame: RegisteredFrame): void {
   frames.delete(frame);
   frame.reader?.terminate();
 }
 
-export const allFrames = (): PluginFrame[] => [...frames];
+export const allFrames = (): RegisteredFrame[] => [...frames];
 
 /** A plug-in's frames, in the order they were registered. */
-export const framesOf = (pluginId: string): PluginFrame[] =>
+export const framesOf = (pluginId: string): RegisteredFrame[] =>
   [...frames].filter((frame) => frame.pluginId === pluginId);
 
-export const waitingFrames = (): PluginFrame[] =>
+export const waitingFrames = (): RegisteredFrame[] =>
   [...frames].filter(({ saidHello, ready }) => saidHello && !ready);
 
-export const frameOfElement = (element: Element | null): PluginFrame | undefined =>
+export const frameOfElement = (element: Element | null): RegisteredFrame | undefined =>
   [...frames].find((frame) => frame.element === element);
 
 /** The frame that a message comes from, or that holds the frame it comes from. */
-export function frameAround(source: MessageEventSource | null): PluginFrame | undefined {
+export function frameAround(source: MessageEventSource | null): RegisteredFrame | undefined {
   let from = source as Window | null;
   while (from && from !== from.parent) {
     const found = [...frames].find(({ element }) => element.contentWindow === from);
@@ -58,14 +58,14 @@ export function frameAround(source: MessageEventSource | null): PluginFrame | un
 }
 
 /** Posts to any origin, because a sandboxed page has no origin that could be named. */
-export function post({ element }: PluginFrame, message: unknown): void {
+export function post({ element }: RegisteredFrame, message: unknown): void {
   element.contentWindow?.postMessage(message, "*");
 }
 
 /** Removes a frame that makes the window unusable. The core disables the plug-in, unless it signs letters. */
-export function expel(frame: PluginFrame, offence: FrameOffence): void {
+export function expel(frame: RegisteredFrame, offence: FrameOffence): void {
   frame.remove();
-  forget(frame);
+  unregister(frame);
   const report = () => mail.plugins.frameRemoved(frame.pluginId, offence);
   report().catch(() => {
     // The core refuses plug-in requests while the app is locked, so report again after the unlock.

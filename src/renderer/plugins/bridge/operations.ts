@@ -4,26 +4,26 @@ import { useStore } from "../../store/store";
 import { OpFailure, pluginBridge } from "../pluginBridge";
 import { usePluginStore } from "../pluginStore";
 import { listAttachments, openComposer, readAttachment } from "./drafts";
-import type { PluginFrame } from "./frames";
-import { mayPutUp, mayShow } from "./politeness";
+import type { RegisteredFrame } from "./frames";
+import { countShown, mayOpenAgain } from "./politeness";
 
 /**
  * Runs an operation that the core has approved and only the window can do. The result goes to the plug-in.
  */
-export async function execute({ pluginId }: PluginFrame, operation: RendererOp): Promise<unknown> {
+export async function execute({ pluginId }: RegisteredFrame, operation: RendererOp): Promise<unknown> {
   const plugins = usePluginStore.getState();
   switch (operation.kind) {
     case "ui.showToast":
-      count(pluginId);
+      enforceShowLimit(pluginId);
       return useStore.getState().showToast(operation.text);
     case "ui.showSidebar":
       if (plugins.sidebarOpen && plugins.sidebarPluginId === pluginId) return null;
-      if (!mayPutUp("sidebar", pluginId)) throw closedByUser();
-      count(pluginId);
+      if (!mayOpenAgain("sidebar", pluginId)) throw closedByUser();
+      enforceShowLimit(pluginId);
       return plugins.openSidebar(pluginId);
     case "ui.openDialog": {
-      if (!mayPutUp("dialog", pluginId)) throw closedByUser();
-      count(pluginId);
+      if (!mayOpenAgain("dialog", pluginId)) throw closedByUser();
+      enforceShowLimit(pluginId);
       const { kind, ...dialog } = operation;
       plugins.openDialog(dialog);
       return noDialogOpen();
@@ -77,8 +77,8 @@ function draftOf({ draftId }: { draftId: string | null }) {
 const nothingComposed = () => new OpFailure(RPC_ERRORS.NO_CONTEXT, "No message is being composed");
 const closedByUser = () => new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "The user has just closed it");
 
-function count(pluginId: string): void {
-  if (!mayShow(pluginId)) {
+function enforceShowLimit(pluginId: string): void {
+  if (!countShown(pluginId)) {
     throw new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "too many of these within a minute");
   }
 }

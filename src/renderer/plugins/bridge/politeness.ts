@@ -8,7 +8,7 @@ type Place = "dialog" | "sidebar";
 /** When the user last closed each plug-in's dialog, and the sidebar (whichever plug-in it showed). */
 const closed = new Map<string, number>();
 /** For each plug-in, the start times of the user's commands that are still running. */
-const asked = new Map<string, number[]>();
+const runningCommands = new Map<string, number[]>();
 
 /** Limits unrequested toasts, dialogs and panels: a flood would cover the app and swamp a screen reader. */
 const shown = new RateLimit();
@@ -20,29 +20,35 @@ export function noteClosed(place: Place, pluginId = ""): void {
 }
 
 /** Notes that the user has used the plug-in, which may respond by showing something. */
-export const noteUse = (pluginId: string): void => shown.renew(pluginId);
+export const renewShowLimit = (pluginId: string): void => shown.renew(pluginId);
 
 /** Counts a plug-in's attempt to show something, and returns whether it is allowed. */
-export const mayShow = (pluginId: string): boolean => shown.allow(pluginId);
+export const countShown = (pluginId: string): boolean => shown.allow(pluginId);
 
 /**
  * Runs a command that the user chose. While it runs, its plug-in may open again what the user had closed before the
  * command.
  */
-export async function inAnswerTo<Result>(pluginId: string, command: () => Promise<Result>): Promise<Result> {
-  noteUse(pluginId);
+export async function runUserCommand<Result>(
+  pluginId: string,
+  command: () => Promise<Result>,
+): Promise<Result> {
+  renewShowLimit(pluginId);
   const now = performance.now();
-  asked.set(pluginId, [...(asked.get(pluginId) ?? []), now]);
+  runningCommands.set(pluginId, [...(runningCommands.get(pluginId) ?? []), now]);
   try {
     return await command();
   } finally {
-    asked.set(pluginId, asked.get(pluginId)!.toSpliced(asked.get(pluginId)!.indexOf(now), 1));
+    runningCommands.set(
+      pluginId,
+      runningCommands.get(pluginId)!.toSpliced(runningCommands.get(pluginId)!.indexOf(now), 1),
+    );
   }
 }
 
 /** Keeps a plug-in from covering the window again right after the user has closed its page. */
-export function mayPutUp(place: Place, pluginId: string): boolean {
+export function mayOpenAgain(place: Place, pluginId: string): boolean {
   const closedAt = closed.get(keyOf(place, pluginId));
   if (closedAt === undefined || performance.now() - closedAt >= PAUSE_MS) return true;
-  return (asked.get(pluginId) ?? []).some((askedAt) => askedAt > closedAt);
+  return (runningCommands.get(pluginId) ?? []).some((askedAt) => askedAt > closedAt);
 }

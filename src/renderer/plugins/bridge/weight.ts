@@ -9,26 +9,26 @@ const WEIGHT_OF_A_FIELD = 550;
  * An estimate of the message's size as text. A value that is referenced twice counts twice, since it is copied each
  * time: a few small objects could unfold into more than the memory holds.
  */
-export function weightOf(message: unknown): number {
+export function estimateSize(message: unknown): number {
   const waiting = [{ item: message, pathLength: 0 }];
-  let weight = 0;
-  while (waiting.length > 0 && weight <= MOST_AT_ONCE) {
+  let size = 0;
+  while (waiting.length > 0 && size <= MOST_AT_ONCE) {
     const { item, pathLength } = waiting.pop()!;
     const value = opened(item);
-    weight += WEIGHT_OF_A_FIELD;
+    size += WEIGHT_OF_A_FIELD;
     // A long text is sent separately, together with the names of all the fields that lead to it.
-    if (typeof value === "string") weight += value.length + (value.length > CHUNK_SIZE ? pathLength : 0);
+    if (typeof value === "string") size += value.length + (value.length > CHUNK_SIZE ? pathLength : 0);
     if (typeof value !== "object" || value === null) continue;
     // Bytes sent in place of text are passed on as fields too. A sparse array can be long but empty.
     const length = ArrayBuffer.isView(value) ? value.byteLength : Array.isArray(value) ? value.length : 0;
-    const least = weight + length * WEIGHT_OF_A_FIELD;
+    const least = size + length * WEIGHT_OF_A_FIELD;
     if (least > MOST_AT_ONCE) return least;
     for (const [name, item] of Object.entries(value)) {
-      weight += name.length;
+      size += name.length;
       waiting.push({ item, pathLength: pathLength + name.length });
     }
   }
-  return weight;
+  return size;
 }
 
 /** Exposes the content of maps, sets and errors, which isn't in their enumerable fields. */

@@ -8,7 +8,7 @@ const SLICE = 2 * 1024 * 1024;
 
 // Whole messages are posted as blobs, because copying them as bytes would block the window.
 
-export async function forFrame(question: RpcHook): Promise<RpcHook> {
+export async function rawAsBlob(question: RpcHook): Promise<RpcHook> {
   const { raw } = (question.payload ?? {}) as { raw?: unknown };
   if (!(raw instanceof Uint8Array)) return question;
   return { ...question, payload: { ...(question.payload as object), raw: await asBlob(raw) } };
@@ -33,7 +33,7 @@ async function bytesOf(blob: Blob): Promise<Uint8Array> {
   return bytes;
 }
 
-export async function fromFrame(answer: RpcHookResult): Promise<RpcHookResult> {
+export async function rawAsBytes(answer: RpcHookResult): Promise<RpcHookResult> {
   const { raw } = (answer.result ?? {}) as { raw?: unknown };
   if (!(raw instanceof Blob)) return answer;
   const { nuvelo, type, id } = answer;

@@ -9,7 +9,7 @@ import { IconButton } from "../../ui/IconButton";
 import { Spinner } from "../../ui/Spinner";
 import { Network } from "../Network";
 import { descriptionOfPlugin, nameOfPlugin } from "../names";
-import { runKey, usePluginStore } from "../pluginStore";
+import { frameKey, usePluginStore } from "../pluginStore";
 import { PluginFrame } from "../surfaces/PluginFrame";
 import { askUninstall } from "./askUninstall";
 import { updateOf } from "./catalogue";
@@ -168,7 +168,7 @@ function RunNow({ plugin: { id, manifest } }: { plugin: PluginRecord }) {
 
 function OwnSettings({ plugin }: { plugin: PluginRecord }) {
   const t = useT();
-  const { settingsPageFor, toggleSettingsPage, updates } = usePluginStore();
+  const { settingsPageFor, toggleSettingsPage, updateCounts } = usePluginStore();
   const { id, manifest } = plugin;
   const entry = manifest.extensionPoints.settingsPage?.entry ?? manifest.settingsPage;
   const isOpen = settingsPageFor === id;
@@ -181,7 +181,7 @@ function OwnSettings({ plugin }: { plugin: PluginRecord }) {
       {isOpen && (
         <div className="mt-2 h-80 overflow-hidden rounded-md border">
           <PluginFrame
-            key={runKey(plugin, updates)}
+            key={frameKey(plugin, updateCounts)}
             pluginId={id}
             entry={entry}
             surface="settings"

@@ -1,16 +1,16 @@
-import { runKey, useActivePlugins, usePluginStore } from "../pluginStore";
+import { frameKey, useActivePlugins, usePluginStore } from "../pluginStore";
 import { PluginFrame } from "./PluginFrame";
 
 /** The scripts that run as long as their plug-in is on, whatever the window shows. */
 export function BackgroundFrames() {
-  const updates = usePluginStore((state) => state.updates);
+  const updates = usePluginStore((state) => state.updateCounts);
   return (
     <div hidden aria-hidden>
       {useActivePlugins()
         .filter(({ manifest }) => manifest.background)
         .map((plugin) => (
           <PluginFrame
-            key={runKey(plugin, updates)}
+            key={frameKey(plugin, updates)}
             pluginId={plugin.id}
             entry="__bg.html"
             surface="background"

@@ -1,11 +1,11 @@
 import { ToolbarButton } from "../../compose/toolbar/ToolbarButton";
 import { runPluginCommand } from "../runPluginCommand";
-import { useOffered } from "./buttons";
+import { usePluginButtons } from "./buttons";
 import { PluginGlyph } from "./PluginGlyph";
 
 /** The plug-ins' buttons for the letter that is being written. */
 export function ComposeButtons({ draftId }: { draftId: string }) {
-  return useOffered((points) => points.composeToolbar).map((button) => (
+  return usePluginButtons((points) => points.composeToolbar).map((button) => (
     <ToolbarButton
       key={button.key}
       label={button.title}

@@ -3,14 +3,14 @@ import { useT } from "../../i18n/useT";
 import { IconButton } from "../../ui/IconButton";
 import { MenuButton, MenuItem } from "../../ui/Menu";
 import { runPluginCommand } from "../runPluginCommand";
-import { useOffered } from "./buttons";
+import { usePluginButtons } from "./buttons";
 import { PluginGlyph } from "./PluginGlyph";
 
 /** The plug-ins' actions for the open message. */
 export function MessageActions({ messageId }: { messageId: string }) {
   const t = useT();
-  const buttons = useOffered((points) => points.messageToolbar);
-  const actions = useOffered((points) => points.messageActions);
+  const buttons = usePluginButtons((points) => points.messageToolbar);
+  const actions = usePluginButtons((points) => points.messageActions);
   return (
     <>
       {buttons.map((button) => (

@@ -3,14 +3,14 @@ import { useT } from "../../i18n/useT";
 import { IconButton } from "../../ui/IconButton";
 import { Modal, ModalTitle } from "../../ui/Modal";
 import { noteClosed } from "../bridge/politeness";
-import { type PluginDialogSpec, runKey, usePluginStore } from "../pluginStore";
+import { frameKey, type PluginDialogSpec, usePluginStore } from "../pluginStore";
 import { PluginFrame } from "./PluginFrame";
 
 /** A plug-in's page, shown as a dialog. The plug-in can be switched off from here. */
 export function PluginDialog({ dialog }: { dialog: PluginDialogSpec }) {
   const t = useT();
   const { pluginId, entry, width = 560, height = 420 } = dialog;
-  const { plugins, updates, closeDialog, setEnabled } = usePluginStore();
+  const { plugins, updateCounts, closeDialog, setEnabled } = usePluginStore();
   const plugin = plugins.find(({ id }) => id === pluginId);
   const name = plugin?.manifest.name ?? pluginId;
   const title = dialog.title ?? name;
@@ -41,7 +41,7 @@ export function PluginDialog({ dialog }: { dialog: PluginDialogSpec }) {
           <IconButton icon={X} label={t("plugins.dialogClose")} onClick={close} />
         </header>
         <PluginFrame
-          key={plugin && runKey(plugin, updates)}
+          key={plugin && frameKey(plugin, updateCounts)}
           pluginId={pluginId}
           entry={entry}
           surface="dialog"

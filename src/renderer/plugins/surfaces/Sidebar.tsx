@@ -7,7 +7,7 @@ import { IconButton } from "../../ui/IconButton";
 import { restoreLostFocus } from "../../ui/passOnFocus";
 import { onTabListKey } from "../../ui/tabKeys";
 import { nameOfPlugin } from "../names";
-import { runKey, usePluginStore, withSidebar } from "../pluginStore";
+import { frameKey, usePluginStore, withSidebar } from "../pluginStore";
 import { PluginFrame } from "./PluginFrame";
 import { PluginGlyph } from "./PluginGlyph";
 
@@ -16,7 +16,8 @@ export function Sidebar() {
   const t = useT();
   const locale = useLocale();
   const isReading = useStore((state) => state.activeId !== null);
-  const { plugins, updates, sidebarOpen, sidebarPluginId, openSidebar, setSidebarOpen } = usePluginStore();
+  const { plugins, updateCounts, sidebarOpen, sidebarPluginId, openSidebar, setSidebarOpen } =
+    usePluginStore();
   const shown = withSidebar(plugins);
   const current = shown.find(({ id }) => id === sidebarPluginId) ?? shown[0];
   if (!isReading || !current) return null;
@@ -76,7 +77,7 @@ export function Sidebar() {
         />
       </header>
       <PluginFrame
-        key={runKey(current, updates)}
+        key={frameKey(current, updateCounts)}
         pluginId={current.id}
         entry={current.manifest.extensionPoints.sidebar!.entry}
         surface="sidebar"

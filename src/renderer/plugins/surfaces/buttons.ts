@@ -15,7 +15,7 @@ export interface OfferedButton {
 }
 
 /** The actions that the active plug-ins offer in one place in the window. */
-export function useOffered(
+export function usePluginButtons(
   entriesOf: (points: PluginRecord["manifest"]["extensionPoints"]) => PluginButton[] | undefined,
 ): OfferedButton[] {
   const locale = useLocale();

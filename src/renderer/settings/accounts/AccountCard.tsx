@@ -25,8 +25,8 @@ async function countUnsent(accountId: string): Promise<number> {
 
 export function AccountCard({ account }: { account: Account }) {
   const t = useT();
-  const [asking, setAsking] = useState<{ unsent: number } | null>(null);
-  const [isLeaving, setLeaving] = useState(false);
+  const [confirming, setAsking] = useState<{ unsent: number } | null>(null);
+  const [isRemoving, setLeaving] = useState(false);
   const autoDelete = useStore((state) => state.autoDelete[account.id]);
   const isRefused = useStore((state) => state.syncStatus[account.id]?.code === "auth");
   const { refreshAccounts, refreshAutoDelete, showToast } = useStore.getState();
@@ -54,8 +54,8 @@ export function AccountCard({ account }: { account: Account }) {
   return (
     <section
       aria-label={account.displayName}
-      className={`rounded-lg border ${isLeaving ? "opacity-50" : ""}`}
-      inert={isLeaving}
+      className={`rounded-lg border ${isRemoving ? "opacity-50" : ""}`}
+      inert={isRemoving}
     >
       <header className="flex items-center gap-3 border-b px-4 py-2.5">
         <span className="size-3 shrink-0 rounded-full" style={{ background: account.color }} />
@@ -116,7 +116,7 @@ export function AccountCard({ account }: { account: Account }) {
         )}
         {account.trustedSenders.length > 0 && <TrustedSenders account={account} />}
       </div>
-      {asking && (
+      {confirming && (
         <ConfirmDialog
           title={t("settings.confirmRemove", { email: account.email })}
           action={t("settings.removeAccount")}
@@ -124,7 +124,7 @@ export function AccountCard({ account }: { account: Account }) {
           onConfirm={() => void remove()}
         >
           {t("settings.staysOnServer")}{" "}
-          {asking.unsent > 0 && t("settings.removesUnsent", { n: asking.unsent })}
+          {confirming.unsent > 0 && t("settings.removesUnsent", { n: confirming.unsent })}
         </ConfirmDialog>
       )}
     </section>

@@ -12,7 +12,7 @@ import { AccountChip, OrderedRow, OrderedRows } from "../OrderedRow";
 import { SettingBlock } from "../SettingRow";
 import { useOrderedList } from "../useOrderedList";
 import { RuleForm } from "./RuleForm";
-import { completed, describeRule } from "./ruleText";
+import { describeRule, withoutIncompleteRows } from "./ruleText";
 
 const NEW_RULE: Rule = {
   id: "",
@@ -36,7 +36,7 @@ export function RulesPage() {
   const { showToast } = useStore.getState();
 
   const save = async () => {
-    const rule = completed(editing!);
+    const rule = withoutIncompleteRows(editing!);
     if (rule.conditions.length === 0) showToast(t("rules.needCondition"));
     else if (rule.actions.length === 0) showToast(t("rules.needAction"));
     else if (await rules.save(rule)) setEditing(null);

@@ -50,7 +50,7 @@ export function describeRule(
 }
 
 /** The rule without its incomplete rows. */
-export function completed(rule: Rule): Rule {
+export function withoutIncompleteRows(rule: Rule): Rule {
   const argument = ({ kind, folderId, labelId, category }: RuleAction) => {
     if (kind === "move") return folderId;
     if (kind === "applyLabel") return labelId;

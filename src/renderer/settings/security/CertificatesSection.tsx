@@ -92,8 +92,8 @@ function CertificateImport({ identityEmail }: { identityEmail: string }) {
   return (
     <SecretForm
       label={t("security.smime.password")}
-      submit={t("security.smime.importBtn")}
-      use={(password) => mail.security.smimeImport({ identityEmail, path, password })}
+      submitLabel={t("security.smime.importBtn")}
+      onSubmit={(password) => mail.security.smimeImport({ identityEmail, path, password })}
       onClose={() => setPath(null)}
     >
       <span data-tip={path} className="max-w-40 truncate text-sm">

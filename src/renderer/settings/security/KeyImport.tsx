@@ -4,7 +4,7 @@ import { useStore } from "../../store/store";
 import { tellFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { TextArea, TextField } from "../../ui/TextField";
-import { askWhoseKeys } from "./askWhoseKeys";
+import { confirmKeyOwners } from "./askWhoseKeys";
 
 export function KeyImport() {
   const t = useT();
@@ -21,7 +21,7 @@ export function KeyImport() {
     setArmored("");
     setPassphrase("");
     useStore.getState().showToast(t("security.pgp.imported"));
-    await askWhoseKeys(keys);
+    await confirmKeyOwners(keys);
   };
   const submit = (event: FormEvent) => {
     event.preventDefault();

@@ -8,7 +8,7 @@ import { askConfirm } from "../../ui/ask";
 import { Chip } from "../../ui/Chip";
 import { IconButton } from "../../ui/IconButton";
 import { Select } from "../../ui/Select";
-import { askWhoseKeys } from "./askWhoseKeys";
+import { confirmKeyOwners } from "./askWhoseKeys";
 
 const TRUSTS: PgpTrust[] = ["own", "trusted", "autocrypt", "lookup", "unverified"];
 
@@ -31,7 +31,7 @@ export function KeyRow({ ringKey }: { ringKey: PgpKey }) {
   };
   const changeTrust = async (chosen: PgpTrust) => {
     const key = await mail.security.pgpSetTrust(fingerprint, chosen);
-    if (key) await askWhoseKeys([key]);
+    if (key) await confirmKeyOwners([key]);
   };
   const addresses = emails.map((email) => (name ? `<${email}>` : email)).join(", ");
   return (

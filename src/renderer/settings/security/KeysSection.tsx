@@ -62,9 +62,9 @@ function KeyMaker({ from: { identity } }: { from: SendingIdentity }) {
   return (
     <SecretForm
       label={t("security.pgp.passphraseOptional")}
-      submit={t("security.pgp.generateBtn")}
-      working={t("security.pgp.generating")}
-      use={(text) => mail.security.pgpGenerate({ identityEmail, name, passphrase: text || null })}
+      submitLabel={t("security.pgp.generateBtn")}
+      busyLabel={t("security.pgp.generating")}
+      onSubmit={(text) => mail.security.pgpGenerate({ identityEmail, name, passphrase: text || null })}
       onClose={() => setOpen(false)}
     />
   );

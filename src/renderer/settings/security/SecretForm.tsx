@@ -7,18 +7,25 @@ import { TextField } from "../../ui/TextField";
 
 interface SecretFormProps {
   label: string;
-  submit: string;
+  submitLabel: string;
   /** Replaces the `submit` text while the form is busy. */
-  working?: string;
+  busyLabel?: string;
   /** The form closes when this succeeds, and stays open if it fails. */
-  use: (secret: string) => Promise<unknown>;
+  onSubmit: (secret: string) => Promise<unknown>;
   onClose: () => void;
   /** Shown before the input field. */
   children?: ReactNode;
 }
 
 /** Asks for the password or passphrase that a key or certificate needs. */
-export function SecretForm({ label, submit, working = submit, use, onClose, children }: SecretFormProps) {
+export function SecretForm({
+  label,
+  submitLabel,
+  busyLabel = submitLabel,
+  onSubmit,
+  onClose,
+  children,
+}: SecretFormProps) {
   const t = useT();
   const [secret, setSecret] = useState("");
   const [busy, setBusy] = useState(false);
@@ -26,7 +33,7 @@ export function SecretForm({ label, submit, working = submit, use, onClose, chil
     event.preventDefault();
     setBusy(true);
     try {
-      await use(secret);
+      await onSubmit(secret);
       onClose();
     } catch (error) {
       tellFailure(error);
@@ -49,7 +56,7 @@ export function SecretForm({ label, submit, working = submit, use, onClose, chil
         onChange={(event) => setSecret(event.target.value)}
       />
       <Button type="submit" look="primary" disabled={busy}>
-        {busy ? working : submit}
+        {busy ? busyLabel : submitLabel}
       </Button>
       <Button onClick={onClose}>{t("common.cancel")}</Button>
     </form>

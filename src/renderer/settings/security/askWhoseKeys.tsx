@@ -15,7 +15,7 @@ interface Claim {
  * Anyone can put any address into a key. Asks the user which addresses in the imported keys really belong to
  * the keys' owners; the keys are then used for those addresses.
  */
-export async function askWhoseKeys(keys: ImportedPgpKey[]): Promise<void> {
+export async function confirmKeyOwners(keys: ImportedPgpKey[]): Promise<void> {
   const open = keys.filter(({ undecided }) => undecided.length > 0);
   if (open.length === 0) return;
   const confirmed = await ask<Claim[]>((answer) => <WhoseKeys keys={open} onDone={answer} />);

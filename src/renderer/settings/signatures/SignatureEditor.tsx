@@ -18,7 +18,7 @@ import { useRovingToolbar } from "../../compose/toolbar/useRovingToolbar";
 import { t } from "../../i18n/t";
 import { useT } from "../../i18n/useT";
 import { LogoControls } from "./LogoControls";
-import { SignaturePaper } from "./SignaturePaper";
+import { SignaturePreview } from "./SignaturePaper";
 
 interface SignatureEditorProps {
   /** The initial content; later changes are ignored. */
@@ -79,7 +79,7 @@ export function SignatureEditor({ start, onChange }: SignatureEditorProps) {
       {signatureHtml && (
         <div>
           <p className="pb-2 text-sm font-medium">{text("signature.preview")}</p>
-          <SignaturePaper html={signatureHtml} className="rounded-lg border p-4" />
+          <SignaturePreview html={signatureHtml} className="rounded-lg border p-4" />
         </div>
       )}
     </>

@@ -11,7 +11,7 @@ interface SignaturePaperProps {
 }
 
 /** A read-only preview of a signature. */
-export function SignaturePaper({ html, inverted, className }: SignaturePaperProps) {
+export function SignaturePreview({ html, inverted, className }: SignaturePaperProps) {
   const clean = useMemo(() => ({ __html: sanitizeSignatureHtml(html) }), [html]);
   return (
     <div

@@ -13,7 +13,7 @@ import { Designer } from "./designer/Designer";
 import { designedSignature, formOf } from "./designer/signatureForm";
 import { SignatureEditor } from "./SignatureEditor";
 import { SignatureHtmlEditor } from "./SignatureHtmlEditor";
-import { BLANK, type OpenSignature, openSignature } from "./signatureModes";
+import { BLANK, editorFor, type OpenSignature } from "./signatureModes";
 
 const PAUSE_MS = 400;
 
@@ -26,7 +26,7 @@ interface SignatureStudioProps {
 /** The signature of one address: designed with a form and optionally edited by hand, or written as text. */
 export function SignatureStudio({ accountId, identity, onSave }: SignatureStudioProps) {
   const t = useT();
-  const [open, setOpen] = useState(() => openSignature(identity));
+  const [open, setOpen] = useState(() => editorFor(identity));
   const edits = useLateSave(onSave, PAUSE_MS);
 
   /** Saves the current editor first, so that going back finds its form unchanged. */

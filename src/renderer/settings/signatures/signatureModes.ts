@@ -11,7 +11,7 @@ export const BLANK: OpenSignature = { mode: "custom", body: "", logo: null };
 /** Markup that the text editor would drop at the first keystroke. */
 const HAS_LAYOUT = /<(?:table|img|div|font|center)\b|\sstyle=/i;
 
-export function openSignature(identity: Identity): OpenSignature {
+export function editorFor(identity: Identity): OpenSignature {
   const { signatureMode: mode, signatureHtml: html, signatureBody, signatureLogo } = identity;
   if (mode === "designer") return { mode };
   if (mode === "html") return { mode, html };

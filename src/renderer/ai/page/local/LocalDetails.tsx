@@ -13,7 +13,7 @@ import { TestRow } from "../TestRow";
 import type { Runtime } from "../useRuntime";
 import { Hardware } from "./Hardware";
 import { ModelRow } from "./ModelRow";
-import { Setups } from "./Setups";
+import { ModelSets } from "./Setups";
 
 const IDLE_MINUTES = [5, 10, 30, 60, 0];
 const SPEEDS = ["fastest", "balanced", "best"] as const;
@@ -29,7 +29,7 @@ export function LocalDetails({ runtime, reload }: Runtime) {
       <Engine local={local} ollama={runtime?.ollama ?? null} reload={reload} />
       {isBuiltIn && runtime && (
         <>
-          <Setups runtime={runtime} />
+          <ModelSets runtime={runtime} />
           <Speed speed={local.speed} runtime={runtime} />
         </>
       )}

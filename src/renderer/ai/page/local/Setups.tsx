@@ -9,15 +9,15 @@ import { Spinner } from "../../../ui/Spinner";
 import { tellAiFailure } from "../../shared/tellAiFailure";
 import { progressText } from "./ModelRow";
 
-const SETUPS = {
+const MODEL_SETS = {
   fast: ["lfm2-1.2b", "nomic-embed-text-v1.5"],
   full: ["qwen3-4b-instruct", "lfm2-1.2b", "nomic-embed-text-v1.5"],
 };
 
-type SetupId = keyof typeof SETUPS;
+type SetupId = keyof typeof MODEL_SETS;
 
 /** Sets of models that work well together and are downloaded in one go. */
-export function Setups({ runtime }: { runtime: AiRuntimeView }) {
+export function ModelSets({ runtime }: { runtime: AiRuntimeView }) {
   const t = useT();
   const suggested: SetupId = runtime.hardware.verdict === "good" ? "full" : "fast";
   return (
@@ -25,7 +25,7 @@ export function Setups({ runtime }: { runtime: AiRuntimeView }) {
       <h2 className="pb-2 text-sm font-semibold">{t("aip.setup.title")}</h2>
       <div className="grid gap-3 @2xl:grid-cols-2">
         {(["fast", "full"] as const).map((id) => (
-          <Setup key={id} id={id} runtime={runtime} isSuggested={id === suggested} />
+          <ModelSet key={id} id={id} runtime={runtime} isSuggested={id === suggested} />
         ))}
       </div>
     </section>
@@ -38,10 +38,10 @@ interface SetupProps {
   isSuggested: boolean;
 }
 
-function Setup({ id, runtime: { models, downloads }, isSuggested }: SetupProps) {
+function ModelSet({ id, runtime: { models, downloads }, isSuggested }: SetupProps) {
   const t = useT();
   const [isAsked, setAsked] = useState(false);
-  const own = models.filter((model) => SETUPS[id].includes(model.id));
+  const own = models.filter((model) => MODEL_SETS[id].includes(model.id));
   const size = formatBytes(own.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0));
   const isDone = own.length > 0 && own.every(({ installed }) => installed);
   const failed = own.map((model) => downloads[model.id]).find((download) => download?.status === "error");

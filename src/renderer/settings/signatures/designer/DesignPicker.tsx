@@ -3,7 +3,7 @@ import { SIGNATURE_DESIGNS, type SignatureDesign } from "../../../../common/reco
 import { useT } from "../../../i18n/useT";
 import { classes } from "../../../ui/classes";
 import { RadioGroup } from "../../../ui/RadioGroup";
-import { SignaturePaper } from "../SignaturePaper";
+import { SignaturePreview } from "../SignaturePaper";
 import { renderForm, type SignatureForm } from "./signatureForm";
 
 /** The six designs, each filled in with the form's values. */
@@ -41,7 +41,7 @@ export function DesignPicker({
                 )}
               >
                 <span className="block w-[200%] origin-top-left scale-50 text-left">
-                  <SignaturePaper html={renderForm({ ...drawn, design }, t).html} />
+                  <SignaturePreview html={renderForm({ ...drawn, design }, t).html} />
                 </span>
               </span>
               <span className={classes("block pt-1.5", isChosen ? "font-semibold" : "text-muted")}>

@@ -5,7 +5,7 @@ import { DEFAULT_SIGNATURE_ACCENT } from "../../../compose/signature/signaturePa
 import { useT } from "../../../i18n/useT";
 import { Button } from "../../../ui/Button";
 import { Segments } from "../../../ui/Segments";
-import { SignaturePaper } from "../SignaturePaper";
+import { SignaturePreview } from "../SignaturePaper";
 import { DesignPicker } from "./DesignPicker";
 import { DetailFields, SocialFields } from "./DetailFields";
 import { LogoField, PhotoField } from "./PictureFields";
@@ -91,7 +91,7 @@ function Preview({ html }: { html: string }) {
       </div>
       <div className="overflow-hidden rounded-lg border">
         {html ? (
-          <SignaturePaper html={html} inverted={isDark} className="p-5" />
+          <SignaturePreview html={html} inverted={isDark} className="p-5" />
         ) : (
           <p className="p-5 text-center text-sm text-muted">{t("sigb.emptyPreview")}</p>
         )}

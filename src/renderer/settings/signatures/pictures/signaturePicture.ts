@@ -31,7 +31,7 @@ export async function pickPicture(): Promise<{ dataUrl: string; filename: string
   throw new PictureRefused(picked.error === "too-big" ? "tooBig" : "notImage");
 }
 
-interface PictureWish {
+interface PictureOptions {
   alt: string;
   /** Width in the mail; by default the medium one. */
   width?: number;
@@ -48,7 +48,7 @@ export interface MadePicture {
 export async function makeSignaturePicture(
   source: string,
   kind: PictureKind,
-  { alt, width = LIMITS[kind].presets.medium, plate = false }: PictureWish,
+  { alt, width = LIMITS[kind].presets.medium, plate = false }: PictureOptions,
 ): Promise<MadePicture> {
   const file = dataUrlToBlob(source);
   if (!file || !INLINE_TYPES.includes(file.type.toLowerCase())) throw new PictureRefused("notImage");
@@ -56,7 +56,7 @@ export async function makeSignaturePicture(
   const picture = await decode(file);
   if (!picture) throw new PictureRefused("unreadable");
   try {
-    const { best, size, isDark } = await lightest(picture, kind, plate);
+    const { best, size, isDark } = await compressPicture(picture, kind, plate);
     const stored = { naturalWidth: size.width, naturalHeight: size.height };
     const image = { dataUrl: await blobToDataUrl(best), alt, ...stored, ...shownSize(stored, width, kind) };
     const onPaper = kind === "logo" ? { plate, darkOnTransparent: isDark } : {};
@@ -67,7 +67,7 @@ export async function makeSignaturePicture(
 }
 
 /** The largest version within the byte limit, or else the one with the fewest bytes. */
-async function lightest(picture: ImageBitmap, kind: PictureKind, plate: boolean) {
+async function compressPicture(picture: ImageBitmap, kind: PictureKind, plate: boolean) {
   let size: Size = storedSize(picture, kind);
   let drawn = drawPicture(picture, kind, size, plate);
   const { hasAlpha, isDark } = inspectPixels(drawn);

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isGiantPicture } from "./pictureSize";
+import { isDecompressionBomb } from "./pictureSize";
 
 const bytes = (hex: string, size = 100) =>
   Buffer.concat([Buffer.from(hex.replace(/\s/g, ""), "hex"), Buffer.alloc(size)]);
@@ -13,7 +13,7 @@ test.each([
   ["WebP", "52494646 00000000 57454250 56503820 00000000 000000 9d012a ff3f ff3f"],
   ["JPEG", "ffd8 ffe0 0004 0000 ffc2 0011 08 fff0 fff0"],
 ])("a small %s can't be a giant picture", (_, head) => {
-  expect(isGiantPicture(bytes(head))).toBe(true);
+  expect(isDecompressionBomb(bytes(head))).toBe(true);
 });
 
 test("photos, scans and files that aren't pictures don't count as giant", () => {
@@ -27,5 +27,5 @@ test("photos, scans and files that aren't pictures don't count as giant", () => 
     Buffer.from("%PDF-1.7"),
     Buffer.alloc(0),
   ];
-  expect(files.map(isGiantPicture)).toEqual(files.map(() => false));
+  expect(files.map(isDecompressionBomb)).toEqual(files.map(() => false));
 });

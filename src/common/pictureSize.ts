@@ -9,7 +9,7 @@ const FEW_POINTS = 20_000_000;
 const POINTS_A_BYTE = 200;
 
 /** Whether a picture is far larger than its file size suggests: a few kilobytes can expand to gigabytes. */
-export function isGiantPicture(file: Uint8Array): boolean {
+export function isDecompressionBomb(file: Uint8Array): boolean {
   try {
     const points = pointsOf(new DataView(file.buffer, file.byteOffset, file.byteLength));
     return points > Math.min(MOST_POINTS, FEW_POINTS + POINTS_A_BYTE * file.length);

@@ -123,7 +123,7 @@ export interface MainWindow {
   readonly failure: string;
   on<K extends keyof WindowSignals>(signal: K, listener: WindowSignals[K]): Unsubscribe;
   /** Called when the user tries to close the window; true keeps it open. Replaces any earlier handler. */
-  onCloseRequest(hold: () => boolean): void;
+  onCloseRequest(keepOpen: () => boolean): void;
   /** Shows the window, and brings it to the front. */
   show(): void;
   hide(): void;
@@ -133,7 +133,7 @@ export interface MainWindow {
   setBackground(colour: string): void;
   /** While this is on, a page that doesn't answer is covered with the background colour. */
   coverWhenSilent(isOn: boolean): void;
-  capture(): Promise<PagePicture | null>;
+  capture(): Promise<PageScreenshot | null>;
   /** Right-clicks in editable fields of the page. */
   onEditableClick(listener: (click: EditingMenuInfo) => void): Unsubscribe;
   replaceMisspelling(word: string): void;
@@ -152,7 +152,7 @@ export interface PagePort {
   pathOfFile(held: number): Promise<string>;
 }
 
-export interface PagePicture {
+export interface PageScreenshot {
   readonly width: number;
   readonly height: number;
   /** Quality (0 to 100) is for JPEG; a smaller width scales the height with it. */
@@ -203,7 +203,7 @@ export interface Theme {
 /** Replaces the program with another version. */
 export interface Installer {
   /** Unpacks and builds a package while the program runs. Rejects if it isn't a package of that version. */
-  prepare(packagePath: string, version: string, end: AbortSignal): Promise<void>;
+  prepare(packagePath: string, version: string, signal: AbortSignal): Promise<void>;
   /** Makes this prepared version the one that starts from now on; false if it hasn't been prepared. */
   install(version: string): boolean;
   /** Starts the installed update, or this version again if there is none. Call it last before exiting. */

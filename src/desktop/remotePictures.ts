@@ -1,4 +1,4 @@
-import { isHeavyPicture } from "../common/heavyPicture";
+import { isImageBomb } from "../common/heavyPicture";
 import type { PageAnswer, PageRequest, RemoteFetch } from "./desktop";
 
 const LIMIT_BYTES = 20 * 1024 * 1024;
@@ -38,7 +38,7 @@ export async function fetchPicture(
     inFlightBytes -= size;
   }
   const body = Buffer.concat(parts);
-  if (isHeavyPicture(body, type)) return null;
+  if (isImageBomb(body, type)) return null;
   const headers = { "content-type": type, "cache-control": "private, max-age=3600" };
   return { status: 200, headers, body };
 }

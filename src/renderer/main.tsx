@@ -20,11 +20,11 @@ startClock();
 addEventListener("beforeunload", bypassEditQueue);
 // The core answers while React starts.
 void useStore.getState().boot();
-draw("root", <App />);
+mount("root", <App />);
 // A separate root: the app can start locked, long before anything else is ready, and an error in the page
 // behind must not remove the cover.
-draw("lock", <LockScreen />);
+mount("lock", <LockScreen />);
 
-function draw(place: string, content: ReactNode): void {
+function mount(place: string, content: ReactNode): void {
   createRoot(document.getElementById(place)!).render(<StrictMode>{content}</StrictMode>);
 }

@@ -57,7 +57,7 @@ function wallToInstant(wall: number, zone: string): number | null {
 const clocks = new Map<string, Intl.DateTimeFormat | null>();
 
 /** A formatter for the local time in a zone. Null when the time-zone database doesn't know the zone. */
-function clockOf(name: string): Intl.DateTimeFormat | null {
+function formatterOf(name: string): Intl.DateTimeFormat | null {
   // Share one formatter among all spellings of a zone: each takes memory, and a mail can use a million
   // spellings.
   const zone = (Object.hasOwn(WINDOWS_ZONES, name) ? WINDOWS_ZONES[name]! : name).toLowerCase();
@@ -89,7 +89,7 @@ function makeClock(zone: string): Intl.DateTimeFormat | null {
 }
 
 function offsetMinutes(zone: string, instant: number): number | null {
-  const clock = clockOf(zone);
+  const clock = formatterOf(zone);
   if (!clock) return null;
   const shown = Object.fromEntries(
     clock.formatToParts(instant).map(({ type, value }) => [type, Number(value)]),

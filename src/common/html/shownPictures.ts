@@ -7,7 +7,7 @@ const MOST_PICTURES = 10_000;
 const PICTURE_NAME = /\.(?:png|jpe?g|gif|webp|bmp|avif|svg)$/i;
 
 /** Normalises a part's content id for comparison: mail programs write it in several ways. */
-export function contentKey(id: string): string {
+export function normalizeContentId(id: string): string {
   const bare = (text: string) => text.replace(/[<>]/g, "").trim().toLowerCase();
   try {
     return bare(decodeURIComponent(id));
@@ -22,7 +22,7 @@ function shownIds(html: string): ReadonlySet<string> {
   let left = MOST_PICTURES;
   for (const [, inAttribute, inStyle] of html.matchAll(PICTURE_SOURCE)) {
     if (left-- === 0) break;
-    ids.add(contentKey((inAttribute ?? inStyle)!.replaceAll("&amp;", "&")));
+    ids.add(normalizeContentId((inAttribute ?? inStyle)!.replaceAll("&amp;", "&")));
   }
   return ids;
 }
@@ -39,6 +39,6 @@ export function markInline<T extends Pick<Attachment, "contentId" | "mimeType" |
   return parts.map((part) => {
     const { contentId, mimeType, filename } = part;
     const isPicture = /^image\//i.test(mimeType) || PICTURE_NAME.test(filename);
-    return { ...part, isInline: isPicture && contentId !== null && shown.has(contentKey(contentId)) };
+    return { ...part, isInline: isPicture && contentId !== null && shown.has(normalizeContentId(contentId)) };
   });
 }

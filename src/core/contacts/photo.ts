@@ -1,4 +1,4 @@
-import { isGiantPicture } from "../../common/pictureSize";
+import { isDecompressionBomb } from "../../common/pictureSize";
 
 /** The largest contact photo that the address book stores. */
 export const MAX_PHOTO_BYTES = 48 * 1024;
@@ -9,6 +9,6 @@ export function okPhoto(text: string): boolean {
   return (
     text.length <= PHOTO_CHARS_MAX &&
     /^data:image\/(?:png|jpeg|jpg|gif|webp);base64,[A-Za-z0-9+/]+=*$/i.test(text) &&
-    !isGiantPicture(Buffer.from(text.slice(text.indexOf(",") + 1), "base64"))
+    !isDecompressionBomb(Buffer.from(text.slice(text.indexOf(",") + 1), "base64"))
   );
 }

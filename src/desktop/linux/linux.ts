@@ -39,7 +39,7 @@ export async function openLinuxDesktop(
   options: DesktopOptions,
   pageServer: PageServer,
   /** A browser that was started early; the first `createWindow` uses it. */
-  startedBrowser?: Browser,
+  earlyBrowser?: Browser,
 ): Promise<Desktop> {
   const { name, id, userData, automated = false } = options;
   const program = browserProgram(options);
@@ -83,12 +83,12 @@ export async function openLinuxDesktop(
   const partition = (partition: string) => join(userData, "partitions", partition.replace(/[^\w.-]/g, "_"));
 
   let mainWindow: BrowserWindow | null = null;
-  let waitingBrowser = startedBrowser;
+  let unusedBrowser = earlyBrowser;
   const windows = new Set<{ close(): void }>();
   const theme = new SystemTheme(() => void mainWindow?.applyColourScheme());
   void theme.follow(session);
 
-  function opened<W extends { close(): void }>(window: W, onClosed: (listener: () => void) => void): W {
+  function trackWindow<W extends { close(): void }>(window: W, onClosed: (listener: () => void) => void): W {
     windows.add(window);
     onClosed(() => {
       windows.delete(window);
@@ -115,8 +115,8 @@ export async function openLinuxDesktop(
         {
           ...host,
           startBrowser() {
-            const browser = waitingBrowser ?? startMainBrowser(options, windowOptions, pageServer);
-            waitingBrowser = undefined;
+            const browser = unusedBrowser ?? startMainBrowser(options, windowOptions, pageServer);
+            unusedBrowser = undefined;
             return browser;
           },
           answer,
@@ -128,11 +128,11 @@ export async function openLinuxDesktop(
         windowOptions,
       );
       mainWindow = window;
-      return opened(window, (listener) => window.on("closed", listener));
+      return trackWindow(window, (listener) => window.on("closed", listener));
     },
     openViewer(viewerOptions) {
       const viewer = new ViewerWindow(host, viewerOptions);
-      return opened(viewer, (listener) => viewer.onClosed(listener));
+      return trackWindow(viewer, (listener) => viewer.onClosed(listener));
     },
     openSignIn: (signInOptions) => openSignIn(host, partition(signInOptions.partition), signInOptions),
     clearPartition: (name) => deleteProfile(partition(name)),

@@ -1,8 +1,8 @@
-import type { PagePicture } from "../desktop";
+import type { PageScreenshot } from "../desktop";
 import type { DevToolsSession } from "./devtools";
 
 /** The page as it looks now. Each encoding takes a new screenshot, since only the browser can scale and compress. */
-export async function takeScreenshot(session: DevToolsSession | null): Promise<PagePicture | null> {
+export async function takeScreenshot(session: DevToolsSession | null): Promise<PageScreenshot | null> {
   if (!session) return null;
   const { cssLayoutViewport } = await session.send("Page.getLayoutMetrics");
   const { clientWidth: width, clientHeight: height } = cssLayoutViewport;

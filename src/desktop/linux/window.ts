@@ -3,8 +3,8 @@ import { Signals } from "../../common/signals";
 import type {
   GraphicsDevice,
   MainWindow,
-  PagePicture,
   PagePort,
+  PageScreenshot,
   Unsubscribe,
   WindowOptions,
   WindowSignals,
@@ -157,7 +157,7 @@ export class BrowserWindow implements MainWindow {
     this.cover.setEnabled(isOn);
   }
 
-  capture(): Promise<PagePicture | null> {
+  capture(): Promise<PageScreenshot | null> {
     return takeScreenshot(this.session);
   }
 

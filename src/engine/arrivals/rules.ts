@@ -35,7 +35,7 @@ export class Rules implements EngineService {
   constructor(private readonly context: EngineContext) {}
 
   async inboxArrivals(accountId: string, messages: MessageSummary[]): Promise<MessageSummary[]> {
-    const { moved } = await this.apply(accountId, messages, { notesTabs: false });
+    const { moved } = await this.apply(accountId, messages, { includeTabMoves: false });
     this.announce(moved);
     return messages;
   }
@@ -48,7 +48,7 @@ export class Rules implements EngineService {
       for (const id of accountId ? [accountId] : store.listAccounts().map(({ id }) => id)) {
         const inbox = store.findFolderByRole(id, "inbox");
         const mail = inbox ? store.listMessages({ folderId: inbox.id, limit: NEWEST }) : [];
-        done.push(await this.apply(id, mail, { notesTabs: true }));
+        done.push(await this.apply(id, mail, { includeTabMoves: true }));
       }
     } finally {
       this.announce(done.flatMap(({ moved }) => moved));
@@ -59,7 +59,7 @@ export class Rules implements EngineService {
   private async apply(
     accountId: string,
     mail: MessageSummary[],
-    { notesTabs }: { notesTabs: boolean },
+    { includeTabMoves }: { includeTabMoves: boolean },
   ): Promise<Applied> {
     const { store } = this.context;
     const rules = workingRules(store.rules.list(accountId));
@@ -77,7 +77,7 @@ export class Rules implements EngineService {
     );
     const steps = new Steps(this.context);
     await this.carryOut(plan, steps).finally(() => steps.flush());
-    const moved = before.flatMap((origin) => this.movedByRule(origin, plan, notesTabs) ?? []);
+    const moved = before.flatMap((origin) => this.movedByRule(origin, plan, includeTabMoves) ?? []);
     return { matched: plan.size, moved };
   }
 
@@ -146,7 +146,7 @@ export class Rules implements EngineService {
   }
 
   /** Null when it stayed in its folder and tab. */
-  private movedByRule(origin: MessageSummary, plan: RulePlan, withTabs: boolean): MovedByRule | null {
+  private movedByRule(origin: MessageSummary, plan: RulePlan, includeTabMoves: boolean): MovedByRule | null {
     const { store } = this.context;
     const own = plan.get(origin.id);
     const message = own && store.getMessage(origin.id);
@@ -155,7 +155,7 @@ export class Rules implements EngineService {
       const { id, name, role } = store.getFolder(message.folderId)!;
       return { origin, rule: own.moveRule, item: { ...movedItem(message), toFolder: { id, name, role } } };
     }
-    if (withTabs && own.category && message.category !== origin.category) {
+    if (includeTabMoves && own.category && message.category !== origin.category) {
       const tabs = { fromCategory: origin.category, toCategory: message.category };
       return { origin, rule: own.categoryRule, item: { ...movedItem(message), ...tabs } };
     }

@@ -2,9 +2,9 @@ import { extname } from "node:path";
 import { escapeHtml } from "../../common/escapeHtml";
 import { blockRemotePictures } from "../../common/html/disarmPictures";
 import { htmlToText } from "../../common/html/htmlToText";
-import { contentKey } from "../../common/html/shownPictures";
+import { normalizeContentId } from "../../common/html/shownPictures";
 import { addressedIdentity, identityOf, sendingIdentity } from "../../common/identities";
-import { isGiantPicture } from "../../common/pictureSize";
+import { isDecompressionBomb } from "../../common/pictureSize";
 import type { Account } from "../../common/records/accounts";
 import type { Draft, DraftAttachment, QuotedMail } from "../../common/records/drafts";
 import type { Attachment, EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
@@ -208,9 +208,9 @@ const PICTURE_REFERENCE = /(["'])cid:([^"'\s]+)\1/gi;
 
 /** Splits the parts into inline pictures and attached files. */
 function splitInlinePictures(html: string, attachments: readonly Attachment[]) {
-  const shown = new Set([...html.matchAll(PICTURE_REFERENCE)].map(([, , id]) => contentKey(id!)));
+  const shown = new Set([...html.matchAll(PICTURE_REFERENCE)].map(([, , id]) => normalizeContentId(id!)));
   const isShown = ({ contentId, mimeType }: Attachment) =>
-    contentId !== null && /^image\//i.test(mimeType) && shown.has(contentKey(contentId));
+    contentId !== null && /^image\//i.test(mimeType) && shown.has(normalizeContentId(contentId));
   return {
     embedded: attachments.filter(isShown),
     rest: attachments.filter((attachment) => !isShown(attachment)),
@@ -230,11 +230,11 @@ async function embedCidPictures(
     if (!path) throw new Error(`${filename} could not be downloaded`);
     const bytes = await context.deps.vault.readBytes(path);
     // The reader didn't show this picture either.
-    if (!allOfThem && isGiantPicture(bytes)) continue;
-    pictures.set(contentKey(contentId!), dataUrl(mimeType.toLowerCase(), bytes));
+    if (!allOfThem && isDecompressionBomb(bytes)) continue;
+    pictures.set(normalizeContentId(contentId!), dataUrl(mimeType.toLowerCase(), bytes));
   }
   return html.replace(PICTURE_REFERENCE, (whole, quote: string, id: string) => {
-    const picture = pictures.get(contentKey(id));
+    const picture = pictures.get(normalizeContentId(id));
     return picture ? quote + picture + quote : whole;
   });
 }

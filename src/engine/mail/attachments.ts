@@ -1,5 +1,5 @@
 import { Refusal } from "../../common/codedError";
-import { isGiantPicture } from "../../common/pictureSize";
+import { isDecompressionBomb } from "../../common/pictureSize";
 import { dataUrl } from "../../core/files/dataUrl";
 import { savedFileName } from "../../core/files/fileNames";
 import type { EngineContext } from "../context";
@@ -33,7 +33,9 @@ export function attachmentsFeature(context: EngineContext) {
           const attachment = await files.ensureLocal(id);
           if (!attachment || attachment.size > MAX_DATA_URL_BYTES) return null;
           const found = await files.readBytes(id);
-          return found && !isGiantPicture(found.bytes) ? dataUrl(attachment.mimeType, found.bytes) : null;
+          return found && !isDecompressionBomb(found.bytes)
+            ? dataUrl(attachment.mimeType, found.bytes)
+            : null;
         },
       },
     },

@@ -91,7 +91,7 @@ export class ImapConnection {
     readInTurns(client);
     throwOnRefusal(client);
     const connect = client.connect.bind(client);
-    client.connect = () => this.signInPause.heed(connect);
+    client.connect = () => this.signInPause.run(connect);
     return client;
   }
 

@@ -20,7 +20,7 @@ export class SignInPause {
   private until = 0;
   private refusal: unknown = null;
 
-  async heed(connect: () => Promise<void>): Promise<void> {
+  async run(connect: () => Promise<void>): Promise<void> {
     if (this.isOn) throw this.refusal;
     try {
       await connect();

@@ -43,12 +43,12 @@ export function MoreActions({ ids }: { ids: string[] }) {
 
 function Tool({ action, target }: { action: MailAction; target: Target }) {
   const t = useT();
-  const { tip, icon = Puzzle, showsLabel, isToggledOn, once, run } = action;
+  const { tip, icon = Puzzle, showsLabel, isToggledOn, ignoreDoubleClick, run } = action;
   const name = actionLabel(action, t);
   const isOn = isToggledOn?.(target);
   if (showsLabel) {
     return (
-      <Button look="quiet" size="sm" data-once={once} onClick={() => run(target)}>
+      <Button look="quiet" size="sm" data-once={ignoreDoubleClick} onClick={() => run(target)}>
         {name}
       </Button>
     );
@@ -59,7 +59,7 @@ function Tool({ action, target }: { action: MailAction; target: Target }) {
       label={tip ? t(tip) : name}
       aria-pressed={isOn}
       iconClass={isOn ? "fill-current text-star" : ""}
-      data-once={once}
+      data-once={ignoreDoubleClick}
       onClick={() => run(target)}
     />
   );

@@ -31,7 +31,7 @@ export interface MailAction {
   /** Whether a toggle action is on. */
   isToggledOn?: (target: Target) => boolean;
   /** Ignore the second click of a double click, which would act on the next message. */
-  once?: boolean;
+  ignoreDoubleClick?: boolean;
   /** Values of `KeyboardEvent.key`. */
   keys?: readonly string[];
   /** The shortcut's handler, if it differs from the button's. */

@@ -24,7 +24,7 @@ test.each<[string, Partial<WhatsNewStatus>, object | null, string[]]>([
   ["the newest pre-release", seen("0.1.21-beta.1"), null, []],
 ])("the news after having seen %s", (_, status, first, rows) => {
   const found = newsFor({ suppressed: false, seen: null, install: "fresh", ...status });
-  expect(found.first).toEqual(first);
+  expect(found.initialSeen).toEqual(first);
   expect(found.news?.rows.map(({ id }) => id) ?? []).toEqual(rows);
   if (found.news) expect(found.news.seen.version).toBe("0.1.21");
 });

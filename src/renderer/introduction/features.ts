@@ -72,9 +72,9 @@ const numbers = (version: string) =>
 
 /** Compares major, minor and patch only: a pre-release has the same features as its release. */
 function byVersion(a: string, b: string): number {
-  const [first, second] = [numbers(a), numbers(b)];
-  const at = first.findIndex((number, part) => number !== second[part]);
-  return at < 0 ? 0 : first[at]! - second[at]!;
+  const [initialSeen, second] = [numbers(a), numbers(b)];
+  const at = initialSeen.findIndex((number, part) => number !== second[part]);
+  return at < 0 ? 0 : initialSeen[at]! - second[at]!;
 }
 
 const newestOf = (versions: readonly string[]) => versions.toSorted(byVersion).at(-1)!;
@@ -93,15 +93,15 @@ interface News {
  * counts as seen.
  */
 export function newsFor({ seen: stored, install }: WhatsNewStatus): {
-  first: WhatsNewSeen | null;
+  initialSeen: WhatsNewSeen | null;
   news: News | null;
 } {
   const seen = stored ?? (install === "upgrade" ? BASELINE : EVERYTHING);
-  const first = stored ? null : seen;
+  const initialSeen = stored ? null : seen;
   const unseen = FEATURES.filter(
     ({ id, version }) => byVersion(version, seen.version) > 0 && !seen.ids.includes(id),
   );
-  if (unseen.length === 0) return { first, news: null };
+  if (unseen.length === 0) return { initialSeen, news: null };
   const isHighlight = (feature: Feature) => feature.popup === true;
   const newestFirst = unseen.toSorted((a, b) => byVersion(b.version, a.version));
   const rows = [
@@ -110,7 +110,7 @@ export function newsFor({ seen: stored, install }: WhatsNewStatus): {
   ].slice(0, ROWS_MAX);
   const version = newestOf(unseen.map((feature) => feature.version));
   const ids = [...new Set([...seen.ids, ...unseen.map(({ id }) => id)])];
-  return { first, news: { rows, version, seen: { version: newestOf([seen.version, version]), ids } } };
+  return { initialSeen, news: { rows, version, seen: { version: newestOf([seen.version, version]), ids } } };
 }
 
 /** All features, newest version first. */

@@ -29,8 +29,8 @@ export async function openNewsIfAny(): Promise<void> {
   if (!status || useWhatsNew.getState().checked) return;
   useWhatsNew.setState({ checked: true });
   if (status.suppressed) return;
-  const { first, news } = newsFor(status);
-  if (first) await save(first);
+  const { initialSeen, news } = newsFor(status);
+  if (initialSeen) await save(initialSeen);
   if (news) {
     useWhatsNew.setState({ open: "update", rows: news.rows, version: news.version, pending: news.seen });
   }

@@ -1,5 +1,5 @@
 import { isSvgBomb } from "../../common/drawings";
-import { contentKey } from "../../common/html/shownPictures";
+import { normalizeContentId } from "../../common/html/shownPictures";
 
 export const PLACEHOLDER = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
 
@@ -21,12 +21,12 @@ export function resolveCidImages(
   for (const picture of body.querySelectorAll("img")) {
     const source = picture.getAttribute("src")?.trim() ?? "";
     if (!/^cid:/i.test(source)) continue;
-    const address = resolve(contentKey(source.slice(4)));
+    const address = resolve(normalizeContentId(source.slice(4)));
     if (address) picture.setAttribute("src", address);
   }
   for (const { style } of body.querySelectorAll<HTMLElement>('[style*="cid:" i]')) {
     const id = CID_URL.exec(style.backgroundImage)?.[1];
-    const address = id && resolve(contentKey(id));
+    const address = id && resolve(normalizeContentId(id));
     if (address) style.backgroundImage = cssUrl(address);
   }
 }

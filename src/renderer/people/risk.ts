@@ -7,13 +7,13 @@ import type { TrustRing } from "../avatars/Avatar";
 import type { Translate } from "../i18n/useT";
 
 type Assessed = Pick<MessageSummary, "risk" | "from">;
-type Owner = Pick<Account, "trustedSenders"> | undefined;
+type TrustingAccount = Pick<Account, "trustedSenders"> | undefined;
 type Settings = Pick<AppSettings, "riskWarnings"> | null | undefined;
 
 const NONE: RiskAssessment = { level: "none", reasons: [] };
 
 /** Whether the user marked the sender safe. Trust is by address, so mail that fails the sender check gets none. */
-function isTrustedSender({ risk, from }: Assessed, account: Owner): boolean {
+function isTrustedSender({ risk, from }: Assessed, account: TrustingAccount): boolean {
   if (!from || !account?.trustedSenders.includes(from.email.toLowerCase())) return false;
   return !risk?.reasons.some((reason) => reason.code === "auth-fail");
 }
@@ -24,7 +24,7 @@ function isTrustedSender({ risk, from }: Assessed, account: Owner): boolean {
  */
 export function loadsPictures(
   message: Assessed,
-  account: Owner,
+  account: TrustingAccount,
   settings: Pick<AppSettings, "riskWarnings" | "images"> | null | undefined,
   security?: Pick<SecurityOutcome, "decrypted"> | null,
 ): boolean {
@@ -34,14 +34,18 @@ export function loadsPictures(
 }
 
 /** The risk to show for a message, after applying the user's own choices. */
-export function effectiveRisk(message: Assessed, account: Owner, settings: Settings): RiskAssessment {
+export function effectiveRisk(
+  message: Assessed,
+  account: TrustingAccount,
+  settings: Settings,
+): RiskAssessment {
   if (settings?.riskWarnings === false || isTrustedSender(message, account)) return NONE;
   return message.risk ?? NONE;
 }
 
 export function trustRing(
   message: Assessed,
-  account: Owner,
+  account: TrustingAccount,
   settings: Settings,
   known: ReadonlySet<string>,
 ): TrustRing | null {

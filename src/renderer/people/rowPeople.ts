@@ -18,7 +18,7 @@ export interface RowPeople {
 
 export type OwnAddresses = ReadonlySet<string>;
 
-type Owner = Pick<Account, "email" | "identities">;
+type ReceivingAccount = Pick<Account, "email" | "identities">;
 type Written = Pick<MessageSummary, "flags" | "from" | "to" | "cc" | "bcc">;
 
 export function isOwnAddress(email: string | null | undefined, own: OwnAddresses): boolean {
@@ -79,6 +79,6 @@ export function peopleText({ outgoing, names, more }: RowPeople, t: Translate): 
 }
 
 /** The user's address that a message arrived at. */
-export function receivedAt(account: Owner, message: Written, headers?: HeaderMap | null): string {
+export function receivedAt(account: ReceivingAccount, message: Written, headers?: HeaderMap | null): string {
   return addressedIdentity(account, message, headers)?.email ?? account.email;
 }

@@ -7,7 +7,7 @@ import { InstallDialog } from "./install/InstallDialog";
 import { usePluginStore } from "./pluginStore";
 import { BackgroundFrames } from "./surfaces/BackgroundFrames";
 import { PluginDialog } from "./surfaces/PluginDialog";
-import { useOfferedActions } from "./useOfferedActions";
+import { usePluginCommands } from "./useOfferedActions";
 
 let started = false;
 
@@ -19,7 +19,7 @@ export function PluginLayer() {
     startBridge();
     followPlugins();
   }, []);
-  useOfferedActions();
+  usePluginCommands();
 
   const { signInSheet, restoreSheet, installPreview, dialog, account } = usePluginStore();
   const offers = account?.signedIn ? account.restore : [];

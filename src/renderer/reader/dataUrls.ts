@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { contentKey } from "../../common/html/shownPictures";
+import { normalizeContentId } from "../../common/html/shownPictures";
 import { keepNewest } from "../../common/keepNewest";
 import type { Attachment } from "../../common/records/messages";
 import { isEndlessPicture } from "../mailHtml/pictures";
@@ -37,7 +37,7 @@ export async function inlinePictures(
   const pictures = new Map<string, string>();
   for (const { id, isInline, contentId } of attachments) {
     const url = isInline && contentId && isWanted() && (await attachmentDataUrl(id));
-    if (url) pictures.set(contentKey(contentId), url);
+    if (url) pictures.set(normalizeContentId(contentId), url);
   }
   return pictures;
 }

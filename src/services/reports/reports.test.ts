@@ -5,7 +5,7 @@ import { TestEngine } from "../../../test/fixtures/engine";
 import { anAccount } from "../../../test/fixtures/records";
 import { type WebAnswer, WebService } from "../../../test/fixtures/webService";
 import type { ReportInput } from "../../common/records/reports";
-import type { MainWindow, PagePicture } from "../../desktop/desktop";
+import type { MainWindow, PageScreenshot } from "../../desktop/desktop";
 import type { EngineDeps } from "../../engine/context";
 
 const INPUT: ReportInput = {
@@ -23,7 +23,7 @@ let log: string[];
 
 /** A window whose screenshot has the given size in bytes for each format. */
 const aWindow = (size: (type: string, width: number, quality?: number) => number) => {
-  const picture: PagePicture = {
+  const picture: PageScreenshot = {
     width: 4000,
     height: 2000,
     encode: async (type, { width = 4000, quality } = {}) => {

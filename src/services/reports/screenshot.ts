@@ -1,4 +1,4 @@
-import type { PagePicture } from "../../desktop/desktop";
+import type { PageScreenshot } from "../../desktop/desktop";
 import { SCREENSHOT_MAX } from "./postReport";
 
 const WIDTH_MAX = 1600;
@@ -12,7 +12,7 @@ export interface Screenshot {
 }
 
 /** The first encoding of the screenshot that is small enough to send. */
-export async function encodeScreenshot(picture: PagePicture): Promise<Screenshot | null> {
+export async function encodeScreenshot(picture: PageScreenshot): Promise<Screenshot | null> {
   const width = Math.min(picture.width, WIDTH_MAX);
   const forms = [
     { type: "image/png", width },

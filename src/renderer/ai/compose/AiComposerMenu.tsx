@@ -25,7 +25,7 @@ interface AiComposerMenuProps {
   draft: Draft;
   editor: Editor;
   /** Called when the user leaves the letter for the AI page. */
-  onStepAside: () => void;
+  onMinimize: () => void;
 }
 
 interface Offers {
@@ -44,12 +44,12 @@ export function AiComposerMenu(props: AiComposerMenuProps) {
   return <HelpButton {...props} offers={{ write, rewrite, translate }} />;
 }
 
-function HelpButton({ draft, editor, onStepAside, offers }: AiComposerMenuProps & { offers: Offers }) {
+function HelpButton({ draft, editor, onMinimize, offers }: AiComposerMenuProps & { offers: Offers }) {
   const t = useT();
   const button = useRef<HTMLSpanElement>(null);
   const [open, setOpen] = useState(false);
   const [prompt, setPrompt] = useState("");
-  const help = useWritingHelp(draft, editor, { onResult: () => setOpen(false), onStepAside });
+  const help = useWritingHelp(draft, editor, { onResult: () => setOpen(false), onMinimize });
   const { job, result } = help;
   /**
    * The cloud and local options use their titles from the AI page; third-party services use their own names.

@@ -6,31 +6,31 @@ import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { languageLabel } from "../shared/languages";
 import { tellAiFailure } from "../shared/tellAiFailure";
-import { insertAtTop, rangeForAi, type WrittenPart } from "./writtenText";
+import { insertAtTop, rangeForAi, type TrackedRange } from "./writtenText";
 
 interface Result extends AiTextResult {
   title: string;
   /** The part of the letter that it replaces; null for a new text. */
-  part: WrittenPart | null;
+  part: TrackedRange | null;
 }
 
 /** Requests one text at a time from AI, and keeps the latest until the user accepts or discards it. */
 export function useWritingHelp(
   { accountId, inReplyTo }: Draft,
   editor: Editor,
-  { onResult, onStepAside }: { onResult: () => void; onStepAside: () => void },
+  { onResult, onMinimize }: { onResult: () => void; onMinimize: () => void },
 ) {
   const t = useT();
   /** "write", a way to rewrite, or the language of a translation. */
   const [job, setJob] = useState<string | null>(null);
   const [result, setResult] = useState<Result | null>(null);
   const part = result?.part;
-  useEffect(() => () => part?.release(), [part]);
+  useEffect(() => () => part?.dispose(), [part]);
 
   const run = async (
     name: string,
     title: string,
-    about: WrittenPart | null,
+    about: TrackedRange | null,
     answer: Promise<AiTextResult>,
   ) => {
     setJob(name);
@@ -38,15 +38,15 @@ export function useWritingHelp(
       setResult({ ...(await answer), title, part: about });
       onResult();
     } catch (error) {
-      about?.release();
-      tellAiFailure(error, onStepAside);
+      about?.dispose();
+      tellAiFailure(error, onMinimize);
     }
     setJob(null);
   };
   const change = (name: string, title: string, ask: (text: string) => Promise<AiTextResult>) => {
     const about = rangeForAi(editor);
     if (about.text.trim()) return void run(name, title, about, ask(about.text));
-    about.release();
+    about.dispose();
     useStore.getState().showToast(t("ai.nothingSelected"));
   };
   return {

@@ -11,7 +11,7 @@ const textBetween = (doc: Node, from: number, to: number) =>
   doc.textBetween(from, to, "\n", ({ type }) => (type.name === "hardBreak" ? "\n" : ""));
 
 /** A range of the letter that is tracked while the user edits around it. */
-export class WrittenPart {
+export class TrackedRange {
   readonly text: string;
 
   constructor(
@@ -28,7 +28,7 @@ export class WrittenPart {
     this.to = Math.max(this.from, mapping.map(this.to, -1));
   };
 
-  release(): void {
+  dispose(): void {
     this.editor.off("transaction", this.follow);
   }
 
@@ -52,11 +52,11 @@ export class WrittenPart {
 }
 
 /** The selection, or the user's own text if nothing or everything is selected. */
-export function rangeForAi(editor: Editor): WrittenPart {
+export function rangeForAi(editor: Editor): TrackedRange {
   const { doc, selection } = editor.state;
   const { from, to, empty } = selection;
   const isAll = from <= 1 && to >= doc.content.size - 1;
-  return empty || isAll ? new WrittenPart(editor, 0, ownEnd(doc)) : new WrittenPart(editor, from, to);
+  return empty || isAll ? new TrackedRange(editor, 0, ownEnd(doc)) : new TrackedRange(editor, from, to);
 }
 
 /** Puts a text above everything else. */

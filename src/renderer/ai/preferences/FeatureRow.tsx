@@ -27,7 +27,7 @@ function isOn(ai: AiPreferences, name: AiSwitch): boolean {
   return name in ai.features ? ai.features[name as keyof typeof ai.features] : ai[name as "followUps"];
 }
 
-const turn = (name: AiSwitch, on: boolean) =>
+const setFeatureOn = (name: AiSwitch, on: boolean) =>
   editAi((ai) => (name in ai.features ? { features: { ...ai.features, [name]: on } } : { [name]: on }));
 
 /** One AI feature: its switch, when it runs, and which model it uses. */
@@ -52,7 +52,7 @@ export function FeatureRow({ name, runs, tasks, runtime, children }: FeatureRowP
           <p className="text-xs text-pretty text-muted">{t(`aip.f.${name}Hint`)}</p>
           {isWaiting && <p className="text-xs text-pretty text-caution">{t("ai.waitsForChoice")}</p>}
         </div>
-        <Switch id={id} checked={on} onChange={(checked) => void turn(name, checked)} />
+        <Switch id={id} checked={on} onChange={(checked) => void setFeatureOn(name, checked)} />
       </div>
       {on && runtime && tasks.length > 0 && (
         <div className="flex flex-wrap gap-x-4 gap-y-2 pt-2">

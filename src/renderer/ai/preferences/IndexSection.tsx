@@ -25,10 +25,10 @@ const EMBEDDER_TEXT = {
 } as const;
 
 const run = (request: Promise<unknown>) => void request.catch(tellAiFailure);
-const turn = (enabled: boolean) => editAi(({ index }) => ({ index: { ...index, enabled } }));
+const saveIndexOn = (enabled: boolean) => editAi(({ index }) => ({ index: { ...index, enabled } }));
 
-async function turnIndex(on: boolean): Promise<void> {
-  if (!(await turn(on))) return;
+async function switchIndex(on: boolean): Promise<void> {
+  if (!(await saveIndexOn(on))) return;
   if (on) run(mail.ai.indexStart());
   else await mail.ai.indexStop().catch(() => {});
 }
@@ -58,7 +58,7 @@ export function IndexSection({ runtime }: { runtime: AiRuntimeView | null }) {
           label={t(isSent ? "ai.indexToggleByok" : "ai.indexToggle")}
           hint={t(isSent ? "ai.indexToggleHintByok" : "ai.indexToggleHint")}
           checked={index.enabled}
-          onChange={(on) => void turnIndex(on)}
+          onChange={(on) => void switchIndex(on)}
         />
         <p className="flex items-center gap-2 tabular-nums">
           {status?.running && <Spinner />}
@@ -95,7 +95,7 @@ function IndexButtons({ status }: { status: IndexStatus | null }) {
   const remove = async () => {
     if (!(await askConfirm(t("ai.indexDeleteConfirm"), t("ai.indexDelete")))) return;
     await mail.ai.indexDelete().catch(tellAiFailure);
-    await turn(false);
+    await saveIndexOn(false);
   };
   return (
     <div className="flex flex-wrap gap-2 pt-3">

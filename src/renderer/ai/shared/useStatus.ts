@@ -50,11 +50,11 @@ export function useSortStatus(): SortStatus | null {
 export function useIndexStatus(dependency?: unknown): IndexStatus | null {
   const resetKey = useStore(({ settings }) => {
     const { enabled, mode, index, local, byok } = settings?.ai ?? {};
-    const maker =
+    const embedder =
       mode === "byok"
         ? [byok?.provider, byok?.embedModel]
         : [local?.engine, local?.ollamaUrl, local?.ollamaEmbedModel];
-    return JSON.stringify([enabled, mode, index, maker, dependency]);
+    return JSON.stringify([enabled, mode, index, embedder, dependency]);
   });
   return useStatus(
     () => mail.ai.indexStatus(),

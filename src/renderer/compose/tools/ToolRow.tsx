@@ -90,7 +90,7 @@ export function ToolRow({ draft, openDraft, editor, formatting, onFormatting, on
         onSaved={({ name }) => useStore.getState().showToast(t("compose.savedTemplate", { name }))}
       />
       <ErrorBoundary silent>
-        <AiComposerMenu draft={draft} editor={editor} onStepAside={onMinimize} />
+        <AiComposerMenu draft={draft} editor={editor} onMinimize={onMinimize} />
       </ErrorBoundary>
       <PluginComposeButtons draftId={draft.id} />
       <div className="ml-auto flex flex-wrap items-center justify-end gap-x-1">

@@ -1,7 +1,7 @@
 import { readFile, stat } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { escapeHtml } from "../../../common/escapeHtml";
-import { isHeavyPicture } from "../../../common/heavyPicture";
+import { isImageBomb } from "../../../common/heavyPicture";
 import { pluginFileAddress, pluginIdOf, pluginOrigin } from "../../../common/plugins/address";
 import { isActivePlugin, type PluginRecord } from "../../../common/records/plugins";
 import type { PageAnswer, PageRequest } from "../../../desktop/desktop";
@@ -103,7 +103,7 @@ export class PluginPages {
     const file = await this.find(pluginId, url);
     if (!file || file.size > LARGEST_ICON || !this.iconBudget.allow(pluginId, costOf(url, file))) return null;
     const icon = await file.load();
-    return isHeavyPicture(icon.body, icon.type) ? null : icon;
+    return isImageBomb(icon.body, icon.type) ? null : icon;
   }
 
   private async find(pluginId: string, url: string): Promise<FoundFile | null> {

@@ -81,11 +81,11 @@ export function restrictedFetch(isAllowed: (address: string) => boolean): Public
   return async (address, options) => {
     let url = new URL(address);
     for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
-      const answer = await send(url, options);
-      const { location } = answer.headers;
-      const isRedirect = REDIRECTS.includes(answer.statusCode ?? 0) && options.body === undefined;
-      if (!isRedirect || !location) return toResponse(answer);
-      answer.destroy();
+      const response = await send(url, options);
+      const { location } = response.headers;
+      const isRedirect = REDIRECTS.includes(response.statusCode ?? 0) && options.body === undefined;
+      if (!isRedirect || !location) return toResponse(response);
+      response.destroy();
       url = new URL(location, url);
     }
     throw new Refusal("too-many-redirects");
@@ -115,15 +115,15 @@ function restrictedLookup(isAllowed: (address: string) => boolean): LookupFuncti
 }
 
 /** Only the content type header is kept. */
-function toResponse(answer: IncomingMessage): Response {
-  const { statusCode: status = 0, headers } = answer;
+function toResponse(response: IncomingMessage): Response {
+  const { statusCode: status = 0, headers } = response;
   const init = { status, headers: { "content-type": headers["content-type"] ?? "" } };
   if (WITHOUT_BODY.includes(status)) {
-    answer.destroy();
+    response.destroy();
     return new Response(null, init);
   }
   const decoder = DECODERS.get(headers["content-encoding"]?.toLowerCase() ?? "");
   // A failure reaches the reader through the last stream.
-  const body = decoder ? pipeline(answer, decoder(), () => {}) : answer;
+  const body = decoder ? pipeline(response, decoder(), () => {}) : response;
   return new Response(Readable.toWeb(body), init);
 }

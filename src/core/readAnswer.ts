@@ -4,7 +4,7 @@ import { MB } from "../common/messageSize";
 const ANSWER_BYTES = 16 * MB;
 
 /** The server sent more than the limit allows. */
-export class AnswerTooLarge extends Error {
+export class ResponseTooLarge extends Error {
   constructor() {
     super("The service sent too much");
   }
@@ -15,15 +15,15 @@ export class AnswerTooLarge extends Error {
  * server may send endlessly, and a few compressed bytes can expand to gigabytes.
  */
 export async function readBytes(response: Response, limit = ANSWER_BYTES): Promise<Buffer> {
-  const pieces: Uint8Array[] = [];
+  const chunks: Uint8Array[] = [];
   let size = 0;
   // Leaving the loop closes the connection.
-  for await (const piece of response.body ?? []) {
-    size += piece.length;
-    if (size > limit) throw new AnswerTooLarge();
-    pieces.push(piece);
+  for await (const chunk of response.body ?? []) {
+    size += chunk.length;
+    if (size > limit) throw new ResponseTooLarge();
+    chunks.push(chunk);
   }
-  return Buffer.concat(pieces);
+  return Buffer.concat(chunks);
 }
 
 export async function readText(response: Response, limit?: number): Promise<string> {

@@ -120,9 +120,9 @@ async function headersFromServer(
   const found = new Map<string, HeaderMap>();
   for (const [folderId, group] of groupBy(rows, (row) => str(row.folder_id))) {
     const remoteIds = group.map((row) => str(row.remote_id));
-    const answer = await fetchHeaders(folderId, remoteIds).catch(() => null);
+    const fetched = await fetchHeaders(folderId, remoteIds).catch(() => null);
     for (const row of group) {
-      const headers = answer?.get(str(row.remote_id));
+      const headers = fetched?.get(str(row.remote_id));
       if (headers) found.set(str(row.id), headers);
     }
   }

@@ -38,8 +38,8 @@ export function parseHeaderFields(raw: string | Uint8Array | null | undefined): 
     const name = line.slice(0, Math.max(colon, 0)).trim().toLowerCase();
     if (!name || /\s/.test(name)) continue;
     const value = line.slice(colon + 1).trim();
-    const held = fields.get(name);
-    fields.set(name, held ? `${held}, ${value}` : value);
+    const earlier = fields.get(name);
+    fields.set(name, earlier ? `${earlier}, ${value}` : value);
   }
   return Object.fromEntries(fields);
 }

@@ -71,8 +71,8 @@ export class ContactStore extends PeopleIndex {
     const owner = ownerOf(accountId);
     const emails = uniqueEmails(input.emails).slice(0, VALUES_MAX);
     const phones = input.phones.map((phone) => phone.trim()).filter((phone) => phone);
-    const held = this.find(owner, source, input.sourceId);
-    for (const email of texts(held?.emails_json)) affected.add(email);
+    const stored = this.find(owner, source, input.sourceId);
+    for (const email of texts(stored?.emails_json)) affected.add(email);
 
     const row = this.stmt(
       `INSERT INTO address_book (id, owner, account_id, source, source_id, collection, etag, name,

@@ -56,12 +56,12 @@ const UPSERT = `${INSERT}
 export function upsertMessages(store: MailStore, envelopes: MessageEnvelope[]): void {
   if (envelopes.length === 0) return;
   const context = store.cats.batchContext();
-  const held = store.stmt("SELECT id, rowid FROM messages WHERE folder_id = ? AND remote_id = ?");
+  const stored = store.stmt("SELECT id, rowid FROM messages WHERE folder_id = ? AND remote_id = ?");
   store.transaction(() => {
     const newMail: MessageEnvelope[] = [];
     const newCorrespondents: string[] = [];
     for (const envelope of envelopes) {
-      const row = held.get(envelope.folderId, envelope.remoteId);
+      const row = stored.get(envelope.folderId, envelope.remoteId);
       if (row) update(store, num(row.rowid), { ...envelope, id: str(row.id) });
       else {
         newCorrespondents.push(...insert(store, envelope, context));

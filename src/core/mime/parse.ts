@@ -153,8 +153,8 @@ function headerMap(mail: ParsedMail): HeaderMap {
   for (const { key, line } of mail.headerLines) {
     if (!key) continue;
     const text = fieldValue(line);
-    const held = headers.get(key);
-    headers.set(key, held === undefined ? text : `${held}\n${text}`);
+    const earlier = headers.get(key);
+    headers.set(key, earlier === undefined ? text : `${earlier}\n${text}`);
   }
   return Object.fromEntries(headers);
 }

@@ -7,7 +7,7 @@ const BURST_MS = 200;
 
 let isPlanned = false;
 
-function fold({ path, pragmas, state }: Log): boolean {
+function checkpoint({ path, pragmas, state }: Log): boolean {
   // The database is being closed, so the checkpoint is no longer needed.
   if (Atomics.compareExchange(state, 0, FREE, RUNNING) !== FREE) return true;
   let db: Database.Database | undefined;
@@ -25,15 +25,15 @@ function fold({ path, pragmas, state }: Log): boolean {
 
 const work = {
   /** False while a reader still needs a part of the log. */
-  fold: async (log: Log) => fold(log),
+  fold: async (log: Log) => checkpoint(log),
 
   /** Folds once for a whole burst of writes. */
-  async foldSoon(log: Log): Promise<void> {
+  async checkpointSoon(log: Log): Promise<void> {
     if (isPlanned) return;
     isPlanned = true;
     await sleep(BURST_MS);
     isPlanned = false;
-    fold(log);
+    checkpoint(log);
   },
 };
 

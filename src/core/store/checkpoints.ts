@@ -32,7 +32,7 @@ export class Checkpoints {
 
   /** Call after a write. */
   afterWrite(): void {
-    if (this.logBytes() >= WORTHWHILE_BYTES) this.thread.foldSoon(this.log).catch(warn);
+    if (this.logBytes() >= WORTHWHILE_BYTES) this.thread.checkpointSoon(this.log).catch(warn);
   }
 
   /** Resolves when the log has room for more. Concurrent calls share one wait. */

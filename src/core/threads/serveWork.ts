@@ -1,15 +1,15 @@
 import { parentPort } from "node:worker_threads";
 import { CodedError } from "../../common/codedError";
-import type { Answer, Failure, Job, Work } from "./workThread";
+import type { Failure, Job, Reply, Work } from "./workThread";
 
 /** Runs these functions for the thread that called `onThread`. */
 export function serveWork(work: Work): void {
   parentPort?.on("message", async ({ id, name, args }: Job) => {
-    const answer: Answer = await work[name]!(...(args as never[])).then(
+    const reply: Reply = await work[name]!(...(args as never[])).then(
       (result) => ({ id, result }),
       (error: Error) => ({ id, error: failureOf(error) }),
     );
-    parentPort?.postMessage(answer, [...new Set(ownBuffers(answer))]);
+    parentPort?.postMessage(reply, [...new Set(ownBuffers(reply))]);
   });
 }
 

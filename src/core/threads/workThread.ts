@@ -17,7 +17,7 @@ export interface Failure {
   detail?: string | undefined;
 }
 
-export type Answer = { id: number; result: unknown } | { id: number; error: Failure };
+export type Reply = { id: number; result: unknown } | { id: number; error: Failure };
 
 interface PendingJob extends Job {
   resolve(result: unknown): void;
@@ -73,7 +73,7 @@ class WorkThread {
   private startWorker(): Worker {
     const worker = new Worker(this.script);
     let reason = new Error("the thread ended");
-    worker.on("message", (answer: Answer) => this.finishJob(answer));
+    worker.on("message", (reply: Reply) => this.finishJob(reply));
     worker.on("error", (error) => {
       reason = error;
     });
@@ -84,12 +84,12 @@ class WorkThread {
     return worker;
   }
 
-  private finishJob(answer: Answer): void {
-    const job = this.pendingJobs.get(answer.id);
-    this.pendingJobs.delete(answer.id);
+  private finishJob(reply: Reply): void {
+    const job = this.pendingJobs.get(reply.id);
+    this.pendingJobs.delete(reply.id);
     this.resetTimeout();
-    if ("error" in answer) job?.reject(errorOf(answer.error));
-    else job?.resolve(answer.result);
+    if ("error" in reply) job?.reject(errorOf(reply.error));
+    else job?.resolve(reply.result);
   }
 
   /** Ends the worker, and has a new one do the jobs that were waiting. */

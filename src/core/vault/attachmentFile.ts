@@ -39,18 +39,18 @@ async function* encrypted(key: Buffer, plain: AsyncIterable<Uint8Array>): AsyncG
   const nonce = randomBytes(NONCE_LEN);
   const cipher = createCipheriv(CIPHER, key, nonce);
   yield Buffer.concat([ATTACHMENT_MAGIC, nonce]);
-  for await (const piece of plain) yield cipher.update(piece);
+  for await (const chunk of plain) yield cipher.update(chunk);
   yield Buffer.concat([cipher.final(), cipher.getAuthTag()]);
 }
 
 /** Replaces the file in one step, so that a full disk or a crash never costs the old content. */
 export async function writeEncrypted(key: Buffer, path: string, plain: Uint8Array): Promise<void> {
-  const part = partialPath(path);
+  const partial = partialPath(path);
   try {
-    await pipeline(encrypted(key, inSlices(plain)), createWriteStream(part));
-    renameWithRetry(part, path);
+    await pipeline(encrypted(key, inSlices(plain)), createWriteStream(partial));
+    renameWithRetry(partial, path);
   } catch (error) {
-    rmSync(part, { force: true });
+    rmSync(partial, { force: true });
     throw error;
   }
 }
@@ -73,49 +73,51 @@ export interface ReadPolicy {
   /** The current key comes first. */
   keys: readonly Buffer[];
   /** Whether a file may still be plain text from before files were encrypted. */
-  plain: boolean;
+  allowsUnencrypted: boolean;
 }
 
-export function readAttachment({ keys, plain }: ReadPolicy, path: string): Promise<Buffer> {
-  if (plain && !isEncryptedFile(path)) return readFile(path);
+export function readAttachment({ keys, allowsUnencrypted }: ReadPolicy, path: string): Promise<Buffer> {
+  if (allowsUnencrypted && !isEncryptedFile(path)) return readFile(path);
   return withAnyKey(keys, async (candidate) => {
-    const pieces: Buffer[] = [];
-    for await (const piece of decrypted(candidate, path)) pieces.push(piece);
-    return joinInTurns(pieces);
+    const chunks: Buffer[] = [];
+    for await (const chunk of decrypted(candidate, path)) chunks.push(chunk);
+    return joinInTurns(chunks);
   });
 }
 
 export async function encryptFileInPlace(key: Buffer, path: string): Promise<void> {
   const before = statSync(path);
-  const part = partialPath(path);
+  const partial = partialPath(path);
   try {
-    await pipeline(encrypted(key, createReadStream(path)), createWriteStream(part));
+    await pipeline(encrypted(key, createReadStream(path)), createWriteStream(partial));
     // The file may have been saved again meanwhile; the newer content must win.
     const now = statSync(path);
     if (now.ino === before.ino && now.size === before.size && now.mtimeMs === before.mtimeMs) {
-      renameWithRetry(part, path);
+      renameWithRetry(partial, path);
     }
   } finally {
-    rmSync(part, { force: true });
+    rmSync(partial, { force: true });
   }
 }
 
 /** The destination appears, or is replaced, only when its whole content is known to be good. */
 export async function decryptToFile(
-  { keys, plain }: ReadPolicy,
+  { keys, allowsUnencrypted }: ReadPolicy,
   source: string,
   destination: string,
 ): Promise<void> {
-  const part = partialPath(destination);
+  const partial = partialPath(destination);
   try {
-    if (plain && !isEncryptedFile(source)) {
-      await pipeline(createReadStream(source), createWriteStream(part));
+    if (allowsUnencrypted && !isEncryptedFile(source)) {
+      await pipeline(createReadStream(source), createWriteStream(partial));
     } else {
-      await withAnyKey(keys, (candidate) => pipeline(decrypted(candidate, source), createWriteStream(part)));
+      await withAnyKey(keys, (candidate) =>
+        pipeline(decrypted(candidate, source), createWriteStream(partial)),
+      );
     }
-    renameWithRetry(part, destination);
+    renameWithRetry(partial, destination);
   } catch (error) {
-    await rm(part, { force: true }).catch(() => undefined);
+    await rm(partial, { force: true }).catch(() => undefined);
     throw error;
   }
 }

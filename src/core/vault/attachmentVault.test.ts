@@ -38,7 +38,7 @@ it("reads and writes the files of other versions", async () => {
   expect(key.toString("hex")).toBe("664726dd16572a51c601881764c0d4d64ac64bb11635a1376711dbe6d9828e5f");
   const file = "5a4d34374154543100000000000000000000000003fb64c2d6f8a90c71b1ff1d0c7296c32a62c5f298";
   writeFileSync(at("older"), Buffer.from(file, "hex"));
-  expect(await readAttachment({ keys: [key], plain: false }, at("older"))).toEqual(hello);
+  expect(await readAttachment({ keys: [key], allowsUnencrypted: false }, at("older"))).toEqual(hello);
   const [formerKey] = deriveLegacyAttachmentKeys(dbKey);
   await writeEncrypted(formerKey!, at("former"), hello);
   expect(await vault.readBytes(at("former"))).toEqual(hello);
@@ -89,7 +89,7 @@ it("encrypts the files that earlier versions left, and then refuses plain files"
   await vault.save(at("mail/new"), hello);
   await Promise.all([vault.readBytes(at("mail/1/old")), vault.encryptFolder(at("mail"))]);
   await vault.encryptFolder(at("nowhere"));
-  vault.refusePlain();
+  vault.refuseUnencrypted();
   expect(readdirSync(at("mail/1")).sort()).toEqual(["half.0123abcd.part", "old"]);
   for (const name of ["mail/1/old", "mail/new"]) expect(await vault.readBytes(at(name))).toEqual(hello);
 

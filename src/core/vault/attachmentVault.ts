@@ -31,7 +31,7 @@ export class AttachmentVault {
     options: { writeSalt?: string | undefined } = {},
   ) {
     this.key = deriveAttachmentKey(dbKeyHex);
-    this.trust = { keys: [this.key, ...deriveLegacyAttachmentKeys(dbKeyHex)], plain: true };
+    this.trust = { keys: [this.key, ...deriveLegacyAttachmentKeys(dbKeyHex)], allowsUnencrypted: true };
     this.writeKey = options.writeSalt ? deriveAttachmentKey(dbKeyHex, options.writeSalt) : this.key;
     rmSync(tempDir, { recursive: true, force: true });
     mkdirSync(tempDir, { recursive: true, mode: 0o700 });
@@ -42,8 +42,8 @@ export class AttachmentVault {
   }
 
   /** Call once all files are encrypted: any plain file after that wasn't written by this program. */
-  refusePlain(): void {
-    this.trust.plain = false;
+  refuseUnencrypted(): void {
+    this.trust.allowsUnencrypted = false;
   }
 
   /** Encrypts everything in a folder that an earlier version left in plain text. Fails if a file stays as it was. */
@@ -110,7 +110,7 @@ export class AttachmentVault {
 
   /** Encrypts a file that an earlier version left in plain text; a failure is tried again at the next read. */
   private encryptInBackground(path: string): void {
-    if (this.trust.plain) this.encrypt(path).catch(() => undefined);
+    if (this.trust.allowsUnencrypted) this.encrypt(path).catch(() => undefined);
   }
 
   private async encrypt(path: string): Promise<void> {

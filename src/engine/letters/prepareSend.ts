@@ -35,7 +35,7 @@ interface SendSettings {
   fromName: string;
   /** The pictures that the draft's text refers to instead of embedding them. */
   pictures?: DraftPictures;
-  readKept?: BuildRawOptions["readEncryptedFile"];
+  readEncryptedFile?: BuildRawOptions["readEncryptedFile"];
 }
 
 const DISCLOSURE_HTML =
@@ -48,7 +48,7 @@ const DISCLOSURE_HTML =
 export async function prepareSend(
   draft: Draft,
   account: Account,
-  { trackingServiceUrl, canTrack, fromName, pictures, readKept: readEncryptedFile }: SendSettings,
+  { trackingServiceUrl, canTrack, fromName, pictures, readEncryptedFile }: SendSettings,
 ): Promise<PreparedSend> {
   const { pixel, links, mdn } = draft.tracking;
   const { enabled, disclosure } = account.tracking;

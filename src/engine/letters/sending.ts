@@ -174,7 +174,7 @@ export class Sending implements EngineService {
       trackingServiceUrl: this.context.store.getSettings().trackingServiceUrl,
       fromName: senderName(account, identityEmail),
       pictures,
-      readKept: (path) => readKept(this.context, path),
+      readEncryptedFile: (path) => readKept(this.context, path),
       canTrack: this.tracking.isReady,
     });
     return this.passHook(draft, await protectMessages(this.context, draft, built));

@@ -34,7 +34,7 @@ export async function saveAttachment(
  */
 export class AttachmentFiles implements EngineService {
   constructor(private readonly context: EngineContext) {
-    if (context.store.getKv(ALL_ENCRYPTED, false)) context.deps.vault.refusePlain();
+    if (context.store.getKv(ALL_ENCRYPTED, false)) context.deps.vault.refuseUnencrypted();
   }
 
   start(): void {
@@ -56,7 +56,7 @@ export class AttachmentFiles implements EngineService {
     for (const folder of folders) await deps.vault.encryptFolder(folder);
     if (!store.db.open) return;
     store.setKv(ALL_ENCRYPTED, true);
-    deps.vault.refusePlain();
+    deps.vault.refuseUnencrypted();
   }
 
   private async sweep(): Promise<void> {

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { type HostInfo, RPC_ERRORS } from "../../../common/plugins/messages";
 import { RateLimit } from "../../../common/plugins/rateLimit";
 import type { PluginRecord } from "../../../common/records/plugins";
-import { AnswerTooLarge, readText } from "../../../core/readAnswer";
+import { ResponseTooLarge, readText } from "../../../core/readAnswer";
 import { cleanBase64 } from "../base64";
 import { redactError } from "../scrub";
 import { type HostMethods, invalid, method, notAvailable, RpcFailure } from "./method";
@@ -83,7 +83,7 @@ async function exchange(address: string, init: RequestInit, timeoutMs: number) {
     const headers = Object.fromEntries([...response.headers].filter(([name]) => name !== "set-cookie"));
     return { ok, status, headers, bodyText: await readText(response, FETCH_BODY_MAX) };
   } catch (error) {
-    if (error instanceof AnswerTooLarge) throw invalid("response too large");
+    if (error instanceof ResponseTooLarge) throw invalid("response too large");
     if (limit.aborted) throw new RpcFailure(RPC_ERRORS.TIMEOUT, "request timed out");
     throw notAvailable("network error");
   }

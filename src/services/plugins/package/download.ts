@@ -1,5 +1,5 @@
 import { Refusal } from "../../../common/codedError";
-import { AnswerTooLarge, readBytes } from "../../../core/readAnswer";
+import { ResponseTooLarge, readBytes } from "../../../core/readAnswer";
 
 const LARGEST = 50 * 1024 * 1024;
 const LIMIT_MS = 120_000;
@@ -12,7 +12,7 @@ export async function download(address: string): Promise<Buffer> {
     return await readBytes(response, LARGEST);
   } catch (error) {
     if (error instanceof Refusal) throw error;
-    if (error instanceof AnswerTooLarge) {
+    if (error instanceof ResponseTooLarge) {
       throw new Refusal("invalid-package", "the download is larger than 50 MB");
     }
     throw new Refusal("download-failed", "offline");

@@ -9,9 +9,9 @@ import { fillMaildir } from "../test/servers/fillMaildir";
 import { startMailServers } from "../test/servers/mailServers";
 import { percentile } from "./lib/percentile";
 
-const ASK_EVERY_MS = 50;
+const POLL_MS = 50;
 const QUIET_ASKS = 40;
-const LIMIT_MS = 10 * 60_000;
+const TIMEOUT_MS = 10 * 60_000;
 
 /** Measures how fast the list loads during a bulk action on a whole inbox, locally and on the server. */
 export async function run({ messages = 50_000 }: { messages?: number } = {}) {
@@ -22,8 +22,8 @@ export async function run({ messages = 50_000 }: { messages?: number } = {}) {
     // All messages fall within the three months that the first sync fetches.
     fillMaildir(servers.maildir(user), messages, { minutesApart: 2, allUnread: true });
     program.engine.startAll();
-    const account = await program.addAccount(servers, user, { limitMs: LIMIT_MS });
-    await eventually(() => program.engine.sorting.status().phase === "done", LIMIT_MS);
+    const account = await program.addAccount(servers, user, { limitMs: TIMEOUT_MS });
+    await eventually(() => program.engine.sorting.status().phase === "done", TIMEOUT_MS);
     const quiet = await askForList(program, (asked) => asked === QUIET_ASKS);
 
     const marking = await whileAsking(program, () => toWholeInbox(program, account, { kind: "read" }));
@@ -59,9 +59,9 @@ async function toWholeInbox(program: TestEngine, { id }: Account, op: BulkOp) {
   const { jobId } = await engine.bulk.run(token, op);
   const isDone = () =>
     program.payloads("bulk:progress").some((job) => job.jobId === jobId && job.phase === "done");
-  await eventually(isDone, LIMIT_MS);
+  await eventually(isDone, TIMEOUT_MS);
   const here = performance.now();
-  await eventually(() => store.countOutbox(id) === 0, LIMIT_MS);
+  await eventually(() => store.countOutbox(id) === 0, TIMEOUT_MS);
   const onServer = performance.now();
   await engine.sync.now();
   return { here: round((here - began) / 1000), onServer: round((onServer - began) / 1000) };
@@ -82,8 +82,8 @@ async function askForList({ engine }: TestEngine, isOver: (asked: number) => boo
   const times: number[] = [];
   stalls.enable();
   while (!isOver(times.length)) {
-    const due = performance.now() + ASK_EVERY_MS;
-    await pause(ASK_EVERY_MS);
+    const due = performance.now() + POLL_MS;
+    await pause(POLL_MS);
     engine.messages.list({ role: "inbox" });
     // Includes the time that a request has to wait while the core is busy.
     times.push(performance.now() - due);

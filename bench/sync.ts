@@ -14,7 +14,7 @@ import { anAccount } from "../test/fixtures/records";
 import { fillMaildir } from "../test/servers/fillMaildir";
 import { type MailServers, type MailUser, startMailServers } from "../test/servers/mailServers";
 
-const ASK_EVERY_MS = 50;
+const POLL_MS = 50;
 
 /** Measures the first sync of a large mailbox and a pass without changes, against a bare FETCH and mbsync. */
 export async function run({ messages = 20_000 }: { messages?: number } = {}) {
@@ -68,7 +68,7 @@ async function ourSync({ host, ports }: MailServers, user: MailUser, folder: str
     },
   );
   // As the window does after each change.
-  const asking = setInterval(() => db.listMessages({ role: "inbox" }), ASK_EVERY_MS);
+  const asking = setInterval(() => db.listMessages({ role: "inbox" }), POLL_MS);
   const delays = monitorEventLoopDelay({ resolution: 1 });
   delays.enable();
   await worker.syncNow();

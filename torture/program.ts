@@ -21,9 +21,9 @@ const MAILS = 12;
 const DAY_ROUNDS = 30;
 /** The probability that a chunk of data causes the connection to drop. */
 const RISK = 0.03;
-const QUIET_LIMIT_MS = 60_000;
+const QUIET_TIMEOUT_MS = 60_000;
 /** How many other actions run alongside a letter. */
-const AT_ONCE = 3;
+const PROGRAMS = 3;
 
 interface Places {
   folder: string;
@@ -166,7 +166,7 @@ class Person {
       () => this.usePhone(),
       () => this.arrivals.receive(),
     ];
-    const chosen = Array.from({ length: AT_ONCE }, () => {
+    const chosen = Array.from({ length: PROGRAMS }, () => {
       const [habit] = others.splice(Math.floor(this.random() * others.length), 1);
       return habit!(this.program);
     });
@@ -239,7 +239,7 @@ class Person {
   }
 
   private async restingFaults(): Promise<string[]> {
-    const end = Date.now() + QUIET_LIMIT_MS;
+    const end = Date.now() + QUIET_TIMEOUT_MS;
     for (;;) {
       await this.program.ask("sync", "now");
       await this.program.ask("contacts", "syncNow");

@@ -26,7 +26,7 @@ const RISK = 0.03;
 /** The probability that the server refuses a command that it can refuse. */
 const REFUSED = 0.015;
 const REFUSABLE = /^(UID (MOVE|COPY|STORE|EXPUNGE|SEARCH|FETCH)|EXPUNGE|SELECT|LIST) /;
-const QUIET_LIMIT_MS = 120_000;
+const QUIET_TIMEOUT_MS = 120_000;
 
 interface Options {
   rounds?: number;
@@ -261,7 +261,7 @@ class Person {
     const { db, worker } = this.test;
     this.setQuiet(true);
     await worker.wake();
-    const end = Date.now() + QUIET_LIMIT_MS;
+    const end = Date.now() + QUIET_TIMEOUT_MS;
     while (db.countOutbox("me") > 0 && Date.now() < end) {
       this.test.dueNow();
       await worker.replayOutbox();

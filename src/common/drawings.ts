@@ -1,5 +1,5 @@
 /** This many parts can be drawn almost instantly. */
-const MOST_PARTS = 100_000;
+const PARTS_MAX = 100_000;
 
 /** Elements that are redrawn wherever they are referenced, or repeatedly. */
 const REPEATED = /<(?:[\w.-]+:)?(?:use|pattern|mask|clipPath|filter|animate\w*|set)\b/g;
@@ -18,5 +18,5 @@ export function isSvgBomb(svg: string): boolean {
   const parts = svg.split("<").length;
   const levels = Math.min(1 + (svg.match(REPEATED)?.length ?? 0), parts / Math.E);
   // The worst case: each level has an equal share of the parts and repeats the whole level below.
-  return (parts / levels) ** levels > MOST_PARTS || UNKNOWN.test(svg);
+  return (parts / levels) ** levels > PARTS_MAX || UNKNOWN.test(svg);
 }

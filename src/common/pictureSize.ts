@@ -1,18 +1,18 @@
 /** Few cameras produce more pixels. Decoding blocks the window, for about a second per 100 million. */
-const MOST_POINTS = 110_000_000;
+const PIXELS_MAX = 110_000_000;
 /** This many pixels decode almost instantly, whatever the file's size. */
 const FEW_POINTS = 20_000_000;
 /**
  * The most pixels for each byte of the file. Plans and scans come close to this; a file made to block the window has
  * thousands.
  */
-const POINTS_A_BYTE = 200;
+const PIXELS_PER_BYTE_MAX = 200;
 
 /** Whether a picture is far larger than its file size suggests: a few kilobytes can expand to gigabytes. */
 export function isDecompressionBomb(file: Uint8Array): boolean {
   try {
     const points = pointsOf(new DataView(file.buffer, file.byteOffset, file.byteLength));
-    return points > Math.min(MOST_POINTS, FEW_POINTS + POINTS_A_BYTE * file.length);
+    return points > Math.min(PIXELS_MAX, FEW_POINTS + PIXELS_PER_BYTE_MAX * file.length);
   } catch {
     // The file ends before it gives its dimensions.
     return false;

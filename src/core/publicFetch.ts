@@ -7,7 +7,7 @@ import { createBrotliDecompress, createUnzip } from "node:zlib";
 import { Refusal } from "../common/codedError";
 import { isLoopbackHost } from "./domains";
 
-const MAX_REDIRECTS = 20;
+const REDIRECTS_MAX = 20;
 const REDIRECTS = [301, 302, 303, 307, 308];
 const WITHOUT_BODY = [204, 205, 304];
 const IDLE_MS = 5000;
@@ -80,7 +80,7 @@ export function restrictedFetch(isAllowed: (address: string) => boolean): Public
 
   return async (address, options) => {
     let url = new URL(address);
-    for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+    for (let redirects = 0; redirects <= REDIRECTS_MAX; redirects++) {
       const response = await send(url, options);
       const { location } = response.headers;
       const isRedirect = REDIRECTS.includes(response.statusCode ?? 0) && options.body === undefined;

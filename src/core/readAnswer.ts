@@ -1,7 +1,7 @@
 import { MB } from "../common/messageSize";
 
 /** Larger than any legitimate answer, apart from files. */
-const ANSWER_BYTES = 16 * MB;
+const RESPONSE_BYTES_MAX = 16 * MB;
 
 /** The server sent more than the limit allows. */
 export class ResponseTooLarge extends Error {
@@ -14,7 +14,7 @@ export class ResponseTooLarge extends Error {
  * Reads a server's answer, and throws if it is too large. Every read from the network has such a limit: a
  * server may send endlessly, and a few compressed bytes can expand to gigabytes.
  */
-export async function readBytes(response: Response, limit = ANSWER_BYTES): Promise<Buffer> {
+export async function readBytes(response: Response, limit = RESPONSE_BYTES_MAX): Promise<Buffer> {
   const chunks: Uint8Array[] = [];
   let size = 0;
   // Leaving the loop closes the connection.

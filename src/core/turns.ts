@@ -50,12 +50,12 @@ export async function runInTurns<T, R>(work: Iterator<T, R>, each: (item: T) => 
   }
 }
 
-const COMPARED_AT_LEAST = 1000;
+const FILTER_BATCH_MIN = 1000;
 
 /** As `filter`, for lists that can be as long as a folder. */
 export async function filterInTurns<T>(items: readonly T[], isWanted: (item: T) => boolean): Promise<T[]> {
   const wanted: T[] = [];
-  await inTurns(items, COMPARED_AT_LEAST, (batch) => {
+  await inTurns(items, FILTER_BATCH_MIN, (batch) => {
     for (const item of batch) if (isWanted(item)) wanted.push(item);
   });
   return wanted;

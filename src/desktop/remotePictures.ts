@@ -1,8 +1,8 @@
 import { isImageBomb } from "../common/heavyPicture";
 import type { PageAnswer, PageRequest, RemoteFetch } from "./desktop";
 
-const LIMIT_BYTES = 20 * 1024 * 1024;
-const LIMIT_MS = 20_000;
+const PICTURE_BYTES_MAX = 20 * 1024 * 1024;
+const TIMEOUT_MS = 20_000;
 /** The limit for all pictures being downloaded together: one mail can request thousands at once. */
 const MAX_IN_FLIGHT_BYTES = 200 * 1024 * 1024;
 let inFlightBytes = 0;
@@ -18,7 +18,7 @@ export async function fetchPicture(
   if (resourceType !== "Image" || method !== "GET") return null;
   const response = await fetchRemote(url, {
     headers: { accept: "image/*" },
-    signal: AbortSignal.timeout(LIMIT_MS),
+    signal: AbortSignal.timeout(TIMEOUT_MS),
   });
   const type = response.headers.get("content-type") ?? "";
   if (!response.ok || !type.toLowerCase().startsWith("image/") || !response.body) {
@@ -31,7 +31,7 @@ export async function fetchPicture(
     for await (const part of response.body) {
       size += part.length;
       inFlightBytes += part.length;
-      if (size > LIMIT_BYTES || inFlightBytes > MAX_IN_FLIGHT_BYTES) return null;
+      if (size > PICTURE_BYTES_MAX || inFlightBytes > MAX_IN_FLIGHT_BYTES) return null;
       parts.push(part);
     }
   } finally {

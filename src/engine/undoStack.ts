@@ -3,8 +3,8 @@ import { newId } from "../core/ids";
 
 export type Inverse = () => Promise<void> | void;
 
-const MAX_ENTRIES = 20;
-const MAX_NOTES = 30;
+const ENTRIES_MAX = 20;
+const AUTO_ENTRIES_MAX = 30;
 
 /** Holds the undoable changes: the user's own actions, newest first, and automatic moves, by token. */
 export class UndoStack {
@@ -16,7 +16,7 @@ export class UndoStack {
 
   push(label: string, inverse: Inverse): void {
     this.entries.push({ label, inverse });
-    if (this.entries.length > MAX_ENTRIES) this.entries.shift();
+    if (this.entries.length > ENTRIES_MAX) this.entries.shift();
   }
 
   /** Removes the entry before running its inverse, so a failed undo is not retried. */
@@ -36,7 +36,7 @@ export class UndoStack {
   pushAuto(inverse: Inverse): string {
     const token = newId();
     this.autoEntries.set(token, inverse);
-    keepNewest(this.autoEntries, MAX_NOTES);
+    keepNewest(this.autoEntries, AUTO_ENTRIES_MAX);
     return token;
   }
 

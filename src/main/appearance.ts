@@ -8,7 +8,7 @@ import type { Feature } from "../engine/subject";
 /** The window's colour behind its page, so that it never flashes white. */
 export const SOLID_WINDOW_BG = { light: "#f6f8fa", dark: "#0e141b" };
 
-const ANSWER_AGE_MS = 5000;
+const TRANSPARENCY_CACHE_MS = 5000;
 
 /** Keeps the window's own colours consistent with the page's theme. */
 export class Appearance {
@@ -51,7 +51,7 @@ export class Appearance {
   }
 
   private async reducedTransparency(): Promise<boolean> {
-    if (this.reduced && Date.now() - this.reduced.at < ANSWER_AGE_MS) return this.reduced.value;
+    if (this.reduced && Date.now() - this.reduced.at < TRANSPARENCY_CACHE_MS) return this.reduced.value;
     const value = await this.desktop.extras.isTransparencyOff();
     this.reduced = { value, at: Date.now() };
     return value;

@@ -13,7 +13,7 @@ import { applyAddressOverrides } from "./serviceAddresses";
 import { StartFailure } from "./startFailure";
 
 /** The space that opening the database may need. */
-const LEAST_SPACE_BYTES = 256 * 1024;
+const FREE_SPACE_MIN_BYTES = 256 * 1024;
 
 export interface OpenStore {
   store: MailDb;
@@ -72,5 +72,5 @@ function explained(error: unknown, path: string, locale: string): StartFailure {
 /** The database itself often only says "disk I/O error". */
 function isFull(folder: string): boolean {
   const { bavail, bsize } = statfsSync(folder);
-  return bavail * bsize < LEAST_SPACE_BYTES;
+  return bavail * bsize < FREE_SPACE_MIN_BYTES;
 }

@@ -34,13 +34,13 @@ import { refuseWithoutPlugins } from "./withoutPlugins";
 
 const PRIVATE_VALUES_AGE_MS = 60_000;
 /** An unresponsive server must not keep the program from quitting. */
-const SERVERS_LIMIT_MS = 3000;
+const SERVERS_TIMEOUT_MS = 3000;
 /** How long a quit waits for sent letters to be delivered. The rest are delivered at the next start. */
-const DELIVERY_LIMIT_MS = 5000;
+const DELIVERY_TIMEOUT_MS = 5000;
 /** A message that is cut off before the server's reply may arrive twice, so that reply gets more time. */
-const REPLY_LIMIT_MS = 30_000;
+const REPLY_TIMEOUT_MS = 30_000;
 /** Time for the window to hand over the last edits, and for its browser to save the page's state. */
-const WINDOW_LIMIT_MS = 15_000;
+const WINDOW_TIMEOUT_MS = 15_000;
 
 interface ProgramOptions {
   env: Environment;
@@ -274,12 +274,12 @@ export class Program {
       this.background.stop();
       this.lock.stop();
       this.wakeWatch?.stop();
-      await waitAtMost(WINDOW_LIMIT_MS, desktop.closeWindows());
-      await waitAtMost(DELIVERY_LIMIT_MS, sending.deliverPending());
+      await waitAtMost(WINDOW_TIMEOUT_MS, desktop.closeWindows());
+      await waitAtMost(DELIVERY_TIMEOUT_MS, sending.deliverPending());
       const workers = [...this.context.workers.values()];
-      await waitAtMost(SERVERS_LIMIT_MS, this.engine.stopAll());
-      await waitAtMost(REPLY_LIMIT_MS, Promise.all(workers.map((worker) => worker.finishTransmission())));
-      await waitAtMost(SERVERS_LIMIT_MS, desktop.close());
+      await waitAtMost(SERVERS_TIMEOUT_MS, this.engine.stopAll());
+      await waitAtMost(REPLY_TIMEOUT_MS, Promise.all(workers.map((worker) => worker.finishTransmission())));
+      await waitAtMost(SERVERS_TIMEOUT_MS, desktop.close());
       // From here on nothing needs the plain copies any more.
       this.vault.cleanup();
       this.context.store.close();

@@ -26,7 +26,7 @@ export function chooseSame<T extends MailTraits>(wanted: MailTraits, found: read
   return alike.length === 1 ? alike : [];
 }
 
-const PAIRED_AT_LEAST = 500;
+const PAIR_BATCH_MIN = 500;
 
 /** Pairs each message with its match in the other list, using each match once. The lists can be long. */
 export async function pairUp<H extends MailTraits, T extends MailTraits>(
@@ -37,7 +37,7 @@ export async function pairUp<H extends MailTraits, T extends MailTraits>(
   const free = new Set(there);
   for (const keyOf of [traitsKey, looseKey]) {
     const found = new Map<string | null, T[]>();
-    await inTurns([...free], PAIRED_AT_LEAST, (batch) => {
+    await inTurns([...free], PAIR_BATCH_MIN, (batch) => {
       for (const mail of batch) {
         const others = found.get(keyOf(mail));
         if (others) others.push(mail);
@@ -45,7 +45,7 @@ export async function pairUp<H extends MailTraits, T extends MailTraits>(
       }
     });
     found.delete(null);
-    await inTurns(here, PAIRED_AT_LEAST, (batch) => {
+    await inTurns(here, PAIR_BATCH_MIN, (batch) => {
       for (const mail of batch) {
         const match = pairs.has(mail) ? undefined : found.get(keyOf(mail))?.shift();
         if (!match) continue;

@@ -3,7 +3,7 @@ import type { Attachment } from "../records/messages";
 const PICTURE_SOURCE =
   /\b(?:src|background)\s*=\s*(?:["']\s*)?cid:([^"'<>\s]+)|\burl\(["']?cid:([^"'()<>\s]+)/gi;
 /** A limit, so that a mail with endless pictures doesn't block the program. */
-const MOST_PICTURES = 10_000;
+const PICTURES_MAX = 10_000;
 const PICTURE_NAME = /\.(?:png|jpe?g|gif|webp|bmp|avif|svg)$/i;
 
 /** Normalises a part's content id for comparison: mail programs write it in several ways. */
@@ -19,7 +19,7 @@ export function normalizeContentId(id: string): string {
 /** The content ids that a mail shows as pictures. */
 function shownIds(html: string): ReadonlySet<string> {
   const ids = new Set<string>();
-  let left = MOST_PICTURES;
+  let left = PICTURES_MAX;
   for (const [, inAttribute, inStyle] of html.matchAll(PICTURE_SOURCE)) {
     if (left-- === 0) break;
     ids.add(normalizeContentId((inAttribute ?? inStyle)!.replaceAll("&amp;", "&")));

@@ -10,7 +10,7 @@ import { cosine, packVector, signScorer, signsOf, unpackVector } from "./vectors
 const INDEXABLE_FOLDERS = `(SELECT id FROM folders
   WHERE account_id = ? AND role NOT IN ('spam', 'trash', 'drafts'))`;
 
-const ROWS_AT_ONCE = 1000;
+const READ_BATCH = 1000;
 /** Whatever the model, the best matches are always among this many candidates with the closest signs. */
 const CANDIDATES = 500;
 
@@ -117,12 +117,12 @@ export class EmbeddingStore {
     const page = this.store.stmt(
       `SELECT rowid, signs FROM embedding_signs
        WHERE rowid > ? AND model = ? AND account_id IN (SELECT value FROM json_each(?))
-       ORDER BY rowid LIMIT ${ROWS_AT_ONCE}`,
+       ORDER BY rowid LIMIT ${READ_BATCH}`,
     );
     const accounts = json(accountIds);
     let best: { rowid: number; score: number }[] = [];
     let least = Number.NEGATIVE_INFINITY;
-    const pages = readPages(ROWS_AT_ONCE, (last) => page.all(last?.rowid ?? 0, model, accounts));
+    const pages = readPages(READ_BATCH, (last) => page.all(last?.rowid ?? 0, model, accounts));
     for await (const rows of pages) {
       for (const row of rows) {
         const score = scoreOf(row.signs as Uint8Array);

@@ -10,7 +10,7 @@ import { senderDomain } from "./address";
 import { BlockMatcher } from "./matcher";
 
 const NAME_MAX = 200;
-const READ_AT_LEAST = 100;
+const READ_BATCH_MIN = 100;
 
 function toEntry(row: Row): BlockEntry {
   return {
@@ -87,7 +87,7 @@ export class BlockStore {
           AND (? IS NULL OR m.account_id = ?)`,
     );
     const found: MessageRef[] = [];
-    await inTurns([...rowids], READ_AT_LEAST, (part) => {
+    await inTurns([...rowids], READ_BATCH_MIN, (part) => {
       for (const row of read.all(json(part), accountId ?? null, accountId ?? null)) {
         if (!matcher.match(parse<EmailAddress | null>(row.from_json, null))) continue;
         found.push({ id: str(row.id), accountId: str(row.account_id), folderId: str(row.folder_id) });

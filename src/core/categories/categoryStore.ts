@@ -40,7 +40,7 @@ interface CategoryFields {
   flags: Pick<MessageFlags, "flagged" | "answered">;
 }
 
-const MOVED_AT_LEAST = 10;
+const MOVE_BATCH_MIN = 10;
 
 const CATEGORY_COLUMNS = "id, folder_id, thread_id, from_json, subject, flagged, answered";
 
@@ -197,7 +197,7 @@ export class CategoryStore {
     if (!key) throw new Error("invalid sender");
     overrides.saveOverride(this.store, key, category);
     const ids = overrides.listIdsFrom(this.store, key);
-    await this.store.writeInTurns(ids, MOVED_AT_LEAST, (batch) => {
+    await this.store.writeInTurns(ids, MOVE_BATCH_MIN, (batch) => {
       for (const id of batch) this.write(id, category, "sender");
     });
     return ids.length;
@@ -211,7 +211,7 @@ export class CategoryStore {
     await this.warmUp();
     const ids = overrides.listIdsSortedBySender(this.store, key);
     const context = this.batchContext();
-    await this.store.writeInTurns(ids, MOVED_AT_LEAST, (batch) => {
+    await this.store.writeInTurns(ids, MOVE_BATCH_MIN, (batch) => {
       for (const id of batch) this.recategorize(id, context);
     });
     return ids.length;

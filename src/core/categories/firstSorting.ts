@@ -24,7 +24,7 @@ interface SortOptions {
 }
 
 const CHUNK = 500;
-const SORTED_AT_LEAST = 5;
+const SORT_BATCH_MIN = 5;
 
 const sortedKey = (accountId: string) => `inboxSorted:${accountId}`;
 export const sortedMarker = (store: MailDb, accountId: string) =>
@@ -91,7 +91,7 @@ async function sortRows(
     : new Map<string, HeaderMap>();
 
   const context = store.cats.batchContext();
-  await store.writeInTurns(rows, SORTED_AT_LEAST, (batch) => {
+  await store.writeInTurns(rows, SORT_BATCH_MIN, (batch) => {
     for (const row of batch) {
       const id = str(row.id);
       const headers = fetched.get(id) ?? known.get(id) ?? null;

@@ -12,8 +12,8 @@ import { writeVCard } from "./vcard";
 const IMPORT_OWNER = "import";
 const VALUES_MAX = 20;
 const COMPANY_MAX = 200;
-const CLEARED_A_STEP = 50;
-const READ_A_STEP = 200;
+const DELETE_BATCH = 50;
+const READ_BATCH = 200;
 
 interface ContactFilter {
   /** null selects imported contacts; absent selects all owners. */
@@ -155,9 +155,9 @@ export class ContactStore extends PeopleIndex {
   /** The same in small steps, so that the program isn't blocked. */
   async clearContacts(filter: ContactFilter): Promise<number> {
     let removed = 0;
-    for (let step = CLEARED_A_STEP; step === CLEARED_A_STEP; removed += step) {
+    for (let step = DELETE_BATCH; step === DELETE_BATCH; removed += step) {
       await this.store.turnToWrite();
-      step = this.removeContacts(filter, CLEARED_A_STEP);
+      step = this.removeContacts(filter, DELETE_BATCH);
     }
     return removed;
   }
@@ -225,9 +225,9 @@ export class ContactStore extends PeopleIndex {
   private inSteps(columns: string, where: string, ...values: unknown[]): AsyncGenerator<Row[], void> {
     const page = this.stmt(
       `SELECT rowid_, ${columns} FROM address_book
-        WHERE ${where} AND rowid_ > ? ORDER BY rowid_ LIMIT ${READ_A_STEP}`,
+        WHERE ${where} AND rowid_ > ? ORDER BY rowid_ LIMIT ${READ_BATCH}`,
     );
-    return readPages(READ_A_STEP, (last) => page.all(...values, last?.rowid_ ?? 0));
+    return readPages(READ_BATCH, (last) => page.all(...values, last?.rowid_ ?? 0));
   }
 
   getSync(accountId: string, source: ContactSource): ContactSyncRecord {

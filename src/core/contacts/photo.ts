@@ -1,8 +1,8 @@
 import { isDecompressionBomb } from "../../common/pictureSize";
 
 /** The largest contact photo that the address book stores. */
-export const MAX_PHOTO_BYTES = 48 * 1024;
-const PHOTO_CHARS_MAX = Math.ceil(MAX_PHOTO_BYTES / 3) * 4 + 64;
+export const PHOTO_BYTES_MAX = 48 * 1024;
+const PHOTO_CHARS_MAX = Math.ceil(PHOTO_BYTES_MAX / 3) * 4 + 64;
 
 /** Whether a picture is of a kind and size that the address book keeps. */
 export function okPhoto(text: string): boolean {

@@ -4,7 +4,7 @@ import { keyOf } from "./readVCards";
 
 const FIELD_MAX = 10_000;
 const FIELDS_MAX = 1000;
-const FIELDS_A_STEP = 5000;
+const FIELDS_BATCH = 5000;
 const DELIMITERS = [",", ";", "\t"];
 
 /** The column names that spreadsheet exports use; the first one present wins. */
@@ -33,7 +33,7 @@ export function* parseCsv(text: string): Generator<string[] | null, void> {
     if (row.length < FIELDS_MAX) {
       row.push((quoted.field + source.slice(quoted.end, end)).slice(0, FIELD_MAX));
     }
-    if (++count % FIELDS_A_STEP === 0) yield null;
+    if (++count % FIELDS_BATCH === 0) yield null;
     if (source[end] !== delimiter) {
       if (row.some((field) => field !== "")) yield row;
       row = [];
@@ -52,7 +52,7 @@ function* readQuoted(source: string, from: number): Generator<null, { field: str
     if (source[quote + 1] !== '"') return { field: pieces.join(""), end: quote + 1 };
     pieces.push('"');
     at = quote + 2;
-    if (pieces.length % FIELDS_A_STEP === 0) yield null;
+    if (pieces.length % FIELDS_BATCH === 0) yield null;
   }
 }
 

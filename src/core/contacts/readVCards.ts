@@ -18,7 +18,7 @@ interface Property {
 
 const PROPERTIES_MAX = 1000;
 const LINE_MAX = 128 * 1024;
-const LINES_A_STEP = 1000;
+const LINES_BATCH = 1000;
 const ENCODINGS = ["BASE64", "QUOTED-PRINTABLE", "8BIT", "B"];
 const PHOTO_TYPES: Record<string, string> = {
   JPEG: "jpeg",
@@ -74,7 +74,7 @@ function* logicalLines(text: string): Generator<string | null, void> {
   let isQuotedPrintable = false;
   let count = 0;
   for (const [, physical = ""] of text.matchAll(/([^\r\n]*)(?:\r\n|\r|\n|$)/g)) {
-    if (++count % LINES_A_STEP === 0) yield null;
+    if (++count % LINES_BATCH === 0) yield null;
     const last = pieces.at(-1);
     const isSoftBreak = isQuotedPrintable && last?.endsWith("=");
     if (isSoftBreak) pieces[pieces.length - 1] = last!.slice(0, -1);

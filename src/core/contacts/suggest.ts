@@ -3,13 +3,13 @@ import { DAY_MS } from "../../common/time";
 /** Scores how well a person matches the text typed into an address field. */
 
 const NOT_WORD = /[^\p{L}\p{N}\p{M}]+/u;
-const WORD_LIMIT = 6;
+const WORDS_MAX = 6;
 
 export function searchWords(folded: string): string[] {
   return folded
     .split(NOT_WORD)
     .filter((word) => word)
-    .slice(0, WORD_LIMIT);
+    .slice(0, WORDS_MAX);
 }
 
 export function matchScore(q: string, tokens: readonly string[], foldedName: string, email: string): number {

@@ -6,7 +6,7 @@ import type { SecretStore } from "../secrets/secretStore";
 import { hashPin, type PinRecord, validatePin, verifyPin } from "./pin";
 
 const PIN_REF = "applock.pin";
-const MAX_FAILURES = 5;
+const FAILURES_MAX = 5;
 const LOCKOUT_MS = 30_000;
 const IDLE_POLL_MS = 15_000;
 
@@ -132,7 +132,7 @@ export class AppLock {
       return true;
     }
     this.failures += 1;
-    if (this.failures === MAX_FAILURES) {
+    if (this.failures === FAILURES_MAX) {
       this.failures = 0;
       this.lockedOutUntil = Date.now() + LOCKOUT_MS;
     }

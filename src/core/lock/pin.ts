@@ -15,7 +15,7 @@ export interface PinRecord {
 type ScryptCost = Pick<PinRecord, "N" | "r" | "p">;
 
 const KEY_LEN = 32;
-const MAX_MEMORY = 128 * 1024 * 1024;
+const MEMORY_MAX = 128 * 1024 * 1024;
 const COST: ScryptCost = { N: 2 ** 15, r: 8, p: 1 };
 
 const scryptAsync = promisify<string, Buffer, number, ScryptCost & { maxmem: number }, Buffer>(scrypt);
@@ -55,5 +55,5 @@ export async function verifyPin(pin: unknown, record: PinRecord | null): Promise
 }
 
 function derive(pin: string, salt: Buffer, length: number, { N, r, p }: ScryptCost): Promise<Buffer> {
-  return scryptAsync(pin.normalize("NFKC"), salt, length, { N, r, p, maxmem: MAX_MEMORY });
+  return scryptAsync(pin.normalize("NFKC"), salt, length, { N, r, p, maxmem: MEMORY_MAX });
 }

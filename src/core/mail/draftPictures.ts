@@ -7,7 +7,7 @@ import type { MailStore } from "./mailStore";
  * A draft's text refers to its embedded pictures instead of containing them: the text is saved every few
  * seconds, the pictures only once. Photos are large, so they are written and read in pieces, one per turn.
  */
-const PIECE_CHARS = 256 * 1024;
+const CHUNK_CHARS = 256 * 1024;
 
 /** Stores pictures; the text that refers to them is saved afterwards. */
 export async function saveDraftPictures(
@@ -19,8 +19,8 @@ export async function saveDraftPictures(
     "INSERT OR REPLACE INTO draft_picture_pieces (draft_id, name, position, text) VALUES (?, ?, ?, ?)",
   );
   for (const [name, dataUrl] of pictures) {
-    for (let at = 0; at < dataUrl.length; at += PIECE_CHARS) {
-      insert.run(draftId, name, at, dataUrl.slice(at, at + PIECE_CHARS));
+    for (let at = 0; at < dataUrl.length; at += CHUNK_CHARS) {
+      insert.run(draftId, name, at, dataUrl.slice(at, at + CHUNK_CHARS));
       await store.turnToWrite();
     }
   }

@@ -3,9 +3,9 @@ import { num, str } from "../store/rows";
 import { SENDER } from "../store/senderSql";
 import type { MailStore } from "./mailStore";
 
-const MOST_CALENDARS = 50;
+const CALENDARS_MAX = 50;
 /** Invitations are a few thousand bytes long. */
-const LARGEST_CALENDAR = 500_000;
+const CALENDAR_MAX = 500_000;
 
 export function getInviteResponse(store: MailStore, accountId: string, uid: string): InviteResponse | null {
   const row = store
@@ -41,11 +41,11 @@ export function calendarsFrom(store: MailStore, accountId: string, sender: strin
   return store
     .stmt(
       `SELECT attachments.id FROM attachments CROSS JOIN messages ON messages.id = attachments.message_id
-        WHERE mime_type = 'text/calendar' AND attachments.size < ${LARGEST_CALENDAR}
+        WHERE mime_type = 'text/calendar' AND attachments.size < ${CALENDAR_MAX}
           AND account_id = ? AND ${SENDER} = ? AND date >= ?
           AND folder_id NOT IN (SELECT id FROM folders WHERE role = 'spam')
           AND instr(risk_json, '"code":"auth-fail"') = 0
-        ORDER BY date DESC LIMIT ${MOST_CALENDARS}`,
+        ORDER BY date DESC LIMIT ${CALENDARS_MAX}`,
     )
     .all(accountId, sender.toLowerCase(), since)
     .map(({ id }) => str(id));

@@ -9,10 +9,10 @@ import type { MailStore } from "./mailStore";
 import { AI_LABEL, LABEL_IDS, rowToMessage } from "./messageRow";
 import { type Conditions, isLabelOrSnoozeView, viewFilter, viewParts } from "./viewConditions";
 
-const PAGE = 100;
-const LARGEST_PAGE = 500;
-const ROWIDS_AT_ONCE = 2000;
-const IDS_AT_LEAST = 500;
+const PAGE_SIZE = 100;
+const PAGE_SIZE_MAX = 500;
+const ROWIDS_BATCH = 2000;
+const IDS_BATCH_MIN = 500;
 
 /**
  * Some servers add their own copy of each sent message to Sent. Only the copy stored first is listed. (A plus sign
@@ -34,7 +34,7 @@ const SOONEST_FIRST = {
  * supplies its first rows from its index, and only those are merged.
  */
 export function listMessages(store: MailStore, query: MessageQuery = {}): MessageSummary[] {
-  const limit = Math.min(LARGEST_PAGE, Math.max(1, query.limit ?? PAGE));
+  const limit = Math.min(PAGE_SIZE_MAX, Math.max(1, query.limit ?? PAGE_SIZE));
   const filter = viewFilter(query);
   filter.where.push(FIRST_SENT_COPY);
   const after = pageStart(store, query);
@@ -133,9 +133,9 @@ async function rowidsOf(store: Store, part: Conditions): Promise<number[]> {
   const page = store.stmt(
     `SELECT m.rowid, m.sort_date FROM messages m
      WHERE ${part.where.join(" AND ")} AND m.sort_date <= ? AND (m.sort_date < ? OR m.rowid > ?)
-     ORDER BY m.sort_date DESC, m.rowid LIMIT ${ROWIDS_AT_ONCE}`,
+     ORDER BY m.sort_date DESC, m.rowid LIMIT ${ROWIDS_BATCH}`,
   );
-  const pages = readPages(ROWIDS_AT_ONCE, (last) => {
+  const pages = readPages(ROWIDS_BATCH, (last) => {
     const { sort_date: date = "\uffff", rowid = 0 } = last ?? {};
     return page.all(...part.values, date, date, rowid);
   });
@@ -153,7 +153,7 @@ export async function idsAt(store: Store, rowids: readonly number[], filter?: Co
     )
     .pluck() as ColumnStatement<string>;
   const ids: string[] = [];
-  await inTurns(rowids, IDS_AT_LEAST, (batch) => {
+  await inTurns(rowids, IDS_BATCH_MIN, (batch) => {
     for (const id of read.all(json(batch), ...values)) ids.push(id);
   });
   return ids;

@@ -9,11 +9,11 @@ export const LABEL_IDS = `(SELECT GROUP_CONCAT(label_id, ',') FROM message_label
   WHERE message_id = m.id) AS label_ids`;
 
 /** How many messages of a conversation are searched for an answer. */
-const LOOKED_AT = 30;
+const SEARCHED_REPLIES_MAX = 30;
 
 /** Whether the user has written in the conversation since the message row `m` came; the plus sign is for SQLite's planner. */
 export const IS_ANSWERED = `(m.answered = 1 OR EXISTS (SELECT 1 FROM messages a
-  WHERE ${identifierCondition("thread_id", "m.thread_id", "a", LOOKED_AT)} AND a.date > m.date
+  WHERE ${identifierCondition("thread_id", "m.thread_id", "a", SEARCHED_REPLIES_MAX)} AND a.date > m.date
     AND +a.folder_id IN (SELECT id FROM folders WHERE role = 'sent')))`;
 
 /** The label that AI has given the message row `m`. Answered mail no longer needs a reply. */

@@ -19,7 +19,7 @@ import { indexMessage, indexNewMessage, removeFromIndex } from "./fullText";
 import type { MailStore } from "./mailStore";
 import { LABEL_IDS, rowToMessage } from "./messageRow";
 
-const CLEARED_A_STEP = 100;
+const DELETE_BATCH = 100;
 
 const FLAGS = ["seen", "flagged", "answered", "forwarded", "draft", "deleted"] as const;
 
@@ -295,7 +295,7 @@ export async function deleteAllMail(
     "accountId" in owner
       ? (["account_id", owner.accountId] as const)
       : (["folder_id", owner.folderId] as const);
-  const some = store.stmt(`SELECT id FROM messages WHERE ${column} = ? LIMIT ${CLEARED_A_STEP}`);
+  const some = store.stmt(`SELECT id FROM messages WHERE ${column} = ? LIMIT ${DELETE_BATCH}`);
   for (let rows = some.all(id); rows.length > 0; rows = some.all(id)) {
     deleteMessages(
       store,

@@ -6,7 +6,7 @@ import { withLookupKeys } from "./outboxMarks";
 import { deleteQueuedMessage } from "./queuedMessages";
 
 const FIRST_WAIT_MS = 5000;
-const LONGEST_WAIT_MS = 10 * 60_000;
+const WAIT_MAX_MS = 10 * 60_000;
 const ERROR_LENGTH = 500;
 
 /**
@@ -67,7 +67,7 @@ export function updateOutboxPayload(store: MailStore, id: string, payload: Outbo
  */
 export function isDue({ attempts, notBefore }: OutboxItem): boolean {
   const wait = msUntilDue({ notBefore });
-  return attempts === 0 || wait <= 0 || wait > LONGEST_WAIT_MS;
+  return attempts === 0 || wait <= 0 || wait > WAIT_MAX_MS;
 }
 
 export const msUntilDue = ({ notBefore }: Pick<OutboxItem, "notBefore">): number =>
@@ -76,7 +76,7 @@ export const msUntilDue = ({ notBefore }: Pick<OutboxItem, "notBefore">): number
 /** Postpones a failed operation: 5 seconds, doubling up to 10 minutes. */
 export function failOutbox(store: MailStore, id: string, error: string): void {
   const attempts = (store.outboxIndex.get(id)?.attempts ?? 0) + 1;
-  const wait = Math.min(FIRST_WAIT_MS * 2 ** (attempts - 1), LONGEST_WAIT_MS);
+  const wait = Math.min(FIRST_WAIT_MS * 2 ** (attempts - 1), WAIT_MAX_MS);
   const notBefore = new Date(Date.now() + wait).toISOString();
   const lastError = error.slice(0, ERROR_LENGTH);
   // Update memory first: the failure may be a full disk.

@@ -7,12 +7,12 @@ import type { MailStore } from "./mailStore";
  * The messages that queued operations carry. They are written, read and dropped piece by piece, each in a turn of its
  * own: twenty megabytes at once would block the window for half a second.
  */
-const PIECE_BYTES = 256 * 1024;
+const CHUNK_BYTES = 256 * 1024;
 
 /** Stores a message and returns the id for the operation that will carry it. */
 export async function saveQueuedMessage(store: MailStore, raw: Uint8Array): Promise<string> {
   const id = newId();
-  for (let at = 0; at < raw.length; at += PIECE_BYTES) {
+  for (let at = 0; at < raw.length; at += CHUNK_BYTES) {
     store.transaction(() => writePiece(store, id, raw, at));
     await store.turnToWrite();
   }
@@ -22,7 +22,7 @@ export async function saveQueuedMessage(store: MailStore, raw: Uint8Array): Prom
 function writePiece(store: MailStore, id: string, raw: Uint8Array, at: number): void {
   store
     .stmt("INSERT INTO outbox_messages (outbox_id, position, bytes) VALUES (?, ?, ?)")
-    .run(id, at, raw.subarray(at, at + PIECE_BYTES));
+    .run(id, at, raw.subarray(at, at + CHUNK_BYTES));
 }
 
 export async function readQueuedMessage(store: MailStore, id: string): Promise<Buffer> {
@@ -30,7 +30,7 @@ export async function readQueuedMessage(store: MailStore, id: string): Promise<B
   if (size === 0) throw new Error("The message is no longer stored");
   const raw = Buffer.allocUnsafe(size);
   const piece = store.stmt("SELECT bytes FROM outbox_messages WHERE outbox_id = ? AND position = ?");
-  for (let at = 0; at < size; at += PIECE_BYTES) {
+  for (let at = 0; at < size; at += CHUNK_BYTES) {
     raw.set(piece.get(id, at)?.bytes as Uint8Array, at);
     await nextTurn();
   }
@@ -79,7 +79,7 @@ export function migrateInlineMessages(store: MailStore): void {
     if (message === null) continue;
     const raw = Buffer.from(str(message), "base64");
     store.transaction(() => {
-      for (let at = 0; at < raw.length; at += PIECE_BYTES) writePiece(store, str(id), raw, at);
+      for (let at = 0; at < raw.length; at += CHUNK_BYTES) writePiece(store, str(id), raw, at);
       store
         .stmt("UPDATE outbox SET payload_json = json_remove(payload_json, '$.rawBase64') WHERE id = ?")
         .run(id);

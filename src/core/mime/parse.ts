@@ -44,7 +44,7 @@ export interface ParsedMessage extends BodyTexts {
 }
 
 /** Each becomes a file on the disk and a button in the window, and a small mail can have very many. */
-const ATTACHMENTS_KEPT = 2000;
+const ATTACHMENTS_MAX = 2000;
 /** What is read of the header when nothing else can be read, and that may be its fault. */
 const HEADER_READ = 100_000;
 
@@ -65,7 +65,7 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
   const headers = headerMap(mail);
   const fields = mail.headerLines.map(({ key, line }) => ({ name: key, value: fieldValue(line) }));
   const from = flattenAddresses(mail.from?.value)[0] ?? null;
-  const parts = mail.attachments.slice(0, ATTACHMENTS_KEPT).map((part) => toAttachment(part, messageLocalId));
+  const parts = mail.attachments.slice(0, ATTACHMENTS_MAX).map((part) => toAttachment(part, messageLocalId));
   const attachments = markInline(parts, html);
   return {
     messageId: withoutBrackets(mail.messageId),
@@ -84,7 +84,7 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
     headers,
     auth: parseAuthResults(fields, from),
     attachments,
-    isPartial: readable.length < raw.length || mail.attachments.length > ATTACHMENTS_KEPT,
+    isPartial: readable.length < raw.length || mail.attachments.length > ATTACHMENTS_MAX,
     isMdn:
       /report-type="?disposition-notification/i.test(headers["content-type"] ?? "") ||
       attachments.some((part) => part.mimeType === "message/disposition-notification"),

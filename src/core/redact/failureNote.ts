@@ -6,7 +6,7 @@ import { technicalWords } from "./technicalWords";
 const CODE = /^[\w-]{1,40}$/;
 const ERROR_TYPE = /^\w{0,40}(?:Error|Exception)$/;
 const FRAME = /^\s+at (?:(?:async |new )?([\w$.<>#]+) .*?)?[^\s()]*?([\w.-]+\.[cm]?[jt]sx?:\d+:\d+)\)?$/;
-const FRAMES_SHOWN = 6;
+const STACK_FRAMES_MAX = 6;
 const FRAME_MAX = 400;
 
 /**
@@ -39,5 +39,5 @@ function callsIn(stack: string): string[] {
     const [, call, place] = (line.length <= FRAME_MAX && FRAME.exec(line)) || [];
     return place ? [call ? `at ${call} (${place})` : `at ${place}`] : [];
   });
-  return frames.slice(0, FRAMES_SHOWN);
+  return frames.slice(0, STACK_FRAMES_MAX);
 }

@@ -12,7 +12,7 @@ export interface RedactionContext {
   homeDir?: string;
 }
 
-const MAX_LINE = 2000;
+const LINE_MAX = 2000;
 const CUT = " …(cut)";
 
 const INVISIBLE =
@@ -164,8 +164,8 @@ function redactCore(line: string, exact: CompiledContext): string {
 }
 
 function redactLine(line: string, exact: CompiledContext): string {
-  if (line.length <= MAX_LINE || line.endsWith(CUT)) return redactCore(line, exact);
-  return redactCore(line.slice(0, MAX_LINE).replace(/\S+$/, ""), exact) + CUT;
+  if (line.length <= LINE_MAX || line.endsWith(CUT)) return redactCore(line, exact);
+  return redactCore(line.slice(0, LINE_MAX).replace(/\S+$/, ""), exact) + CUT;
 }
 
 const NOTHING_KNOWN: RedactionContext = {};

@@ -14,7 +14,7 @@ const UNDERSTOOD = [
   "2.16.840.1.113730.1.1",
 ];
 /** More certificates than any legitimate signature carries; limits the work that a hostile one can cause. */
-const MAX_CARRIED = 24;
+const INCLUDED_MAX = 24;
 
 let systemRoots: X509Certificate[] | undefined;
 
@@ -33,7 +33,7 @@ export async function distrustReason(
   if (!isUnderstood(certificate)) return "untrusted-chain";
   systemRoots ??= rootCertificates.flatMap(readRoot);
   try {
-    const included = carriedDers.slice(0, MAX_CARRIED).map((der) => new X509Certificate(der));
+    const included = carriedDers.slice(0, INCLUDED_MAX).map((der) => new X509Certificate(der));
     const path = findPath(certificate, [...trusted, ...systemRoots], included, new Set());
     if (!path || !namesAreAllowed(certificate, path)) return "untrusted-chain";
     return await validatePath(certificate, path);

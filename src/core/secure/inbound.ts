@@ -21,7 +21,7 @@ export interface UnwrappedMessage {
   security: SecurityOutcome;
 }
 
-const MAX_LAYERS = 3;
+const LAYERS_MAX = 3;
 
 /** Removes signing and encryption, layer by layer. Null for a message that has neither. */
 export async function unwrapInbound(
@@ -34,7 +34,7 @@ export async function unwrapInbound(
   const keyOwner = context.mayBeForged ? null : fromEmail;
   let raw = received;
   let security: SecurityOutcome | null = null;
-  for (let layers = 0; layers < MAX_LAYERS; layers += 1) {
+  for (let layers = 0; layers < LAYERS_MAX; layers += 1) {
     const layer = await unwrapLayer(raw, keyring, fromEmail, crypto);
     if (!layer) break;
     security = addLayer(security, layer, fromEmail);

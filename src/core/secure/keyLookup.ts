@@ -9,7 +9,7 @@ interface FoundKey {
   info: PgpKeyInfo;
 }
 
-const ANSWER_MS = 6000;
+const RESPONSE_TIMEOUT_MS = 6000;
 const KEY_SERVER = "https://keys.openpgp.org";
 const Z_BASE_32 = "ybndrfg8ejkmcpqxot1uwisza345h769";
 
@@ -64,7 +64,7 @@ async function firstKey(
 async function fetchKey(url: string, fetchImpl: PublicFetch): Promise<string | Uint8Array | null> {
   const response = await fetchImpl(url, {
     headers: { accept: "application/pgp-keys, application/octet-stream, text/plain" },
-    signal: AbortSignal.timeout(ANSWER_MS),
+    signal: AbortSignal.timeout(RESPONSE_TIMEOUT_MS),
   });
   if (!response.ok) return null;
   const body = await readBytes(response);

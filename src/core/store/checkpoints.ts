@@ -11,9 +11,9 @@ export const LOG_AT_REST_BYTES = WORTHWHILE_BYTES / 2;
  * Above this size, long writes wait for a checkpoint. The log can't be reused while they go on, and truncating a large
  * one delays the next write by about 0.8 ms per MB.
  */
-const MOST_BYTES = 12 * 1024 * 1024;
+const LOG_BYTES_MAX = 12 * 1024 * 1024;
 /** Practically no time limit. If the thread were terminated during a checkpoint, `stop` would wait forever. */
-const NO_LIMIT_MS = 2 ** 31 - 1;
+const NO_TIMEOUT_MS = 2 ** 31 - 1;
 
 /**
  * Folds the write-ahead log into the database on a thread of its own. SQLite would do it at the end of some
@@ -27,7 +27,7 @@ export class Checkpoints {
   /** `script` is the built `checkpointThread.ts`; the pragmas open the encrypted file. */
   constructor(script: string, path: string, pragmas: readonly string[]) {
     this.log = { path, pragmas, state: new Int32Array(new SharedArrayBuffer(4)) };
-    this.thread = onThread<CheckpointWork>(script, NO_LIMIT_MS);
+    this.thread = onThread<CheckpointWork>(script, NO_TIMEOUT_MS);
   }
 
   /** Call after a write. */
@@ -37,7 +37,7 @@ export class Checkpoints {
 
   /** Resolves when the log has room for more. Concurrent calls share one wait. */
   async waitForRoom(): Promise<void> {
-    if (this.logBytes() < MOST_BYTES) return;
+    if (this.logBytes() < LOG_BYTES_MAX) return;
     this.folding ??= this.foldIn().finally(() => {
       this.folding = null;
     });

@@ -4,7 +4,7 @@ const LETTER = "[\\u0e01-\\u0eff\\u1000-\\u109f\\u1780-\\u17ff\\u3005-\\u3007\\u
 const PIECES = new RegExp(`${LETTER}{1,200}`, "g");
 const UNFINISHED = new RegExp(`${LETTER}{1,12}$`);
 /** Text beyond this limit is found only by the start of each phrase: segmenting more would block the program. */
-const MOST_LETTERS = 20_000;
+const LETTERS_MAX = 20_000;
 
 const segmenter = new Intl.Segmenter("en", { granularity: "word" });
 
@@ -12,7 +12,7 @@ const segmenter = new Intl.Segmenter("en", { granularity: "word" });
 export function toIndexText(text: string): string {
   let spaced = 0;
   return text.replace(PIECES, (piece) => {
-    if (spaced > MOST_LETTERS) return piece;
+    if (spaced > LETTERS_MAX) return piece;
     spaced += piece.length;
     return signsAsLetters(withBlanks(piece));
   });

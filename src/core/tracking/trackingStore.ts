@@ -12,7 +12,7 @@ import type { Store } from "../store/store";
 import { isRise, rankEvents } from "./readStatus";
 
 /** Per recipient. */
-const EVENTS_KEPT = 200;
+const EVENTS_MAX = 200;
 
 function rowToEvent(row: Row): TrackingEvent {
   return {
@@ -174,7 +174,7 @@ export class TrackingStore {
 
   private hasMany(token: string): boolean {
     const row = this.store.stmt("SELECT COUNT(*) AS n FROM tracking_events WHERE token = ?").get(token);
-    return num(row?.n) >= EVENTS_KEPT;
+    return num(row?.n) >= EVENTS_MAX;
   }
 
   private getRecipient(token: string): TrackedRecipient | null {

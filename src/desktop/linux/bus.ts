@@ -1,7 +1,7 @@
 import * as library from "@homebridge/dbus-native";
 import type { Unsubscribe } from "../desktop";
 
-const CALL_LIMIT_MS = 5000;
+const CALL_TIMEOUT_MS = 5000;
 
 interface Message {
   destination: string;
@@ -80,7 +80,7 @@ export class DBus {
     return this.client?.name ?? "";
   }
 
-  call(message: Message, limitMs = CALL_LIMIT_MS): Promise<unknown[]> {
+  call(message: Message, limitMs = CALL_TIMEOUT_MS): Promise<unknown[]> {
     return new Promise((resolve, reject) => {
       if (this.broken) return reject(this.broken);
       const fail = (error: Error) => {
@@ -108,7 +108,7 @@ export class DBus {
     const rule = `type='signal',path='${path}',interface='${iface}',member='${member}'`;
     await new Promise<void>((resolve) => {
       this.client!.addMatch(rule, resolve);
-      setTimeout(resolve, CALL_LIMIT_MS).unref();
+      setTimeout(resolve, CALL_TIMEOUT_MS).unref();
     });
     return () => this.client!.signals.off(key, listener);
   }

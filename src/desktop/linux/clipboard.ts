@@ -2,7 +2,7 @@ import type { SelectionNotify, SelectionRequest, XEvent } from "x11";
 import type { Clipboard } from "../desktop";
 import type { Display } from "./display";
 
-const READ_LIMIT_MS = 1000;
+const READ_TIMEOUT_MS = 1000;
 
 /** The X clipboard: the program that copied last owns it and hands the text to others on request. */
 export class XClipboard implements Clipboard {
@@ -38,7 +38,7 @@ export class XClipboard implements Clipboard {
         stop();
         resolve(text);
       };
-      const timer = setTimeout(() => finish(""), READ_LIMIT_MS);
+      const timer = setTimeout(() => finish(""), READ_TIMEOUT_MS);
       const stop = this.display.onEvent(async (event) => {
         if (event.name !== "SelectionNotify") return;
         const { requestor, property } = event as SelectionNotify;

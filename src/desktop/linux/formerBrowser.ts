@@ -3,17 +3,17 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 
 /** Time for the browser to save its state. */
-const LIMIT_MS = 5000;
-const LOOK_AGAIN_MS = 50;
+const EXIT_TIMEOUT_MS = 5000;
+const POLL_MS = 50;
 
 /**
  * Waits for the browser of an instance that has just quit. It can outlive the instance briefly, or longer on a busy
  * machine, and a new browser on the same profile would hand its window over to it.
  */
 export async function endPreviousBrowser(profile: string): Promise<void> {
-  for (let waited = 0; waited < LIMIT_MS; waited += LOOK_AGAIN_MS) {
+  for (let waited = 0; waited < EXIT_TIMEOUT_MS; waited += POLL_MS) {
     if (browserOn(profile) === null) return;
-    await sleep(LOOK_AGAIN_MS);
+    await sleep(POLL_MS);
   }
   const hanging = browserOn(profile);
   try {

@@ -20,7 +20,7 @@ import { withLock } from "./lock.mjs";
 import { nodeOf } from "./ownNode.mjs";
 
 const run = promisify(execFile);
-const BUILD_LIMIT_MS = 15 * 60_000;
+const BUILD_TIMEOUT_MS = 15 * 60_000;
 
 /**
  * A package is the program's source as `git archive --format=tar.gz --prefix=nuvelo-mail/ TAG` writes it. It is built
@@ -56,7 +56,7 @@ export class SourceInstaller implements Installer {
     try {
       await unpack(packagePath, staged, signal);
       if (fullVersionOf(staged) !== version) throw new Error("The update holds another version than it says");
-      await build(staged, AbortSignal.any([signal, AbortSignal.timeout(BUILD_LIMIT_MS)]));
+      await build(staged, AbortSignal.any([signal, AbortSignal.timeout(BUILD_TIMEOUT_MS)]));
     } catch (error) {
       // Don't leave half a gigabyte of useless files on a disk that may be full.
       await rm(staged, { recursive: true, force: true });

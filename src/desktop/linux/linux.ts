@@ -30,7 +30,7 @@ import { ViewerWindow } from "./viewer";
 import { BrowserWindow } from "./window";
 
 /** The browser does nothing else while it reads an answer from its pipe, so larger ones go through the proxy. */
-const LARGEST_PIPED_BYTES = 256 * 1024;
+const PIPED_BYTES_MAX = 256 * 1024;
 
 /**
  * The services of a Linux machine with an X display. Throws an error for the user when the machine can show no window.
@@ -61,7 +61,7 @@ export async function openLinuxDesktop(
       return pageServer.isBypassed ? pageServer.takeResponse(request.url) : "load";
     const found = await options.answer?.(request);
     if (!found) return options.fetchRemote ? fetchPicture(request, options.fetchRemote) : null;
-    const isLarge = found.body.length > LARGEST_PIPED_BYTES;
+    const isLarge = found.body.length > PIPED_BYTES_MAX;
     return isLarge && !pageServer.isBypassed ? { loadFrom: pageServer.serveOnce(found) } : found;
   };
   const words = ownWords(ownWordsFile(options));

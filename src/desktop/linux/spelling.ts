@@ -10,7 +10,7 @@ import type { Dictionary, SpellingWork } from "./spellingThread";
 type Language = Dictionary & { language: string };
 
 /** A menu waits for the answer. */
-const ANSWER_LIMIT_MS = 1500;
+const REPLY_TIMEOUT_MS = 1500;
 
 /** Checks single words and suggests corrections. A word is correct if one of the chosen languages has it. */
 export class SpellChecker implements Spelling {
@@ -22,7 +22,7 @@ export class SpellChecker implements Spelling {
   constructor(
     threadScript: string,
     private readonly ownWords: { list(): string[]; add(word: string): void },
-    private readonly answerLimitMs = ANSWER_LIMIT_MS,
+    private readonly answerLimitMs = REPLY_TIMEOUT_MS,
   ) {
     this.thread = onThread<SpellingWork>(threadScript);
   }

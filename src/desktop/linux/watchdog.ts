@@ -11,7 +11,7 @@ const BUSY_LIMIT_MS = 5000;
 /** Large content legitimately takes longer. */
 const EXTRA_MS_PER_CHARACTER = 0.02;
 /** Anybody can send a large mail, but a letter is the user's own work. */
-const MOST_EXTRA_MS = { mail: 5000, letter: 55_000 };
+const EXTRA_MAX_MS = { mail: 5000, letter: 55_000 };
 /** A thread that uses less between two checks is waiting for something, not working. */
 const IDLE_MS = 20;
 /** A thread that uses more of its time may be hanging. A small animation needs less. */
@@ -208,7 +208,7 @@ function extraTime(note: DrawingNote | null): number {
   if (!note) return 0;
   const { working, changing, shown } = note;
   const extras = (working.length > 0 ? working : [...changing, ...shown]).map(({ size = 0, isQuote, kind }) =>
-    Math.min(size * EXTRA_MS_PER_CHARACTER, MOST_EXTRA_MS[kind === "letter" || isQuote ? "letter" : "mail"]),
+    Math.min(size * EXTRA_MS_PER_CHARACTER, EXTRA_MAX_MS[kind === "letter" || isQuote ? "letter" : "mail"]),
   );
   return Math.max(0, ...extras);
 }

@@ -5,8 +5,8 @@ import { WindowsHello } from "./hello";
 
 const WINDOWS = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion";
 const APP_USER_MODEL_ID = "com.kestrovandu.nuvelomail";
-const EFFECTS_LIMIT_MS = 3000;
-const NOTIFICATIONS_LIMIT_MS = 5000;
+const EFFECTS_TIMEOUT_MS = 3000;
+const NOTIFICATIONS_TIMEOUT_MS = 5000;
 
 /** Prints a registry key as `reg` does; "" when it fails or takes too long. */
 type QueryRegistry = (key: string, limitMs: number) => Promise<string>;
@@ -26,11 +26,16 @@ export function windowsExtras(helloScript: string | undefined, query = queryRegi
 
   return {
     seeThroughWindows: supportsNativeMaterial(release()),
-    isTransparencyOff: () => isOff(EFFECTS_LIMIT_MS, "EnableTransparency", `${WINDOWS}\\Themes\\Personalize`),
+    isTransparencyOff: () =>
+      isOff(EFFECTS_TIMEOUT_MS, "EnableTransparency", `${WINDOWS}\\Themes\\Personalize`),
     async mutedNotifications() {
       const [allOff, appOff] = await Promise.all([
-        isOff(NOTIFICATIONS_LIMIT_MS, "ToastEnabled", `${WINDOWS}\\PushNotifications`),
-        isOff(NOTIFICATIONS_LIMIT_MS, "Enabled", `${WINDOWS}\\Notifications\\Settings\\${APP_USER_MODEL_ID}`),
+        isOff(NOTIFICATIONS_TIMEOUT_MS, "ToastEnabled", `${WINDOWS}\\PushNotifications`),
+        isOff(
+          NOTIFICATIONS_TIMEOUT_MS,
+          "Enabled",
+          `${WINDOWS}\\Notifications\\Settings\\${APP_USER_MODEL_ID}`,
+        ),
       ]);
       return { allOff, appOff };
     },

@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { UserCheck } from "../desktop";
 
-const TIME_LIMIT_MS = 120_000;
+const TIMEOUT_MS = 120_000;
 
 /** Windows Hello, called through a PowerShell script. */
 export class WindowsHello implements UserCheck {
@@ -32,7 +32,7 @@ export class WindowsHello implements UserCheck {
       execFile(
         powershell,
         ["-NoProfile", "-NonInteractive", ...scriptArgs],
-        { windowsHide: true, timeout: TIME_LIMIT_MS },
+        { windowsHide: true, timeout: TIMEOUT_MS },
         (error, stdout) => resolve(error && !stdout ? "Error" : lastLine(stdout)),
       );
     });

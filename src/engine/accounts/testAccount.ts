@@ -8,7 +8,7 @@ import { verifySmtp } from "../../providers/imap/smtp";
 import type { Credentials } from "../../providers/mailProvider";
 import { serversOf } from "./credentials";
 
-const TEST_LIMIT_MS = 30_000;
+const TEST_TIMEOUT_MS = 30_000;
 
 /** Tries an account on its servers before it is added. */
 export async function testAccount(input: AccountInput, isOnline: () => boolean): Promise<AccountTestResult> {
@@ -27,7 +27,7 @@ export async function testAccount(input: AccountInput, isOnline: () => boolean):
   };
   const timeLimit = new Promise<never>((_, reject) => {
     const error = Object.assign(new Error("Connection timed out"), { code: "ETIMEDOUT" });
-    timer = setTimeout(() => reject(error), TEST_LIMIT_MS);
+    timer = setTimeout(() => reject(error), TEST_TIMEOUT_MS);
   });
 
   try {

@@ -11,7 +11,7 @@ const SYNC = {
   pollIntervalMs: 60_000,
   fallbackPollMs: 10_000,
 };
-const TEST_PUSH_ANSWER_MS = 3000;
+const TEST_PUSH_TIMEOUT_MS = 3000;
 
 /** Starts an account's worker, replacing any that is already running. */
 export async function startWorker(context: EngineContext, account: Account): Promise<void> {
@@ -23,7 +23,7 @@ export async function startWorker(context: EngineContext, account: Account): Pro
   const worker = new AccountSyncWorker(store, account, providerFor(context, account), eventsOf(context), {
     ...SYNC,
     ...(fallbackPollMs && { fallbackPollMs }),
-    ...(pushHeartbeatMs && { pushHeartbeatMs, pushAnswerMs: TEST_PUSH_ANSWER_MS }),
+    ...(pushHeartbeatMs && { pushHeartbeatMs, pushAnswerMs: TEST_PUSH_TIMEOUT_MS }),
     saveAttachment: (...attachment) => saveAttachment(context, ...attachment),
     secureMail: deps.security.unwrapHook,
     ...(deps.readMail && { readMail: deps.readMail }),

@@ -10,8 +10,8 @@ import { type EngineContext, type EngineService, inBackground } from "../context
 
 const PICTURE_TYPES = ["image/jpeg", "image/png"];
 const SHRINK_EXT = [".jpg", ".jpeg", ".jfif", ".png", ".webp"];
-const LARGEST_FILE = 64 * MB;
-const LARGEST_PICTURE = 60 * MB;
+const FILE_BYTES_MAX = 64 * MB;
+const PICTURE_BYTES_MAX = 60 * MB;
 /** Placeholder for a draft whose files are unknown: any folder may belong to it. */
 const UNREADABLE = {};
 
@@ -44,7 +44,7 @@ export class ComposeFiles implements EngineService {
   }
 
   async saveFile(filename: string, mimeType: string, bytes: Uint8Array): Promise<DraftAttachment> {
-    if (bytes.length > LARGEST_FILE) throw new Error("File too big to paste; attach it instead");
+    if (bytes.length > FILE_BYTES_MAX) throw new Error("File too big to paste; attach it instead");
     const type = /^[\w.+-]+\/[\w.+-]+$/.test(mimeType) ? mimeType : "application/octet-stream";
     return this.save(safeFileName(filename) || "file", type, bytes);
   }
@@ -66,7 +66,7 @@ export class ComposeFiles implements EngineService {
   async readImage(path: string): Promise<Uint8Array | null> {
     if (!SHRINK_EXT.includes(extname(path).toLowerCase())) return null;
     try {
-      if ((await stat(path)).size > LARGEST_PICTURE) return null;
+      if ((await stat(path)).size > PICTURE_BYTES_MAX) return null;
       return (await readKept(this.context, path)) ?? (await readFile(path));
     } catch {
       return null;

@@ -5,7 +5,7 @@ import { typeOfFile } from "../../common/fileTypes";
 import type { PickedFile, PickedImage } from "../../common/records/requests";
 import { dataUrl } from "../../core/files/dataUrl";
 import type { EngineContext } from "../context";
-import { MAX_DATA_URL_BYTES } from "../mail/attachments";
+import { DATA_URL_BYTES_MAX } from "../mail/attachments";
 import { sniffImageMime } from "./imageType";
 
 async function pickedFile(path: string): Promise<PickedFile> {
@@ -19,7 +19,7 @@ async function pickedFile(path: string): Promise<PickedFile> {
 }
 
 async function pickedImage(path: string): Promise<PickedImage> {
-  if ((await stat(path)).size > MAX_DATA_URL_BYTES) return { error: "too-big" };
+  if ((await stat(path)).size > DATA_URL_BYTES_MAX) return { error: "too-big" };
   const bytes = await readFile(path);
   const type = sniffImageMime(bytes);
   return type ? { dataUrl: dataUrl(type, bytes), filename: basename(path) } : { error: "not-image" };

@@ -18,7 +18,7 @@ import { mapMessages, protectMessages } from "./protectMessages";
 import type { SendReports } from "./sendReports";
 
 const WRITTEN_TO_WEIGHT = 3;
-const NOTED_AT_ONCE = 5;
+const RECIPIENTS_BATCH = 5;
 
 /** Lets plug-ins change a message before it is sent. */
 interface SendHook {
@@ -216,7 +216,7 @@ export class Sending implements EngineService {
     emit("send:left", { draftId: id, accountId });
     this.drafts.listChanged(accountId);
     this.context.kick(accountId);
-    await inTurns([...to, ...cc, ...bcc], NOTED_AT_ONCE, (batch) => {
+    await inTurns([...to, ...cc, ...bcc], RECIPIENTS_BATCH, (batch) => {
       store.transaction(() => {
         for (const address of batch) store.bumpContact(address, WRITTEN_TO_WEIGHT);
       });

@@ -14,9 +14,9 @@ import { withCurrentPaths } from "../mail/currentPaths";
 import { readKept } from "./composeFiles";
 import type { LetterStates } from "./letterStates";
 
-const MAKE_EVERY_MS = 30_000;
+const UPLOAD_INTERVAL_MS = 30_000;
 /** A larger draft stays on this computer alone. */
-const LARGEST_COPY = 64 * MB;
+const COPY_BYTES_MAX = 64 * MB;
 
 /** The copies of drafts in the account's Drafts folder, so that they can be finished on another device. */
 export class ServerCopies {
@@ -28,7 +28,7 @@ export class ServerCopies {
   ) {}
 
   isDue(draftId: string): boolean {
-    return Date.now() - (this.madeAt.get(draftId) ?? 0) > MAKE_EVERY_MS;
+    return Date.now() - (this.madeAt.get(draftId) ?? 0) > UPLOAD_INTERVAL_MS;
   }
 
   /** Makes the next save upload a copy, however recent the last one is. */
@@ -43,7 +43,7 @@ export class ServerCopies {
     const { id, accountId } = draft;
     this.madeAt.set(id, Date.now());
     const account = store.getAccount(accountId);
-    const wanted = !draft.secure?.encrypt && measureDraft(draft, pictures) <= LARGEST_COPY;
+    const wanted = !draft.secure?.encrypt && measureDraft(draft, pictures) <= COPY_BYTES_MAX;
     if (!account || !wanted || !store.findFolderByRole(accountId, "drafts")) return;
     try {
       await nextTurn();

@@ -7,7 +7,7 @@ import { type EngineContext, type EngineService, inBackground } from "../context
 import { composeFolder } from "../letters/composeFiles";
 
 const MESSAGE_FOLDER = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
-const LOOKED_UP_AT_ONCE = 100;
+const LOOKUP_BATCH = 100;
 /** Set once all files are encrypted. It is stored in the database, which can't be written without its key. */
 const ALL_ENCRYPTED = "attachments.allEncrypted";
 
@@ -63,7 +63,7 @@ export class AttachmentFiles implements EngineService {
     const { store, paths } = this.context;
     const folders = (await readdir(paths.attachmentsDir)).filter((name) => MESSAGE_FOLDER.test(name));
     for (const [at, messageId] of folders.entries()) {
-      if (at % LOOKED_UP_AT_ONCE === 0) await nextTurn();
+      if (at % LOOKUP_BATCH === 0) await nextTurn();
       if (!store.db.open) return;
       if (store.getMessage(messageId)) continue;
       await rm(join(paths.attachmentsDir, messageId), { recursive: true, force: true });

@@ -9,7 +9,7 @@ import { ReceivedFiles } from "./content";
 import { Preview } from "./preview";
 
 /** Larger files are passed by path instead of through the window. */
-export const MAX_DATA_URL_BYTES = 15 * 1024 * 1024;
+export const DATA_URL_BYTES_MAX = 15 * 1024 * 1024;
 
 /** Opens attachments in other programs, saves them to files, or hands them to the page. */
 export function attachmentsFeature(context: EngineContext) {
@@ -31,7 +31,7 @@ export function attachmentsFeature(context: EngineContext) {
         },
         async dataUrl(id) {
           const attachment = await files.ensureLocal(id);
-          if (!attachment || attachment.size > MAX_DATA_URL_BYTES) return null;
+          if (!attachment || attachment.size > DATA_URL_BYTES_MAX) return null;
           const found = await files.readBytes(id);
           return found && !isDecompressionBomb(found.bytes)
             ? dataUrl(attachment.mimeType, found.bytes)

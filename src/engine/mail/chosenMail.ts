@@ -2,7 +2,7 @@ import type { EngineContext } from "../context";
 import { ActionLog } from "./actionLog";
 import { Steps } from "./steps";
 
-const CHANGED_AT_ONCE = 50;
+const CHANGE_BATCH = 50;
 
 /**
  * Makes the change and logs an undo step for each finished part. Add one even if another device has just deleted the
@@ -26,7 +26,7 @@ export async function changeChosen(
   const log = new ActionLog();
   const changePart = (part: string[]) => change(part, log);
   try {
-    if (ids.length <= CHANGED_AT_ONCE) {
+    if (ids.length <= CHANGE_BATCH) {
       changePart(ids);
     } else {
       const working = steps.each(store.sortByFolder(ids), changePart).finally(() => steps.flush());

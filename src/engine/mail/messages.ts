@@ -17,7 +17,7 @@ import { messageContent } from "./content";
 import { findMoved } from "./movedMail";
 import { ViewCopies } from "./viewCopies";
 
-const READ_AT_ONCE = 50;
+const READ_BATCH = 50;
 
 /** Everything the user does with existing mail. */
 export function messagesFeature(context: EngineContext, { localDrafts }: Letters) {
@@ -97,7 +97,7 @@ async function conversation(
   const thread = store.getThread(threadId);
   if (!thread) return { thread: null, messages: [] };
   const members: MessageSummary[] = [];
-  await inTurns(thread.messageIds, READ_AT_ONCE, (ids) => {
+  await inTurns(thread.messageIds, READ_BATCH, (ids) => {
     members.push(
       ...store.getMessages(ids).filter((message) => !accountId || message.accountId === accountId),
     );

@@ -4,7 +4,7 @@ import type { MailDb } from "../../core/mailDb";
 
 /** The ids of the messages whose HTML has hung, crashed or held up the page, oldest first. */
 const KEY = "plainOnlyMessages";
-const MOST_KEPT = 1000;
+const ENTRIES_MAX = 1000;
 
 const plainOnly = (store: MailDb) => store.getKv<string[]>(KEY, []);
 
@@ -12,7 +12,7 @@ export const isPlainOnly = (store: MailDb, messageId: string) => plainOnly(store
 
 /** Stops serving the message's HTML unless the user asks for it. The HTML stays in the store. */
 export function showAsPlainText(store: MailDb, messageId: string): void {
-  store.setKv(KEY, [...new Set([...plainOnly(store), messageId])].slice(-MOST_KEPT));
+  store.setKv(KEY, [...new Set([...plainOnly(store), messageId])].slice(-ENTRIES_MAX));
 }
 
 export function withoutHangingHtml(store: MailDb, body: MessageBody): MessageBody {

@@ -1,7 +1,7 @@
 import { inTurns, nextTurn } from "../../core/turns";
 import { type EngineContext, inBackground } from "../context";
 
-const CHANGED_AT_LEAST = 50;
+const CHANGE_BATCH_MIN = 50;
 const ANNOUNCE_MS = 200;
 
 /** Long work on mail, in steps. The window is told about changed folders now and then, not after every step. */
@@ -18,7 +18,7 @@ export class Steps {
       this.context.deferFolderEvents(this.changed, () => change(part));
       if (performance.now() - this.announcedAt > ANNOUNCE_MS) inBackground(() => this.flush());
     };
-    await inTurns(items, CHANGED_AT_LEAST, step, () => this.context.store.turnToWrite());
+    await inTurns(items, CHANGE_BATCH_MIN, step, () => this.context.store.turnToWrite());
   }
 
   async run(step: () => unknown): Promise<void> {

@@ -15,9 +15,9 @@ import { type RedactionContext, redact } from "../../core/redact/redact";
 
 type LogLevel = "info" | "warn" | "error";
 
-const MAX_MESSAGE = 1000;
+const MESSAGE_MAX = 1000;
 /** One character over the redactor's limit, so that the redactor drops the word that was cut in half. */
-const MAX_READ = 2001;
+const READ_MAX = 2001;
 const OWNER_ONLY = 0o600;
 
 const loggable = (value: unknown) =>
@@ -105,8 +105,8 @@ export class RotatingLog {
   }
 
   private readable(message: string): string {
-    const line = message.replace(/(?:\r\n|\r|\n)\s*/g, " ⏎ ").slice(0, MAX_READ);
-    return redact(line, this.knownValues()).slice(0, MAX_MESSAGE);
+    const line = message.replace(/(?:\r\n|\r|\n)\s*/g, " ⏎ ").slice(0, READ_MAX);
+    return redact(line, this.knownValues()).slice(0, MESSAGE_MAX);
   }
 
   private knownValues(): RedactionContext {

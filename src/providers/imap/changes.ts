@@ -19,7 +19,7 @@ const FLAG_MAP: Record<keyof MessageFlags, string> = {
 
 /** Larger messages are uploaded on a separate connection, so that they don't delay other work. */
 const BIG_APPEND_BYTES = 1_048_576;
-const PIECE_BYTES = 65_536;
+const CHUNK_BYTES = 65_536;
 
 export async function setFlags(
   connection: ImapConnection,
@@ -175,7 +175,7 @@ function writeInPieces(client: ImapFlow): void {
   if (writer.writeSocket !== writer.socket) return;
   const pieces = new Transform({
     transform(data: Buffer, _, done) {
-      for (let at = 0; at < data.length; at += PIECE_BYTES) this.push(data.subarray(at, at + PIECE_BYTES));
+      for (let at = 0; at < data.length; at += CHUNK_BYTES) this.push(data.subarray(at, at + CHUNK_BYTES));
       done();
     },
   });

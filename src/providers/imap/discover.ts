@@ -3,7 +3,7 @@ import { domainOfEmail } from "../../common/addresses";
 import { MAIL_PRESETS, server } from "../../common/mailPresets";
 import type { DiscoveryResult } from "../../common/records/sync";
 
-const MX_LIMIT_MS = 4000;
+const MX_TIMEOUT_MS = 4000;
 
 type Found = Omit<DiscoveryResult, "confident">;
 
@@ -74,7 +74,7 @@ export async function discover(email: string, resolveMx = mailHostsOf): Promise<
 /** The MX hosts, most preferred first; empty if the look-up fails or times out. */
 async function mailHostsOf(domain: string): Promise<string[]> {
   const resolver = new Resolver();
-  const limit = setTimeout(() => resolver.cancel(), MX_LIMIT_MS);
+  const limit = setTimeout(() => resolver.cancel(), MX_TIMEOUT_MS);
   try {
     const records = await resolver.resolveMx(domain);
     return records.sort((a, b) => a.priority - b.priority).map(({ exchange }) => exchange.toLowerCase());

@@ -40,7 +40,7 @@ const ENVELOPE_QUERY: FetchQueryObject = {
 /** The attributes that a server can return without parsing the message. */
 const BARE_QUERY: FetchQueryObject = { uid: true, flags: true, size: true, internalDate: true };
 /** Give up after this many refusals if no message has been read yet. */
-const REFUSED_AT_MOST = 5;
+const REFUSALS_MAX = 5;
 
 type ReadMessage = (message: FetchMessageObject) => MessageEnvelope;
 
@@ -101,7 +101,7 @@ async function fetchOneByOne(
     const found = (await fetchOne(uid)) ?? (await fetchOne(uid));
     if (found) envelopes.push(...found);
     else unreadable.push(uid);
-    if (envelopes.length === 0 && unreadable.length === REFUSED_AT_MOST) throw refusal;
+    if (envelopes.length === 0 && unreadable.length === REFUSALS_MAX) throw refusal;
   }
   if (envelopes.length === 0 && !(await readsOldest(client))) throw refusal;
   for (const range of uidSets(unreadable)) {
@@ -142,10 +142,10 @@ export const readFlags = (flags: ReadonlySet<string> = new Set()): MessageFlags 
   deleted: flags.has("\\Deleted"),
 });
 
-const SHOWN_LENGTH = 2000;
+const LIST_TEXT_MAX = 2000;
 
 /** Shortens a text for lists. A sender can put a hundred thousand words there, which would stall the window. */
-const shortenForList = (text = "") => withoutReversal(text.slice(0, SHOWN_LENGTH));
+const shortenForList = (text = "") => withoutReversal(text.slice(0, LIST_TEXT_MAX));
 
 const traitsOf = ({ envelope = {}, internalDate, size }: FetchMessageObject): MailTraits => ({
   messageId: withoutBrackets(envelope.messageId),

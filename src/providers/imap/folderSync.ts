@@ -14,7 +14,7 @@ import { toUids, uidSets } from "./uids";
 
 const FIRST_BATCH = 250;
 /** With more unused UIDs since the last sync, comparing the whole folder is faster than checking each. */
-const SKIPPED_AT_MOST = 10_000;
+const UNUSED_UIDS_MAX = 10_000;
 const DATE_MARGIN_DAYS = 2;
 
 /** Returns the changes in a folder since its last sync. */
@@ -75,7 +75,7 @@ async function changesSince(
   // "*" matches the newest message, however old that is.
   const arrived = (await search(client, folder, { uid: `${uidNext}:*` })).filter((uid) => uid >= uidNext);
   const end = Math.max(uidNext, uidNextNow, (arrived.at(-1) ?? 0) + 1);
-  if (end - uidNext - arrived.length > SKIPPED_AT_MOST) return null;
+  if (end - uidNext - arrived.length > UNUSED_UIDS_MAX) return null;
   const { flagUpdates, vanished } = await fetchChanged(client, end, modseq);
 
   const now = client.mailbox ? client.mailbox.exists : 0;

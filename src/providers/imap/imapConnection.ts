@@ -19,7 +19,7 @@ const GOODBYE_MS = 2000;
 const QUIET_AFTER_MS = 4000;
 const LISTEN_MS = 1000;
 /** Messages are downloaded in pieces, unless the server doesn't support partial fetches. */
-const LARGEST_ANSWER = 100 * MB;
+const RESPONSE_BYTES_MAX = 100 * MB;
 
 export interface ClientOptions {
   socketTimeout?: number;
@@ -79,7 +79,7 @@ export class ImapConnection {
       connectionTimeout: CONNECT_MS,
       greetingTimeout: GREETING_MS,
       socketTimeout: SILENCE_MS,
-      maxResponseSize: LARGEST_ANSWER,
+      maxResponseSize: RESPONSE_BYTES_MAX,
       clientInfo: { name: BRAND, version: false, vendor: false, "support-url": false },
       logger: false,
       // Makes the server report which messages were deleted since the last sync.

@@ -29,9 +29,9 @@ import { sendViaSmtp } from "./smtp";
 import { toUids } from "./uids";
 
 /** Larger messages are downloaded in pieces, since the library assembles each reply in one blocking step. */
-const PIECE_BYTES = 4 * MB;
+const CHUNK_BYTES = 4 * MB;
 /** No mail service accepts a message this large; a broken or hostile server could send data endlessly. */
-const MOST_PIECES = 64;
+const CHUNKS_MAX = 64;
 const PUSH_CLIENT: ClientOptions = { socketTimeout: 300_000, autoIdleDelay: 50 };
 
 const STATE = { uidValidity: true, uidNext: true, messages: true, highestModseq: true };
@@ -121,9 +121,9 @@ export class ImapSmtpProvider implements MailProvider {
     if (!uid) throw new Error("The server has not told where this message is yet");
     const pieces: Buffer[] = [];
     do {
-      if (pieces.length === MOST_PIECES) throw new Error("The message has no end");
+      if (pieces.length === CHUNKS_MAX) throw new Error("The message has no end");
       pieces.push(await this.downloadPiece(folder, uid, pieces.length));
-    } while (pieces.at(-1)?.length === PIECE_BYTES);
+    } while (pieces.at(-1)?.length === CHUNK_BYTES);
     return joinInTurns(pieces);
   }
 
@@ -132,7 +132,7 @@ export class ImapSmtpProvider implements MailProvider {
     return this.connection.withMailbox(
       folder.remoteId,
       async (client) => {
-        const source = { start: position * PIECE_BYTES, maxLength: PIECE_BYTES };
+        const source = { start: position * CHUNK_BYTES, maxLength: CHUNK_BYTES };
         const message = await client.fetchOne(String(uid), { source }, { uid: true });
         if (!message) throw new Error(`The message is no longer in ${folder.name}`);
         return message.source ?? Buffer.alloc(0);

@@ -5,7 +5,7 @@ import { signOut } from "./imapConnection";
 
 const BACKOFF_MS = [1000, 2000, 5000, 10_000, 30_000];
 const HEARTBEAT_MS = 10_000;
-const ANSWER_MS = 4000;
+const REPLY_TIMEOUT_MS = 4000;
 /** A thousand messages marked on another device are reported once. */
 const DEBOUNCE_MS = 50;
 const NEWS = ["exists", "expunge", "flags"] as const;
@@ -109,7 +109,7 @@ export class MailboxWatcher {
       () => client.usable,
       () => false,
     );
-    const silence = sleep(this.options.answerMs ?? ANSWER_MS, false, { ref: false });
+    const silence = sleep(this.options.answerMs ?? REPLY_TIMEOUT_MS, false, { ref: false });
     const isAnswered = await Promise.race([answer, silence]);
     if (isAnswered || client !== this.client) return;
     this.detach();

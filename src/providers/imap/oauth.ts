@@ -21,7 +21,7 @@ interface TokenAnswer {
 
 const DEFAULT_LIFE_S = 3600;
 /** A limit, since all other work of the account waits for the token. */
-const ANSWER_MS = 30_000;
+const RESPONSE_TIMEOUT_MS = 30_000;
 
 /** Lets the user sign in with the provider in a browser, which `openAddress` opens. */
 export async function runOAuth(
@@ -103,7 +103,7 @@ async function exchange(
 ): Promise<TokenAnswer> {
   const request = {
     method: "POST",
-    signal: AbortSignal.timeout(ANSWER_MS),
+    signal: AbortSignal.timeout(RESPONSE_TIMEOUT_MS),
     headers: { "content-type": "application/x-www-form-urlencoded" },
     body: new URLSearchParams({
       client_id: id,

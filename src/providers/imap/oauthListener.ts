@@ -2,7 +2,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { BRAND } from "../../common/brand";
 
-const LIMIT_MS = 5 * 60_000;
+const SIGN_IN_TIMEOUT_MS = 5 * 60_000;
 
 interface CodeListener {
   port: number;
@@ -13,7 +13,7 @@ interface CodeListener {
 /** Listens on loopback for the browser's redirect from the provider's sign-in page. */
 export async function listenForCode(expectedState: string): Promise<CodeListener> {
   const { promise: code, resolve, reject } = deferred<string>();
-  const limit = setTimeout(() => reject(new Error("Sign-in timed out.")), LIMIT_MS);
+  const limit = setTimeout(() => reject(new Error("Sign-in timed out.")), SIGN_IN_TIMEOUT_MS);
 
   const server = createServer((request, response) => {
     const { pathname, searchParams } = new URL(request.url ?? "/", "http://127.0.0.1");

@@ -11,7 +11,7 @@ import { tlsOptions } from "./tlsOptions";
 const SENDING = { connectionTimeout: 20_000, greetingTimeout: 20_000, socketTimeout: 60_000 };
 const PROBE_MS = 10_000;
 const VERDICT_MS = 10 * 60_000;
-const PIECE_BYTES = 65_536;
+const CHUNK_BYTES = 65_536;
 
 /** Submits a message as it is; the envelope alone decides who gets it. */
 export function sendViaSmtp(
@@ -41,7 +41,7 @@ export function sendViaSmtp(
 
 /** The library processes each chunk in one go, however large it is. */
 function* pieces(raw: Uint8Array): Generator<Uint8Array> {
-  for (let at = 0; at < raw.length; at += PIECE_BYTES) yield raw.subarray(at, at + PIECE_BYTES);
+  for (let at = 0; at < raw.length; at += CHUNK_BYTES) yield raw.subarray(at, at + CHUNK_BYTES);
 }
 
 /**

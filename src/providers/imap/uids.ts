@@ -1,5 +1,5 @@
 /** Servers reject commands longer than about 8 KB. */
-const RANGES_AT_ONCE = 500;
+const RANGES_BATCH = 500;
 
 /** Mail whose UID is not known yet has a placeholder instead. */
 export const isUid = (remoteId: string): boolean => /^\d+$/.test(remoteId);
@@ -27,8 +27,8 @@ export function uidSets(uids: readonly number[], inFolder?: readonly number[]): 
   }
   const texts = ranges.map(([first, last]) => (first === last ? `${first}` : `${first}:${last}`));
   const sets: string[] = [];
-  for (let at = 0; at < texts.length; at += RANGES_AT_ONCE) {
-    sets.push(texts.slice(at, at + RANGES_AT_ONCE).join(","));
+  for (let at = 0; at < texts.length; at += RANGES_BATCH) {
+    sets.push(texts.slice(at, at + RANGES_BATCH).join(","));
   }
   return sets;
 }

@@ -11,7 +11,7 @@ import { UpdatePrompt } from "../updates/UpdatePrompt";
 import { updatePromptFor } from "../updates/updatePromptFor";
 import { followUpdates, useUpdates } from "../updates/updateStatus";
 
-const LOOK_MS = 500;
+const POLL_MS = 500;
 
 /**
  * Shows the screens that open automatically, one at a time and in this order: the lock, account setup, the
@@ -65,7 +65,7 @@ function useQuietMoment(wanted: string | null): boolean {
       setWelcome(wanted);
       clearInterval(timer);
     };
-    const timer = setInterval(look, LOOK_MS);
+    const timer = setInterval(look, POLL_MS);
     look();
     return () => clearInterval(timer);
   }, [wanted]);

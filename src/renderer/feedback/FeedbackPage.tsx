@@ -6,14 +6,14 @@ import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
 import { RoadmapLink } from "./RoadmapLink";
 
-const NUMBERS_SHOWN = 3;
+const NUMBERS_MAX = 3;
 
 export function FeedbackPage() {
   const t = useT();
   const reports = useStore((state) => state.reports);
   const { openReport, refreshReports, setFeatureRequestOpen } = useStore.getState();
   useEffect(() => void refreshReports(), [refreshReports]);
-  const numbers = reports?.sent.slice(0, NUMBERS_SHOWN).map(({ number }) => number) ?? [];
+  const numbers = reports?.sent.slice(0, NUMBERS_MAX).map(({ number }) => number) ?? [];
   return (
     <div data-setting="feedback" className="flex flex-col divide-y">
       <section data-setting="reportProblem" className="flex flex-col items-start gap-3 pb-6">

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import type { FeatureRequestItem } from "../../common/records/reports";
 import { featureRequests } from "./featureRequests";
 
-const PAUSE_MS = 300;
+const DEBOUNCE_MS = 300;
 export const TITLE_MIN = 4;
 
 /** Finds requests similar to the one being written, to avoid duplicates. */
@@ -21,7 +21,7 @@ export function useSimilar(title: string, isDuplicate: boolean) {
         (found) => current && setSimilar(found),
         () => {},
       );
-    }, PAUSE_MS);
+    }, DEBOUNCE_MS);
     return () => {
       current = false;
       clearTimeout(timer);

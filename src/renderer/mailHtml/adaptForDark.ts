@@ -11,7 +11,7 @@ import {
 import { Backgrounds, COLOUR_STOP, computedColour } from "./grounds";
 
 /** In a huge mail, the elements after this many keep their colours. */
-const MOST_ELEMENTS = 6000;
+const ELEMENTS_MAX = 6000;
 const LIGHT_BG = 0.35;
 const FALLBACK_PAGE: Rgba = { r: 30, g: 26, b: 43, a: 1 };
 const SKIP = new Set("IMG BR HR STYLE SCRIPT SVG PATH VIDEO PICTURE SOURCE META LINK".split(" "));
@@ -46,7 +46,7 @@ export function undoForCopy({ body }: Document): void {
 }
 
 const elementsOf = ({ body }: Document) =>
-  [...body.querySelectorAll<HTMLElement>("*")].slice(0, MOST_ELEMENTS);
+  [...body.querySelectorAll<HTMLElement>("*")].slice(0, ELEMENTS_MAX);
 
 /** Recolours a mail made for a white page so that it reads well on a dark one. */
 export function adaptForDark(doc: Document, win: Window): void {

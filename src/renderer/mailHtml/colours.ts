@@ -14,7 +14,7 @@ interface Hsl {
   l: number;
 }
 
-const MIN_CONTRAST = 4.5;
+const CONTRAST_MIN = 4.5;
 
 export const WHITE: Rgba = { r: 255, g: 255, b: 255, a: 1 };
 export const BLACK: Rgba = { r: 0, g: 0, b: 0, a: 1 };
@@ -96,7 +96,7 @@ function fromHsl({ h, s, l }: Hsl): Rgba {
 }
 
 /** A readable colour of the same hue for text on a background; null when the text is readable as it is. */
-export function readableOn(text: Rgba, background: Rgba, min = MIN_CONTRAST): Rgba | null {
+export function readableOn(text: Rgba, background: Rgba, min = CONTRAST_MIN): Rgba | null {
   const seen = over(text, background);
   if (contrast(seen, background) >= min) return null;
 

@@ -2,8 +2,8 @@ import { widthFitter } from "./fitWidth";
 import { frameContentHeight } from "./frameDocument";
 import { replaceWithAltText } from "./pictures";
 
-const MIN_HEIGHT = 120;
-const MAX_HEIGHT = 60_000;
+const HEIGHT_MIN = 120;
+const HEIGHT_MAX = 60_000;
 
 /** Keeps a frame as tall as its mail. Returns a function that stops this. */
 export function followHeight(frame: HTMLIFrameElement, doc: Document): () => void {
@@ -17,9 +17,9 @@ export function followHeight(frame: HTMLIFrameElement, doc: Document): () => voi
     if (now === bottom && !isCut) return;
     bottom = now;
     const before = fitted;
-    fitted = Math.min(MAX_HEIGHT, Math.max(MIN_HEIGHT, frameContentHeight(frame, doc) + 8));
+    fitted = Math.min(HEIGHT_MAX, Math.max(HEIGHT_MIN, frameContentHeight(frame, doc) + 8));
     // A mail sized relative to its viewport grows with the frame and never fits, so it has to scroll inside.
-    if (fitted === MAX_HEIGHT || (isCut && fitted === before)) doc.documentElement.style.overflowY = "auto";
+    if (fitted === HEIGHT_MAX || (isCut && fitted === before)) doc.documentElement.style.overflowY = "auto";
     frame.style.height = `${fitted}px`;
   };
   const refit = () => {

@@ -35,14 +35,14 @@ const withoutHeavyValues = (css: string) =>
   css.replace(/data:\s*image\/svg/gi, "data:").replace(/\b(?:box|text)-shadow\s*:[^;{}]{500,}/gi, "");
 
 /** The browser crashes on rules or brackets that are nested a few thousand deep. */
-const DEEPEST = 100;
+const DEPTH_MAX = 100;
 const COMMENT_OR_TEXT = /\/\*[\s\S]*?\*\/|"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'/g;
 
 export function isTooDeep(css: string): boolean {
   let depth = 0;
   for (const [bracket] of css.replace(COMMENT_OR_TEXT, "").matchAll(/[{}()]/g)) {
     depth = Math.max(0, depth + (bracket === "{" || bracket === "(" ? 1 : -1));
-    if (depth > DEEPEST) return true;
+    if (depth > DEPTH_MAX) return true;
   }
   return false;
 }

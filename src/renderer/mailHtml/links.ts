@@ -11,7 +11,7 @@ export function isMismatched(text: string, href: string): boolean {
 
 const firstWord = (text: string) => withoutInvisible(text).trim().split(/\s/, 1)[0]!;
 
-const LONGEST = 300;
+const URL_MAX = 300;
 
 /**
  * Formats a URL for a warning: without a user name, which could be mistaken for the host, and with
@@ -21,7 +21,7 @@ export function plainAddress(address: string): string {
   const url = URL.parse(address);
   if (!url) return "";
   url.username = url.password = "";
-  return url.href.length > LONGEST ? `${url.href.slice(0, LONGEST)}…` : url.href;
+  return url.href.length > URL_MAX ? `${url.href.slice(0, URL_MAX)}…` : url.href;
 }
 
 /** The same for a link's text. Only its first word is used, so that a mail can't add to the warning. */

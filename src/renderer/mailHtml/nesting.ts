@@ -1,7 +1,7 @@
 import { findTagEnd } from "../../common/html/parseHtml";
 
 /** The browser stops nesting at about this depth anyway, but each open tag still slows down its parser. */
-const DEEPEST = 500;
+const DEPTH_MAX = 500;
 
 const MARKUP = /<!--|<(\/?)([a-z][^\s/>]*)/gi;
 
@@ -38,7 +38,7 @@ export function limitNesting(html: string): string {
   };
   /** Returns true if the tag must be removed. */
   const begin = (name: string) => {
-    const isTooDeep = open.length === DEEPEST;
+    const isTooDeep = open.length === DEPTH_MAX;
     if (isTooDeep) taken.set(name, (taken.get(name) ?? 0) + 1);
     else open.push(name);
     return isTooDeep;

@@ -20,7 +20,7 @@ export interface MenuTargets {
 }
 
 const NO_PLACE_FOR_MAIL = new Set<FolderRole>(["all", "starred", "important", "drafts", "sent"]);
-const MOST_SENDERS = 50;
+const SENDERS_MAX = 50;
 
 /** The choices that a menu can offer for some messages, based on those that are loaded. */
 export function menuChoices(ids: readonly string[], state: Store): MenuTargets {
@@ -41,7 +41,7 @@ export function menuChoices(ids: readonly string[], state: Store): MenuTargets {
     folders: folders.filter(({ id, role }) => !used.has(id) && !NO_PLACE_FOR_MAIL.has(role)),
     offerUnread: whole || every((row) => row.flags.seen),
     inSpam: every((row) => messageRole(row, state.folders) === "spam"),
-    senders: senders.length <= MOST_SENDERS ? senders : [],
+    senders: senders.length <= SENDERS_MAX ? senders : [],
     tab: tabs.size === 1 ? tab! : null,
     hasLabel: (labelId) => every((row) => row.labels.includes(labelId)),
   };

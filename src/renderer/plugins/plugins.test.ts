@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CatalogueEntry } from "../../common/records/plugins";
 import { partOf } from "./bridge/drafts";
 import { mayOpenAgain, noteClosed, runUserCommand } from "./bridge/politeness";
-import { estimateSize, MOST_AT_ONCE } from "./bridge/weight";
+import { estimateSize, MESSAGE_SIZE_MAX } from "./bridge/weight";
 import { describePluginError } from "./describePluginError";
 import { findEntries } from "./settings/catalogue";
 
@@ -47,8 +47,8 @@ test("a part of an attachment is cut out without decoding the rest", () => {
 
 test("a long field name counts once for each long text below it", () => {
   const texts = Array(40).fill("x".repeat(270_000));
-  expect(estimateSize({ short: texts })).toBeLessThan(MOST_AT_ONCE);
-  expect(estimateSize({ ["k".repeat(5_000_000)]: texts })).toBeGreaterThan(MOST_AT_ONCE);
+  expect(estimateSize({ short: texts })).toBeLessThan(MESSAGE_SIZE_MAX);
+  expect(estimateSize({ ["k".repeat(5_000_000)]: texts })).toBeGreaterThan(MESSAGE_SIZE_MAX);
 });
 
 test("the catalogue is searched in every text and listed by name", () => {

@@ -11,12 +11,12 @@ import { Lightbox } from "./Lightbox";
 import { openFile, previewFile, saveFile } from "./openFile";
 
 /** A malicious mail can have thousands of attachments, which take seconds to draw. */
-const SHOWN_AT_FIRST = 100;
+const INITIAL_MAX = 100;
 
 /** A message's attachments, with previews of the pictures. */
 export function Attachments({ attachments }: { attachments: Attachment[] }) {
   const t = useT();
-  const [most, setMost] = useState(SHOWN_AT_FIRST);
+  const [most, setMost] = useState(INITIAL_MAX);
   const [shown, setShown] = useState<number | null>(null);
   const files = listedFiles(attachments);
   const listed = files.slice(0, most);

@@ -20,7 +20,7 @@ import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
 
 /** More recipients than this would push the message itself out of view. */
-const RECIPIENTS_SHOWN = 6;
+const RECIPIENTS_MAX = 6;
 
 const list = (people: EmailAddress[]) => people.map(displayAddress).join(", ");
 
@@ -126,8 +126,8 @@ function ClosedLine({ message }: { message: MessageSummary }) {
 function Addresses({ message, body }: { message: MessageSummary; body: MessageBody | null }) {
   const t = useT();
   const [all, setAll] = useState(false);
-  const to = all ? message.to : message.to.slice(0, RECIPIENTS_SHOWN);
-  const cc = all ? message.cc : message.cc.slice(0, RECIPIENTS_SHOWN);
+  const to = all ? message.to : message.to.slice(0, RECIPIENTS_MAX);
+  const cc = all ? message.cc : message.cc.slice(0, RECIPIENTS_MAX);
   const more = message.to.length + message.cc.length - to.length - cc.length;
   return (
     <>

@@ -27,8 +27,8 @@ import { dataUrlToText, describeRRule, formatWhen, zoneText } from "./inviteText
 import { openFile } from "./openFile";
 import { isCurrent, useInviteAnswer } from "./useInviteAnswer";
 
-const GUESTS_SHOWN = 6;
-const LINES_SHOWN = 6;
+const GUESTS_MAX = 6;
+const LINES_MAX = 6;
 
 /** A meeting that came with a message: what, when and where, and the user's answer. */
 export function InviteCard({ message, attachments }: { message: MessageSummary; attachments: Attachment[] }) {
@@ -158,7 +158,7 @@ function Guests({ accountId, attendees }: { accountId: string; attendees: Guest[
   const own = useOwnIdentities(accountId);
   const [all, setAll] = useState(false);
   if (attendees.length === 0) return null;
-  const shown = all ? attendees : attendees.slice(0, GUESTS_SHOWN);
+  const shown = all ? attendees : attendees.slice(0, GUESTS_MAX);
   const more = attendees.length - shown.length;
   return (
     <InviteDetailRow icon={Users}>
@@ -198,10 +198,10 @@ function Description({ text }: { text: string }) {
   const [all, setAll] = useState(false);
   if (!text) return null;
   const lines = text.split("\n");
-  const cut = !all && lines.length > LINES_SHOWN;
+  const cut = !all && lines.length > LINES_MAX;
   return (
     <div className="selectable border-t pt-2 break-words whitespace-pre-wrap text-muted [unicode-bidi:plaintext]">
-      {cut ? lines.slice(0, LINES_SHOWN).join("\n") : text}
+      {cut ? lines.slice(0, LINES_MAX).join("\n") : text}
       {cut && (
         <button
           type="button"

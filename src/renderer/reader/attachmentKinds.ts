@@ -15,11 +15,11 @@ export function listedFiles(attachments: readonly Attachment[]): Attachment[] {
   return attachments.filter((file) => !file.isInline && !isMeeting(file));
 }
 
-const MAX_PREVIEW_IMAGE_BYTES = 10 * 1024 * 1024;
+const PREVIEW_IMAGE_BYTES_MAX = 10 * 1024 * 1024;
 const PREVIEWED = new Set(
   ["png", "jpeg", "jpg", "gif", "webp", "bmp", "avif", "svg+xml"].map((type) => `image/${type}`),
 );
 
 export function isPreviewableImage({ mimeType, size }: Pick<Attachment, "mimeType" | "size">): boolean {
-  return PREVIEWED.has(mimeType.split(";")[0]!.trim().toLowerCase()) && size <= MAX_PREVIEW_IMAGE_BYTES;
+  return PREVIEWED.has(mimeType.split(";")[0]!.trim().toLowerCase()) && size <= PREVIEW_IMAGE_BYTES_MAX;
 }

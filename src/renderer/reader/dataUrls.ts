@@ -5,7 +5,7 @@ import type { Attachment } from "../../common/records/messages";
 import { isEndlessPicture } from "../mailHtml/pictures";
 
 /** Each picture takes up to 13 MB as text. Keep enough for going back and forth, not a whole day's worth. */
-const KEPT = 24;
+const CACHED_MAX = 24;
 
 const requests = new Map<string, Promise<string | null>>();
 
@@ -19,7 +19,7 @@ function attachmentDataUrl(id: string): Promise<string | null> {
     // Don't cache a failure: the request may succeed once the network is back.
     const forget = (url: string | null) => url ?? (requests.get(id) === request && requests.delete(id));
     request.then(forget, () => forget(null));
-    keepNewest(requests, KEPT);
+    keepNewest(requests, CACHED_MAX);
   }
   return request.catch(() => null);
 }

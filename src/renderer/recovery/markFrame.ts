@@ -3,7 +3,7 @@ import { mark, markUntil, markUntilPainted } from "./drawing";
 
 /** After these the browser may apply styles or paint content that it hasn't touched before. */
 const CHANGES = ["pointerover", "pointerdown", "focusin", "toggle", "load"];
-const LONGEST_ANIMATION_MS = 30_000;
+const ANIMATION_MAX_MS = 30_000;
 
 /** Keeps a mail's frame in the note while it is on screen. Returns a function that stops this. */
 export function markFrame(doc: Document, drawn: Drawn): () => void {
@@ -28,5 +28,4 @@ export function markFrame(doc: Document, drawn: Drawn): () => void {
 }
 
 /** A mail with an endless animation must not be the suspect for everything that happens while it is open. */
-const endsSoon = ({ effect }: Animation) =>
-  Number(effect?.getComputedTiming().endTime) < LONGEST_ANIMATION_MS;
+const endsSoon = ({ effect }: Animation) => Number(effect?.getComputedTiming().endTime) < ANIMATION_MAX_MS;

@@ -1,7 +1,7 @@
 import { canFocus } from "../ui/tabStops";
 
-const LOOK_EVERY_MS = 50;
-const LOOKS = 21;
+const POLL_MS = 50;
+const POLLS_MAX = 21;
 const FLASH_MS = 2200;
 
 /**
@@ -18,9 +18,9 @@ export function showSetting(area: Element, id: string): () => void {
     else if (found && area.scrollHeight !== height) bringIntoView(found);
     shown = found;
     height = area.scrollHeight;
-    if (++looks === LOOKS) clearInterval(timer);
+    if (++looks === POLLS_MAX) clearInterval(timer);
   };
-  const timer = setInterval(look, LOOK_EVERY_MS);
+  const timer = setInterval(look, POLL_MS);
   return () => clearInterval(timer);
 }
 

@@ -6,7 +6,7 @@ import type { MailView } from "./state";
 
 /** The requests that fetch a view's rows. */
 
-export const PAGE = 100;
+export const PAGE_SIZE = 100;
 const REQUEST_MAX = 500;
 const SNOOZED_MAX = 500;
 const PRIORITY_MAX = 300;
@@ -70,7 +70,7 @@ export async function listDeep(
   const query = listQuery(view, categories)!;
   const rows: MessageSummary[] = [];
   while (rows.length < depth || (reach && isBelow(reach, rows))) {
-    const limit = rows.length < depth ? Math.min(REQUEST_MAX, depth - rows.length) : PAGE;
+    const limit = rows.length < depth ? Math.min(REQUEST_MAX, depth - rows.length) : PAGE_SIZE;
     const page = await listAfter(query, rows.at(-1), limit);
     rows.push(...page);
     if (page.length < limit) break;
@@ -90,14 +90,14 @@ export async function listOlder(
   scope: OlderScope | null,
   last: MessageSummary | undefined,
 ): Promise<{ page: MessageSummary[]; exhausted: boolean }> {
-  let page = await listAfter(query, last, PAGE);
+  let page = await listAfter(query, last, PAGE_SIZE);
   let exhausted = scope === null;
   for (let fill = 0; scope && fill < SERVER_FILLS; fill++) {
-    const until = page.length >= PAGE ? { until: page.at(-1)!.date } : {};
+    const until = page.length >= PAGE_SIZE ? { until: page.at(-1)!.date } : {};
     const older = await mail.messages.loadOlder({ ...scope, ...until });
     exhausted = older.exhausted;
-    if (older.pulled > 0) page = await listAfter(query, last, PAGE);
-    if (older.pulled === 0 || page.length >= PAGE || exhausted) break;
+    if (older.pulled > 0) page = await listAfter(query, last, PAGE_SIZE);
+    if (older.pulled === 0 || page.length >= PAGE_SIZE || exhausted) break;
   }
   return { page, exhausted };
 }

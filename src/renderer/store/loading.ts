@@ -1,5 +1,5 @@
 import type { MessageSummary } from "../../common/records/messages";
-import { listDeep, listOlder, listQuery, olderScope, PAGE, readRow } from "./listRequests";
+import { listDeep, listOlder, listQuery, olderScope, PAGE_SIZE, readRow } from "./listRequests";
 import { refreshVisibleRows } from "./onScreen";
 import { holdOpenMessage } from "./openMessage";
 import { withChangesSince } from "./recentChanges";
@@ -43,9 +43,9 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
   async function loadFirstPage(isCurrent: () => boolean): Promise<void> {
     const { view } = get();
     const startedAt = Date.now();
-    const page = await listDeep(view, shownCategories(get()), PAGE);
+    const page = await listDeep(view, shownCategories(get()), PAGE_SIZE);
     if (!isCurrent()) return;
-    const hasMore = olderScope(view) !== null || page.length >= PAGE;
+    const hasMore = olderScope(view) !== null || page.length >= PAGE_SIZE;
     await showRows(withChangesSince(startedAt, page), [], () => hasMore, isCurrent);
   }
 
@@ -54,7 +54,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     const { view, messages, activeId, kept } = get();
     const startedAt = Date.now();
     await refreshVisibleRows(set, get, isCurrent);
-    const depth = Math.max(PAGE, messages.length);
+    const depth = Math.max(PAGE_SIZE, messages.length);
     const openMessage = kept ? undefined : messages.find((row) => row.id === activeId);
     const rows = await listDeep(view, shownCategories(get()), depth, openMessage);
     if (!isCurrent()) return;

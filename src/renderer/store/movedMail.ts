@@ -9,8 +9,8 @@ import { tabKey, tabOf, tabScope } from "./tabs";
 import { findFolder, folderLabel } from "./views";
 
 const BATCH_MS = 600;
-const LOOK_MS = 100;
-const LOOKS = 20;
+const POLL_MS = 100;
+const POLLS_MAX = 20;
 
 type MovedItem = AutoMove["items"][number];
 
@@ -42,8 +42,8 @@ export function alwaysFileAction(
 async function openInTab(tab: InboxCategory, id: string, get: GetStore): Promise<void> {
   if (!tabScope(get().view, get().folders)) get().setView(UNIFIED_INBOX);
   get().setInboxTab(tab);
-  for (let look = 0; look < LOOKS; look++) {
-    await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+  for (let look = 0; look < POLLS_MAX; look++) {
+    await new Promise((resolve) => setTimeout(resolve, POLL_MS));
     if (!get().messages.some((row) => row.id === id)) continue;
     get().setActive(id);
     return;

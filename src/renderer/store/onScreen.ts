@@ -1,12 +1,12 @@
 import type { MessageSummary } from "../../common/records/messages";
-import { listAfter, listQuery, PAGE } from "./listRequests";
+import { listAfter, listQuery, PAGE_SIZE } from "./listRequests";
 import { withChangesSince } from "./recentChanges";
 import { reuseUnchanged } from "./rows";
 import type { GetStore, SetStore } from "./store";
 import { shownCategories } from "./tabs";
 
 /** The range of rows that the list currently renders. */
-let onScreen = { first: 0, end: PAGE };
+let onScreen = { first: 0, end: PAGE_SIZE };
 
 export function setVisibleRange(rows: { first: number; end: number }): void {
   onScreen = rows;
@@ -20,7 +20,7 @@ export async function refreshVisibleRows(
 ): Promise<void> {
   const startedAt = Date.now();
   const query = listQuery(get().view, shownCategories(get()));
-  if (!query || get().messages.length <= 2 * PAGE) return;
+  if (!query || get().messages.length <= 2 * PAGE_SIZE) return;
   const { first, end } = onScreen;
   const above = get().messages[first - 1];
   const page = await listAfter(query, above, Math.max(1, end - first));

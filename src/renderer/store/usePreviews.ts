@@ -5,7 +5,7 @@ import { useStore } from "./store";
 /** How long rows must stay on screen before their text is fetched. */
 const REST_MS = 300;
 /** Fetching the text downloads the whole message, so large ones wait until the user opens them. */
-const MAX_BYTES = 500_000;
+const BYTES_MAX = 500_000;
 
 const WAITING_MAX = 60;
 
@@ -16,7 +16,7 @@ let fetching = false;
 /** Ensures that the rows on screen have a preview, and can be read offline later. */
 export function usePreviews(rows: MessageSummary[]): void {
   const ids = rows
-    .filter(({ id, bodyCached, size }) => !bodyCached && size < MAX_BYTES && !asked.has(id))
+    .filter(({ id, bodyCached, size }) => !bodyCached && size < BYTES_MAX && !asked.has(id))
     .map(({ id }) => id)
     .join(" ");
   useEffect(() => {

@@ -7,10 +7,10 @@ import { type Names, TIME, tickSummary, tickTitle } from "./summaries";
 import { Tick } from "./Tick";
 import {
   collapse,
-  ENTRIES_SHOWN,
+  ENTRIES_MAX,
   hiddenCount,
   messageTimeline,
-  RECIPIENTS_SHOWN,
+  RECIPIENTS_MAX,
   type RecipientTimeline,
   sentEntry,
   shortLink,
@@ -41,7 +41,7 @@ export function TrackingTimelineView({
     ...timelines.filter((timeline) => timeline.token === focusToken),
     ...timelines.filter((timeline) => timeline.token !== focusToken),
   ];
-  const { shown, more } = collapse(ordered, RECIPIENTS_SHOWN, everybody);
+  const { shown, more } = collapse(ordered, RECIPIENTS_MAX, everybody);
   const several = ordered.length > 1;
   const hidden = hiddenCount(ordered);
   return (
@@ -102,7 +102,7 @@ function RecipientSection({
 }) {
   const t = useT();
   const [all, setAll] = useState(false);
-  const { shown, more } = collapse(visibleEntries(timeline, automatic), ENTRIES_SHOWN, all);
+  const { shown, more } = collapse(visibleEntries(timeline, automatic), ENTRIES_MAX, all);
   return (
     <section className={withHeader ? "pt-1.5" : ""}>
       {withHeader && (

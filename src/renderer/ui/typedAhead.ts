@@ -1,7 +1,7 @@
 import { isTextField } from "./isTextField";
 
 /** A card that takes longer has failed to open. */
-const LIMIT_MS = 5000;
+const TIMEOUT_MS = 5000;
 
 let keys: string[] = [];
 /** True while buffered keys are about to be replayed; new keys must queue behind them. */
@@ -15,7 +15,7 @@ let limit: ReturnType<typeof setTimeout> | undefined;
 export function holdTyping(): void {
   dropTyped();
   window.addEventListener("keydown", hold, true);
-  limit = setTimeout(dropTyped, LIMIT_MS);
+  limit = setTimeout(dropTyped, TIMEOUT_MS);
 }
 
 /** Discards the buffered keys when no field will open for them. */

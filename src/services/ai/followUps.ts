@@ -8,8 +8,8 @@ import { isTurnOver, nextTurn } from "../../core/turns";
 import type { AiContext } from "./aiContext";
 import { allowedAccounts } from "./allowed";
 
-const LOOKED_AT = 400;
-const SHOWN = 50;
+const SEARCHED_MAX = 400;
+const FOLLOW_UPS_MAX = 50;
 const SNOOZE_MS = 3 * DAY_MS;
 
 /** How many days recipients get to reply, with and without a sign that they have read the mail. */
@@ -30,13 +30,13 @@ export async function followUps(ai: AiContext): Promise<FollowUp[]> {
   const hidden = ai.store.ai.hiddenFollowUps(nowIso());
   const accounts = new Map(allowedAccounts(ai.store).map((account) => [account.id, account]));
   const inputs: FollowUpInput[] = [];
-  for (const tracked of ai.store.tracking.list(undefined, LOOKED_AT)) {
+  for (const tracked of ai.store.tracking.list(undefined, SEARCHED_MAX)) {
     const account = accounts.get(tracked.accountId);
     if (!account || hidden.has(tracked.id)) continue;
     if (isTurnOver()) await nextTurn();
     inputs.push(inputOf(ai, tracked, ownAddresses([account])));
   }
-  return computeFollowUps(inputs, new Date()).slice(0, SHOWN);
+  return computeFollowUps(inputs, new Date()).slice(0, FOLLOW_UPS_MAX);
 }
 
 function inputOf({ store }: AiContext, tracked: TrackedMessage, own: ReadonlySet<string>): FollowUpInput {

@@ -11,7 +11,7 @@ import { oneLine } from "./prompts/mailData";
 const MATCHES = 10;
 /** The share of the matches that keyword hits get when the index has found mail, too. */
 const KEYWORD_MATCHES = 5;
-const LEAST_SCORE = 0.15;
+const SCORE_MIN = 0.15;
 const PASSAGES = 8;
 const PASSAGE_LENGTH = 1500;
 const SNIPPET_LENGTH = 240;
@@ -47,7 +47,7 @@ export async function askInbox(
     );
   }
   const accounts = index.accounts(accountId);
-  const near = (await index.find(question, accounts, MATCHES, LEAST_SCORE)) ?? [];
+  const near = (await index.find(question, accounts, MATCHES, SCORE_MIN)) ?? [];
   const needsKeywords = near.length === 0 || NON_LATIN_LETTER.test(question);
   const found = needsKeywords ? hitsFirst(byKeywords(ai, index, question, accountId), near) : near;
   if (!index.isBuilding && index.isBehind(accounts)) index.schedule(CATCH_UP_MS);

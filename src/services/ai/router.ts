@@ -12,7 +12,7 @@ import { gatewayUnavailable } from "./providers/gatewayErrors";
 const UNHEALTHY_MS = 5 * 60 * 1000;
 
 /** In tokens. With less there is hardly a text left. */
-const LEAST_WINDOW = 1000;
+const WINDOW_TOKENS_MIN = 1000;
 
 export interface RouterOptions {
   /** AI on this computer. */
@@ -170,7 +170,7 @@ async function completeWithin(
     completion = await provider.complete({ ...prompt, tier, task, signal });
   } catch (error) {
     // Text in a language that the model hardly knows takes more tokens than estimated.
-    const canShrink = error instanceof TooLongError && window !== undefined && window > LEAST_WINDOW;
+    const canShrink = error instanceof TooLongError && window !== undefined && window > WINDOW_TOKENS_MIN;
     if (canShrink) return completeWithin(Math.floor(window / 2), provider, call);
     throw error;
   }

@@ -10,7 +10,7 @@ import { heuristicSearchSpec, parseSearchSpec } from "./searchSpec";
 
 const EXACT_RESULTS = 200;
 const MEANT_RESULTS = 30;
-const LEAST_SCORE = 0.35;
+const SCORE_MIN = 0.35;
 
 /** SQL patterns for names and types of files. */
 const ATTACHMENT_PATTERNS: Record<NonNullable<SearchSpec["attachmentType"]>, string[]> = {
@@ -65,7 +65,7 @@ export async function runSearch(
   if (!spec.terms?.trim()) return exact;
   const known = new Set(exact.map(({ id }) => id));
   const meant = await index
-    .find(spec.terms, index.accounts(accountId), MEANT_RESULTS, LEAST_SCORE)
+    .find(spec.terms, index.accounts(accountId), MEANT_RESULTS, SCORE_MIN)
     .catch(() => null);
   const further = (meant ?? []).map(({ message }) => message);
   return [...exact, ...further.filter((message) => !known.has(message.id) && fits(message, spec))];

@@ -12,7 +12,7 @@ import { keyRef } from "./routes";
 
 /** The status shown on the AI page. All of it works while AI is off, so that AI can be set up. */
 
-const CLOUD_ANSWER_MS = 30_000;
+const CLOUD_CACHE_MS = 30_000;
 
 export function aiStatus(ai: AiContext, index: InboxIndex): AiStatusView {
   const settings = ai.store.getSettings();
@@ -35,7 +35,7 @@ export function aiStatus(ai: AiContext, index: InboxIndex): AiStatusView {
   };
 }
 
-export const createHealthCache = () => new ExpiringCache<CloudStatus>(gatewayHealth, CLOUD_ANSWER_MS);
+export const createHealthCache = () => new ExpiringCache<CloudStatus>(gatewayHealth, CLOUD_CACHE_MS);
 
 export async function aiRuntime(
   ai: AiContext,

@@ -10,8 +10,8 @@ import { parseStyle } from "./prompts/answers";
 
 const SENT_MESSAGES = 40;
 const TELLING_LENGTH = 40;
-const MOST_SAMPLES = 25;
-const LEAST_SAMPLES = 3;
+const SAMPLES_MAX = 25;
+const SAMPLES_MIN = 3;
 /** Larger messages are mostly attachments, and not worth downloading for their text. */
 const DOWNLOADED_BYTES = 1024 * 1024;
 
@@ -28,7 +28,7 @@ export async function learnStyle(ai: AiContext, accountId: string): Promise<Styl
   const ids = await ai.store.listMessageIds({ accountId, role: "sent" });
   const hasAll = await downloadNewest(ai, ids);
   const samples = await sentTexts(ai, ids);
-  if (samples.length < LEAST_SAMPLES) {
+  if (samples.length < SAMPLES_MIN) {
     if (!hasAll) throw new AiError("network", "Your sent mail could not be downloaded.");
     throw new AiError(
       "invalid",
@@ -63,7 +63,7 @@ async function sentTexts(ai: AiContext, ids: string[]): Promise<string[]> {
     if (!whole) continue;
     const text = withoutHistory(whole);
     if (text.length > TELLING_LENGTH) texts.push(text);
-    if (++read === SENT_MESSAGES || texts.length === MOST_SAMPLES) break;
+    if (++read === SENT_MESSAGES || texts.length === SAMPLES_MAX) break;
   }
   return texts;
 }

@@ -9,8 +9,8 @@ import { AutoDeleteRun } from "./autoDelete";
 import { serverAutoDeletes } from "./oldMail";
 
 const FIRST_DELAY_MS = 3 * 60_000;
-const CHECK_EVERY_MS = 60 * 60_000;
-const MIN_GAP_MS = 12 * 60 * 60_000;
+const CHECK_INTERVAL_MS = 60 * 60_000;
+const GAP_MIN_MS = 12 * 60 * 60_000;
 
 const choiceKey = (accountId: string) => `autoDelete:${accountId}`;
 const lastKey = (accountId: string) => `autoDeleteLast:${accountId}`;
@@ -27,7 +27,7 @@ export class AutoDeleteService implements EngineService {
   start(): void {
     const check = () => inBackground(() => this.check());
     const { delayMs = FIRST_DELAY_MS } = this.context.deps.tuning?.autoDelete ?? {};
-    this.timers = [setTimeout(check, delayMs), setInterval(check, CHECK_EVERY_MS)];
+    this.timers = [setTimeout(check, delayMs), setInterval(check, CHECK_INTERVAL_MS)];
   }
 
   stop(): void {
@@ -60,7 +60,7 @@ export class AutoDeleteService implements EngineService {
     const { store, workers } = this.context;
     if (!workers.has(account.id) || this.running.has(account.id) || this.mode(account) !== "on") return false;
     // The clock may have been wrong at the last run.
-    return Math.abs(Date.now() - store.getKv<number>(lastKey(account.id), 0)) >= MIN_GAP_MS;
+    return Math.abs(Date.now() - store.getKv<number>(lastKey(account.id), 0)) >= GAP_MIN_MS;
   }
 
   private async clean({ id }: Account): Promise<void> {

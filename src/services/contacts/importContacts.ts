@@ -5,11 +5,11 @@ import type { MailDb } from "../../core/mailDb";
 import { runInTurns } from "../../core/turns";
 import { writeContacts } from "./writeContacts";
 
-const LOOKED_AT = 4096;
+const HEADER_CHARS = 4096;
 
 /** The format of a contacts file; null when it is neither. */
 export function importFormat(filename: string, text: string): "vcard" | "csv" | null {
-  if (/BEGIN:VCARD/i.test(text.slice(0, LOOKED_AT)) || /\.(?:vcf|vcard)$/i.test(filename)) return "vcard";
+  if (/BEGIN:VCARD/i.test(text.slice(0, HEADER_CHARS)) || /\.(?:vcf|vcard)$/i.test(filename)) return "vcard";
   if (/\.(?:csv|tsv|txt)$/i.test(filename)) return "csv";
   const header = firstLineOf(text);
   return /e-?mail/i.test(header) && /[,;\t]/.test(header) ? "csv" : null;

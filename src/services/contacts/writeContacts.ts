@@ -2,7 +2,7 @@ import type { ContactInput, ContactSource } from "../../common/records/contacts"
 import type { MailDb } from "../../core/mailDb";
 
 /** Each contact takes several writes, so only a few fit into one turn. */
-const AT_LEAST = 10;
+const WRITE_BATCH_MIN = 10;
 
 /** Stores contacts step by step, until `signal` is aborted. */
 export async function writeContacts(
@@ -12,7 +12,7 @@ export async function writeContacts(
   contacts: readonly ContactInput[],
   signal?: AbortSignal,
 ): Promise<void> {
-  await db.writeInTurns(contacts, AT_LEAST, (part) => {
+  await db.writeInTurns(contacts, WRITE_BATCH_MIN, (part) => {
     signal?.throwIfAborted();
     db.book.upsertContacts(accountId, source, part);
   });
@@ -25,7 +25,7 @@ export async function deleteContacts(
   sourceIds: readonly string[],
   signal: AbortSignal,
 ): Promise<void> {
-  await db.writeInTurns(sourceIds, AT_LEAST, (part) => {
+  await db.writeInTurns(sourceIds, WRITE_BATCH_MIN, (part) => {
     signal.throwIfAborted();
     db.book.deleteContacts(accountId, source, part);
   });

@@ -9,7 +9,7 @@ import type {
 } from "../../common/records/reports";
 import { readJson } from "../../core/readAnswer";
 
-const ANSWER_MS = 15_000;
+const RESPONSE_TIMEOUT_MS = 15_000;
 const TITLE_MIN = 3;
 const TITLE_MAX = 400;
 const VOTER_ID = /^[\w-]{16,128}$/;
@@ -115,7 +115,7 @@ export class FeatureBoard {
       headers: { "x-voter-id": voterId, ...(input && { "content-type": "application/json" }) },
       ...(input && { body: JSON.stringify({ ...input, voterId }) }),
       credentials: "omit",
-      signal: AbortSignal.timeout(ANSWER_MS),
+      signal: AbortSignal.timeout(RESPONSE_TIMEOUT_MS),
     });
     const body = await readJson(response);
     return { status: response.status, body: (typeof body === "object" && body ? body : {}) as Reply["body"] };

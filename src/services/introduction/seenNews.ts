@@ -2,7 +2,7 @@ import type { WhatsNewSeen } from "../../common/records/shell";
 import { compareVersions } from "../../common/versions";
 
 const ID_MAX = 64;
-const IDS_KEPT = 500;
+const IDS_MAX = 500;
 
 /** Validates a record of seen news from the window or the store; null if it is invalid. */
 export function validSeen(value: unknown): WhatsNewSeen | null {
@@ -19,4 +19,4 @@ export function joinSeen(stored: WhatsNewSeen | null, next: WhatsNewSeen): Whats
   return { version: isOlder ? stored.version : next.version, ids: newest([...stored.ids, ...next.ids]) };
 }
 
-const newest = (ids: readonly string[]) => [...new Set(ids)].slice(-IDS_KEPT);
+const newest = (ids: readonly string[]) => [...new Set(ids)].slice(-IDS_MAX);

@@ -1,8 +1,8 @@
 /** A plug-in's error text can contain anything, even mail content. This makes it safe for others to see. */
 
-const LONGEST = 160;
+const TEXT_MAX = 160;
 /** Some patterns are slow on long texts, and nothing beyond this length would be kept anyway. */
-const LONGEST_READ = 2000;
+const READ_MAX = 2000;
 
 const PRIVATE: [RegExp, string][] = [
   [/[\r\n\t]+/g, " "],
@@ -19,8 +19,8 @@ const PRIVATE: [RegExp, string][] = [
 
 export function redactError(raw: unknown): string {
   const message = raw instanceof Error ? raw.message : String(raw ?? "");
-  let text = message.slice(0, LONGEST_READ);
+  let text = message.slice(0, READ_MAX);
   for (const [pattern, replacement] of PRIVATE) text = text.replace(pattern, replacement);
   text = text.trim();
-  return text.length > LONGEST ? `${text.slice(0, LONGEST - 1)}…` : text;
+  return text.length > TEXT_MAX ? `${text.slice(0, TEXT_MAX - 1)}…` : text;
 }

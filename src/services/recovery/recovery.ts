@@ -10,7 +10,7 @@ import type { PluginHost } from "../plugins/pluginHost";
 import { Blame } from "./blame";
 
 /** A letter that hangs every new page must not be reopened endlessly. */
-const MOST_REOPENINGS = 3;
+const REOPENINGS_MAX = 3;
 const REOPENINGS_WINDOW_MS = 120_000;
 /** A mail may hold up the window for this long in all. The watchdog misses the first second or two of each delay. */
 const MAIL_DELAY_MAX_MS = 2000;
@@ -98,6 +98,6 @@ class PageRecovery implements EngineService {
   private allowReopening(culprit: Drawn | null, now = Date.now()): boolean {
     if (culprit && culprit.kind !== "letter") return true;
     this.unsolved = [...this.unsolved.filter((time) => now - time < REOPENINGS_WINDOW_MS), now];
-    return this.unsolved.length <= MOST_REOPENINGS;
+    return this.unsolved.length <= REOPENINGS_MAX;
   }
 }

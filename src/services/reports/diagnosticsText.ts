@@ -4,7 +4,7 @@ import type { UpdateStatus } from "../../common/records/updates";
 import { failureNote, syncProblemNote } from "../../core/redact/failureNote";
 import type { AccountDiagnostics } from "../../engine/accounts/diagnostics";
 
-const OUTBOX_SHOWN = 20;
+const OUTBOX_ROWS_MAX = 20;
 
 export interface Facts {
   at: string;
@@ -63,11 +63,11 @@ function syncLines({ sync }: AccountDiagnostics): string[] {
 
 function outboxLines({ outbox }: AccountDiagnostics): string[] {
   if (outbox.length === 0) return ["outbox: empty"];
-  const lines = outbox.slice(0, OUTBOX_SHOWN).map(({ kind, attempts, lastError }) => {
+  const lines = outbox.slice(0, OUTBOX_ROWS_MAX).map(({ kind, attempts, lastError }) => {
     const failure = lastError ? ` · last error: ${failureNote(lastError)}` : "";
     return `outbox: ${kind} · attempts ${attempts}${failure}`;
   });
-  const more = outbox.length - OUTBOX_SHOWN;
+  const more = outbox.length - OUTBOX_ROWS_MAX;
   return more > 0 ? [...lines, `outbox: … ${more} more`] : lines;
 }
 

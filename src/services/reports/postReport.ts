@@ -16,7 +16,7 @@ const TEXT_MAX = 5000;
 const EMAIL_MAX = 254;
 const DIAGNOSTICS_MAX = 200_000;
 export const SCREENSHOT_MAX = 1_400_000;
-const ANSWER_MS = 30_000;
+const RESPONSE_TIMEOUT_MS = 30_000;
 
 const EMAIL = /^[^\s@<>()",;]{1,64}@[^\s@<>()",;]+\.[^\s@<>()",;]{2,}$/;
 export const INSTALL_ID = /^[\w-]{16,64}$/;
@@ -86,7 +86,7 @@ async function send(url: string, report: Report): Promise<Response> {
       headers: { "content-type": "application/json", "x-report-prefix": "NM" },
       body: JSON.stringify(report),
       credentials: "omit",
-      signal: AbortSignal.timeout(ANSWER_MS),
+      signal: AbortSignal.timeout(RESPONSE_TIMEOUT_MS),
     });
   } catch {
     throw new ReportError(0, "network", "offline");

@@ -6,7 +6,7 @@ import { type Report, ReportError } from "./postReport";
 /** The delay after each failed attempt; the last one applies to all further attempts. */
 const BACKOFF_MS = [30_000, MINUTE_MS, 5 * MINUTE_MS, 15 * MINUTE_MS, 60 * MINUTE_MS];
 const WAITING_MAX = 20;
-const SENT_KEPT = 10;
+const SENT_MAX = 10;
 const PREVIEW_LENGTH = 80;
 
 interface QueuedReport extends Omit<PendingReport, "preview"> {
@@ -188,6 +188,6 @@ export class ReportQueue {
 
 function remember(state: QueueState, sent: Omit<SentReport, "sentAt">): SentReport {
   const entry = { ...sent, sentAt: new Date().toISOString() };
-  state.sent = [entry, ...state.sent.filter(({ id }) => id !== sent.id)].slice(0, SENT_KEPT);
+  state.sent = [entry, ...state.sent.filter(({ id }) => id !== sent.id)].slice(0, SENT_MAX);
   return entry;
 }

@@ -33,7 +33,7 @@ import { type QueueFile, QueueFullError, type QueueState, ReportQueue } from "./
 import { encodeScreenshot, type Screenshot } from "./screenshot";
 
 const LOG_LINES = 200;
-const REDACTED_AT_ONCE = 10;
+const REDACT_BATCH = 10;
 /** In characters: with the rest it has to fit into a report. */
 const LOG_MAX = 150_000;
 const INSTALL_KEY = "reports.installId";
@@ -214,7 +214,7 @@ export class Reports implements EngineService {
 /** Checking hundreds of log lines against hundreds of private folders at once would block the window. */
 async function redactInTurns(text: string, known: RedactionContext): Promise<string> {
   const redacted: string[] = [];
-  await inTurns(text.split("\n"), REDACTED_AT_ONCE, (lines) => {
+  await inTurns(text.split("\n"), REDACT_BATCH, (lines) => {
     redacted.push(redact(lines.join("\n"), known));
   });
   return redacted.join("\n");

@@ -10,7 +10,7 @@ import { afterPush, type FilterRecord, filterOnServer, NO_RECORD, needsPush } fr
 import { type SieveOutcome, type SievePush, syncSieve } from "./syncSieve";
 
 const PORT = 4190;
-const STEP_MS = 8000;
+const STEP_TIMEOUT_MS = 8000;
 const AFTER_CHANGE_MS = 1500;
 const AFTER_START_MS = 10_000;
 /** How long quitting waits for the filter of a removed account to be taken off its server. */
@@ -110,7 +110,7 @@ export class BlockFilters implements ServerFilters, EngineService {
     if (!password) return null;
     const push: SievePush = {
       ...(deps.tuning?.sieve ?? { host: account.imap.host, port: PORT, security: "starttls" }),
-      timeoutMs: STEP_MS,
+      timeoutMs: STEP_TIMEOUT_MS,
       user: account.email,
       password,
       trash,

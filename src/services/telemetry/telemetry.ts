@@ -5,10 +5,10 @@ import type { EngineService } from "../../engine/context";
 import { takeCrashDumps } from "./crashDumps";
 import { CrashService, type Level, readDestination } from "./crashService";
 
-const ERROR_LIMIT_MS = 5000;
-const USAGE_LIMIT_MS = 2000;
-const DUMP_LIMIT_MS = 60_000;
-const ERRORS_A_RUN = 50;
+const ERROR_TIMEOUT_MS = 5000;
+const USAGE_TIMEOUT_MS = 2000;
+const DUMP_TIMEOUT_MS = 60_000;
+const ERRORS_MAX = 50;
 
 export interface TelemetryOptions {
   /** The address that the crash service provides; without one nothing is ever sent. */
@@ -93,7 +93,7 @@ export class Telemetry implements EngineService {
     if (!this.service || !this.settings.usage || this.counters.size === 0) return;
     const usage = Object.fromEntries(this.counters);
     this.counters.clear();
-    void this.service.post({ level: "info", text: "usage.session", usage }, USAGE_LIMIT_MS);
+    void this.service.post({ level: "info", text: "usage.session", usage }, USAGE_TIMEOUT_MS);
   }
 
   /** Uploads the new crash dumps if the user allows it, and deletes them either way. */
@@ -101,7 +101,7 @@ export class Telemetry implements EngineService {
     try {
       const dumps = takeCrashDumps(this.dumpFolder);
       if (this.settings.crashReports)
-        for (const dump of dumps) void this.service?.postDump(dump, DUMP_LIMIT_MS);
+        for (const dump of dumps) void this.service?.postDump(dump, DUMP_TIMEOUT_MS);
     } catch (error) {
       console.error("[telemetry] crashReporter failed", error);
     }
@@ -115,7 +115,7 @@ export class Telemetry implements EngineService {
     process: string;
   }): void {
     const { process, stack = "", ...crashEvent } = error;
-    if (!this.service || !this.settings.crashReports || ++this.errors > ERRORS_A_RUN) return;
-    void this.service.post({ ...crashEvent, stack, tags: { process } }, ERROR_LIMIT_MS);
+    if (!this.service || !this.settings.crashReports || ++this.errors > ERRORS_MAX) return;
+    void this.service.post({ ...crashEvent, stack, tags: { process } }, ERROR_TIMEOUT_MS);
   }
 }

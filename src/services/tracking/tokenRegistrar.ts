@@ -9,7 +9,7 @@ const RESYNC_KEY = "tracking.tokenResync";
 const BATCH = 500;
 const REMEMBERED_DAYS = 90;
 const FIRST_WAIT_MS = 5000;
-const LONGEST_WAIT_MS = 15 * 60 * 1000;
+const WAIT_MAX_MS = 15 * 60 * 1000;
 
 /**
  * How far the tokens of earlier mail are registered. `marker` stands for the service, the key and the program's
@@ -31,7 +31,7 @@ export function queueTokens(store: MailDb, tokens: readonly TokenTime[]): void {
 }
 
 export function backoffMs(failures: number): number {
-  return failures === 0 ? 0 : Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** (failures - 1));
+  return failures === 0 ? 0 : Math.min(WAIT_MAX_MS, FIRST_WAIT_MS * 2 ** (failures - 1));
 }
 
 /** Registers tokens with the tracking service: new ones at once, earlier ones whenever the service changes. */

@@ -3,7 +3,7 @@ import { HOSTS, isFormerHost, withoutTrailingSlashes } from "../../common/hosts"
 import type { TokenTime, TrackingEvent } from "../../common/records/tracking";
 import { readJson } from "../../core/readAnswer";
 
-const ANSWER_MS = 30_000;
+const RESPONSE_TIMEOUT_MS = 30_000;
 
 export interface PublishedVersions {
   version: string;
@@ -51,7 +51,7 @@ async function post(serviceUrl: string, path: string, body: unknown, apiKey?: st
     method: "POST",
     headers: { "content-type": "application/json", ...(apiKey && { authorization: `Bearer ${apiKey}` }) },
     body: JSON.stringify(body),
-    signal: AbortSignal.timeout(ANSWER_MS),
+    signal: AbortSignal.timeout(RESPONSE_TIMEOUT_MS),
   });
   if (!response.ok) throw new Error(`tracking service ${response.status}`);
   return response;

@@ -4,7 +4,7 @@ import type { MailDb } from "../../core/mailDb";
 import type { Offer } from "./updateFeed";
 
 const KEY = "update.failedBuild";
-const MAX_TRIES = 3;
+const TRIES_MAX = 3;
 const RETRY_AFTER_MS = 6 * HOUR_MS;
 
 interface FailedBuild {
@@ -25,7 +25,7 @@ export class BuildRetries {
   async attempt({ sha512 }: Offer, build: () => Promise<void>, ending: AbortSignal): Promise<void> {
     const stored = this.store.getKv<FailedBuild | null>(KEY, null);
     const last = stored?.sha512 === sha512 ? stored : null;
-    if (last && (last.tries >= MAX_TRIES || Date.now() - last.at < RETRY_AFTER_MS))
+    if (last && (last.tries >= TRIES_MAX || Date.now() - last.at < RETRY_AFTER_MS))
       throw new Error(last.reason);
     try {
       await build();

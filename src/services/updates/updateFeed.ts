@@ -21,7 +21,7 @@ export interface Offer {
   important: UpdateStatus["important"];
 }
 
-const ANSWER_MS = 30_000;
+const RESPONSE_TIMEOUT_MS = 30_000;
 const POLL_MS = 10_000;
 /** The timeout for a server that stalls in the middle of a package. */
 const SILENCE_MS = 60_000;
@@ -91,7 +91,7 @@ export class UpdateFeed {
   /** Null when there is no early version at present. */
   private async offerOf(channel: UpdateStatus["channel"]): Promise<Offer | null> {
     const document = channel === "beta" ? "beta.json" : "latest.json";
-    const response = await this.get(document, AbortSignal.timeout(ANSWER_MS));
+    const response = await this.get(document, AbortSignal.timeout(RESPONSE_TIMEOUT_MS));
     if (response.status === 404 && channel === "beta") return null;
     const verdict = verifyDocument(await readDocument(response), this.publicKey);
     if (!verdict.ok) throw new Error(`The update feed's signature does not hold (${verdict.reason})`);

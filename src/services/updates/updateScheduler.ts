@@ -7,7 +7,7 @@ import type { UpdateFeed } from "./updateFeed";
 import type { Updater } from "./updater";
 
 const FIRST_CHECK_MS = 30_000;
-const CHECK_AGAIN_MS = 60 * MINUTE_MS;
+const RECHECK_MS = 60 * MINUTE_MS;
 const RESUME_DELAY_MS = 15_000;
 const VERSION_POLL_MS = 15 * MINUTE_MS;
 const HINT_DEBOUNCE_MS = 5 * MINUTE_MS;
@@ -57,7 +57,7 @@ export class UpdateScheduler implements EngineService {
       this.hiddenSince ??= Date.now();
       return;
     }
-    const wasHiddenLong = this.hiddenSince !== null && Date.now() - this.hiddenSince > CHECK_AGAIN_MS;
+    const wasHiddenLong = this.hiddenSince !== null && Date.now() - this.hiddenSince > RECHECK_MS;
     this.hiddenSince = null;
     if (wasHiddenLong) this.checkIn(0);
   }
@@ -90,7 +90,7 @@ export class UpdateScheduler implements EngineService {
     clearTimeout(this.nextCheck);
     this.nextCheck = setTimeout(() => {
       this.hasChecked = true;
-      this.checkIn(CHECK_AGAIN_MS);
+      this.checkIn(RECHECK_MS);
       this.checkIfAllowed();
     }, ms).unref();
   }

@@ -4,7 +4,7 @@ import { toUids } from "../uids";
 import { isMailChange, type MailChange } from "./mailChanges";
 
 /** A server takes about as long for one message as for hundreds, but very large commands risk a time-out. */
-const MESSAGES_AT_ONCE = 1000;
+const MESSAGES_MAX = 1000;
 
 /**
  * Merges into a row the rows directly after it that make the same change in the same folder. A change that
@@ -26,7 +26,7 @@ export function coalesceChanges(
     if (!next.payload || !isMailChange(next.payload) || next.attempts > 0) break;
     if (!isFindable(next.payload) || mustWait(next.payload)) break;
     count += next.payload.ids.length;
-    if (count > MESSAGES_AT_ONCE || changeKey(next.payload) !== changeKey(payload)) break;
+    if (count > MESSAGES_MAX || changeKey(next.payload) !== changeKey(payload)) break;
     changes.push(next.payload);
     joined.push(next.id);
   }

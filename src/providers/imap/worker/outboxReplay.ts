@@ -13,7 +13,7 @@ import { handleRejected, handleTooBig } from "./rejectedSends";
 import { stopsAll } from "./troubles";
 import { serverErrorText, type WorkerContext } from "./workerContext";
 
-const APPLIED_AT_ONCE = 50;
+const APPLY_BATCH = 50;
 const TURN_OF_OTHERS_MS = 50;
 
 type Server = "incoming" | "outgoing";
@@ -85,7 +85,7 @@ export class OutboxReplay {
     this.unreachable.clear();
     let applied = 0;
     for (const row of db.listOutbox(accountId)) {
-      if (this.context.isStopped || applied === APPLIED_AT_ONCE) break;
+      if (this.context.isStopped || applied === APPLY_BATCH) break;
       const { id, payload, lastError } = row;
       const isRetryable = isDue(row) || (hasReconnected && stopsAll(lastError));
       if (!isRetryable || heldBack.has(payload) || this.unreachable.has(serverFor(row))) {
@@ -101,7 +101,7 @@ export class OutboxReplay {
       if (!(await this.carryOut(item))) heldBack.add(item.payload);
     }
     if (applied > 0) this.context.report();
-    return applied === APPLIED_AT_ONCE;
+    return applied === APPLY_BATCH;
   }
 
   /** False when the row stays, to be tried again. */

@@ -8,8 +8,8 @@ import type { WorkerContext } from "./workerContext";
 
 /** Above this number, listing the whole folder is faster than searching for each message. */
 const SOUGHT_ONE_BY_ONE = 20;
-const CHECKED_AT_LEAST = 200;
-const NOTED_AT_LEAST = 20;
+const CHECK_BATCH_MIN = 200;
+const ASSIGN_BATCH_MIN = 20;
 
 type SoughtMail = MailTraits & { id: string };
 
@@ -28,7 +28,7 @@ export async function findPlaces(
   const ids = new Set(sought.map(({ id }) => id));
   const places = new Map<string, ListedMail>();
   const free: ListedMail[] = [];
-  await inTurns(listed, CHECKED_AT_LEAST, (batch) => {
+  await inTurns(listed, CHECK_BATCH_MIN, (batch) => {
     for (const place of batch) {
       const holder = pending.holderOf(place.remoteId);
       if (holder && ids.has(holder)) places.set(holder, place);
@@ -106,14 +106,14 @@ export async function placeUnplaced(context: WorkerContext, folder: Folder): Pro
   const unplaced = await listUnplaced(context, folder);
   if (unplaced.length === 0) return [];
   const places = await findPlaces(context, folder, unplaced);
-  await db.writeInTurns([...places], NOTED_AT_LEAST, (batch) => {
+  await db.writeInTurns([...places], ASSIGN_BATCH_MIN, (batch) => {
     for (const [id, { remoteId }] of batch) notePlace(context, id, folder, remoteId);
   });
   // Meanwhile some may have moved on, or come back.
   const now = new Set((await db.listUnplaced(folder.id)).map(({ id }) => id));
   const { moving: movingNow } = new PendingChanges(db, folder);
   const gone = unplaced.filter(({ id }) => !places.has(id) && now.has(id) && !movingNow.has(id));
-  await db.writeInTurns(gone, NOTED_AT_LEAST, (batch) => {
+  await db.writeInTurns(gone, ASSIGN_BATCH_MIN, (batch) => {
     const ids = batch.map(({ id }) => id);
     for (const message of db.getMessages(ids)) passOnLabels(context, message);
     db.deleteMessages(ids);
@@ -178,7 +178,7 @@ export async function forgetUids(
   folder: Folder,
   ids: readonly string[],
 ): Promise<void> {
-  await db.writeInTurns(ids, NOTED_AT_LEAST, (batch) => {
+  await db.writeInTurns(ids, ASSIGN_BATCH_MIN, (batch) => {
     // The user may have moved some of it since it was listed.
     const stillHere = batch.filter((id) => db.getMessage(id)?.folderId === folder.id);
     // Moving a row, even to its own folder, replaces its UID by a placeholder.

@@ -6,7 +6,7 @@ import { isRefusal } from "./troubles";
 import { serverErrorText, type WorkerContext } from "./workerContext";
 
 const GIVE_UP_AFTER = 5;
-const PUT_BACK_AT_LEAST = 20;
+const REVERT_BATCH_MIN = 20;
 
 /** Abandons changes that the server keeps refusing, so that they aren't shown as done or retried forever. */
 export class Refusals {
@@ -74,7 +74,7 @@ export class Refusals {
     if (!folder) return;
     if (change.kind === "delete") db.setFlags(change.ids, { deleted: false });
     const changed = new Set([folder.id, ...mail.map(({ folderId }) => folderId)]);
-    await db.writeInTurns([...places], PUT_BACK_AT_LEAST, (batch) => {
+    await db.writeInTurns([...places], REVERT_BATCH_MIN, (batch) => {
       for (const [id, { remoteId, flags }] of batch) {
         if (db.getMessage(id)?.folderId !== folder.id) db.moveMessages([id], folder.id);
         notePlace(this.context, id, folder, remoteId);

@@ -2,7 +2,7 @@ import type { Folder } from "../../../common/records/accounts";
 import type { MessageEnvelope } from "../../../common/records/messages";
 import type { WorkerContext } from "./workerContext";
 
-const STORED_AT_LEAST = 5;
+const STORE_BATCH_MIN = 5;
 
 /** Stores fetched messages, each in its conversation, and records which of them count as new mail. */
 export async function storeFetched(
@@ -15,7 +15,7 @@ export async function storeFetched(
   if (folder.role === "inbox") await fillMissingHeaders(context, folder, envelopes);
   await db.cats.warmUp();
   await db.risk.warmUp();
-  await db.writeInTurns(envelopes, STORED_AT_LEAST, (batch) => {
+  await db.writeInTurns(envelopes, STORE_BATCH_MIN, (batch) => {
     for (const envelope of batch) rethread(context, envelope);
     db.upsertMessages(batch);
     db.noteArrivals(batch.filter(isNews).map(({ id }) => id));

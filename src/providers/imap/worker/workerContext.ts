@@ -66,7 +66,7 @@ export interface SyncWorkerOptions {
 }
 
 const REASON_LENGTH = 200;
-const DELETED_AT_LEAST = 20;
+const DELETE_BATCH_MIN = 20;
 
 /** The state shared by all parts of one account's worker. */
 export class WorkerContext {
@@ -116,7 +116,7 @@ export class WorkerContext {
   }
 
   async deleteMessages(ids: readonly string[]): Promise<void> {
-    await this.db.writeInTurns(ids, DELETED_AT_LEAST, (batch) => this.db.deleteMessages(batch));
+    await this.db.writeInTurns(ids, DELETE_BATCH_MIN, (batch) => this.db.deleteMessages(batch));
   }
 
   folder(role: Folder["role"]): Folder | null {

@@ -19,7 +19,7 @@ import { AiPreviewDialog } from "./AiPreviewDialog";
 import { useWritingHelp } from "./useWritingHelp";
 
 const REWRITES = ["shorter", "friendlier", "formal", "grammar"] as const satisfies RewriteMode[];
-const LANGUAGES_SHOWN = 6;
+const LANGUAGES_MAX = 6;
 
 interface AiComposerMenuProps {
   draft: Draft;
@@ -177,7 +177,7 @@ function Rewrite({ job, onPick }: PickProps<[mode: RewriteMode, title: string]>)
 
 function Translate({ job, onPick }: PickProps<[language: string]>) {
   const t = useT();
-  const languages = [...new Set([useTargetLanguage(), ...LANGUAGES])].slice(0, LANGUAGES_SHOWN);
+  const languages = [...new Set([useTargetLanguage(), ...LANGUAGES])].slice(0, LANGUAGES_MAX);
   return (
     <div className="py-1">
       <MenuHeading>{t("ai.translateDraft")}</MenuHeading>

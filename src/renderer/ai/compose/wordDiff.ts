@@ -4,7 +4,7 @@ export interface DiffSpan {
 }
 
 /** With more word pairs than this, the texts are shown one after the other instead of being compared. */
-const MAX_PAIRS = 400_000;
+const PAIRS_MAX = 400_000;
 
 /** Words and the white space between them. */
 const cut = (text: string) => text.match(/\s+|\S+/g) ?? [];
@@ -19,7 +19,7 @@ export function wordDiff(before: string, after: string): DiffSpan[] {
     if (last?.kind === kind) last.text += text;
     else spans.push({ kind, text });
   };
-  if (old.length * fresh.length > MAX_PAIRS) {
+  if (old.length * fresh.length > PAIRS_MAX) {
     add("del", before);
     add("ins", after);
     return spans;

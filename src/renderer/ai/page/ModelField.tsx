@@ -9,7 +9,7 @@ import { TextField } from "../../ui/TextField";
 import { editAi } from "../shared/editAi";
 import { tellAiFailure } from "../shared/tellAiFailure";
 
-const PAUSE_MS = 600;
+const DEBOUNCE_MS = 600;
 
 interface ModelFieldProps {
   info: ProviderCatalogEntry;
@@ -79,7 +79,7 @@ function useSavedName(provider: AiKeySettings["provider"], stored: string) {
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: each keystroke restarts the delay
   useEffect(() => {
-    const timer = setTimeout(save, PAUSE_MS);
+    const timer = setTimeout(save, DEBOUNCE_MS);
     return () => clearTimeout(timer);
   }, [name, save]);
   useEffect(() => save, [save]);

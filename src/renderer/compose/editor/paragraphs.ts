@@ -3,7 +3,7 @@ import type { Node, NodeType } from "@tiptap/pm/model";
 import type { Transaction } from "@tiptap/pm/state";
 
 const INDENT_PX = 40;
-const MAX_INDENT = 8;
+const INDENT_MAX = 8;
 const WRITING = ["paragraph", "heading"];
 const DIRECTED = [...WRITING, "blockquote", "bulletList", "orderedList"];
 
@@ -47,7 +47,7 @@ function headingsToText(tr: Transaction, paragraph: NodeType): void {
 
 const readIndent = (element: HTMLElement): number => {
   const margin = Number.parseFloat(element.style.marginLeft);
-  return margin > 0 ? Math.min(MAX_INDENT, Math.round(margin / INDENT_PX)) : 0;
+  return margin > 0 ? Math.min(INDENT_MAX, Math.round(margin / INDENT_PX)) : 0;
 };
 
 export const Indent = Extension.create({
@@ -74,7 +74,7 @@ export const Indent = Extension.create({
           return by > 0 ? commands.sinkListItem("listItem") : commands.liftListItem("listItem");
         }
         return changeNodes(tr, WRITING, "indent", (node) =>
-          Math.max(0, Math.min(MAX_INDENT, node.attrs.indent + by)),
+          Math.max(0, Math.min(INDENT_MAX, node.attrs.indent + by)),
         );
       };
     };

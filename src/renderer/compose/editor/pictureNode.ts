@@ -4,10 +4,10 @@ import { holdPicture } from "../pagePictures";
 
 /** The width of a message's text, which is also the maximum width of a new picture. */
 export const CONTENT_PX = 600;
-export const MIN_PX = 40;
-export const MAX_PX = 4000;
+export const WIDTH_MIN = 40;
+export const WIDTH_MAX = 4000;
 
-const clampPx = (width: number) => Math.max(1, Math.min(MAX_PX, Math.round(width)));
+const clampPx = (width: number) => Math.max(1, Math.min(WIDTH_MAX, Math.round(width)));
 
 function parsePx(text: string): number | null {
   const px = /^\d+(?:\.\d+)?(?:px)?$/i.test(text.trim()) ? Number.parseFloat(text) : 0;

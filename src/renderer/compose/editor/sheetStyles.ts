@@ -16,7 +16,7 @@ const INDENTED = "div, p, h1, h2, h3, h4, h5, h6";
 /** Quoted mail is read as it looks in a window of this width. */
 const WINDOW_PX = 800;
 /** The time limit; ordinary mail needs a fraction of it. Once it is up, the weakest rules are skipped. */
-const MOST_MS = 1000;
+const TIMEOUT_MS = 1000;
 /** Up to eight names, classes, ids and attributes, as descendants, children or neighbours. */
 const SIMPLE_SELECTOR = /^(?:[\w.#*"=^$[\]-]+(?: [>+] | |$)){1,8}$/;
 
@@ -41,7 +41,7 @@ export function inlineSheetStyles(page: Document): void {
     .sort((a, b) => a.specificity - b.specificity)
     .reverse();
   const own = beforeQuote(page, sheets[0]!);
-  const end = performance.now() + MOST_MS;
+  const end = performance.now() + TIMEOUT_MS;
   for (const { selector, style } of strongestFirst) {
     if (performance.now() > end) return;
     for (const element of page.querySelectorAll<HTMLElement>(selector)) {

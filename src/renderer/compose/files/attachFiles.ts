@@ -3,7 +3,7 @@ import { MB } from "../../../common/messageSize";
 import type { DraftAttachment } from "../../../common/records/drafts";
 
 /** A file from the clipboard or another program has to be read and stored; larger ones are refused. */
-const MAX_PATHLESS_BYTES = 64 * MB;
+const PATHLESS_BYTES_MAX = 64 * MB;
 
 const mimeOf = ({ name, type }: File) => type || typeOfFile(name);
 
@@ -26,7 +26,7 @@ export async function filesToAttachments(files: readonly File[]): Promise<TakenF
     const mimeType = mimeOf(file);
     const path = await nuveloFiles.pathFor(file);
     if (path) taken.attachments.push({ filename, mimeType, path, size });
-    else if (size > MAX_PATHLESS_BYTES) taken.tooBig.push(filename);
+    else if (size > PATHLESS_BYTES_MAX) taken.tooBig.push(filename);
     else {
       const bytes = new Uint8Array(await file.arrayBuffer());
       taken.attachments.push(await mail.compose.saveFile(nameOf(file), mimeType, bytes));

@@ -39,7 +39,7 @@ function cleanStyle(element: HTMLElement): void {
 }
 
 const COPIED_HERE = "data-pm-slice";
-const MOST = 1000;
+const NUMBER_MAX = 1000;
 
 const isListItem = (element: Element | null): element is HTMLElement =>
   element?.localName === "p" &&
@@ -91,7 +91,7 @@ function removeComments(document: Document): void {
 function plainMark(mark: string): string {
   const [, depths = "", blocks = ""] = /^([^[]*)(\[.*)$/s.exec(mark) ?? [];
   const plain = (_: string, value: unknown) =>
-    (typeof value === "string" && /\W/.test(value)) || Number(value) > MOST ? null : value;
+    (typeof value === "string" && /\W/.test(value)) || Number(value) > NUMBER_MAX ? null : value;
   try {
     return depths + JSON.stringify(JSON.parse(blocks, plain));
   } catch {

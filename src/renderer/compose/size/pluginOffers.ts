@@ -3,7 +3,7 @@ import { isActivePlugin, type PluginRecord } from "../../../common/records/plugi
 import { useStore } from "../../store/store";
 import type { SizeDialogAction } from "./askSizeChoice";
 
-const MOST_OFFERS = 3;
+const OFFERS_MAX = 3;
 
 /** The actions that plug-ins offer for a message that is too big. */
 function sizeDialogActions(plugins: readonly PluginRecord[], locale: Locale): SizeDialogAction[] {
@@ -15,7 +15,7 @@ function sizeDialogActions(plugins: readonly PluginRecord[], locale: Locale): Si
       const shownName = (locale === "th" && localized?.th?.name) || name;
       return command ? { pluginId: id, command, name: shownName } : [];
     })
-    .slice(0, MOST_OFFERS);
+    .slice(0, OFFERS_MAX);
 }
 
 export async function pluginOffers(locale: Locale): Promise<SizeDialogAction[]> {

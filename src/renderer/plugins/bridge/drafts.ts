@@ -12,7 +12,7 @@ import { OpFailure } from "../pluginBridge";
 type Operation<Kind extends RendererOp["kind"]> = Extract<RendererOp, { kind: Kind }>;
 
 /** With more open letters than this, the rest of the window would be out of reach. */
-const MOST_OPEN = 10;
+const OPEN_MAX = 10;
 
 /** Opens a new letter, which the user reads and sends. */
 export async function openComposer(pluginId: string, operation: Operation<"compose.open">): Promise<unknown> {
@@ -21,7 +21,7 @@ export async function openComposer(pluginId: string, operation: Operation<"compo
   const accountId = wanted ?? sendingAccountId(useStore.getState());
   if (!accountId) throw new OpFailure(RPC_ERRORS.NO_CONTEXT, "No mail account");
   const draft = await mail.compose.newDraft(accountId);
-  if (useStore.getState().composers.length >= MOST_OPEN) {
+  if (useStore.getState().composers.length >= OPEN_MAX) {
     throw new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "Too many letters are open");
   }
   const source = { kind: "plugin", id: pluginId } as const;

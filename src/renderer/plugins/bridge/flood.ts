@@ -1,13 +1,13 @@
 import { RPC_ERRORS } from "../../../common/plugins/messages";
 import { OpFailure } from "../pluginBridge";
 import { expel, type RegisteredFrame } from "./frames";
-import { MOST_AT_ONCE } from "./weight";
+import { MESSAGE_SIZE_MAX } from "./weight";
 
-const MOST_A_SECOND = 1000;
+const PER_SECOND_MAX = 1000;
 /** The total size of rejected messages. Not zero, since a plug-in may misjudge a file's size now and then. */
-const MOST_REFUSED_A_MINUTE = 200_000_000;
+const REJECTED_PER_MINUTE_MAX = 200_000_000;
 /** Needed beside the limit on size, which counts only requests: a response can be much larger. */
-const MOST_CALLS_AT_ONCE = 50;
+const RUNNING_CALLS_MAX = 50;
 
 interface Load {
   second: number;
@@ -38,14 +38,14 @@ export function countMessage(frame: RegisteredFrame): boolean {
   if (load.second !== second) Object.assign(load, { second, messages: 0 });
   if (load.minute !== minute) Object.assign(load, { minute, refused: 0 });
   load.messages += 1;
-  return load.messages > MOST_A_SECOND;
+  return load.messages > PER_SECOND_MAX;
 }
 
 /** Adds up the weight of rejected messages. A frame that keeps sending them is removed. */
 export function countRejected(frame: RegisteredFrame, weight: number): void {
   const load = loadOf(frame);
   load.refused += weight;
-  if (load.refused > MOST_REFUSED_A_MINUTE) expel(frame, "flood");
+  if (load.refused > REJECTED_PER_MINUTE_MAX) expel(frame, "flood");
 }
 
 /** Passes a message on, unless the frame already has too much data in flight. */
@@ -55,7 +55,7 @@ export async function withinByteLimit<Result>(
   passOn: () => Promise<Result>,
 ): Promise<Result> {
   const load = loadOf(frame);
-  if (load.unanswered + weight > MOST_AT_ONCE) {
+  if (load.unanswered + weight > MESSAGE_SIZE_MAX) {
     countRejected(frame, weight);
     throw new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "too large, or too much at once");
   }
@@ -70,7 +70,7 @@ export async function withinByteLimit<Result>(
 /** Makes a call, first waiting if the frame has too many calls in flight. */
 export async function limited<Result>(frame: RegisteredFrame, call: () => Promise<Result>): Promise<Result> {
   const load = loadOf(frame);
-  if (load.calls < MOST_CALLS_AT_ONCE) load.calls += 1;
+  if (load.calls < RUNNING_CALLS_MAX) load.calls += 1;
   else await new Promise<void>((begin) => load.waiting.push(begin));
   try {
     if (!frame.element.isConnected) throw new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "The page is gone");

@@ -1,5 +1,5 @@
 import { isRpcMessage, type RpcMessage, type RpcRequest } from "../../../common/plugins/messages";
-import { estimateSize, MOST_AT_ONCE } from "./weight";
+import { estimateSize, MESSAGE_SIZE_MAX } from "./weight";
 
 /**
  * The thread that reads the messages of one plug-in's page. A message is deserialised by the thread that
@@ -21,13 +21,13 @@ function read(data: unknown): void {
   const weight = estimateSize(data);
   const pass = (weighed: WeighedMessage) => postMessage(weighed);
   if (!isRpcMessage(data)) pass({ weight, message: null });
-  else if (weight > MOST_AT_ONCE) pass({ weight, message: envelopeOf(data) });
+  else if (weight > MESSAGE_SIZE_MAX) pass({ weight, message: envelopeOf(data) });
   else {
     try {
       pass({ weight, message: plain(data) as RpcMessage });
     } catch {
       // Nested too deeply to be posted.
-      pass({ weight: MOST_AT_ONCE + 1, message: envelopeOf(data) });
+      pass({ weight: MESSAGE_SIZE_MAX + 1, message: envelopeOf(data) });
     }
   }
 }
@@ -47,5 +47,7 @@ function plain(value: unknown): unknown {
 /** Just enough of a message to reject it. */
 function envelopeOf(message: RpcMessage): RpcMessage | null {
   const { nuvelo, type, id } = message as RpcRequest;
-  return typeof id === "string" && id.length <= MOST_AT_ONCE ? ({ nuvelo, type, id } as RpcMessage) : null;
+  return typeof id === "string" && id.length <= MESSAGE_SIZE_MAX
+    ? ({ nuvelo, type, id } as RpcMessage)
+    : null;
 }

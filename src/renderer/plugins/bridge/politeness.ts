@@ -1,7 +1,7 @@
 import { RateLimit } from "../../../common/plugins/rateLimit";
 
 /** How long a plug-in must wait before reopening something that the user closed. */
-const PAUSE_MS = 30_000;
+const REOPEN_WAIT_MS = 30_000;
 
 type Place = "dialog" | "sidebar";
 
@@ -49,6 +49,6 @@ export async function runUserCommand<Result>(
 /** Keeps a plug-in from covering the window again right after the user has closed its page. */
 export function mayOpenAgain(place: Place, pluginId: string): boolean {
   const closedAt = closed.get(keyOf(place, pluginId));
-  if (closedAt === undefined || performance.now() - closedAt >= PAUSE_MS) return true;
+  if (closedAt === undefined || performance.now() - closedAt >= REOPEN_WAIT_MS) return true;
   return (runningCommands.get(pluginId) ?? []).some((askedAt) => askedAt > closedAt);
 }

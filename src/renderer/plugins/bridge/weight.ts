@@ -1,9 +1,9 @@
 import { CHUNK_SIZE } from "../../../common/wire/format";
 
 /** Room for the largest file that a plug-in may save (50 MB, as base64) and for its other requests. */
-export const MOST_AT_ONCE = 75_000_000;
+export const MESSAGE_SIZE_MAX = 75_000_000;
 /** Chosen so that the window can read and pass on the maximum number of fields in about 40 ms. */
-const WEIGHT_OF_A_FIELD = 550;
+const FIELD_SIZE = 550;
 
 /**
  * An estimate of the message's size as text. A value that is referenced twice counts twice, since it is copied each
@@ -12,17 +12,17 @@ const WEIGHT_OF_A_FIELD = 550;
 export function estimateSize(message: unknown): number {
   const waiting = [{ item: message, pathLength: 0 }];
   let size = 0;
-  while (waiting.length > 0 && size <= MOST_AT_ONCE) {
+  while (waiting.length > 0 && size <= MESSAGE_SIZE_MAX) {
     const { item, pathLength } = waiting.pop()!;
     const value = opened(item);
-    size += WEIGHT_OF_A_FIELD;
+    size += FIELD_SIZE;
     // A long text is sent separately, together with the names of all the fields that lead to it.
     if (typeof value === "string") size += value.length + (value.length > CHUNK_SIZE ? pathLength : 0);
     if (typeof value !== "object" || value === null) continue;
     // Bytes sent in place of text are passed on as fields too. A sparse array can be long but empty.
     const length = ArrayBuffer.isView(value) ? value.byteLength : Array.isArray(value) ? value.length : 0;
-    const least = size + length * WEIGHT_OF_A_FIELD;
-    if (least > MOST_AT_ONCE) return least;
+    const least = size + length * FIELD_SIZE;
+    if (least > MESSAGE_SIZE_MAX) return least;
     for (const [name, item] of Object.entries(value)) {
       size += name.length;
       waiting.push({ item, pathLength: pathLength + name.length });

@@ -2,7 +2,7 @@ import { errorText } from "../../../common/errors";
 import { RPC_ERRORS, type RpcHook, type RpcHookResult } from "../../../common/plugins/messages";
 
 /** The same limit that the core applies to a plug-in. */
-const LARGEST = 50 * 1024 * 1024;
+const RAW_BYTES_MAX = 50 * 1024 * 1024;
 
 const SLICE = 2 * 1024 * 1024;
 
@@ -38,7 +38,7 @@ export async function rawAsBytes(answer: RpcHookResult): Promise<RpcHookResult> 
   if (!(raw instanceof Blob)) return answer;
   const { nuvelo, type, id } = answer;
   try {
-    if (raw.size > LARGEST) throw new Error("larger than 50 MB");
+    if (raw.size > RAW_BYTES_MAX) throw new Error("larger than 50 MB");
     return { nuvelo, type, id, result: { raw: await bytesOf(raw) } };
   } catch (error) {
     const message = `returned a message that can't be read: ${errorText(error)}`;

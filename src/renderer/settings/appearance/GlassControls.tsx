@@ -12,7 +12,7 @@ import { SettingGroup, SettingRow, SettingSwitch } from "../SettingRow";
 import { useLateSave } from "../useLateSave";
 import { useSettings } from "../useSettings";
 
-const SAVE_MS = 300;
+const DEBOUNCE_MS = 300;
 const SOLID_NOTE = { os: "glass.solidOs", unsupported: "glass.solidUnsupported" } as const;
 
 export function GlassControls() {
@@ -55,7 +55,7 @@ function Transparency({ saved, disabled }: { saved: number; disabled: boolean })
   }
   const save = useLateSave(
     (glassTransparency: number) => void editSettings(() => ({ glassTransparency })),
-    SAVE_MS,
+    DEBOUNCE_MS,
   );
   const move = (to: number) => {
     setLevel(to);

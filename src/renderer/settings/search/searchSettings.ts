@@ -7,7 +7,7 @@ export interface SettingHit {
   section: string;
 }
 
-const LIMIT = 12;
+const RESULTS_MAX = 12;
 /** Separates a setting's texts, so that no match spans two of them. */
 const BETWEEN = " \u0001 ";
 
@@ -36,7 +36,7 @@ export function searchSettings(
       return { entry, label, section, score: score(fold(label), words) };
     })
     .sort((a, b) => b.score - a.score)
-    .slice(0, LIMIT);
+    .slice(0, RESULTS_MAX);
 }
 
 function score(label: string, words: string[]): number {

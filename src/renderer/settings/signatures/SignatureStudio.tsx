@@ -15,7 +15,7 @@ import { SignatureEditor } from "./SignatureEditor";
 import { SignatureHtmlEditor } from "./SignatureHtmlEditor";
 import { BLANK, editorFor, type OpenSignature } from "./signatureModes";
 
-const PAUSE_MS = 400;
+const DEBOUNCE_MS = 400;
 
 interface SignatureStudioProps {
   accountId: string;
@@ -27,7 +27,7 @@ interface SignatureStudioProps {
 export function SignatureStudio({ accountId, identity, onSave }: SignatureStudioProps) {
   const t = useT();
   const [open, setOpen] = useState(() => editorFor(identity));
-  const edits = useLateSave(onSave, PAUSE_MS);
+  const edits = useLateSave(onSave, DEBOUNCE_MS);
 
   /** Saves the current editor first, so that going back finds its form unchanged. */
   const goOn = async (question: MessageKey, next: OpenSignature, patch: () => Partial<Identity>) => {

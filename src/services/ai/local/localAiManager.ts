@@ -32,7 +32,7 @@ import { freeDiskBytes, ModelDownloader } from "./modelDownloader";
 import { detectOllama } from "./ollama";
 import { OllamaProvider } from "./ollamaProvider";
 
-const OLLAMA_ANSWER_MS = 15_000;
+const OLLAMA_CACHE_MS = 15_000;
 
 const SETUPS = {
   fast: [SMALL_CHAT_MODEL, EMBED_MODEL],
@@ -61,7 +61,7 @@ export class LocalAiManager implements LocalAi {
   private readonly catalog: readonly LocalModelSpec[];
   private readonly downloader: ModelDownloader;
   private readonly installed: InstalledModels;
-  private readonly ollamaStatus = new ExpiringCache(detectOllama, OLLAMA_ANSWER_MS);
+  private readonly ollamaStatus = new ExpiringCache(detectOllama, OLLAMA_CACHE_MS);
 
   constructor(private readonly options: LocalAiOptions) {
     const { root, settings, fork, graphics, onChange, modelBaseUrl } = options;

@@ -10,7 +10,7 @@ import type { LocalModelSpec } from "./modelCatalog";
 
 /** The space that must stay free on the disk. */
 const DISK_MARGIN_BYTES = 512 * 1024 * 1024;
-const HASHED_AT_ONCE = 4 * 1024 * 1024;
+const HASH_CHUNK_BYTES = 4 * 1024 * 1024;
 const ERROR_LENGTH = 200;
 
 interface Download {
@@ -174,7 +174,7 @@ async function flushAndHash(path: string): Promise<string> {
     await file.sync();
     const hash = createHash("sha256");
     // One buffer for all of it: gigabytes of new ones force long garbage collections.
-    const buffer = Buffer.alloc(HASHED_AT_ONCE);
+    const buffer = Buffer.alloc(HASH_CHUNK_BYTES);
     for (;;) {
       const { bytesRead } = await file.read(buffer);
       if (bytesRead === 0) return hash.digest("hex");

@@ -8,7 +8,7 @@ import { withJsonTail } from "./jsonTail";
 import { pickOllamaModel } from "./modelChoice";
 import { ollamaContext } from "./ollama";
 
-const ANSWER_MS = 180_000;
+const RESPONSE_TIMEOUT_MS = 180_000;
 
 /** The user's own Ollama server. */
 export class OllamaProvider implements AiProvider {
@@ -54,7 +54,7 @@ export class OllamaProvider implements AiProvider {
       baseUrl,
       model,
       embedModel,
-      timeoutMs: ANSWER_MS,
+      timeoutMs: RESPONSE_TIMEOUT_MS,
       noThinking: true,
     });
   }

@@ -257,19 +257,19 @@ export function buildPrompt(
 
 /** For the markers, the chat roles, and a provider's JSON instruction. */
 const AROUND_TOKENS = 150;
-const LEAST_TOKENS = 100;
+const TOKENS_MIN = 100;
 
 function fitInto(window: number, outline: Outline, otherTokens: number) {
   const maxTokens = outline.isRetold
     ? Math.floor(window * 0.55)
     : Math.min(outline.maxTokens, Math.floor(window / 2));
-  const room = Math.max(window - maxTokens - otherTokens - AROUND_TOKENS, LEAST_TOKENS);
+  const room = Math.max(window - maxTokens - otherTokens - AROUND_TOKENS, TOKENS_MIN);
   let { length } = outline;
   let mail = outline.mail(length);
   for (let tokens = tokensAtMost(mail); tokens > room; tokens = tokensAtMost(mail)) {
     length = Math.floor(Math.min(length, mail.length) * (room / tokens) * 0.95);
     // Names and subjects alone can be too long; a character is a token at most.
-    mail = length < LEAST_TOKENS ? mail.slice(0, room) : outline.mail(length);
+    mail = length < TOKENS_MIN ? mail.slice(0, room) : outline.mail(length);
   }
   return { mail, maxTokens };
 }

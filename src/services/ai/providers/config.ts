@@ -15,7 +15,7 @@ export interface ProviderConfig {
   noThinking?: boolean;
 }
 
-const CHAT_MS = 90_000;
+const CHAT_TIMEOUT_MS = 90_000;
 export const EMBED_MS = 60_000;
 export const MODEL_LIST = { timeoutMs: 20_000, retries: 1 };
 const ANSWER_TOKENS = 2048;
@@ -34,7 +34,7 @@ export function settingsOf({ provider, apiKey = "", model, baseUrl, embedModel, 
     baseUrl: baseUrl || info.defaultBaseUrl,
     model: standard,
     embedModel: embedModel || info.embedModel,
-    timeoutMs: timeoutMs ?? CHAT_MS,
+    timeoutMs: timeoutMs ?? CHAT_TIMEOUT_MS,
     modelFor: ({ tier }: Pick<AiRequest, "tier">) =>
       tier === "cheap" ? info.cheapModel || standard : standard,
   };

@@ -16,9 +16,9 @@ import { errorFromResponse, fetchWithRetry, tryParseJson } from "./transport";
 import { trimForCloud } from "./trimForCloud";
 
 const REGISTRATION = { timeoutMs: 15_000, retries: 1 };
-const ANSWER_MS = 90_000;
+const RESPONSE_TIMEOUT_MS = 90_000;
 const HEALTH = { timeoutMs: 10_000, retries: 0 };
-const LONGEST_WAIT_MS = 3000;
+const WAIT_MAX_MS = 3000;
 const RETRY_CODES = ["rate_limited", "upstream_unavailable"];
 
 const Token = z.object({ token: z.string().min(1) });
@@ -79,9 +79,10 @@ export class NuveloGateway {
     const url = withoutTrailingSlashes(this.baseUrl) + path;
     const request = postJson(body, this.installToken);
     for (let isLast = false; ; isLast = true) {
-      const response = await fetchWithRetry(url, request, { retries: 0, timeoutMs: ANSWER_MS }).catch(
-        () => null,
-      );
+      const response = await fetchWithRetry(url, request, {
+        retries: 0,
+        timeoutMs: RESPONSE_TIMEOUT_MS,
+      }).catch(() => null);
       if (response?.ok) return response;
       if (!response) {
         if (isLast) throw gatewayUnavailable();
@@ -97,7 +98,7 @@ export class NuveloGateway {
         ? RETRY_CODES.includes(refusal.code)
         : status >= 500 && !isGatewayMissing(status, text);
       if (isLast || !isPassing) throw error;
-      await sleep(Math.min(error.retryAfterMs ?? 1000, LONGEST_WAIT_MS), undefined, { ref: false });
+      await sleep(Math.min(error.retryAfterMs ?? 1000, WAIT_MAX_MS), undefined, { ref: false });
     }
   }
 }

@@ -6,12 +6,12 @@ import { readText } from "../../../core/readAnswer";
 import { AiError, type AiErrorKind } from "../aiError";
 
 const RETRIES = 2;
-const LIMIT_MS = 60_000;
+const TIMEOUT_MS = 60_000;
 const FIRST_WAIT_MS = 500;
-const LONGEST_WAIT_MS = 30_000;
+const WAIT_MAX_MS = 30_000;
 const DETAIL_LENGTH = 300;
 /** Several times the size of one request's vectors. */
-const LARGEST_ANSWER = 16 * 1024 * 1024;
+const RESPONSE_BYTES_MAX = 16 * 1024 * 1024;
 
 export interface RequestOptions {
   retries?: number;
@@ -26,7 +26,7 @@ export interface RequestOptions {
 export async function fetchWithRetry(
   url: string,
   init: RequestInit,
-  { retries = RETRIES, timeoutMs = LIMIT_MS, signal }: RequestOptions = {},
+  { retries = RETRIES, timeoutMs = TIMEOUT_MS, signal }: RequestOptions = {},
 ): Promise<Response> {
   for (let attempt = 0; ; attempt++) {
     const isLast = attempt >= retries;
@@ -57,7 +57,7 @@ function withLimit(response: Response): Response {
   const counted = new TransformStream<Uint8Array, Uint8Array>({
     transform(piece, answer) {
       size += piece.length;
-      if (size > LARGEST_ANSWER) answer.error(new Error("the answer is too long"));
+      if (size > RESPONSE_BYTES_MAX) answer.error(new Error("the answer is too long"));
       else answer.enqueue(piece);
     },
   });
@@ -68,7 +68,7 @@ export function retryAfterMs({ headers }: Pick<Response, "headers">): number | u
   const value = headers.get("retry-after")?.trim();
   if (!value) return undefined;
   const wait = Number.isNaN(Number(value)) ? Date.parse(value) - Date.now() : Number(value) * 1000;
-  return Number.isNaN(wait) ? undefined : Math.min(Math.max(wait, 0), LONGEST_WAIT_MS);
+  return Number.isNaN(wait) ? undefined : Math.min(Math.max(wait, 0), WAIT_MAX_MS);
 }
 
 function networkError(error: unknown): AiError {

@@ -10,10 +10,10 @@ import { type DavAnswer, type DavConnection, davBody } from "./davConnection";
 import { hrefKey } from "./multistatus";
 import { find, textOf, type XmlNode } from "./xml";
 
-const PAGES = 50;
-const CARDS_AT_ONCE = 50;
+const PAGES_MAX = 50;
+const CARDS_BATCH = 50;
 /** The limit for a whole book. */
-const MOST_CARDS = 200_000;
+const CARDS_MAX = 200_000;
 
 export interface AddressBookInfo {
   href: string;
@@ -167,7 +167,7 @@ export class CardDavClient {
     const cards = new Map<string, ListedCard | null>();
     const own = hrefKey(href);
     let current = token;
-    for (let page = 0; page < PAGES; page++) {
+    for (let page = 0; page < PAGES_MAX; page++) {
       const answer = await this.dav.ask("REPORT", href, changesBody(current), "0");
       if (answer.status === 401) throw new CardDavAuthError();
       if (current && isTokenRefused(answer)) return "invalid-token";
@@ -178,7 +178,7 @@ export class CardDavClient {
         if (key === own) isCut ||= status === 507;
         else cards.set(key, status === 404 ? null : { href: card, etag: etagOf(props) });
       }
-      if (cards.size > MOST_CARDS) throw new Error("CardDAV: too many cards");
+      if (cards.size > CARDS_MAX) throw new Error("CardDAV: too many cards");
       const next = answer.syncToken;
       if (!isCut || !next || next === current) return { cards, token: next, isCut };
       current = next;
@@ -191,8 +191,8 @@ export class CardDavClient {
     book: string,
     hrefs: readonly string[],
   ): AsyncGenerator<{ cards: FetchedCard[]; missing: number }, void> {
-    for (let at = 0; at < hrefs.length; at += CARDS_AT_ONCE) {
-      const part = hrefs.slice(at, at + CARDS_AT_ONCE);
+    for (let at = 0; at < hrefs.length; at += CARDS_BATCH) {
+      const part = hrefs.slice(at, at + CARDS_BATCH);
       const answer = await this.dav.ask("REPORT", book, cardsBody(book, part), "1");
       if (answer.status === 401) throw new CardDavAuthError();
       yield answer.status === 207 ? readCards(answer, part) : await this.getEach(part);

@@ -11,7 +11,7 @@ import { type DavResponse, parseMultistatus } from "./multistatus";
 import { WELL_KNOWN } from "./startAddresses";
 
 /** Enough for many cards at once, each with a full-size camera photo. */
-const ANSWER_BYTES = 100 * MB;
+const RESPONSE_BYTES_MAX = 100 * MB;
 const ATTEMPTS = 6;
 const REDIRECTS = [301, 302, 303, 307, 308];
 /** The server is overloaded; trying another kind of request would add to its load. */
@@ -64,7 +64,11 @@ export class DavConnection {
       if (!REDIRECTS.includes(response.status)) {
         if (!this.options.trusts(address.hostname)) throw await this.untrustedFailure(address, response);
         if (BUSY.includes(response.status)) throw new ContactsApiError("CardDAV", response.status);
-        return { status: response.status, url: address.href, text: await readText(response, ANSWER_BYTES) };
+        return {
+          status: response.status,
+          url: address.href,
+          text: await readText(response, RESPONSE_BYTES_MAX),
+        };
       }
       await response.body?.cancel();
       const location = response.headers.get("location");

@@ -10,7 +10,7 @@ export interface DavResponse {
   props: XmlNode | null;
 }
 
-const READ_AT_LEAST = 50;
+const READ_BATCH_MIN = 50;
 
 /** Parses a multistatus response: its resources and the sync token beside them. */
 export async function parseMultistatus(
@@ -19,7 +19,7 @@ export async function parseMultistatus(
 ): Promise<{ responses: DavResponse[]; syncToken: string | null }> {
   const root = await parseXml(xml);
   const responses: DavResponse[] = [];
-  await inTurns(findAll(root, "response"), READ_AT_LEAST, (part) => {
+  await inTurns(findAll(root, "response"), READ_BATCH_MIN, (part) => {
     for (const node of part) responses.push(toResponse(node, base));
   });
   const multistatus = root.children.find(({ name }) => name === "multistatus");

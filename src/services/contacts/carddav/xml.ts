@@ -21,7 +21,7 @@ const LAST_CHARACTER = 0x10ffff;
  * Enough for about a hundred thousand cards. An element takes far more memory than the four characters needed
  * to write it.
  */
-const MOST_ELEMENTS = 1_000_000;
+const ELEMENTS_MAX = 1_000_000;
 
 /** Parses a WebDAV response. Malformed text also gives a tree; a long response takes several turns, and an oversized one fails. */
 export function parseXml(source: string): Promise<XmlNode> {
@@ -76,7 +76,7 @@ class OpenNodes {
   }
 
   add(name: string, staysOpen: boolean): void {
-    if (++this.total > MOST_ELEMENTS) throw new Error("CardDAV: too many elements");
+    if (++this.total > ELEMENTS_MAX) throw new Error("CardDAV: too many elements");
     const node: XmlNode = { name, children: [], text: "" };
     this.last.children.push(node);
     if (!staysOpen) return;

@@ -13,8 +13,8 @@ import {
   text,
 } from "./requests";
 
-const PAGES = 500;
-const MAX_PHOTOS = 300;
+const PAGES_MAX = 500;
+const PHOTOS_MAX = 300;
 const BASE = "https://people.googleapis.com/v1";
 const COLLECTIONS = {
   connections: {
@@ -40,7 +40,7 @@ export class GooglePeopleClient {
       if (error instanceof ContactsScopeError) return emptyListing(false);
       throw error;
     });
-    const photos = [...connections.photos, ...other.photos].slice(0, this.options.maxPhotos ?? MAX_PHOTOS);
+    const photos = [...connections.photos, ...other.photos].slice(0, this.options.maxPhotos ?? PHOTOS_MAX);
     for (const [contact, address] of photos) contact.photo = await fetchPhoto(this.options, address);
     return {
       upserts: [...connections.upserts, ...other.upserts],
@@ -60,7 +60,7 @@ export class GooglePeopleClient {
       `${this.options.base ?? BASE}${path}&pageSize=1000&requestSyncToken=true` +
       (syncToken ? `&syncToken=${encodeURIComponent(syncToken)}` : "");
     let url = start;
-    for (let page = 0; page < PAGES; page++) {
+    for (let page = 0; page < PAGES_MAX; page++) {
       const { status, body } = await getJson(this.options, url, token);
       if (syncToken && isExpired(status, body)) return this.list(collection, token);
       if (status !== 200) throw refusal(collection, status, body);

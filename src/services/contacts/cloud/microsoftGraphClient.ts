@@ -14,9 +14,9 @@ import {
   texts,
 } from "./requests";
 
-const PAGES = 500;
+const PAGES_MAX = 500;
 const PEOPLE_PAGES = 5;
-const MAX_PHOTOS = 100;
+const PHOTOS_MAX = 100;
 const BASE = "https://graph.microsoft.com/v1.0";
 const CONTACTS =
   "/me/contacts/delta?$select=displayName,givenName,surname,emailAddresses,mobilePhone,businessPhones,homePhones,companyName";
@@ -33,7 +33,7 @@ export class MicrosoftGraphClient {
     // The marks from the earlier run have expired, so list everything again.
     if (!contacts) return this.sync({});
     const people = await this.listPeople(token);
-    for (const [contact, address] of contacts.photos.slice(0, this.options.maxPhotos ?? MAX_PHOTOS)) {
+    for (const [contact, address] of contacts.photos.slice(0, this.options.maxPhotos ?? PHOTOS_MAX)) {
       contact.photo = await fetchPhoto(this.options, address, token);
     }
     return {
@@ -49,7 +49,7 @@ export class MicrosoftGraphClient {
     const base = options.base ?? BASE;
     const found = emptyListing(false);
     let url = delta ?? base + CONTACTS;
-    for (let page = 0; page < PAGES; page++) {
+    for (let page = 0; page < PAGES_MAX; page++) {
       const { status, body } = await getJson(options, url, token, { prefer: "odata.maxpagesize=200" });
       if (delta && isExpired(status, body)) return null;
       if (status === 401 || status === 403) {

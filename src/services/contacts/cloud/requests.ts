@@ -1,8 +1,8 @@
-import { MAX_PHOTO_BYTES } from "../../../core/contacts/photo";
+import { PHOTO_BYTES_MAX } from "../../../core/contacts/photo";
 import { dataUrl } from "../../../core/files/dataUrl";
 import { readBytes, readJson } from "../../../core/readAnswer";
 
-const ANSWER_MS = 30_000;
+const RESPONSE_TIMEOUT_MS = 30_000;
 const PHOTO_TYPES = ["image/png", "image/jpeg", "image/gif", "image/webp"];
 
 export type Json = Record<string, unknown>;
@@ -32,7 +32,7 @@ export const phonesOf = (values: readonly string[]): string[] => [
 ];
 
 const limited = ({ signal }: Requester) =>
-  AbortSignal.any([AbortSignal.timeout(ANSWER_MS), ...(signal ? [signal] : [])]);
+  AbortSignal.any([AbortSignal.timeout(RESPONSE_TIMEOUT_MS), ...(signal ? [signal] : [])]);
 
 export async function getJson(
   requester: Requester,
@@ -58,7 +58,7 @@ export async function fetchPhoto(requester: Requester, url: string, token?: stri
     });
     const type = (response.headers.get("content-type") ?? "").split(";")[0]!.trim().toLowerCase();
     if (response.status !== 200 || !PHOTO_TYPES.includes(type)) return null;
-    const bytes = await readBytes(response, MAX_PHOTO_BYTES);
+    const bytes = await readBytes(response, PHOTO_BYTES_MAX);
     return bytes.length > 0 ? dataUrl(type, bytes) : null;
   } catch {
     return null;

@@ -13,7 +13,7 @@ const PARTITION = "persist:nuvelo-account";
 const REDIRECT = "http://127.0.0.1/nuvelo-mail/account-callback";
 const BLOCKED = "plugins.account.blocked";
 const SIGN_IN_MS = 10 * 60_000;
-const ANSWER_MS = 30_000;
+const RESPONSE_TIMEOUT_MS = 30_000;
 const WINDOW = { width: 480, height: 640, partition: PARTITION };
 
 interface AccountOptions {
@@ -230,7 +230,7 @@ export class PluginAccount implements IdentityService {
         },
         body: body === undefined ? undefined : JSON.stringify(body),
         redirect: "error",
-        signal: AbortSignal.timeout(ANSWER_MS),
+        signal: AbortSignal.timeout(RESPONSE_TIMEOUT_MS),
       });
       return { status: response.status, json: await readJson(response).catch(() => null) };
     } catch {

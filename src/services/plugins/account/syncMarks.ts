@@ -3,7 +3,7 @@ import type { MailDb } from "../../../core/mailDb";
 const MARKS = "plugins.sync.marks";
 const DIRTY = "plugins.sync.dirty";
 const DISMISSED = "plugins.sync.dismissed";
-const MOST_DISMISSED = 200;
+const DISMISSED_MAX = 200;
 
 /** This computer's record of its last syncs; it survives restarts and sign-outs. */
 export class SyncMarks {
@@ -44,6 +44,6 @@ export class SyncMarks {
   }
 
   dismiss(offers: readonly string[]): void {
-    this.store.setKv(DISMISSED, [...this.dismissed, ...offers].slice(-MOST_DISMISSED));
+    this.store.setKv(DISMISSED, [...this.dismissed, ...offers].slice(-DISMISSED_MAX));
   }
 }

@@ -9,7 +9,7 @@ import type {
 } from "../../../common/records/plugins";
 
 const SETTINGS_LENGTH = 65_536;
-const MOST_KEYS = 20;
+const KEYS_MAX = 20;
 
 /** The account's record of a plug-in. */
 export interface SyncedPluginRecord {
@@ -30,7 +30,7 @@ export function syncableSettings(
   read: (key: string) => unknown,
 ): Record<string, unknown> | null {
   const values = (manifest.syncStorage ?? [])
-    .slice(0, MOST_KEYS)
+    .slice(0, KEYS_MAX)
     .map((key) => [key, read(key)] as const)
     .filter(([, value]) => value !== undefined && value !== null);
   const settings = Object.fromEntries(values);

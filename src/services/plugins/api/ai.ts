@@ -5,7 +5,7 @@ import type { PluginRecord } from "../../../common/records/plugins";
 import { denied, type HostMethods, method } from "./method";
 import { anything, cutText, parameters, text } from "./parameters";
 
-const TOOL_MS = 30_000;
+const TOOL_TIMEOUT_MS = 30_000;
 
 type AskPlugin = (
   plugin: PluginRecord,
@@ -42,7 +42,7 @@ export function aiMethods(ai: AiBridge, ask: AskPlugin): HostMethods {
           pluginId: plugin.id,
           tool: { name, description, parameters: parameters ?? { type: "object", properties: {} } },
           async invoke(args) {
-            const { result, error } = await ask(plugin, `aiTool:${name}`, { args }, TOOL_MS);
+            const { result, error } = await ask(plugin, `aiTool:${name}`, { args }, TOOL_TIMEOUT_MS);
             if (error) throw new Error(error.message);
             return result;
           },

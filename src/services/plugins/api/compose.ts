@@ -6,7 +6,7 @@ import { anyParameters, base64Length, cutText, fileName, parameters, text } from
 
 const ATTACHMENT_MAX = 10 * 1024 * 1024;
 const READ_CHUNK_MAX = 8 * 1024 * 1024;
-const MOST_RECIPIENTS = 50;
+const RECIPIENTS_MAX = 50;
 
 /** Selects the composer; defaults to the one that was opened last. */
 const draft = { draftId: z.string().optional().catch(undefined) };
@@ -41,7 +41,7 @@ function addresses(field: string) {
     .max(320, message)
     .regex(/^[^\s@]+@[^\s@]+$/, message);
   const list = (given: unknown) => (given === undefined || given === null ? [] : [given].flat());
-  return z.preprocess(list, z.array(address).max(MOST_RECIPIENTS, message));
+  return z.preprocess(list, z.array(address).max(RECIPIENTS_MAX, message));
 }
 
 /** The methods for mail that is being written. Only the user can send it. */

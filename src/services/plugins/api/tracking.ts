@@ -5,7 +5,7 @@ import { type HostMethods, method } from "./method";
 import { anyParameters, parameters, text, within } from "./parameters";
 
 const CLICKS = 20;
-const LONGEST_LIST = 500;
+const LIST_MAX = 500;
 
 /** The methods that report which recipients have read the user's mail. */
 export function trackingMethods({ tracking }: Pick<PluginDependencies, "tracking">): HostMethods {
@@ -20,7 +20,7 @@ export function trackingMethods({ tracking }: Pick<PluginDependencies, "tracking
     ),
     "tracking.listSent": method(
       "tracking.read",
-      anyParameters({ since: z.string().catch(""), limit: within(1, LONGEST_LIST, 100) }),
+      anyParameters({ since: z.string().catch(""), limit: within(1, LIST_MAX, 100) }),
       async ({ since, limit }) =>
         (await tracking.list())
           .filter(({ sentAt }) => sentAt >= since)

@@ -1,8 +1,8 @@
 import type { HeaderMap } from "../../../common/records/categories";
 import { publicFetch, publicOrLoopbackFetch } from "../../../core/publicFetch";
 
-const ANSWER_MS = 15_000;
-const LONGEST_ADDRESS = 320;
+const RESPONSE_TIMEOUT_MS = 15_000;
+const ADDRESS_MAX = 320;
 
 interface UnsubscribeWays {
   /** Unsubscribes with one request and no confirmation. */
@@ -44,7 +44,7 @@ function mailOf({ pathname, searchParams }: URL): UnsubscribeWays["mailto"][numb
   } catch {
     return null;
   }
-  if (address.length > LONGEST_ADDRESS || !/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(address)) return null;
+  if (address.length > ADDRESS_MAX || !/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(address)) return null;
   return {
     address,
     subject: (searchParams.get("subject") ?? "unsubscribe").slice(0, 200),
@@ -68,7 +68,7 @@ export async function unsubscribeByPost(address: string, allowLoopback: boolean)
     const { status, body } = await post(address, {
       headers: { "content-type": "application/x-www-form-urlencoded" },
       body: "List-Unsubscribe=One-Click",
-      signal: AbortSignal.timeout(ANSWER_MS),
+      signal: AbortSignal.timeout(RESPONSE_TIMEOUT_MS),
     });
     await body?.cancel();
     return { ...failed, ok: status >= 200 && status < 400, status };

@@ -6,7 +6,7 @@ import { type InstalledPlugins, mayReceive } from "./installed";
 
 const WINDOW_MS = 10 * 60_000;
 const LIMITS = { timeout: 3, error: 5 };
-const LONGEST_TEXT = 500;
+const TEXT_MAX = 500;
 
 type FailureKind = keyof typeof LIMITS;
 
@@ -42,7 +42,7 @@ export class PluginFailures {
     const plugin = this.installed.get(pluginId);
     if (!plugin) return;
     this.statistics.record(plugin, kind, text);
-    this.installed.noteError(pluginId, text.slice(0, LONGEST_TEXT));
+    this.installed.noteError(pluginId, text.slice(0, TEXT_MAX));
     const reason = this.strike(pluginId, kind);
     if (reason && plugin.enabled && !protectsOutgoingMail(plugin)) this.turnOff(plugin, `${reason}: ${text}`);
     else if (!isQuiet) {

@@ -1,9 +1,9 @@
 import { MINUTE_MS } from "../../../common/time";
 
 /** Bytes a minute: twice the largest package. Each file is held in memory, in the core and in the browser. */
-const MOST_SERVED = 100 * 1024 * 1024;
+const SERVED_BYTES_MAX = 100 * 1024 * 1024;
 /** An honest plug-in may run into the limit above, but it doesn't go on asking. */
-const MOST_ASKED = 4 * MOST_SERVED;
+const REQUESTED_BYTES_MAX = 4 * SERVED_BYTES_MAX;
 
 /** Counts the bytes that were requested for each plug-in within a minute. */
 export class FileBudget {
@@ -19,8 +19,8 @@ export class FileBudget {
       known && now - known.start < MINUTE_MS ? known : { start: now, asked: 0 };
     const asked = before + bytes;
     this.minutes.set(pluginId, { start, asked });
-    if (before <= MOST_ASKED && asked > MOST_ASKED) this.onFlood(pluginId);
-    return asked <= MOST_SERVED;
+    if (before <= REQUESTED_BYTES_MAX && asked > REQUESTED_BYTES_MAX) this.onFlood(pluginId);
+    return asked <= SERVED_BYTES_MAX;
   }
 
   renew(pluginId: string): void {

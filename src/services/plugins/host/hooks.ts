@@ -8,7 +8,7 @@ import {
 } from "../../../common/plugins/messages";
 import { LOCKED } from "./failures";
 
-const LONGEST_ERROR = 500;
+const ERROR_MAX = 500;
 
 interface PendingHook {
   id: string;
@@ -71,7 +71,7 @@ export class Hooks {
 function checkedError({ code, message }: Partial<Record<keyof RpcError, unknown>>): RpcError {
   return {
     code: typeof code === "number" ? code : RPC_ERRORS.INTERNAL,
-    message: typeof message === "string" ? message.slice(0, LONGEST_ERROR) : "unknown error",
+    message: typeof message === "string" ? message.slice(0, ERROR_MAX) : "unknown error",
   };
 }
 

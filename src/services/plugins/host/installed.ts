@@ -10,7 +10,7 @@ import { invalid } from "../api/method";
 import type { PluginStatistics } from "../registry/statistics";
 import type { BackgroundFrames } from "./backgroundFrames";
 
-const MOST_COMMANDS = 20;
+const COMMANDS_MAX = 20;
 
 /** The events and hooks that a plug-in can receive, and the permission that each needs. */
 const EVENT_PERMISSIONS = {
@@ -151,7 +151,7 @@ export class InstalledPlugins {
 
   addCommand(command: PluginCommand): void {
     const others = (this.addedCommands.get(command.pluginId) ?? []).filter(({ id }) => id !== command.id);
-    if (others.length >= MOST_COMMANDS) throw invalid("too many commands");
+    if (others.length >= COMMANDS_MAX) throw invalid("too many commands");
     this.addedCommands.set(command.pluginId, [...others, command]);
   }
 

@@ -7,11 +7,11 @@ import { LOCKED, type PluginFailures, protectsOutgoingMail } from "./failures";
 import type { Hooks } from "./hooks";
 import { type InstalledPlugins, mayReceive } from "./installed";
 
-const SEAL_MS = 30_000;
-const LARGEST_MESSAGE = 50 * 1024 * 1024;
+const PROTECT_TIMEOUT_MS = 30_000;
+const MESSAGE_BYTES_MAX = 50 * 1024 * 1024;
 /** The headers of a message must end within this many bytes. */
-const LONGEST_HEADERS = 64 * 1024;
-const LONGEST_REASON = 300;
+const HEADERS_MAX = 64 * 1024;
+const REASON_MAX = 300;
 
 /** Stops a letter from being sent; the message names the plug-in. */
 export class PluginSendError extends Error {
@@ -63,9 +63,7 @@ export class OutgoingLetters {
           pluginId: plugin.id,
           pluginName: plugin.manifest.name,
           reason:
-            typeof reason === "string" && reason.trim()
-              ? reason.slice(0, LONGEST_REASON)
-              : "Blocked by plugin",
+            typeof reason === "string" && reason.trim() ? reason.slice(0, REASON_MAX) : "Blocked by plugin",
         };
       }
     }
@@ -103,7 +101,7 @@ export class OutgoingLetters {
       throw stop(`withdrawn by the registry${why}; switch it off to send without it`);
     }
     const payload = { raw, envelope, draft: pluginDraft(draft) };
-    const { result, error } = await this.hooks.ask(id, "sendMime", payload, SEAL_MS);
+    const { result, error } = await this.hooks.ask(id, "sendMime", payload, PROTECT_TIMEOUT_MS);
     if (error) {
       if (error.code === RPC_ERRORS.NOT_AVAILABLE && error !== LOCKED) this.frames.markStopped(id);
       this.failures.hookFailed(id, "onSendMime", error);
@@ -113,8 +111,8 @@ export class OutgoingLetters {
     const changed = (result as { raw?: unknown } | null)?.raw;
     if (changed === undefined || changed === null) return raw;
     if (!(changed instanceof Uint8Array)) throw stop("returned a message that is not base64");
-    const start = Buffer.from(changed.subarray(0, LONGEST_HEADERS)).toString("latin1");
-    if (changed.length > LARGEST_MESSAGE || !/\r?\n\r?\n/.test(start)) {
+    const start = Buffer.from(changed.subarray(0, HEADERS_MAX)).toString("latin1");
+    if (changed.length > MESSAGE_BYTES_MAX || !/\r?\n\r?\n/.test(start)) {
       throw stop("returned a message without headers");
     }
     return changed;

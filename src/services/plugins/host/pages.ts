@@ -12,8 +12,8 @@ const SDK_PATH = "__sdk/nuvelo-plugin-sdk.js";
 const BACKGROUND_PATH = "__bg.html";
 
 /** In bytes of the budget: a request costs time even when its file is small or missing. */
-const COST_OF_A_REQUEST = 20 * 1024;
-const LARGEST_ICON = 1024 * 1024;
+const REQUEST_COST_BYTES = 20 * 1024;
+const ICON_BYTES_MAX = 1024 * 1024;
 
 const HTML = "text/html; charset=utf-8";
 const SCRIPT = "text/javascript; charset=utf-8";
@@ -101,7 +101,8 @@ export class PluginPages {
   /** The window draws an icon in its own process, so it gets the same checks as a picture in a mail. */
   private async loadIcon(pluginId: string, url: string): Promise<Resource | null> {
     const file = await this.find(pluginId, url);
-    if (!file || file.size > LARGEST_ICON || !this.iconBudget.allow(pluginId, costOf(url, file))) return null;
+    if (!file || file.size > ICON_BYTES_MAX || !this.iconBudget.allow(pluginId, costOf(url, file)))
+      return null;
     const icon = await file.load();
     return isImageBomb(icon.body, icon.type) ? null : icon;
   }
@@ -122,7 +123,7 @@ export class PluginPages {
 }
 
 const costOf = (url: string, file: FoundFile | null): number =>
-  COST_OF_A_REQUEST + url.length + (file?.size ?? 0);
+  REQUEST_COST_BYTES + url.length + (file?.size ?? 0);
 
 const generated = (type: string, text: string): FoundFile => ({
   size: text.length,

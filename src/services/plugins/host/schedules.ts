@@ -6,7 +6,7 @@ import { LOCKED, type PluginFailures } from "./failures";
 import type { Hooks } from "./hooks";
 import { type InstalledPlugins, mayReceive } from "./installed";
 
-const RUN_MS = 60_000;
+const RUN_TIMEOUT_MS = 60_000;
 
 /** When a schedule last ran, or was first seen. */
 const markOf = (pluginId: string, scheduleId: string) => `plugins.schedule.${pluginId}.${scheduleId}`;
@@ -48,7 +48,12 @@ export class Schedules {
       const lastRunAt = this.store.getKv<string | null>(key, null);
       // A run that fails still counts, or it would be tried again every minute.
       this.store.setKv(key, nowIso());
-      const { error } = await this.hooks.ask(pluginId, "schedule", { id: scheduleId, lastRunAt }, RUN_MS);
+      const { error } = await this.hooks.ask(
+        pluginId,
+        "schedule",
+        { id: scheduleId, lastRunAt },
+        RUN_TIMEOUT_MS,
+      );
       if (error === LOCKED) this.store.setKv(key, lastRunAt);
       else if (error) this.failures.hookFailed(pluginId, `schedule ${scheduleId}`, error);
       return !error;

@@ -1,15 +1,15 @@
 import { Refusal } from "../../../common/codedError";
 import { ResponseTooLarge, readBytes } from "../../../core/readAnswer";
 
-const LARGEST = 50 * 1024 * 1024;
-const LIMIT_MS = 120_000;
+const PACKAGE_BYTES_MAX = 50 * 1024 * 1024;
+const TIMEOUT_MS = 120_000;
 
 /** Downloads a package from the registry, reading no more than the maximum package size. */
 export async function download(address: string): Promise<Buffer> {
   try {
-    const response = await fetch(address, { redirect: "error", signal: AbortSignal.timeout(LIMIT_MS) });
+    const response = await fetch(address, { redirect: "error", signal: AbortSignal.timeout(TIMEOUT_MS) });
     if (!response.ok) throw new Refusal("download-failed", String(response.status));
-    return await readBytes(response, LARGEST);
+    return await readBytes(response, PACKAGE_BYTES_MAX);
   } catch (error) {
     if (error instanceof Refusal) throw error;
     if (error instanceof ResponseTooLarge) {

@@ -20,7 +20,7 @@ const SHORT_ID = /^[\w.:-]+$/;
 /** Permissions that had another name once. */
 const FORMER_PERMISSIONS = new Map([["account.zm47", "account.kestro"]]);
 /** Far more than a manifest needs. It also bounds the fields without a limit of their own, and the list of issues. */
-const LONGEST_MANIFEST = 64 * 1024;
+const MANIFEST_MAX = 64 * 1024;
 
 const text = (longest: number) => z.string().min(1).max(longest);
 /** Its length is limited because it names a folder. */
@@ -106,8 +106,7 @@ const manifestSchema = z.strictObject({
 export function parseManifest(input: unknown): ManifestResult {
   let value = input;
   if (typeof input === "string") {
-    if (input.length > LONGEST_MANIFEST)
-      return refused(`plugin.json is longer than ${LONGEST_MANIFEST} characters`);
+    if (input.length > MANIFEST_MAX) return refused(`plugin.json is longer than ${MANIFEST_MAX} characters`);
     try {
       value = JSON.parse(input);
     } catch (error) {

@@ -17,15 +17,15 @@ export class ZipError extends Error {}
 const END = { signature: 0x06054b50, bytes: 22 };
 const CENTRAL = { signature: 0x02014b50, bytes: 46 };
 const LOCAL = { signature: 0x04034b50, bytes: 30 };
-const LONGEST_COMMENT = 0xffff;
+const COMMENT_MAX = 0xffff;
 const STORED = 0;
 const DEFLATED = 8;
 /** The placeholder for a number that only the newer ZIP64 format can hold. */
 const TOO_LARGE = 0xffffffff;
 
 /** In bytes. File systems allow no longer name, and the path must still fit below the plug-ins' folder. */
-const LONGEST_NAME = 255;
-const LONGEST_PATH = 1024;
+const NAME_MAX = 255;
+const PATH_MAX = 1024;
 
 const inflate = promisify(inflateRaw);
 
@@ -64,8 +64,7 @@ export async function readZip(bytes: Buffer, limits = ZIP_LIMITS): Promise<Packa
 }
 
 const isTooLong = (path: string): boolean =>
-  Buffer.byteLength(path) > LONGEST_PATH ||
-  path.split("/").some((name) => Buffer.byteLength(name) > LONGEST_NAME);
+  Buffer.byteLength(path) > PATH_MAX || path.split("/").some((name) => Buffer.byteLength(name) > NAME_MAX);
 
 /** Returns the name if it can only refer to a file inside the package. */
 export function safeEntryName(name: string): string | null {
@@ -121,7 +120,7 @@ function* directoryOf(bytes: Buffer, maxEntries: number): Generator<Entry> {
 function endRecord(bytes: Buffer): number {
   if (bytes.length < END.bytes) throw new ZipError("not a zip file (too small)");
   const last = bytes.length - END.bytes;
-  for (let at = last; at >= Math.max(0, last - LONGEST_COMMENT); at--) {
+  for (let at = last; at >= Math.max(0, last - COMMENT_MAX); at--) {
     if (bytes.readUInt32LE(at) === END.signature) return at;
   }
   throw new ZipError("not a zip file (no end-of-central-directory record)");

@@ -4,7 +4,7 @@ import type { CatalogueDocument } from "../../../common/records/plugins";
 import { readJson } from "../../../core/readAnswer";
 import { verifyDocument } from "../../../core/signedDocument";
 
-const ANSWER_MS = 15_000;
+const RESPONSE_TIMEOUT_MS = 15_000;
 
 /** Additional fields are passed through for the screens. */
 const catalogue = z.looseObject({
@@ -72,7 +72,7 @@ export class RegistryDocuments {
 
 async function fetchDocument(address: string, { mayTakeLong = false } = {}): Promise<unknown> {
   const limit = new AbortController();
-  const timer = setTimeout(() => limit.abort(), ANSWER_MS);
+  const timer = setTimeout(() => limit.abort(), RESPONSE_TIMEOUT_MS);
   const fail = (reason: string) => () => {
     throw new Error(reason);
   };

@@ -4,7 +4,7 @@ import { inBackground } from "../../../engine/context";
 import { type PluginStatsBatch, type PluginStatsKind, PluginStatsQueue } from "./statsQueue";
 
 const PENDING = "plugins.telemetry.pending";
-const ANSWER_MS = 15_000;
+const RESPONSE_TIMEOUT_MS = 15_000;
 const ANSWER_AT_QUIT_MS = 3000;
 
 interface StatisticsOptions {
@@ -44,7 +44,7 @@ export class PluginStatistics {
   }
 
   /** False if anything is still waiting to be sent. */
-  async flush(limitMs = ANSWER_MS): Promise<boolean> {
+  async flush(limitMs = RESPONSE_TIMEOUT_MS): Promise<boolean> {
     if (this.sending) return true;
     while (this.queue.size > 0 && this.isWanted()) {
       const batch = this.queue.drain(this.options.appVersion)!;

@@ -2,8 +2,8 @@ import { z } from "zod";
 import { redactError } from "../scrub";
 
 const BATCH_EVENTS = 200;
-const MOST_EVENTS = 500;
-const MOST_OF_ONE = 1000;
+const EVENTS_MAX = 500;
+const COUNT_MAX = 1000;
 
 const kinds = [
   "install",
@@ -38,7 +38,7 @@ export interface PluginStatsBatch {
 export class PluginStatsQueue {
   private readonly events = new Map<string, StatsEvent>();
 
-  constructor(private readonly mostEvents = MOST_EVENTS) {}
+  constructor(private readonly mostEvents = EVENTS_MAX) {}
 
   get size(): number {
     return this.events.size;
@@ -80,7 +80,7 @@ export class PluginStatsQueue {
     const key = [event.id, event.version, event.kind, event.message ?? ""].join("\0");
     const known = this.events.get(key);
     if (!known && this.events.size >= this.mostEvents) return;
-    const count = Math.min(MOST_OF_ONE, (known?.count ?? 0) + event.count);
+    const count = Math.min(COUNT_MAX, (known?.count ?? 0) + event.count);
     this.events.set(key, { ...event, count });
   }
 }

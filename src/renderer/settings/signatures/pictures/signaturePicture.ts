@@ -8,7 +8,7 @@ import { LIMITS, type PictureKind, type Size, shownSize, smallerSize, storedSize
 
 /** Kept small because the picture is sent with every mail. */
 const TARGET_BYTES = 50 * 1024;
-const MAX_INPUT_BYTES = 15 * 1024 * 1024;
+const INPUT_BYTES_MAX = 15 * 1024 * 1024;
 const JPEG_QUALITIES = [0.92, 0.85, 0.75];
 const PLATE_MARGIN = 0.08;
 
@@ -52,7 +52,7 @@ export async function makeSignaturePicture(
 ): Promise<MadePicture> {
   const file = dataUrlToBlob(source);
   if (!file || !INLINE_TYPES.includes(file.type.toLowerCase())) throw new PictureRefused("notImage");
-  if (file.size > MAX_INPUT_BYTES) throw new PictureRefused("tooBig");
+  if (file.size > INPUT_BYTES_MAX) throw new PictureRefused("tooBig");
   const picture = await decode(file);
   if (!picture) throw new PictureRefused("unreadable");
   try {

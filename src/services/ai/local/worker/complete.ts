@@ -5,7 +5,7 @@ import type { LoadedChat } from "./models";
 
 const ANSWER_TOKENS = 1024;
 /** With less room than this, an answer isn't worth starting. */
-const LEAST_ANSWER = 256;
+const ANSWER_TOKENS_MIN = 256;
 const TEMPERATURE = 0.3;
 /** Room that the library keeps for itself at the end of the context. */
 const SPARE_TOKENS = 4;
@@ -31,7 +31,7 @@ export async function complete(
     // The library would cut an overlong prompt at the start, losing the part that marks mail as data.
     const prompt = promptTokens(session, question.content);
     const room = sequence.contextSize - prompt.length - SPARE_TOKENS;
-    if (room < Math.min(maxTokens, LEAST_ANSWER)) throw new Error(TOO_LONG);
+    if (room < Math.min(maxTokens, ANSWER_TOKENS_MIN)) throw new Error(TOO_LONG);
     await prefill(session, prompt, signal);
     const { responseText, stopReason } = await session.promptWithMeta(question.content, {
       maxTokens: Math.min(maxTokens, room),

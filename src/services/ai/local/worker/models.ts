@@ -23,7 +23,7 @@ interface LoadedEmbedder {
   context: LlamaEmbeddingContext;
 }
 
-const LEAST_CONTEXT = 2048;
+const CONTEXT_TOKENS_MIN = 2048;
 const EMBED_CONTEXT = 2048;
 const EMBED_TOKENS = 1900;
 
@@ -160,7 +160,7 @@ async function startEngine(gpu: "auto" | false): Promise<Llama> {
 async function openChat(engine: Llama, { modelPath, contextMax }: ModelLoad): Promise<LoadedChat> {
   const model = await engine.loadModel({ modelPath });
   try {
-    const contextSize = { min: LEAST_CONTEXT, max: Math.max(LEAST_CONTEXT, contextMax) };
+    const contextSize = { min: CONTEXT_TOKENS_MIN, max: Math.max(CONTEXT_TOKENS_MIN, contextMax) };
     const context = await model.createContext({ contextSize, sequences: 1, threads });
     return { path: modelPath, model, context, sequence: context.getSequence(), usedAt: Date.now() };
   } catch (error) {

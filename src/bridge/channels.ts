@@ -84,7 +84,7 @@ export const streamForChannel = (channel: string): StreamName =>
   PLUGIN_CHANNELS.includes(channel) ? "plugins" : "user";
 
 /** Prefixes each text with the first character of its stream's name. */
-export const marked = (stream: StreamName, texts: string[]): string[] =>
+export const withStreamPrefix = (stream: StreamName, texts: string[]): string[] =>
   texts.map((text) => stream[0] + text);
 
 export const streamFromPrefix = (text: string): StreamName => (text[0] === "p" ? "plugins" : "user");

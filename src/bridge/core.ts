@@ -3,7 +3,7 @@ import { ChunkReader } from "../common/wire/decode";
 import type { Base64 } from "../common/wire/format";
 import { ChunkSender } from "../common/wire/sender";
 import type { PagePort } from "../desktop/desktop";
-import { marked, type StreamName, streamForChannel, streamFromPrefix } from "./channels";
+import { type StreamName, streamForChannel, streamFromPrefix, withStreamPrefix } from "./channels";
 import type { Emit, SomeHandlers } from "./contract";
 
 const base64: Base64 = {
@@ -53,7 +53,7 @@ export function serveBridge(
   });
 
   function openStream(name: StreamName): Stream {
-    const sender = new ChunkSender(base64, (chunks) => port.send(marked(name, chunks)));
+    const sender = new ChunkSender(base64, (chunks) => port.send(withStreamPrefix(name, chunks)));
     const isOpen = () => page?.[name].sender === sender;
     const reader = new ChunkReader(
       base64,

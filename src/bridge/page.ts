@@ -2,11 +2,17 @@
  * The page's end of the bridge. This module must load before the rest of the page. It defines the page's two
  * interfaces to the core: `mail` and `nuveloFiles`.
  */
-import { Signals } from "../common/signals";
+import { Emitter } from "../common/signals";
 import { ChunkReader } from "../common/wire/decode";
 import { ChunkSender } from "../common/wire/sender";
 import { base64 } from "./base64";
-import { EVENT_CHANNELS, marked, type StreamName, streamForChannel, streamFromPrefix } from "./channels";
+import {
+  EVENT_CHANNELS,
+  type StreamName,
+  streamForChannel,
+  streamFromPrefix,
+  withStreamPrefix,
+} from "./channels";
 import type { EventListeners, EventMap, EventName, MailBridge } from "./contract";
 
 interface FileBridge {
@@ -42,7 +48,7 @@ interface Call {
 }
 
 const calls = new Map<number, Call>();
-const events = new Signals<EventListeners>((error) => reportError(error));
+const events = new Emitter<EventListeners>((error) => reportError(error));
 const heldFiles = new Map<number, File>();
 let lastId = 0;
 
@@ -57,7 +63,7 @@ const streams = { user: openStream("user"), plugins: openStream("plugins") };
 function openStream(name: StreamName) {
   const sender = new ChunkSender(base64, async (chunks) => {
     await connected;
-    for (const text of marked(name, chunks)) nuveloSend(text);
+    for (const text of withStreamPrefix(name, chunks)) nuveloSend(text);
     // Pause between the chunks of a large value, so that the page has time to draw.
     if (chunks.some((chunk) => chunk.length > 100_000)) await new Promise((resolve) => setTimeout(resolve));
   });

@@ -1,6 +1,6 @@
 /** Listeners by signal name. */
 // biome-ignore lint/suspicious/noExplicitAny: each signal has its own arguments
-export class Signals<T extends { [K in keyof T]: (...args: any[]) => void }> {
+export class Emitter<T extends { [K in keyof T]: (...args: any[]) => void }> {
   private readonly listeners = new Map<keyof T, Set<T[keyof T]>>();
 
   /**

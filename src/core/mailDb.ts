@@ -68,7 +68,7 @@ export class MailDb extends MailStore {
   getMessage = this.on(messages.getMessage);
   getMessages = this.on(messages.getMessages);
   sortByFolder = this.on(messages.groupByFolder);
-  placesOutside = this.on(messages.placesOutside);
+  placesOutside = this.on(messages.locationsOutside);
   foldersHolding = this.on(messages.foldersContaining);
   findByRemoteId = this.on(messages.findByRemoteId);
   findByMessageId = this.on(messages.findByMessageId);

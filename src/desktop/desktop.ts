@@ -32,7 +32,7 @@ export interface Desktop {
   openPath(path: string): Promise<string>;
   setLoginItem(item: LoginItem): void;
 
-  on<K extends keyof DesktopSignals>(signal: K, listener: DesktopSignals[K]): Unsubscribe;
+  on<K extends keyof DesktopEvents>(signal: K, listener: DesktopEvents[K]): Unsubscribe;
   idleSeconds(): number;
   isOnline(): boolean;
   graphics(): Promise<GraphicsDevice[]>;
@@ -48,7 +48,7 @@ export interface Desktop {
 
 export type Unsubscribe = () => void;
 
-export interface DesktopSignals {
+export interface DesktopEvents {
   suspend: () => void;
   resume: () => void;
   lock: () => void;
@@ -80,7 +80,7 @@ export interface WindowOptions {
   background: string;
 }
 
-export interface WindowSignals {
+export interface WindowEvents {
   /** The page has been drawn: the window can be shown without a flash. */
   ready: () => void;
   show: () => void;
@@ -121,7 +121,7 @@ export interface MainWindow {
   readonly minimized: boolean;
   /** Why it closed unexpectedly, as reported by the browser; "" when unknown. */
   readonly failure: string;
-  on<K extends keyof WindowSignals>(signal: K, listener: WindowSignals[K]): Unsubscribe;
+  on<K extends keyof WindowEvents>(signal: K, listener: WindowEvents[K]): Unsubscribe;
   /** Called when the user tries to close the window; true keeps it open. Replaces any earlier handler. */
   onCloseRequest(keepOpen: () => boolean): void;
   /** Shows the window, and brings it to the front. */

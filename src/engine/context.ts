@@ -151,7 +151,7 @@ export interface EngineService {
 }
 
 /** The calls that don't return anything. */
-type Notice = Exclude<keyof EngineService, "inboxArrivals" | "stop">;
+type ServiceEvent = Exclude<keyof EngineService, "inboxArrivals" | "stop">;
 
 /** The state and helpers that all features of the engine share. */
 export class EngineContext {
@@ -192,7 +192,7 @@ export class EngineContext {
   }
 
   /** Calls every service that has this method; if one fails, the others are still called. */
-  tell<N extends Notice>(notice: N, ...args: Parameters<Required<EngineService>[N]>): void {
+  notifyServices<N extends ServiceEvent>(notice: N, ...args: Parameters<Required<EngineService>[N]>): void {
     for (const service of this.services) {
       const listener = service[notice] as ((...args: unknown[]) => unknown) | undefined;
       if (listener) inBackground(async () => listener.apply(service, args));

@@ -2,7 +2,7 @@ import { mkdirSync } from "node:fs";
 import { finishRemoval } from "./accounts/accounts";
 import { startWorker } from "./accounts/workers";
 import { backgroundSettled, type EngineContext, type EngineService, inBackground } from "./context";
-import { forgetDecisions } from "./mail/renewStored";
+import { resetDecisions } from "./mail/renewStored";
 
 const TICK_MS = 30_000;
 const BACKGROUND_LIMIT_MS = 1000;
@@ -22,11 +22,11 @@ export class MailEngine {
   /** Returns as soon as everything has been started, without waiting for any server. */
   startAll(): void {
     const { store, deps } = this.context;
-    if (deps.tuning?.legacyMail) forgetDecisions(store);
+    if (deps.tuning?.legacyMail) resetDecisions(store);
     for (const account of store.listAccounts()) inBackground(() => startWorker(this.context, account));
     for (const account of store.listRemovals()) inBackground(() => finishRemoval(this.context, account));
-    this.scheduler = setInterval(() => this.context.tell("tick"), TICK_MS);
-    this.context.tell("start");
+    this.scheduler = setInterval(() => this.context.notifyServices("tick"), TICK_MS);
+    this.context.notifyServices("start");
   }
 
   async stopAll(): Promise<void> {
@@ -42,6 +42,6 @@ export class MailEngine {
   /** Call when the computer wakes up or the network is back. */
   wakeAll(): void {
     for (const worker of this.context.workers.values()) inBackground(() => worker.wake());
-    this.context.tell("wake");
+    this.context.notifyServices("wake");
   }
 }

@@ -1,12 +1,12 @@
 import type { Emit, EventListeners, EventName } from "../bridge/contract";
 import type { BridgeServer } from "../bridge/core";
-import { Signals } from "../common/signals";
+import { Emitter } from "../common/signals";
 
 /** All events of the core go through here: first to listeners in the core itself, then to the window. */
 export class Broadcast {
   private bridge: BridgeServer | null = null;
   private readonly everything: Emit[] = [];
-  private readonly signals = new Signals<EventListeners>();
+  private readonly signals = new Emitter<EventListeners>();
 
   readonly emit: Emit = (name, payload) => {
     for (const listener of this.everything) listener(name, payload);

@@ -104,7 +104,7 @@ export class Program {
     ]);
 
     this.broadcast.on("messages:changed", () => this.background.refresh());
-    this.broadcast.on("lock:changed", ({ locked }) => this.context.tell("lockChanged", locked));
+    this.broadcast.on("lock:changed", ({ locked }) => this.context.notifyServices("lockChanged", locked));
     // A page that hangs can't draw the lock screen over the mail.
     this.broadcast.on("lock:changed", ({ locked }) => this.window?.coverWhenSilent(locked));
     this.keepLog();
@@ -244,11 +244,11 @@ export class Program {
     this.background.attach(window);
     onReturn(window, () => this.wakeWatch?.wake());
     for (const signal of ["show", "restore"] as const)
-      window.on(signal, () => this.context.tell("windowShown", true));
+      window.on(signal, () => this.context.notifyServices("windowShown", true));
     for (const signal of ["hide", "minimize", "closed"] as const)
-      window.on(signal, () => this.context.tell("windowShown", false));
-    window.on("pageLost", (loss) => this.context.tell("pageLost", loss));
-    window.on("pageDelayed", (delay) => this.context.tell("pageDelayed", delay));
+      window.on(signal, () => this.context.notifyServices("windowShown", false));
+    window.on("pageLost", (loss) => this.context.notifyServices("pageLost", loss));
+    window.on("pageDelayed", (delay) => this.context.notifyServices("pageDelayed", delay));
     watchEditing(window, this.options.desktop, this.broadcast.emit);
     this.broadcast.connect(
       serveBridge(window.port, this.features.requests, (channel) => this.refuseIfLocked(channel)),

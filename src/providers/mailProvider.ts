@@ -54,7 +54,7 @@ export interface SyncFolderResult {
   cursor: string;
   uidValidity: number | null;
   /** The first UID that counts as new. A first sync has none, unless it is resumed after an interruption. */
-  newsFrom: number | null;
+  firstNewUid: number | null;
 }
 
 /** An attachment carries its own bytes, since two parts can share a `partRef`. */

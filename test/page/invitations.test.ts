@@ -89,7 +89,11 @@ test("a reply is sent once and shown with the guests; undoing it shows the previ
   await button("Accept").click();
   const { context, engine, store } = core.program;
   const [accepted] = store.listDrafts();
-  context.tell("sent", accepted!.accountId, { messageId: "", draftId: accepted!.id, recipients: [] });
+  context.notifyServices("sent", accepted!.accountId, {
+    messageId: "",
+    draftId: accepted!.id,
+    recipients: [],
+  });
   store.deleteDraft(accepted!.id);
 
   await button("Decline").click();

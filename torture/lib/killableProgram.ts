@@ -26,7 +26,7 @@ export function serveProgram(options: TestEngineOptions, firstSettings: object):
   program.listener = (event, payload) => process.send!({ event, payload } satisfies Told);
   program.engine.startAll();
   // The tick that normally comes every half minute, sped up.
-  setInterval(() => context.tell("tick"), TICK_MS);
+  setInterval(() => context.notifyServices("tick"), TICK_MS);
 
   const limitStore = (isFull: boolean) => {
     const pages = isFull ? store.db.pragma("page_count", { simple: true }) : 2 ** 30;

@@ -1,6 +1,6 @@
 import type { Draft } from "../../src/common/records/drafts";
 import { nowIso } from "../../src/core/ids";
-import { ON_ITS_WAY } from "../../src/engine/letters/letterStates";
+import { BEING_SENT } from "../../src/engine/letters/letterStates";
 import type { MailServers, MailUser } from "../../test/servers/mailServers";
 import { readMailbox } from "../../test/servers/readMailbox";
 import type { KillableProgram } from "./killableProgram";
@@ -145,7 +145,7 @@ export class LetterWriter {
         this.sentAgain++;
       } catch (error) {
         // A letter keeps its draft while it waits in the outbox for its next try.
-        if (!String(error).includes(ON_ITS_WAY)) throw error;
+        if (!String(error).includes(BEING_SENT)) throw error;
       }
     }
   }

@@ -35,20 +35,20 @@ function analyseDoc(doc: HtmlDoc, subject?: string): QuoteAnalysis | undefined {
 
 /** Decides the kind and the reason from the text above and below the history. */
 function finish(history: History, visible: string, trailing: string, subject?: string): QuoteAnalysis {
-  const settled = (kind: QuoteKind, reason: QuoteReason) => ({
+  const result = (kind: QuoteKind, reason: QuoteReason) => ({
     cutStart: history.cutStart,
     cutEnd: history.cutEnd,
     kind,
     quotedLines: history.quotedLines,
     reason,
   });
-  if (history.kind !== "reply") return settled(history.kind, history.reason ?? "folded");
+  if (history.kind !== "reply") return result(history.kind, history.reason ?? "folded");
   if (opensAsForward(history.quotedLines) || (subject && FORWARD_SUBJECT.test(subject))) {
-    return settled("forward", "forward");
+    return result("forward", "forward");
   }
-  if (!hasReadableText(visible) && !hasReadableText(trailing)) return settled("reply", "empty-visible");
-  if (!hasReadableText(visible) || !footerLike(trailing)) return settled("inline", "bottom-post");
-  return settled("reply", history.reason ?? "folded");
+  if (!hasReadableText(visible) && !hasReadableText(trailing)) return result("reply", "empty-visible");
+  if (!hasReadableText(visible) || !footerLike(trailing)) return result("inline", "bottom-post");
+  return result("reply", history.reason ?? "folded");
 }
 
 function leavesNewText(analysis: QuoteAnalysis | undefined): analysis is QuoteAnalysis {

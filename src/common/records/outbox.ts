@@ -8,7 +8,7 @@ export interface SendEnvelope {
 }
 
 /** Added to a row when it is queued, so that its mail can be found again after the server renumbers a folder. */
-export interface MailMarks {
+export interface LookupKeys {
   /** The UIDVALIDITY of the row's UIDs; absent in rows from earlier versions. */
   uidValidity?: number | null;
   /** Message-IDs, in the same order as the UIDs. */
@@ -16,7 +16,7 @@ export interface MailMarks {
 }
 
 /** The mail that a row changes, as parallel lists. `entriesOf` and `withEntries` read and write them. */
-export interface MailLists extends MailMarks {
+export interface MailLists extends LookupKeys {
   ids: string[];
   remoteIds: string[];
 }
@@ -82,13 +82,13 @@ export interface FileSentPayload {
   parts: number;
 }
 
-export interface SaveDraftPayload extends MailMarks {
+export interface SaveDraftPayload extends LookupKeys {
   kind: "saveDraft";
   draftId: string;
   previousRemoteDraftId: string | null;
 }
 
-export interface DeleteDraftPayload extends MailMarks {
+export interface DeleteDraftPayload extends LookupKeys {
   kind: "deleteDraft";
   remoteDraftId: string;
   /** Removes every copy of this draft that its record doesn't name, when their UIDs are unknown. */

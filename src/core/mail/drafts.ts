@@ -83,9 +83,9 @@ export interface DraftMetadata {
   updatedAt: string;
 }
 
-const PLACE = "SELECT id, account_id, remote_draft_id, send_at, updated_at FROM drafts";
+const METADATA = "SELECT id, account_id, remote_draft_id, send_at, updated_at FROM drafts";
 
-const rowToPlace = (row: Row): DraftMetadata => ({
+const rowToMetadata = (row: Row): DraftMetadata => ({
   id: str(row.id),
   accountId: str(row.account_id),
   remoteDraftId: nullableStr(row.remote_draft_id),
@@ -94,10 +94,10 @@ const rowToPlace = (row: Row): DraftMetadata => ({
 });
 
 export function getDraftMetadata(store: MailStore, id: string): DraftMetadata | null {
-  const row = store.stmt(`${PLACE} WHERE id = ?`).get(id);
-  return row ? rowToPlace(row) : null;
+  const row = store.stmt(`${METADATA} WHERE id = ?`).get(id);
+  return row ? rowToMetadata(row) : null;
 }
 
 export function listDraftMetadata(store: MailStore): DraftMetadata[] {
-  return store.stmt(PLACE).all().map(rowToPlace);
+  return store.stmt(METADATA).all().map(rowToMetadata);
 }

@@ -205,7 +205,7 @@ export function groupByFolder(store: MailStore, ids: readonly string[]): string[
 }
 
 /** The locations of those messages that aren't in the given folder. */
-export function placesOutside(
+export function locationsOutside(
   store: MailStore,
   folderId: string,
   ids: readonly string[],

@@ -1,6 +1,6 @@
 import type { Readable, Writable } from "node:stream";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping";
-import { Signals } from "../../common/signals";
+import { Emitter } from "../../common/signals";
 
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
@@ -23,7 +23,7 @@ interface Call {
 /** One page, frame or the browser itself, in the developer tools' protocol. */
 export class DevToolsSession {
   /** An error in one listener must not stop later messages from being read. */
-  private readonly signals = new Signals<Listeners>((error, event) =>
+  private readonly signals = new Emitter<Listeners>((error, event) =>
     console.error(`[desktop] ${event}:`, error),
   );
 

@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { Signals } from "../../common/signals";
-import type { Desktop, DesktopOptions, DesktopSignals, Notifications } from "../desktop";
+import { Emitter } from "../../common/signals";
+import type { Desktop, DesktopEvents, DesktopOptions, Notifications } from "../desktop";
 import { systemExtras } from "../extras";
 import { PrivateClipboard } from "../privateClipboard";
 import { fetchPicture } from "../remotePictures";
@@ -52,7 +52,7 @@ export async function openLinuxDesktop(
   });
   const session = DBus.session();
   const system = DBus.system();
-  const signals = new Signals<DesktopSignals>();
+  const signals = new Emitter<DesktopEvents>();
   watchSession(system, session, signals);
   const stopWatchingDisplay = display.onEnd(() => signals.emit("sessionEnd"));
 

@@ -5,8 +5,8 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { endProcess, startBus, startDisplay, type TestBus, type TestDisplay } from "../../../test/display";
 import { eventually } from "../../../test/fixtures/eventually";
-import { Signals } from "../../common/signals";
-import type { DesktopSignals } from "../desktop";
+import { Emitter } from "../../common/signals";
+import type { DesktopEvents } from "../desktop";
 import { DBus, variantValue } from "./bus";
 import { XClipboard } from "./clipboard";
 import { SystemDialogs } from "./dialogs";
@@ -293,7 +293,7 @@ test("the login entry runs its command verbatim", async () => {
 
 test("sleep, screen lock and the preferred colour scheme are reported", async () => {
   const heard: string[] = [];
-  const signals = new Signals<DesktopSignals>();
+  const signals = new Emitter<DesktopEvents>();
   for (const name of ["suspend", "resume", "lock", "unlock", "sessionEnd"] as const)
     signals.on(name, () => heard.push(name));
   const theme = new SystemTheme(() => heard.push(theme.scheme));

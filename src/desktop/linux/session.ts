@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
-import type { Signals } from "../../common/signals";
-import type { DesktopSignals } from "../desktop";
+import type { Emitter } from "../../common/signals";
+import type { DesktopEvents } from "../desktop";
 import { type DBus, variantValue } from "./bus";
 
 const LOGIN = {
@@ -18,7 +18,7 @@ const SCREEN_SAVERS = [
 ] as const;
 
 /** Reports sleep, screen lock and the end of the user's session. */
-export function watchSession(system: DBus, session: DBus, signals: Signals<DesktopSignals>): void {
+export function watchSession(system: DBus, session: DBus, signals: Emitter<DesktopEvents>): void {
   const ignoreMissing = (work: Promise<unknown>) => void work.catch(() => {});
   let locked = false;
   // Several services report the same lock.

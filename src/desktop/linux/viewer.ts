@@ -1,6 +1,6 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { Signals } from "../../common/signals";
+import { Emitter } from "../../common/signals";
 import type { PageAnswer, SecondaryWindow, Unsubscribe, ViewerOptions } from "../desktop";
 import { type Browser, startBrowser } from "./browser";
 import type { DevToolsSession } from "./devtools";
@@ -22,7 +22,7 @@ const ORIGIN = "https://viewer.localhost";
 export class ViewerWindow implements SecondaryWindow {
   destroyed = false;
   private readonly profile: string;
-  private readonly signals = new Signals<{ closed: () => void }>();
+  private readonly signals = new Emitter<{ closed: () => void }>();
   private readonly browser: Browser;
   private readonly frame: WindowFrame;
   /** The viewer's toolbar shows the last segment of this address. */

@@ -1,13 +1,13 @@
 import type { EditingAction, EditingMenuInfo } from "../../common/records/shell";
-import { Signals } from "../../common/signals";
+import { Emitter } from "../../common/signals";
 import type {
   GraphicsDevice,
   MainWindow,
   PagePort,
   PageScreenshot,
   Unsubscribe,
+  WindowEvents,
   WindowOptions,
-  WindowSignals,
 } from "../desktop";
 import type { Browser } from "./browser";
 import type { DevToolsSession } from "./devtools";
@@ -56,8 +56,8 @@ export class BrowserWindow implements MainWindow {
   destroyed = false;
   failure = "";
   background: string;
-  private readonly signals = new Signals<
-    WindowSignals & { editableClick: (click: EditingMenuInfo) => void }
+  private readonly signals = new Emitter<
+    WindowEvents & { editableClick: (click: EditingMenuInfo) => void }
   >();
   private readonly pagePort: DevToolsPort;
   private readonly health: PageHealth;
@@ -108,7 +108,7 @@ export class BrowserWindow implements MainWindow {
     return this.visible && this.nativeWindow!.focused;
   }
 
-  on<K extends keyof WindowSignals>(signal: K, listener: WindowSignals[K]): Unsubscribe {
+  on<K extends keyof WindowEvents>(signal: K, listener: WindowEvents[K]): Unsubscribe {
     return this.signals.on(signal, listener as never);
   }
 

@@ -1,6 +1,6 @@
 import type { XEvent } from "x11";
-import { Signals } from "../../common/signals";
-import type { WindowSignals } from "../desktop";
+import { Emitter } from "../../common/signals";
+import type { WindowEvents } from "../desktop";
 import type { DevToolsSession } from "./devtools";
 import type { Display } from "./display";
 import { findWindow } from "./findWindow";
@@ -9,14 +9,14 @@ import { findWindow } from "./findWindow";
 const ESCAPE = 9;
 
 type FrameState = "hidden" | "shown" | "minimized";
-type FrameSignals = Pick<WindowSignals, "show" | "hide" | "minimize" | "restore" | "focus" | "blur">;
+type FrameSignals = Pick<WindowEvents, "show" | "hide" | "minimize" | "restore" | "focus" | "blur">;
 
 /**
  * The browser's window, as the window manager sees it. It starts hidden: it is taken off the screen as soon as the
  * browser shows it.
  */
 export class WindowFrame {
-  readonly signals = new Signals<FrameSignals>();
+  readonly signals = new Emitter<FrameSignals>();
   state: FrameState = "hidden";
   focused = false;
   private id: number | null = null;

@@ -39,7 +39,7 @@ function addAccount(context: EngineContext, input: AccountInput): Account {
   const { store, secrets, emit } = context;
   const accounts = store.listAccounts();
   const known = accounts.find(({ email }) => email.toLowerCase() === input.email.toLowerCase());
-  if (known && !isInTrouble(context, known)) {
+  if (known && !hasError(context, known)) {
     throw accountError("duplicate", "That account is already added.");
   }
   const account = known ? { ...known, ...signInOf(input) } : newAccount(input, accounts);
@@ -52,12 +52,12 @@ function addAccount(context: EngineContext, input: AccountInput): Account {
   store.upsertAccount(account);
   emit("accounts:changed", {});
   inBackground(() => startWorker(context, account));
-  if (!known) context.tell("accountAdded", account);
+  if (!known) context.notifyServices("accountAdded", account);
   return account;
 }
 
 /** Its last sync failed, or a letter can't be sent. */
-const isInTrouble = ({ statuses }: EngineContext, { id, lastSyncError }: Account): boolean =>
+const hasError = ({ statuses }: EngineContext, { id, lastSyncError }: Account): boolean =>
   Boolean(lastSyncError ?? statuses.get(id)?.error);
 
 /** Adds the account that the user signs in to on the provider's own page. */
@@ -90,7 +90,7 @@ async function removeAccount(context: EngineContext, id: string): Promise<void> 
   await worker?.stop().catch(() => {});
   const account = store.getAccount(id);
   if (account) {
-    context.tell("accountLeaving", account);
+    context.notifyServices("accountLeaving", account);
     store.beginRemoval(id);
   }
   context.statuses.delete(id);
@@ -109,7 +109,7 @@ export async function finishRemoval(
   await store.clearMail({ accountId: id });
   await store.book.clearContacts({ accountId: id });
   store.deleteAccount(id);
-  context.tell("accountRemoved", id);
+  context.notifyServices("accountRemoved", id);
   context.emit("accounts:changed", {});
   // The label counts included this account's mail.
   context.emit("labels:changed", {});

@@ -45,13 +45,14 @@ function eventsOf(context: EngineContext): SyncWorkerEvents {
         left = (await service.inboxArrivals?.(accountId, left)) ?? left;
       }
     },
-    onNewMail: (accountId, messages) => context.tell("newMail", accountId, messages),
-    onDraftCopiesGone: (accountId, copies) => context.tell("draftCopiesGone", accountId, copies),
-    onCategoryChanged: (accountId, changes) => context.tell("tabsDecidedAgain", accountId, changes),
-    onTrackingChanged: (tracked, recipient) => context.tell("readStatusChanged", tracked, recipient),
-    onSent: (accountId, part) => context.tell("sent", accountId, part),
-    onSendRejected: (accountId, rejection) => context.tell("sendRejected", accountId, rejection),
-    onSendPartial: (accountId, partial) => context.tell("sendPartial", accountId, partial),
+    onNewMail: (accountId, messages) => context.notifyServices("newMail", accountId, messages),
+    onDraftCopiesGone: (accountId, copies) => context.notifyServices("draftCopiesGone", accountId, copies),
+    onCategoryChanged: (accountId, changes) => context.notifyServices("tabsDecidedAgain", accountId, changes),
+    onTrackingChanged: (tracked, recipient) =>
+      context.notifyServices("readStatusChanged", tracked, recipient),
+    onSent: (accountId, part) => context.notifyServices("sent", accountId, part),
+    onSendRejected: (accountId, rejection) => context.notifyServices("sendRejected", accountId, rejection),
+    onSendPartial: (accountId, partial) => context.notifyServices("sendPartial", accountId, partial),
     onStatus: (accountId, report) => context.setStatus(accountId, report),
     onChangeFailed: (accountId, failure) => emit("delete:failed", { accountId, ...failure }),
   };

@@ -6,7 +6,7 @@ import type { MovedToFolder, MovedToTab } from "../../common/records/moves";
 import { newId, nowIso } from "../../core/ids";
 import { planRules, type RulePlan, workingRules } from "../../core/rules/plan";
 import { inTurns } from "../../core/turns";
-import { stopsAll } from "../../providers/imap/worker/troubles";
+import { isAccountWide } from "../../providers/imap/worker/troubles";
 import type { EngineContext, EngineService } from "../context";
 import { ActionLog } from "../mail/actionLog";
 import { idsOf, movedItem } from "../mail/affectedMail";
@@ -92,7 +92,7 @@ export class Rules implements EngineService {
         ?.fetchBody(id)
         .catch((reason) => reason);
       // An unresponsive server would make each remaining download time out as well.
-      if (error && stopsAll(error)) break;
+      if (error && isAccountWide(error)) break;
     }
     await inTurns(mail, 1, (batch) => {
       for (const { id } of batch) {
@@ -138,7 +138,7 @@ export class Rules implements EngineService {
     if (moved.length === 0) return;
     const [ruleName, ...others] = new Set(moved.map(({ rule }) => rule));
     this.context.emit("mail:moved", {
-      token: this.context.undo.pushAuto(() => this.putBack(moved.map(({ origin }) => origin))),
+      token: this.context.undo.pushAuto(() => this.undoMoves(moved.map(({ origin }) => origin))),
       reason: "rule",
       ...(ruleName && others.length === 0 && { ruleName }),
       items: moved.map(({ item }) => item),
@@ -163,7 +163,7 @@ export class Rules implements EngineService {
   }
 
   /** The tab counts as the user's choice from then on. */
-  private putBack(origins: MessageSummary[]): void {
+  private undoMoves(origins: MessageSummary[]): void {
     const { context } = this;
     const { store } = context;
     for (const [folderId, group] of groupBy(origins, (origin) => origin.folderId)) {

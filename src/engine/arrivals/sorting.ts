@@ -41,7 +41,7 @@ export class Sorting implements EngineService {
   private isRunning = false;
   private isStopped = false;
   private inBackground = false;
-  private toldAt = 0;
+  private lastEventAt = 0;
   /** Totals for the accounts that the current run has finished. */
   private finished = { total: 0, counts: noCounts() };
 
@@ -178,8 +178,8 @@ export class Sorting implements EngineService {
   /** Minor progress gets no event of its own and is sent with the next one. */
   private set(patch: Partial<SortingState>, isImportant = true): void {
     this.state = { ...this.state, ...patch };
-    if (!isImportant && Date.now() - this.toldAt < EVENT_MS) return;
-    this.toldAt = Date.now();
+    if (!isImportant && Date.now() - this.lastEventAt < EVENT_MS) return;
+    this.lastEventAt = Date.now();
     this.context.emit("sorting:status", this.state);
   }
 }

@@ -11,7 +11,7 @@ import { changeChosen } from "../mail/chosenMail";
 import type { ComposeFiles } from "./composeFiles";
 import type { Drafts } from "./drafts";
 import { HeldPictures } from "./heldPictures";
-import { type LetterStates, ON_ITS_WAY } from "./letterStates";
+import { BEING_SENT, type LetterStates } from "./letterStates";
 import { localDraftId } from "./localDrafts";
 import { draftFromMessage, newDraft, quoteFor } from "./newDrafts";
 import { filePickers } from "./pickFiles";
@@ -104,7 +104,7 @@ async function openDraft(
   const { store } = context;
   const message = store.getMessage(messageId);
   const ownId = localDraftId(messageId) ?? draftIdFromMessageId(message?.messageId);
-  if (ownId && states.isLeaving(ownId)) throw new Refusal(ON_ITS_WAY);
+  if (ownId && states.isBeingSent(ownId)) throw new Refusal(BEING_SENT);
   const own = ownId ? await drafts.get(ownId) : null;
   if (own && !message) return own;
   if (!message) throw new CodedError("message-gone", "Message not found");

@@ -77,7 +77,7 @@ export class Drafts implements EngineService {
       if (deleted) deleted.draft = late;
       return late;
     }
-    this.states.settle(draft.id);
+    this.states.clear(draft.id);
     if (this.otherDevices.checkSuperseded(draft) && push) {
       this.context.store.deleteDraft(draft.id);
       this.listChanged(draft.accountId);
@@ -100,7 +100,7 @@ export class Drafts implements EngineService {
     const { remoteDraftId = null } = store.getDraftPlace(draft.id) ?? draft;
     const stored: Draft = { ...draft, remoteDraftId, updatedAt: nowIso() };
     if (draft.secure?.encrypt) {
-      this.copies.withdraw(stored);
+      this.copies.remove(stored);
       stored.remoteDraftId = null;
     }
     store.saveDraft(stored);
@@ -123,9 +123,9 @@ export class Drafts implements EngineService {
     const from = stored ?? draft;
     if (from.accountId !== accountId) {
       if (store.getAccount(from.accountId)) {
-        this.copies.withdraw({ id: draft.id, accountId: from.accountId, remoteDraftId: from.remoteDraftId });
+        this.copies.remove({ id: draft.id, accountId: from.accountId, remoteDraftId: from.remoteDraftId });
       }
-      this.copies.forget(draft.id);
+      this.copies.copyOnNextSave(draft.id);
       changed.accountId = accountId;
       changed.remoteDraftId = null;
       changed.tracking = trackingDefaults(account);
@@ -138,9 +138,9 @@ export class Drafts implements EngineService {
   discard(id: string): Inverse | null {
     const { store } = this.context;
     const place = store.getDraftPlace(id);
-    const putBack = this.setAside(id);
+    const putBack = this.deleteLocally(id);
     if (!place) return null;
-    this.copies.withdraw(place);
+    this.copies.remove(place);
     const inAllMail = this.copies
       .rowsOf(place)
       .filter(({ folderId }) => store.getFolder(folderId)?.role === "all");
@@ -151,15 +151,15 @@ export class Drafts implements EngineService {
   }
 
   /** The same, except for the copy on the server: the caller moves or deletes that, and updates the window. */
-  takeOut(id: string): Inverse | null {
+  discardLocally(id: string): Inverse | null {
     const { store } = this.context;
     const place = store.getDraftPlace(id);
-    const putBack = this.setAside(id);
+    const putBack = this.deleteLocally(id);
     if (place) store.cancelDraftPushes(place.accountId, id);
     return putBack;
   }
 
-  private setAside(id: string): Inverse | null {
+  private deleteLocally(id: string): Inverse | null {
     const { store } = this.context;
     this.states.assertAllows(id, "discard");
     const wasSent = this.states.of(id) === "counting";
@@ -167,19 +167,19 @@ export class Drafts implements EngineService {
     const draft = store.getDraftText(id);
     if (!draft) return null;
     store.setDraftAside(id);
-    this.copies.forget(id);
+    this.copies.copyOnNextSave(id);
     const deleted = { draft: wasSent ? { ...draft, sendAt: null } : draft };
     this.deleted.set(id, deleted);
     keepNewest(this.deleted, LATE_SAVES);
-    return () => this.putBack(deleted.draft);
+    return () => this.restore(deleted.draft);
   }
 
-  private putBack(draft: Draft): void {
+  private restore(draft: Draft): void {
     const { store } = this.context;
     // It may have been saved again meanwhile, and its account may be gone.
     if (store.getDraftPlace(draft.id) || !store.getAccount(draft.accountId)) return;
     this.deleted.delete(draft.id);
-    this.states.settle(draft.id);
+    this.states.clear(draft.id);
     store.saveDraft({ ...draft, remoteDraftId: null });
     this.listChanged(draft.accountId);
     inBackground(() => this.copy(draft));

@@ -17,7 +17,7 @@ export class InviteAnswers implements EngineService {
   /** `uid` is the event's `answerKey`. */
   latest(accountId: string, uid: string): InviteResponse | null {
     let latest = this.context.store.getInviteResponse(accountId, uid);
-    for (const draftId of this.states.leaving) {
+    for (const draftId of this.states.beingSent) {
       const answer = this.answerIn(draftId);
       const isOfMeeting = answer?.accountId === accountId && answer.uid === uid;
       if (isOfMeeting && answer.respondedAt >= (latest?.respondedAt ?? "")) latest = answer;

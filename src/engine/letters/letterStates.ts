@@ -4,7 +4,7 @@ import type { DraftMetadata } from "../../core/mail/drafts";
 import type { MailDb } from "../../core/mailDb";
 
 /** The error code for a change that comes too late. */
-export const ON_ITS_WAY = "letter-on-its-way";
+export const BEING_SENT = "letter-on-its-way";
 
 /** A letter's state. One that a server has refused is `written` again, with a note. */
 type LetterState =
@@ -61,22 +61,22 @@ export class LetterStates {
   }
 
   assertAllows(id: string, action: LetterAction): void {
-    if (!this.allows(id, action)) throw new Refusal(ON_ITS_WAY);
+    if (!this.allows(id, action)) throw new Refusal(BEING_SENT);
   }
 
-  isLeaving(id: string): boolean {
+  isBeingSent(id: string): boolean {
     const state = this.known.get(id)?.state;
     return state !== undefined && state !== "discarded";
   }
 
   /** Letters that are being sent, or have been sent since the program started. */
-  get leaving(): string[] {
-    return [...this.known.keys()].filter((id) => this.isLeaving(id));
+  get beingSent(): string[] {
+    return [...this.known.keys()].filter((id) => this.isBeingSent(id));
   }
 
   /** The list's marker for a letter that is still to be sent. */
   outgoing({ id, sendAt }: Pick<DraftMetadata, "id" | "sendAt">): Outgoing | undefined {
-    if (this.isLeaving(id)) return { at: null };
+    if (this.isBeingSent(id)) return { at: null };
     return sendAt ? { at: sendAt } : undefined;
   }
 
@@ -86,12 +86,12 @@ export class LetterStates {
   }
 
   set(id: string, step: Progress): void {
-    this.settle(id);
+    this.clear(id);
     this.known.set(id, step);
   }
 
   /** Forgets the tracked state: from now on the stored draft determines it. */
-  settle(id: string): void {
+  clear(id: string): void {
     clearTimeout(this.known.get(id)?.timer);
     this.known.delete(id);
   }
@@ -108,7 +108,7 @@ export class LetterStates {
   }
 
   stopCountdowns(): void {
-    for (const [id, { end }] of this.known) if (end) this.settle(id);
+    for (const [id, { end }] of this.known) if (end) this.clear(id);
   }
 
   isOpen(id: string): boolean {

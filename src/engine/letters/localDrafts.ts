@@ -22,7 +22,7 @@ export interface DeletedLetters {
   messages: MessageSummary[];
   putBack: Inverse[];
   /** How many letters were kept because they are being sent. */
-  onTheirWay: number;
+  beingSent: number;
 }
 
 /**
@@ -96,20 +96,20 @@ export class LocalDrafts {
    */
   deleteLetters(ids: readonly string[]): DeletedLetters {
     const putBack: Inverse[] = [];
-    let onTheirWay = 0;
+    let beingSent = 0;
     const take = (id: string, deletion: () => Inverse | null) => {
       const isAllowed = this.states.allows(id, "discard");
       const inverse = isAllowed ? deletion() : null;
       if (inverse) putBack.push(inverse);
-      if (!isAllowed) onTheirWay++;
+      if (!isAllowed) beingSent++;
       return isAllowed;
     };
     for (const id of ids.map(localDraftId)) if (id) take(id, () => this.drafts.discard(id));
     const messages = this.context.store.getMessages(ids).filter((message) => {
       const id = this.letterBehind(message)?.id;
-      return !id || take(id, () => this.drafts.takeOut(id));
+      return !id || take(id, () => this.drafts.discardLocally(id));
     });
-    return { messages, putBack, onTheirWay };
+    return { messages, putBack, beingSent };
   }
 
   /** Separates messages from letters. Letters are only counted, since they stay in Drafts until they are sent. */
@@ -125,7 +125,7 @@ export class LocalDrafts {
     const { store } = this.context;
     const message = store.getMessage(messageId);
     const id = message ? this.letterBehind(message)?.id : localDraftId(messageId);
-    if (!id || (message && !this.states.isLeaving(id))) return null;
+    if (!id || (message && !this.states.isBeingSent(id))) return null;
     const draft = await this.drafts.get(id);
     if (!draft) return null;
     const { html, text } = draft;

@@ -21,15 +21,15 @@ export class ScheduledLetters implements EngineService {
   }
 
   async tick(): Promise<void> {
-    for (const { id } of this.context.store.dueScheduledDrafts(nowIso())) await this.leaveIfDue(id);
+    for (const { id } of this.context.store.dueScheduledDrafts(nowIso())) await this.sendIfDue(id);
   }
 
   /** Sets the letters that are open in the window. One that fell due while open is sent when it closes. */
   async setOpen(ids: readonly string[]): Promise<void> {
-    for (const id of this.states.setOpen(ids)) await this.leaveIfDue(id, true);
+    for (const id of this.states.setOpen(ids)) await this.sendIfDue(id, true);
   }
 
-  private async leaveIfDue(id: string, wasOpen = false): Promise<void> {
+  private async sendIfDue(id: string, wasOpen = false): Promise<void> {
     const { store } = this.context;
     if (!this.isDue(id)) return;
     const pictures = await store.readDraftPictures(id);

@@ -52,7 +52,7 @@ export class SendReports implements EngineService {
   /** The server refused the message. */
   async sendRejected(accountId: string, rejection: SendRejection): Promise<void> {
     const { store, emit } = this.context;
-    if (rejection.draftId) this.states.settle(rejection.draftId);
+    if (rejection.draftId) this.states.clear(rejection.draftId);
     store.tracking.deleteByMessageId(rejection.messageId);
     if (rejection.reason !== "rejected") void this.sizeLimits.refresh(accountId);
     const draft = rejection.draftId ? store.getDraftText(rejection.draftId) : null;
@@ -60,7 +60,7 @@ export class SendReports implements EngineService {
     if (!draft || !account) return;
 
     const error = this.noteOf(rejection, accountId, account.email);
-    this.drafts.copies.withdraw(draft);
+    this.drafts.copies.remove(draft);
     const back: Draft = {
       ...draft,
       sendAt: null,

@@ -84,7 +84,7 @@ export class Sending implements EngineService {
     const isScheduled = input.sendAt !== null && input.sendAt > nowIso();
     const sendAt = isScheduled ? input.sendAt : null;
     const draft = this.drafts.put({ ...input, sendError: null, sendAt });
-    this.states.settle(draft.id);
+    this.states.clear(draft.id);
     if (!isScheduled) return { undoUntil: await this.countDown({ draft, pictures }) };
     this.drafts.listChanged(draft.accountId);
     inBackground(() => this.drafts.copies.queueUpload(draft, pictures));
@@ -100,7 +100,7 @@ export class Sending implements EngineService {
       return null;
     }
     this.states.countDown(draft.id, delay, () => this.orReport(draft, () => this.sendNow(letter)));
-    this.drafts.copies.forget(draft.id);
+    this.drafts.copies.copyOnNextSave(draft.id);
     this.drafts.listChanged(draft.accountId);
     return new Date(Date.now() + delay).toISOString();
   }
@@ -121,7 +121,7 @@ export class Sending implements EngineService {
   private async buildAndQueue(letter: Letter): Promise<void> {
     const { draft } = letter;
     const account = this.context.store.getAccount(draft.accountId);
-    if (!account) return this.states.settle(draft.id);
+    if (!account) return this.states.clear(draft.id);
     if (this.mustWait()) return this.postpone(draft);
     this.states.set(draft.id, { state: "building" });
     try {
@@ -144,7 +144,7 @@ export class Sending implements EngineService {
 
   /** Marks the letter as due, so that it is sent as soon as possible, even after a restart. */
   private postpone(draft: Draft): void {
-    this.states.settle(draft.id);
+    this.states.clear(draft.id);
     this.drafts.put({ ...draft, sendAt: draft.sendAt ?? nowIso() });
     this.drafts.listChanged(draft.accountId);
   }
@@ -159,7 +159,7 @@ export class Sending implements EngineService {
 
   /** Clears the send time, or sending would be retried endlessly. */
   private returnToDrafts(draft: Draft): void {
-    this.states.settle(draft.id);
+    this.states.clear(draft.id);
     if (!this.context.store.getAccount(draft.accountId)) return;
     this.drafts.put({ ...draft, sendAt: null });
     this.drafts.listChanged(draft.accountId);
@@ -232,7 +232,7 @@ export class Sending implements EngineService {
       if (!messageId) return false;
       store.tracking.deleteByMessageId(messageId);
     }
-    this.states.settle(draftId);
+    this.states.clear(draftId);
     const draft = store.getDraftText(draftId);
     if (draft) this.drafts.put({ ...draft, sendAt: null });
     if (draft) this.drafts.listChanged(draft.accountId);

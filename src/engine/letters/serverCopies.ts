@@ -32,7 +32,7 @@ export class ServerCopies {
   }
 
   /** Makes the next save upload a copy, however recent the last one is. */
-  forget(draftId: string): void {
+  copyOnNextSave(draftId: string): void {
     this.madeAt.delete(draftId);
   }
 
@@ -80,17 +80,17 @@ export class ServerCopies {
   }
 
   /** Takes a draft's copies out of the server's Drafts folder, and the queued ones out of the outbox. */
-  withdraw(draft: Pick<Draft, "id" | "accountId" | "remoteDraftId">): void {
+  remove(draft: Pick<Draft, "id" | "accountId" | "remoteDraftId">): void {
     const { store } = this.context;
     if (this.cancelQueued(draft)) this.context.kick(draft.accountId);
     const folder = store.findFolderByRole(draft.accountId, "drafts");
-    const held = this.rowsOf(draft).filter(({ folderId }) => folderId === folder?.id);
-    const uids = [draft.remoteDraftId ?? "", ...held.map(({ remoteId }) => remoteId)].filter(isUid);
-    this.withdrawAt(draft.accountId, [...new Set(uids)]);
+    const stored = this.rowsOf(draft).filter(({ folderId }) => folderId === folder?.id);
+    const uids = [draft.remoteDraftId ?? "", ...stored.map(({ remoteId }) => remoteId)].filter(isUid);
+    this.removeByUid(draft.accountId, [...new Set(uids)]);
     // A copy that was moved here a moment ago has no UID yet; the worker finds it all the same.
     deleteForever(
       this.context,
-      held.filter(({ remoteId }) => !isUid(remoteId)),
+      stored.filter(({ remoteId }) => !isUid(remoteId)),
     );
   }
 
@@ -106,7 +106,7 @@ export class ServerCopies {
   }
 
   /** Takes copies that are known by their UIDs alone out of the server's Drafts folder. */
-  withdrawAt(accountId: string, uids: readonly string[]): void {
+  removeByUid(accountId: string, uids: readonly string[]): void {
     const { store } = this.context;
     const queued = new Set(
       store

@@ -45,14 +45,14 @@ export function actOnMail(
       break;
     }
     case "deleteForever": {
-      const { messages, onTheirWay } = localDrafts.deleteLetters(ids);
-      log.beingSent += onTheirWay;
+      const { messages, beingSent } = localDrafts.deleteLetters(ids);
+      log.beingSent += beingSent;
       deleteForever(context, messages.filter(isHere));
       break;
     }
     case "trash": {
-      const { messages, onTheirWay, putBack } = localDrafts.deleteLetters(ids);
-      log.beingSent += onTheirWay;
+      const { messages, beingSent, putBack } = localDrafts.deleteLetters(ids);
+      log.beingSent += beingSent;
       // Undo runs these in reverse: the move first, then the letters, whose new copies replace the ones moved back.
       for (const inverse of putBack) log.addUndo(inverse, 1);
       moveMail(context, messages.filter(isHere), op, log, ifNoFolder);

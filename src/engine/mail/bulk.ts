@@ -12,7 +12,7 @@ import type { LocalDrafts } from "../letters/localDrafts";
 import type { Feature } from "../subject";
 import { BulkJob, type Selection } from "./bulkJob";
 import { countServerOnly, type ServerMail } from "./serverOnlyMail";
-import { forgetBulk, type NotedBulk, noteBulk, notedIds, unfinishedBulk } from "./unfinishedBulk";
+import { deleteSavedBulk, type SavedBulk, saveBulk, savedIds, unfinishedBulk } from "./unfinishedBulk";
 
 const SELECTIONS = 5;
 
@@ -31,8 +31,8 @@ export class Bulk implements EngineService {
   /** Resumes a job that was interrupted when the program quit. */
   start(): void {
     this.isStopped = false;
-    const noted = unfinishedBulk(this.context.store);
-    if (noted) this.runAlone(() => this.resume(noted));
+    const saved = unfinishedBulk(this.context.store);
+    if (saved) this.runAlone(() => this.resume(saved));
   }
 
   stop(): void {
@@ -68,18 +68,18 @@ export class Bulk implements EngineService {
     const { scope, ids, onServer } = selection;
     this.runAlone(async () => {
       const plan = { scope, op, onServer: reachesServer(op) ? onServer : [] };
-      await noteBulk(this.context.store, plan, ids).catch((error) => console.warn("[main] bulk", error));
+      await saveBulk(this.context.store, plan, ids).catch((error) => console.warn("[main] bulk", error));
       await job.run().finally(() => this.selections.delete(token));
     });
     return { jobId: job.id, total };
   }
 
-  private async resume(noted: NotedBulk): Promise<void> {
-    const { scope, op } = noted;
-    const counted = await notedIds(this.context.store, noted);
+  private async resume(saved: SavedBulk): Promise<void> {
+    const { scope, op } = saved;
+    const counted = await savedIds(this.context.store, saved);
     const idsNow = () => this.idsIn(scope);
     const ids = await filterInTurns(await idsNow(), (id) => counted.has(id));
-    const onServer = await Promise.all(noted.onServer.map((mail) => this.recountServerMail(mail)));
+    const onServer = await Promise.all(saved.onServer.map((mail) => this.recountServerMail(mail)));
     const total = onServer.reduce((sum, { count }) => sum + count, ids.length);
     const selection = { ids, idsNow, onServer, total };
     if (total > 0) await new BulkJob(this.context, this.localDrafts, selection, op, total).run();
@@ -101,7 +101,7 @@ export class Bulk implements EngineService {
       } finally {
         // On a full disk the record stays, but the next job must not have to wait for a restart.
         if (!this.isStopped)
-          await forgetBulk(this.context.store).catch((error) => console.warn("[main] bulk", error));
+          await deleteSavedBulk(this.context.store).catch((error) => console.warn("[main] bulk", error));
         this.isRunning = false;
       }
     });

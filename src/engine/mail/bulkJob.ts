@@ -30,7 +30,7 @@ export class BulkJob {
   private done = 0;
   private failed = 0;
   private readonly steps: Steps;
-  private reportedAt = 0;
+  private lastEventAt = 0;
   private undoSteps: { inverse: Inverse; count: number }[] = [];
 
   constructor(
@@ -58,19 +58,19 @@ export class BulkJob {
     copies.syncViews();
     if (this.op.kind === "label") this.context.emit("labels:changed", {});
     this.done = Math.max(this.done, this.total);
-    if (this.op.kind !== "deleteForever") this.context.undo.push("Bulk", () => this.takeBack());
+    if (this.op.kind !== "deleteForever") this.context.undo.push("Bulk", () => this.undo());
     this.report("done");
   }
 
   private report(phase: BulkProgress["phase"]): void {
     const { id: jobId, op, done, total, failed } = this;
     this.context.emit("bulk:progress", { jobId, op, phase, done, total, failed });
-    this.reportedAt = performance.now();
+    this.lastEventAt = performance.now();
   }
 
   private advance(count: number, phase: BulkProgress["phase"] = "running"): void {
     this.done += count;
-    if (performance.now() - this.reportedAt > REPORT_MS) this.report(phase);
+    if (performance.now() - this.lastEventAt > REPORT_MS) this.report(phase);
   }
 
   /** Skips mail that has left the view since the count. Includes counted mail that was downloaded since. */
@@ -142,7 +142,7 @@ export class BulkJob {
   }
 
   /** Undoes the steps in reverse order. A failed step doesn't stop the others, and can be retried. */
-  private async takeBack(): Promise<void> {
+  private async undo(): Promise<void> {
     const steps = this.undoSteps.reverse();
     this.undoSteps = [];
     this.total = steps.reduce((sum, { count }) => sum + count, 0);
@@ -159,7 +159,7 @@ export class BulkJob {
     }
     await this.steps.flush();
     if (this.op.kind === "label") this.context.emit("labels:changed", {});
-    if (this.failed > 0) this.context.undo.push("Bulk", () => this.takeBack());
+    if (this.failed > 0) this.context.undo.push("Bulk", () => this.undo());
     this.report("undone");
   }
 }

@@ -56,11 +56,11 @@ export function moveTo(
 ): Inverse {
   const { store } = context;
   const { accountId } = destination;
-  const leaving = messages.filter(
+  const movedOut = messages.filter(
     (message) => message.accountId === accountId && message.folderId !== destination.id,
   );
   const origins: Origin[] = [];
-  for (const [fromFolderId, group] of byFolder(leaving)) {
+  for (const [fromFolderId, group] of byFolder(movedOut)) {
     const moved = idsOf(group);
     origins.push(...originsOf(context, fromFolderId, group));
     store.transaction(() => {

@@ -6,7 +6,7 @@ import type { Conversation, OlderResult, OlderScope } from "../../common/records
 import { inTurns } from "../../core/turns";
 import { visibleThread } from "../../core/visibleThread";
 import type { EngineContext } from "../context";
-import { ON_ITS_WAY } from "../letters/letterStates";
+import { BEING_SENT } from "../letters/letterStates";
 import type { Letters } from "../letters/letters";
 import { localDraftId } from "../letters/localDrafts";
 import type { Feature } from "../subject";
@@ -32,7 +32,7 @@ export function messagesFeature(context: EngineContext, { localDrafts }: Letters
       if (op.kind !== "deleteForever" && log.beingSent + log.beingWritten === 0) log.addUndo(() => {}, 0);
     });
     copies.syncViews();
-    if (beingSent > 0) throw new Refusal(ON_ITS_WAY);
+    if (beingSent > 0) throw new Refusal(BEING_SENT);
     if (beingWritten > 0) throw new Refusal("letter-stays");
   };
 

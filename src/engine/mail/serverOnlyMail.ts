@@ -30,14 +30,14 @@ async function serverOnlyUids(
   uids: readonly number[],
   uidNextAtCount: number | null,
 ): Promise<number[]> {
-  const held = await store.listRemoteIds(folder.id);
+  const stored = await store.listRemoteIds(folder.id);
   const pending = new PendingChanges(store, folder);
   const isHere = (uid: number) =>
-    held.has(String(uid)) || pending.isLeaving(String(uid)) || pending.mayBeArriving(uid);
-  const isCounted = (uid: number) => uidNextAtCount === null || uid < uidNextAtCount;
+    stored.has(String(uid)) || pending.isMovedOut(String(uid)) || pending.mayBeArriving(uid);
+  const isSameGeneration = (uid: number) => uidNextAtCount === null || uid < uidNextAtCount;
   const found = await filterInTurns(
     uids,
-    (uid) => Number.isInteger(uid) && uid > 0 && isCounted(uid) && !isHere(uid),
+    (uid) => Number.isInteger(uid) && uid > 0 && isSameGeneration(uid) && !isHere(uid),
   );
   return [...new Set(found)].sort((a, b) => b - a);
 }
@@ -45,7 +45,7 @@ async function serverOnlyUids(
 /** Filters out mail that was moved out of the folder locally but not yet on the server. */
 export function notMovedAway(store: MailDb, folder: Folder, uids: readonly number[]): number[] {
   const pending = new PendingChanges(store, folder);
-  return uids.filter((uid) => !pending.isLeaving(String(uid)));
+  return uids.filter((uid) => !pending.isMovedOut(String(uid)));
 }
 
 /** Null when the server doesn't reply in time: a slow account must not hold up the others. */
@@ -66,8 +66,8 @@ export function wasOnServer({ store }: EngineContext, counted: readonly ServerMa
   const message = store.getMessage(id);
   const mail = counted.find(({ folderId }) => folderId === message?.folderId);
   if (!message || !mail?.uidNext || !isUid(message.remoteId)) return false;
-  const isCountedAlike = store.getFolder(mail.folderId)?.uidValidity === mail.uidValidity;
-  return isCountedAlike && Number(message.remoteId) < mail.uidNext;
+  const isSameGeneration = store.getFolder(mail.folderId)?.uidValidity === mail.uidValidity;
+  return isSameGeneration && Number(message.remoteId) < mail.uidNext;
 }
 
 /** The UIDs that are still only on the server. Throws if the folder was renumbered since the count. */

@@ -25,8 +25,8 @@ describe("snoozing", () => {
   it("ends with one notification for each account", () => {
     const { snooze, context } = program.engine;
     snooze.set(["m1", "m2"], "2020-01-01T00:00:00Z");
-    context.tell("tick");
-    context.tell("tick");
+    context.notifyServices("tick");
+    context.notifyServices("tick");
     expect(program.payloads("snooze:woke")).toMatchObject([{ accountId: "me", messages: [{}, {}] }]);
     expect(program.notifications).toMatchObject([{ title: "2 snoozed messages are back" }]);
   });
@@ -38,9 +38,9 @@ describe("snoozing", () => {
     vi.spyOn(program.store, "enqueue").mockImplementationOnce(() => {
       throw new Error("database or disk is full");
     });
-    context.tell("tick");
+    context.notifyServices("tick");
     expect(program.notifications).toEqual([]);
-    context.tell("tick");
+    context.notifyServices("tick");
     expect(program.notifications).toMatchObject([{ title: "Snoozed message is back" }]);
   });
 });

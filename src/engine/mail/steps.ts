@@ -8,7 +8,7 @@ const ANNOUNCE_MS = 200;
 export class Steps {
   /** Changed folders that the window doesn't know about yet, with their accounts. */
   private readonly changed = new Map<string, string>();
-  private announcedAt = 0;
+  private lastEventAt = 0;
 
   constructor(private readonly context: EngineContext) {}
 
@@ -16,7 +16,7 @@ export class Steps {
   async each<T>(items: readonly T[], change: (part: T[]) => unknown): Promise<void> {
     const step = (part: T[]) => {
       this.context.deferFolderEvents(this.changed, () => change(part));
-      if (performance.now() - this.announcedAt > ANNOUNCE_MS) inBackground(() => this.flush());
+      if (performance.now() - this.lastEventAt > ANNOUNCE_MS) inBackground(() => this.flush());
     };
     await inTurns(items, CHANGE_BATCH_MIN, step, () => this.context.store.turnToWrite());
   }
@@ -24,7 +24,7 @@ export class Steps {
   async run(step: () => unknown): Promise<void> {
     await this.context.store.turnToWrite();
     await this.context.deferFolderEvents(this.changed, step);
-    if (performance.now() - this.announcedAt > ANNOUNCE_MS) await this.flush();
+    if (performance.now() - this.lastEventAt > ANNOUNCE_MS) await this.flush();
   }
 
   async runAll(steps: readonly (() => unknown)[]): Promise<void> {
@@ -36,7 +36,7 @@ export class Steps {
    * Announces the remaining folders. Counting a large folder takes as long as a step, so each gets a turn of its own.
    */
   async flush(): Promise<void> {
-    this.announcedAt = performance.now();
+    this.lastEventAt = performance.now();
     // Folders that change again meanwhile are announced next time.
     for (const [folderId, accountId] of [...this.changed]) {
       await nextTurn();

@@ -14,10 +14,10 @@ interface BulkPlan {
   onServer: ServerMail[];
 }
 
-export type NotedBulk = BulkPlan & { parts: number };
+export type SavedBulk = BulkPlan & { parts: number };
 
 /** Stores the job until it is done, so that it can resume if the program quits in the middle. */
-export async function noteBulk(store: MailDb, plan: BulkPlan, ids: readonly string[]): Promise<void> {
+export async function saveBulk(store: MailDb, plan: BulkPlan, ids: readonly string[]): Promise<void> {
   const parts = chunk(ids);
   // A job left behind by a full disk must not be applied to these messages.
   store.dropKv(JOB);
@@ -25,12 +25,12 @@ export async function noteBulk(store: MailDb, plan: BulkPlan, ids: readonly stri
     for (const [part, some] of batch) store.setKv(idsKey(part), some);
   });
   // Written last, so that the job never exists with an incomplete list of messages.
-  store.setKv(JOB, { ...plan, parts: parts.length } satisfies NotedBulk);
+  store.setKv(JOB, { ...plan, parts: parts.length } satisfies SavedBulk);
 }
 
-export const unfinishedBulk = (store: MailDb) => store.getKv<NotedBulk | null>(JOB, null);
+export const unfinishedBulk = (store: MailDb) => store.getKv<SavedBulk | null>(JOB, null);
 
-export async function notedIds(store: MailDb, { parts }: NotedBulk): Promise<Set<string>> {
+export async function savedIds(store: MailDb, { parts }: SavedBulk): Promise<Set<string>> {
   const ids = new Set<string>();
   for (let part = 0; part < parts; part++) {
     await nextTurn();
@@ -39,7 +39,7 @@ export async function notedIds(store: MailDb, { parts }: NotedBulk): Promise<Set
   return ids;
 }
 
-export async function forgetBulk(store: MailDb): Promise<void> {
+export async function deleteSavedBulk(store: MailDb): Promise<void> {
   const parts = unfinishedBulk(store)?.parts ?? 0;
   store.dropKv(JOB);
   await store.writeInTurns([...Array(parts).keys()], 1, (batch) => {

@@ -52,5 +52,5 @@ export const isComparisonDue = (folder: Folder): boolean =>
   Math.abs(Date.now() - readCursor(folder).comparedAt) > COMPARE_EVERY_MS;
 
 /** Whether a message arrived after the folder's last sync. Such mail is left to the next sync, which announces it. */
-export const isNews = (folder: Pick<Folder, "syncCursor">, uid: number): boolean =>
+export const isNewSinceSync = (folder: Pick<Folder, "syncCursor">, uid: number): boolean =>
   uid >= (readCursor(folder).uidNext ?? Number.POSITIVE_INFINITY);

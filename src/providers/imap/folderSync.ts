@@ -7,7 +7,7 @@ import { DAY_MS } from "../../common/time";
 import { parseHeaderFields } from "../../core/categories/headers";
 import { filterInTurns, nextTurn } from "../../core/turns";
 import type { KnownMessage, SyncFolderResult, SyncOptions } from "../mailProvider";
-import { cursorOf, isComparisonDue, isNews, readCursor } from "./cursor";
+import { cursorOf, isComparisonDue, isNewSinceSync, readCursor } from "./cursor";
 import { fetchEnvelopes, HINT_FIELDS, readFlags } from "./envelopes";
 import { assertDone, type ImapConnection } from "./imapConnection";
 import { toUids, uidSets } from "./uids";
@@ -28,14 +28,14 @@ export function syncFolder(
     async (client, mailbox) => {
       // Read before anything is fetched, so that the next sync includes changes made meanwhile.
       const uidValidity = Number(mailbox.uidValidity) || null;
-      const told = options.state?.uidValidity === uidValidity ? options.state : undefined;
-      const uidNext = Math.max(mailbox.uidNext || 0, told?.uidNext ?? 0);
-      const modseq = laterOf(mailbox.highestModseq, told?.modseq);
+      const reported = options.state?.uidValidity === uidValidity ? options.state : undefined;
+      const uidNext = Math.max(mailbox.uidNext || 0, reported?.uidNext ?? 0);
+      const modseq = laterOf(mailbox.highestModseq, reported?.modseq);
       const isDue = isComparisonDue(folder);
       const changes =
         (!isDue && modseq && (await changesSince(client, folder, uidNext, options))) ||
         (await compareAll(client, folder, options));
-      const { newUids, newsFrom, removed, flagUpdates, messages, lastUid } = changes;
+      const { newUids, firstNewUid, removed, flagUpdates, messages, lastUid } = changes;
       const state = { modseq, uidValidity, messages, uidNext: Math.max(uidNext, lastUid + 1) };
       return {
         upserts: await fetchEnvelopes(client, folder, newUids.slice(0, FIRST_BATCH)),
@@ -44,7 +44,7 @@ export function syncFolder(
         flagUpdates,
         cursor: cursorOf(state, isDue ? Date.now() : readCursor(folder).comparedAt),
         uidValidity,
-        newsFrom,
+        firstNewUid,
       };
     },
     { fresh: true, uidValidity: folder.uidValidity },
@@ -56,7 +56,7 @@ const laterOf = (a: bigint | undefined, b: bigint | null | undefined): bigint | 
 
 interface Changes {
   newUids: number[];
-  newsFrom: number | null;
+  firstNewUid: number | null;
   removed: string[];
   flagUpdates: FlagUpdate[];
   messages: number;
@@ -87,12 +87,12 @@ async function changesSince(
   // Mail that came and went since the last sync doesn't change the count. It has a local row only if this program moved
   // it in, and that row must go.
   const passedThrough = await filterInTurns(skippedUids(uidNext, end, arrived), isKnown);
-  const isHeld = ({ remoteId }: FlagUpdate) => Number(remoteId) < uidNext || isKnown(remoteId);
+  const isStored = ({ remoteId }: FlagUpdate) => Number(remoteId) < uidNext || isKnown(remoteId);
   return {
     newUids: await filterInTurns(arrived, (uid) => !isKnown(String(uid))),
-    newsFrom: uidNext,
+    firstNewUid: uidNext,
     removed: [...deleted, ...passedThrough],
-    flagUpdates: await filterInTurns(flagUpdates, isHeld),
+    flagUpdates: await filterInTurns(flagUpdates, isStored),
     messages: now,
     lastUid: end - 1,
   };
@@ -125,36 +125,43 @@ async function compareAll(client: ImapFlow, folder: Folder, options: SyncOptions
   // Trusting this empty result would delete all local mail of the folder, along with its labels.
   if (uids.length === 0 && client.mailbox && client.mailbox.exists > 0)
     throw new Error(`The server does not list the mail in ${folder.name}`);
-  const newsFrom = firstNewUid(folder, known);
+  const firstNewUid = findFirstNewUid(folder, known);
   const since = new Date(Date.now() - options.initialWindowDays * DAY_MS);
   const latest =
-    isFirst || newsFrom === null
+    isFirst || firstNewUid === null
       ? await search(client, folder, { since })
-      : uids.filter((uid) => uid >= newsFrom);
+      : uids.filter((uid) => uid >= firstNewUid);
   const newUids = await filterInTurns(latest, (uid) => !known.has(String(uid)));
   // The first sync fetches the newest mail first. Later ones start with the oldest, so that an interruption
   // leaves no gap below the newest stored message.
   if (isFirst) newUids.reverse();
-  const { held, gone } = await compare(uids, known);
+  const { stored, gone } = await compare(uids, known);
   await nextTurn();
   const { modseq } = readCursor(folder);
   const flagUpdates: FlagUpdate[] = [];
-  for (const range of uidSets(held, uids)) {
+  for (const range of uidSets(stored, uids)) {
     for (const update of await fetchFlags(client, range, modseq)) {
       const before = known.get(update.remoteId);
       const { seen, flagged } = update.flags;
       if (before && (before.seen !== seen || before.flagged !== flagged)) flagUpdates.push(update);
     }
   }
-  return { newUids, newsFrom, removed: gone, flagUpdates, messages: uids.length, lastUid: uids.at(-1) ?? 0 };
+  return {
+    newUids,
+    firstNewUid,
+    removed: gone,
+    flagUpdates,
+    messages: uids.length,
+    lastUid: uids.at(-1) ?? 0,
+  };
 }
 
 /** Splits the locally stored messages into those that the server still has and those that are gone. */
 async function compare(uids: readonly number[], known: ReadonlyMap<string, KnownMessage>) {
-  const held = await filterInTurns(uids, (uid) => known.has(String(uid)));
-  if (held.length === known.size) return { held, gone: [] };
-  const present = new Set(held);
-  return { held, gone: await filterInTurns([...known.keys()], (id) => !present.has(Number(id))) };
+  const stored = await filterInTurns(uids, (uid) => known.has(String(uid)));
+  if (stored.length === known.size) return { stored, gone: [] };
+  const present = new Set(stored);
+  return { stored, gone: await filterInTurns([...known.keys()], (id) => !present.has(Number(id))) };
 }
 
 /** Throws when the server refuses: treating that as an empty result would hide mail permanently. */
@@ -169,7 +176,7 @@ async function search(client: ImapFlow, { name }: Folder, query: SearchObject): 
  * yet, so the cursor decides. A cursor from an earlier version lacks the UID, and the newest known message is
  * used instead. Without either, only recent mail counts as new, not the folder's whole history.
  */
-function firstNewUid(folder: Folder, known: ReadonlyMap<string, KnownMessage>): number | null {
+function findFirstNewUid(folder: Folder, known: ReadonlyMap<string, KnownMessage>): number | null {
   const { uidNext } = readCursor(folder);
   if (uidNext) return uidNext;
   let newest = 0;
@@ -195,7 +202,7 @@ export function backfill(
 ): Promise<MessageEnvelope[]> {
   const { known, limit } = options;
   const newestFirst = (a: number, b: number) => b - a;
-  const isOld = (uid: number) => !isNews(folder, uid);
+  const isOld = (uid: number) => !isNewSinceSync(folder, uid);
   return connection.withMailbox(
     folder.remoteId,
     async (client) => {

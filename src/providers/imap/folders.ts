@@ -48,8 +48,8 @@ const BY_NAME = new Map<string, FolderRole>([
 /** Parents under which providers keep an account's standard folders. */
 const STANDARD_PARENTS = ["inbox", "[gmail]", "[google mail]"];
 
-function roleFromMark(mark: string | null): FolderRole | undefined {
-  return BY_ATTRIBUTE.find(([fragment]) => mark?.toLowerCase().includes(fragment))?.[1];
+function roleFromSpecialUse(specialUse: string | null): FolderRole | undefined {
+  return BY_ATTRIBUTE.find(([fragment]) => specialUse?.toLowerCase().includes(fragment))?.[1];
 }
 
 function roleFromName(name: string, parent: string | null, isUnderPrefix: boolean): FolderRole {
@@ -71,18 +71,18 @@ export function toRemoteFolders(listing: readonly Listed[], prefix = ""): Remote
   const usable = listing.filter(
     ({ flags }) => !hasFlag(flags, "\\noselect") && !hasFlag(flags, "\\nonexistent"),
   );
-  const marked = new Set(usable.filter(({ flags }) => markOf(flags)).map(({ path }) => path));
+  const withSpecialUse = new Set(usable.filter(({ flags }) => specialUseOf(flags)).map(({ path }) => path));
   // If several folders have the same role, the first is used: the one the server marks, or else the least
   // nested.
   const depth = ({ role, remoteId, path }: RemoteFolder) =>
-    role === "custom" || marked.has(remoteId) ? 0 : path.replace(/^INBOX\//i, "").split("/").length;
+    role === "custom" || withSpecialUse.has(remoteId) ? 0 : path.replace(/^INBOX\//i, "").split("/").length;
   return usable
     .map((listed) => toRemoteFolder(listed, prefix))
     .sort((a, b) => RANKS[a.role] - RANKS[b.role] || depth(a) - depth(b) || a.path.localeCompare(b.path))
     .map((folder, position) => ({ ...folder, position }));
 }
 
-const markOf = (flags: ReadonlySet<string>): string | null =>
+const specialUseOf = (flags: ReadonlySet<string>): string | null =>
   [...flags].find((flag) => SPECIAL_USE.test(flag)) ?? null;
 
 function toRemoteFolder({ path, delimiter, flags, status }: Listed, prefix: string): RemoteFolder {
@@ -94,7 +94,7 @@ function toRemoteFolder({ path, delimiter, flags, status }: Listed, prefix: stri
     remoteId: path,
     name,
     path: segments.join("/"),
-    role: roleFromMark(markOf(flags)) ?? roleFromName(name, parent, path === prefix + name),
+    role: roleFromSpecialUse(specialUseOf(flags)) ?? roleFromName(name, parent, path === prefix + name),
     parentRemoteId: parent,
     position: 0,
     ...(status && !("error" in status) && { state: toFolderState(status) }),

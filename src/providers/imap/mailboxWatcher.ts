@@ -8,7 +8,7 @@ const HEARTBEAT_MS = 10_000;
 const REPLY_TIMEOUT_MS = 4000;
 /** A thousand messages marked on another device are reported once. */
 const DEBOUNCE_MS = 50;
-const NEWS = ["exists", "expunge", "flags"] as const;
+const CHANGE_EVENTS = ["exists", "expunge", "flags"] as const;
 
 /**
  * Keeps a separate connection waiting on one mailbox and reports every change there. It reconnects after
@@ -24,7 +24,7 @@ export class MailboxWatcher {
   private isAlive = false;
   private retryTimer: NodeJS.Timeout | undefined;
   private beatTimer: NodeJS.Timeout | undefined;
-  private newsTimer: NodeJS.Timeout | undefined;
+  private changeTimer: NodeJS.Timeout | undefined;
 
   constructor(
     private readonly makeClient: () => Promise<ImapFlow>,
@@ -46,9 +46,9 @@ export class MailboxWatcher {
   stop(): void {
     this.isStopped = true;
     clearTimeout(this.retryTimer);
-    clearTimeout(this.newsTimer);
+    clearTimeout(this.changeTimer);
     this.retryTimer = undefined;
-    this.newsTimer = undefined;
+    this.changeTimer = undefined;
     const client = this.detach();
     if (client?.usable) void signOut(client);
     else client?.close();
@@ -76,7 +76,7 @@ export class MailboxWatcher {
   }
 
   private attach(client: ImapFlow): void {
-    for (const event of NEWS) client.on(event, this.reportSoon);
+    for (const event of CHANGE_EVENTS) client.on(event, this.reportSoon);
     client.once("close", () => {
       if (client !== this.client) return;
       this.detach();
@@ -97,8 +97,8 @@ export class MailboxWatcher {
   }
 
   private readonly reportSoon = (): void => {
-    this.newsTimer ??= setTimeout(() => {
-      this.newsTimer = undefined;
+    this.changeTimer ??= setTimeout(() => {
+      this.changeTimer = undefined;
       if (!this.isStopped) this.onChange();
     }, DEBOUNCE_MS);
   };
@@ -132,7 +132,7 @@ export class MailboxWatcher {
     const { client } = this;
     this.client = null;
     clearInterval(this.beatTimer);
-    for (const event of NEWS) client?.off(event, this.reportSoon);
+    for (const event of CHANGE_EVENTS) client?.off(event, this.reportSoon);
     this.setAlive(false);
     return client;
   }

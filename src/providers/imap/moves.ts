@@ -24,15 +24,15 @@ export async function move(
   // mail.
   return new Map(
     [...moved]
-      .filter(([, { uidValidity }]) => isCounted(destination, uidValidity))
+      .filter(([, { uidValidity }]) => isSameGeneration(destination, uidValidity))
       .map(([before, { uid }]) => [before, uid]),
   );
 }
 
 /** The new location of each moved message, by its old UID. */
-type NewPlaces = Map<string, { uid: string; uidValidity: number }>;
+type NewUids = Map<string, { uid: string; uidValidity: number }>;
 
-const isCounted = (folder: Folder, uidValidity: number) =>
+const isSameGeneration = (folder: Folder, uidValidity: number) =>
   !folder.uidValidity || !uidValidity || folder.uidValidity === uidValidity;
 
 async function moveAtOnce(
@@ -40,26 +40,26 @@ async function moveAtOnce(
   folder: Folder,
   uids: readonly number[],
   destination: Folder,
-): Promise<NewPlaces> {
-  const places: NewPlaces = new Map();
+): Promise<NewUids> {
+  const newUids: NewUids = new Map();
   const work = async (client: ImapFlow) => {
     let left = uids;
     // If another device has just removed one of them, servers move none and say so; the next try moves the
     // rest.
     for (let tries = 0; left.length > 0 && tries < TRIES; tries++) {
       for (const range of uidSets(left)) {
-        notePlaces(places, await client.messageMove(range, destination.remoteId, { uid: true }));
+        addNewUids(newUids, await client.messageMove(range, destination.remoteId, { uid: true }));
       }
       left = await stillIn(
         client,
         folder,
-        left.filter((uid) => !places.has(String(uid))),
+        left.filter((uid) => !newUids.has(String(uid))),
       );
     }
     assertMoved(left, uids, folder, destination);
   };
   await connection.withMailbox(folder.remoteId, work, { uidValidity: folder.uidValidity });
-  return places;
+  return newUids;
 }
 
 /** For servers without MOVE: nothing is deleted until its copy is known to exist. */
@@ -68,8 +68,8 @@ async function copyAndDelete(
   folder: Folder,
   uids: readonly number[],
   destination: Folder,
-): Promise<NewPlaces> {
-  const copies: NewPlaces = new Map();
+): Promise<NewUids> {
+  const copies: NewUids = new Map();
   const options = { fresh: true, uidValidity: folder.uidValidity };
   const status = await connection.run((client) => client.status(destination.remoteId, { uidNext: true }));
   const unnamed = await connection.withMailbox(
@@ -78,7 +78,7 @@ async function copyAndDelete(
       for (const range of uidSets(uids)) {
         const copied = await client.messageCopy(range, destination.remoteId, { uid: true });
         assertDone(client, copied, `The server refused to copy mail to ${destination.name}`);
-        notePlaces(copies, copied);
+        addNewUids(copies, copied);
       }
       return traitsOf(
         client,
@@ -109,11 +109,11 @@ async function copyAndDelete(
   return copies;
 }
 
-function notePlaces(places: NewPlaces, answer: CopyResponseObject | false): void {
+function addNewUids(newUids: NewUids, answer: CopyResponseObject | false): void {
   if (!answer) return;
   const uidValidity = Number(answer.uidValidity);
   for (const [before, after] of answer.uidMap ?? []) {
-    places.set(String(before), { uid: String(after), uidValidity });
+    newUids.set(String(before), { uid: String(after), uidValidity });
   }
 }
 

@@ -1,7 +1,7 @@
 import { draftIdFromMessageId } from "../../common/draftMessageIds";
 import type { Draft } from "../../common/records/drafts";
 import type { MessageSummary } from "../../common/records/messages";
-import { Signals } from "../../common/signals";
+import { Emitter } from "../../common/signals";
 import { fullDate } from "../format/dates";
 import { t } from "../i18n/t";
 import { setLetterSource } from "../recovery/letterMarks";
@@ -12,7 +12,7 @@ import type { GetStore, SetStore, Store } from "./store";
 type Answer = "reply" | "replyAll" | "forward";
 
 /** Tells a card that the user has asked for its draft, which is already open. */
-export const composeSignals = new Signals<{ openedAgain: (draftId: string) => void }>();
+export const composeSignals = new Emitter<{ openedAgain: (draftId: string) => void }>();
 
 /** Actions on compose windows, from opening to sending. */
 export interface ComposeActions {

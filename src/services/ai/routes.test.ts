@@ -100,8 +100,8 @@ describe("the maker's gateway", () => {
     const summarizeUnasked = () => ai.summarize("thread", "me", { unasked: true });
 
     prefer({ gatewayUrl: gateway.url, priorityInbox: true });
-    program.context.tell("start");
-    program.context.tell("newMail", "me", program.store.getMessages([envelope.id]));
+    program.context.notifyServices("start");
+    program.context.notifyServices("newMail", "me", program.store.getMessages([envelope.id]));
     await expect(summarizeUnasked()).rejects.toThrow("[no-provider]");
     const { plugins } = aiFeature(program.context);
     expect(await plugins.requestSummary({ pluginId: "a", text: "Mail" })).toMatchObject({ ok: false });
@@ -130,7 +130,7 @@ describe("the maker's gateway", () => {
 
   test("receives nothing while AI is off", async () => {
     prefer({ enabled: false, gatewayUrl: gateway.url });
-    program.context.tell("start");
+    program.context.notifyServices("start");
     const { ai } = program.engine;
     expect(await ai.status()).toMatchObject({ enabled: false, gatewayRegistered: false });
     expect(await ai.test()).toMatchObject({ ok: true, provider: "nuvelo" });

@@ -100,7 +100,7 @@ export class Tracking implements EngineService {
     emit("tracking:ready", { isReady: true });
     this.poller = new TrackingPoller(store, service, POLL_MS, {
       beforePoll: () => registrar.run(),
-      onVersions: ({ version, beta }) => context.tell("versionsHeard", version, beta),
+      onVersions: ({ version, beta }) => context.notifyServices("versionsHeard", version, beta),
       onEvent: (tracked, recipient, statusChanged) => {
         if (statusChanged) this.readStatusChanged(tracked, recipient);
         else emit("tracking:changed", { tracked, recipient, quiet: true });

@@ -17,12 +17,12 @@ import { InboxWatch } from "./inboxWatch";
 import { OutboxReplay } from "./outboxReplay";
 import { RemoteMail } from "./remoteMail";
 import { SentCopies } from "./sentCopies";
-import { stopsAll } from "./troubles";
+import { isAccountWide } from "./troubles";
 import {
   type SyncWorkerEvents,
   type SyncWorkerOptions,
   serverErrorText,
-  troubleOf,
+  toSyncError,
   tryAndLog,
   WorkerContext,
 } from "./workerContext";
@@ -63,7 +63,7 @@ export class AccountSyncWorker {
     });
     this.context = new WorkerContext(db, account.id, provider, events, options);
     this.watch = new InboxWatch(this.context, {
-      onNews: () => this.inboxChecks.run(),
+      onChange: () => this.inboxChecks.run(),
       onReconnected: () => void this.replay.reconnected(),
     });
     this.updates = new FolderUpdates(this.context);
@@ -95,7 +95,7 @@ export class AccountSyncWorker {
     this.watch.stop();
     const { provider } = this.context;
     await provider.disconnect();
-    await Promise.race([this.settled(), sleep(SETTLE_MS, null, { ref: false })]);
+    await Promise.race([this.whenIdle(), sleep(SETTLE_MS, null, { ref: false })]);
     // Work that was still starting may have connected again.
     await provider.disconnect();
   }
@@ -106,12 +106,12 @@ export class AccountSyncWorker {
   }
 
   /** Waits for running work to finish its writes. Above all, mail just sent must be marked as sent. */
-  private async settled(): Promise<void> {
+  private async whenIdle(): Promise<void> {
     await Promise.allSettled([
       this.passes.whenIdle(),
       this.replay.stop(),
-      this.updates.settled(),
-      this.bodies.settled(),
+      this.updates.whenIdle(),
+      this.bodies.whenIdle(),
     ]);
   }
 
@@ -147,11 +147,11 @@ export class AccountSyncWorker {
     const { db, accountId } = context;
     try {
       const firstError = await this.syncAll();
-      context.trouble = firstError === null ? null : { error: firstError };
+      context.syncError = firstError === null ? null : { error: firstError };
       if (!context.isStopped) db.setAccountSync(accountId, nowIso(), firstError);
       return true;
     } catch (error) {
-      context.trouble = troubleOf(error);
+      context.syncError = toSyncError(error);
       // The cause may be a full disk, in which case this write fails too.
       tryAndLog(() => context.isStopped || db.setAccountSync(accountId, null, serverErrorText(error)));
       return false;
@@ -182,7 +182,7 @@ export class AccountSyncWorker {
     for (const folder of folders) {
       if (this.context.isStopped) break;
       await this.updates.syncChanged(folder, states.get(folder.id)).catch((error) => {
-        if (stopsAll(error)) throw error;
+        if (isAccountWide(error)) throw error;
         firstError ??= serverErrorText(error);
       });
     }
@@ -203,9 +203,9 @@ export class AccountSyncWorker {
       await context.provider.connect();
       await this.sendChanges();
       const firstError = await this.syncEach([folder]);
-      context.trouble = firstError === null ? null : { error: firstError };
+      context.syncError = firstError === null ? null : { error: firstError };
     } catch (error) {
-      context.trouble = troubleOf(error);
+      context.syncError = toSyncError(error);
     }
     context.report();
   }

@@ -12,7 +12,7 @@ import { nextTurn } from "../../../core/turns";
 import { type FetchedBody, MailboxRebuiltError } from "../../mailProvider";
 import { isUid } from "../uids";
 import { recordReadReceipt } from "./readReceipt";
-import { stopsAll } from "./troubles";
+import { isAccountWide } from "./troubles";
 import type { WorkerContext } from "./workerContext";
 
 type Content = Omit<FetchedBody, "raw" | "isMdn">;
@@ -35,7 +35,7 @@ export class BodyDownloads {
     return download;
   }
 
-  async settled(): Promise<void> {
+  async whenIdle(): Promise<void> {
     await Promise.allSettled([this.prefetches.whenIdle(), ...this.running.values()]);
   }
 
@@ -60,7 +60,7 @@ export class BodyDownloads {
         await this.fetch(id);
         fetched++;
       } catch (error) {
-        if (stopsAll(error)) break;
+        if (isAccountWide(error)) break;
         this.unreadable.add(id);
       }
     }
@@ -96,7 +96,7 @@ export class BodyDownloads {
       if (bytes) await this.storeAttachment(id, attachmentId, filename, bytes);
     }
     this.joinThread(message, content.references[0] ?? content.inReplyTo);
-    this.notePeople(message, folder, body);
+    this.recordCorrespondents(message, folder, body);
     if (downloaded.isMdn) await recordReadReceipt(this.context, downloaded.raw);
     if (!isQuiet) events.onMessagesChanged?.(accountId, folder.id);
   }
@@ -185,7 +185,7 @@ export class BodyDownloads {
     if (thread && thread !== threadId) db.setThreadId(id, thread);
   }
 
-  private notePeople(message: MessageSummary, { role }: Folder, { headers }: MessageBody): void {
+  private recordCorrespondents(message: MessageSummary, { role }: Folder, { headers }: MessageBody): void {
     const { book } = this.context.db;
     if (role === "sent") {
       for (const person of [...message.to, ...message.cc]) book.noteSentFolder(person, message.date);

@@ -47,7 +47,7 @@ export class Delivery {
     const mayBeOurs = sentCopy?.attempts !== 0;
     if (!sent || mayBeOurs || sentCopy.payload.parts !== 1) return false;
     try {
-      return (await this.copies.marked(sent, sendId)).length > 0;
+      return (await this.copies.copiesOfSend(sent, sendId)).length > 0;
     } catch (error) {
       // A server that can't search header fields must not prevent sending.
       if (isRefusal(error)) return false;
@@ -86,7 +86,7 @@ export class Delivery {
   private reportSent({ draftId, envelope }: SendPayload, result: SmtpSendResult): void {
     const { events, accountId } = this.context;
     const { messageId } = envelope;
-    tryAndLog(() => this.copies.partLeft(messageId));
+    tryAndLog(() => this.copies.onPartSent(messageId));
     tryAndLog(() => events.onSent?.(accountId, { messageId, draftId, recipients: envelope.to }));
     if (result.rejected.length > 0) {
       tryAndLog(() => events.onSendPartial?.(accountId, { messageId, draftId, ...result }));
@@ -94,7 +94,7 @@ export class Delivery {
   }
 
   /** Whether at least one part of a message has been sent, so that it belongs in Sent. */
-  hasLeft({ messageId, parts }: FileSentPayload): boolean {
+  isPartSent({ messageId, parts }: FileSentPayload): boolean {
     const { db, accountId } = this.context;
     return findQueuedSend(db, accountId, messageId).parts.length < parts;
   }

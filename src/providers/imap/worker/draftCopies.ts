@@ -27,10 +27,10 @@ export class DraftCopies {
     const draft = db.getDraftPlace(draftId);
     if (!folder || !draft || this.isReplaced(rowId, draftId)) return;
 
-    const marks = this.marksOf(folder, draftId);
+    const marks = this.starAndLabels(folder, draftId);
     const previous = draft.remoteDraftId ?? payload.previousRemoteDraftId;
-    const counted = { ...folder, uidValidity: payload.uidValidity ?? folder.uidValidity };
-    if (previous) await this.removeCopies(counted, [previous]).catch(() => {});
+    const folderOfUids = { ...folder, uidValidity: payload.uidValidity ?? folder.uidValidity };
+    if (previous) await this.removeCopies(folderOfUids, [previous]).catch(() => {});
     const raw = await db.readMessage(rowId);
     const uid = await provider
       .append(folder, raw, { draft: true, seen: true, flagged: marks.flagged })
@@ -62,7 +62,7 @@ export class DraftCopies {
   }
 
   /** The user's star and labels on the draft, which would otherwise be lost with the replaced copy. */
-  private marksOf(folder: Folder, draftId: string): { flagged: boolean; labels: string[] } {
+  private starAndLabels(folder: Folder, draftId: string): { flagged: boolean; labels: string[] } {
     const { db, accountId } = this.context;
     const copies = draftMessageIds(draftId)
       .flatMap((id) => db.listByMessageId(accountId, id))

@@ -5,7 +5,7 @@ import { newId } from "../../../core/ids";
 import type { RemoteFolder } from "../../mailProvider";
 import type { FolderState } from "../cursor";
 import { isUid } from "../uids";
-import { stopsAll } from "./troubles";
+import { isAccountWide } from "./troubles";
 import type { WorkerContext } from "./workerContext";
 
 const SAMPLED = 50;
@@ -26,8 +26,8 @@ export async function syncFolderList(context: WorkerContext): Promise<Map<string
   const { db, accountId, provider, events } = context;
   const listed = await withNeededFolders(context, await provider.listFolders({ withStates: true }));
   await followRenames(context, listed);
-  const held = new Map(db.listFolders(accountId).map((folder) => [folder.remoteId, folder]));
-  const ids = new Map(listed.map(({ remoteId }) => [remoteId, held.get(remoteId)?.id ?? newId()]));
+  const stored = new Map(db.listFolders(accountId).map((folder) => [folder.remoteId, folder]));
+  const ids = new Map(listed.map(({ remoteId }) => [remoteId, stored.get(remoteId)?.id ?? newId()]));
 
   const folders = listed.map(({ remoteId, name, path, role, position, parentRemoteId }): Folder => {
     const {
@@ -35,7 +35,7 @@ export async function syncFolderList(context: WorkerContext): Promise<Map<string
       totalCount = 0,
       uidValidity = null,
       syncCursor = null,
-    } = held.get(remoteId) ?? {};
+    } = stored.get(remoteId) ?? {};
     return {
       id: ids.get(remoteId) ?? newId(),
       accountId,
@@ -51,29 +51,31 @@ export async function syncFolderList(context: WorkerContext): Promise<Map<string
       syncCursor,
     };
   });
-  const isNew = (folder: Folder) => !isDeepStrictEqual(folder, held.get(folder.remoteId));
+  const isNew = (folder: Folder) => !isDeepStrictEqual(folder, stored.get(folder.remoteId));
   const changed = folders.filter(isNew);
   if (changed.length > 0) db.upsertFolders(changed);
 
   // An empty list means a problem on the server, not an account without folders.
-  const vanished = listed.length === 0 ? [] : [...held.values()].filter(({ remoteId }) => !ids.has(remoteId));
-  for (const folder of vanished) await forget(context, folder);
+  const vanished =
+    listed.length === 0 ? [] : [...stored.values()].filter(({ remoteId }) => !ids.has(remoteId));
+  for (const folder of vanished) await deleteFolder(context, folder);
   if (changed.length + vanished.length > 0) events.onFoldersChanged?.(accountId);
   return new Map(listed.flatMap(({ remoteId, state }) => (state ? [[ids.get(remoteId) ?? "", state]] : [])));
 }
 
 /** Deletes a folder that is gone from the server, along with its mail. */
-async function forget(context: WorkerContext, folder: Folder): Promise<void> {
+async function deleteFolder(context: WorkerContext, folder: Folder): Promise<void> {
   const { db, accountId } = context;
   for (const { id, payload } of db.listOutbox(accountId)) {
-    if (payload?.kind === "move" && payload.toFolderId === folder.id) takeBack(context, id, payload, folder);
+    if (payload?.kind === "move" && payload.toFolderId === folder.id)
+      revertMove(context, id, payload, folder);
   }
   await db.clearMail({ folderId: folder.id });
   db.deleteFolder(folder.id);
 }
 
 /** Undoes a queued move into a folder that is gone: on the server, the mail is still where it was. */
-function takeBack(context: WorkerContext, rowId: string, move: MovePayload, gone: Folder): void {
+function revertMove(context: WorkerContext, rowId: string, move: MovePayload, gone: Folder): void {
   const { db, accountId, events } = context;
   const source = db.getFolder(move.fromFolderId);
   if (!source) return;
@@ -95,13 +97,13 @@ function takeBack(context: WorkerContext, rowId: string, move: MovePayload, gone
 /** A folder that was renamed elsewhere keeps its local mail, including data that exists only locally. */
 async function followRenames(context: WorkerContext, listed: RemoteFolder[]): Promise<void> {
   const { db, accountId } = context;
-  const held = db.listFolders(accountId);
-  const vanished = held.filter((folder) => !listed.some(({ remoteId }) => remoteId === folder.remoteId));
-  const added = listed.filter(({ remoteId }) => !held.some((folder) => folder.remoteId === remoteId));
+  const stored = db.listFolders(accountId);
+  const vanished = stored.filter((folder) => !listed.some(({ remoteId }) => remoteId === folder.remoteId));
+  const added = listed.filter(({ remoteId }) => !stored.some((folder) => folder.remoteId === remoteId));
   for (const folder of vanished) {
     for (const [at, { remoteId }] of added.entries()) {
       const isSame = await holdsSameMail(context, folder, { ...folder, remoteId }).catch((error) => {
-        if (stopsAll(error)) throw error;
+        if (isAccountWide(error)) throw error;
         return false;
       });
       if (!isSame) continue;

@@ -5,7 +5,7 @@ import type { WorkerContext } from "./workerContext";
 /** Decides from the server's list of folders which of them need a sync. */
 export class FolderStates {
   /** As last reported, until the folder is synchronised. */
-  private readonly told = new Map<string, FolderState>();
+  private readonly reported = new Map<string, FolderState>();
 
   constructor(private readonly context: WorkerContext) {}
 
@@ -13,17 +13,17 @@ export class FolderStates {
   async needsSync(folder: Folder, state: FolderState | undefined): Promise<boolean> {
     const { db, accountId } = this.context;
     if (!state) return true;
-    this.told.set(folder.id, state);
+    this.reported.set(folder.id, state);
     if (isComparisonDue(folder) || !isUnchanged(folder, state)) return true;
     if (folder.role === "inbox" && db.listArrivals(accountId).length > 0) return true;
     return (await db.listUnplaced(folder.id)).length > 0;
   }
 
   get(folderId: string): FolderState | undefined {
-    return this.told.get(folderId);
+    return this.reported.get(folderId);
   }
 
   clear(folderId: string): void {
-    this.told.delete(folderId);
+    this.reported.delete(folderId);
   }
 }

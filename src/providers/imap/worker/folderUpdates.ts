@@ -5,9 +5,9 @@ import { inTurns, nextTurn } from "../../../core/turns";
 import { type KnownMessage, MailboxRebuiltError, type SyncFolderResult } from "../../mailProvider";
 import type { FolderState } from "../cursor";
 import { FolderStates } from "./folderStates";
-import { InboxNews } from "./inboxNews";
+import { NewMailAnnouncer } from "./inboxNews";
 import { PendingChanges } from "./pendingChanges";
-import { forgetPlaces, placeUnplaced } from "./places";
+import { resetFolderUids, resolveMissingUids } from "./places";
 import { storeFetched } from "./storeArrived";
 import { adoptMoved, removeGone, updateFlags } from "./updateRows";
 import type { WorkerContext } from "./workerContext";
@@ -25,14 +25,14 @@ interface SyncRun {
 
 /** Syncs the server's mail into the store, folder by folder. */
 export class FolderUpdates {
-  readonly news: InboxNews;
+  readonly newMail: NewMailAnnouncer;
   /** Called for new mail in Sent, before all other listeners. */
   onSentArrivals = async (_sent: Folder, _messageIds: ReadonlySet<string>): Promise<void> => {};
   private readonly rounds = new Map<string, Rounds>();
   private readonly states: FolderStates;
 
   constructor(private readonly context: WorkerContext) {
-    this.news = new InboxNews(context);
+    this.newMail = new NewMailAnnouncer(context);
     this.states = new FolderStates(context);
     context.syncFolder = (folder) => this.sync(folder);
   }
@@ -49,7 +49,7 @@ export class FolderUpdates {
     return rounds.run();
   }
 
-  async settled(): Promise<void> {
+  async whenIdle(): Promise<void> {
     await Promise.all([...this.rounds.values()].map((rounds) => rounds.whenIdle()));
   }
 
@@ -83,19 +83,19 @@ export class FolderUpdates {
     const folder = db.getFolder(folderId);
     if (!folder || this.context.isStopped) return null;
     try {
-      const flagUpdates = await placeUnplaced(this.context, folder);
+      const flagUpdates = await resolveMissingUids(this.context, folder);
       if (updateFlags(this.context, folder, flagUpdates)) run.isChanged = true;
       const pending = new PendingChanges(db, folder);
       const changes = await provider.syncFolder(folder, {
         known: () => this.listKnown(folder),
-        isKnown: (uid) => db.findByRemoteId(folder.id, uid) !== null || pending.isLeaving(uid),
+        isKnown: (uid) => db.findByRemoteId(folder.id, uid) !== null || pending.isMovedOut(uid),
         initialWindowDays: options.initialWindowDays,
         state: this.states.get(folderId),
       });
       return { folder, changes };
     } catch (error) {
       if (!(error instanceof MailboxRebuiltError)) throw error;
-      await forgetPlaces(this.context, folder, error.uidValidity);
+      await resetFolderUids(this.context, folder, error.uidValidity);
       return this.askServer(folderId, run);
     }
   }
@@ -104,7 +104,7 @@ export class FolderUpdates {
   private async listKnown(folder: Folder): Promise<Map<string, KnownMessage>> {
     const { db } = this.context;
     const known: Map<string, KnownMessage> = await db.listRemoteIds(folder.id);
-    await inTurns(new PendingChanges(db, folder).leavingUids, MOVED_OUT_BATCH_MIN, (uids) => {
+    await inTurns(new PendingChanges(db, folder).movedOutUids, MOVED_OUT_BATCH_MIN, (uids) => {
       for (const uid of uids) known.set(uid, { seen: true, flagged: false });
     });
     return known;
@@ -123,10 +123,10 @@ export class FolderUpdates {
   /** Fetches the next batch while storing the current one. */
   private async storeNewMail(
     folder: Folder,
-    { upserts, remaining, newsFrom }: SyncFolderResult,
+    { upserts, remaining, firstNewUid }: SyncFolderResult,
     run: SyncRun,
   ): Promise<void> {
-    const isNew = ({ remoteId }: MessageEnvelope) => this.news.isNews(folder, remoteId, newsFrom);
+    const isNew = ({ remoteId }: MessageEnvelope) => this.newMail.consumeIfNew(folder, remoteId, firstNewUid);
     let fetching: Promise<MessageEnvelope[]> | null = Promise.resolve(upserts);
     for (let next = 0; fetching && !this.context.isStopped; next += FETCH_BATCH) {
       const batch = await adoptMoved(this.context, folder, await fetching);
@@ -153,6 +153,6 @@ export class FolderUpdates {
   private async announce(folder: Folder, { isChanged, newInSent }: SyncRun): Promise<void> {
     if (isChanged) this.context.db.recountFolder(folder.id);
     if (newInSent.size > 0) await this.onSentArrivals(folder, newInSent);
-    await this.news.announce(folder, isChanged);
+    await this.newMail.announce(folder, isChanged);
   }
 }

@@ -2,21 +2,21 @@ import type { Folder } from "../../../common/records/accounts";
 import type { WorkerContext } from "./workerContext";
 
 /** Announces new inbox mail exactly once, even if the program was killed in between. */
-export class InboxNews {
+export class NewMailAnnouncer {
   /** By folder: mail that must not be announced when it appears. */
   private readonly quietUids = new Map<string, Set<string>>();
 
   constructor(private readonly context: WorkerContext) {}
 
   /** The user has moved this mail into the folder, so its arrival isn't announced. */
-  keepQuietAbout(folderId: string, uids: Iterable<string>): void {
+  suppress(folderId: string, uids: Iterable<string>): void {
     this.quietUids.set(folderId, new Set([...(this.quietUids.get(folderId) ?? []), ...uids]));
   }
 
   /** Call this once for each message, when it is stored. */
-  isNews({ id, role }: Folder, uid: string, newsFrom: number | null): boolean {
+  consumeIfNew({ id, role }: Folder, uid: string, firstNewUid: number | null): boolean {
     const isQuiet = this.quietUids.get(id)?.delete(uid) ?? false;
-    return !isQuiet && role === "inbox" && newsFrom !== null && Number(uid) >= newsFrom;
+    return !isQuiet && role === "inbox" && firstNewUid !== null && Number(uid) >= firstNewUid;
   }
 
   /** Passes new mail to the services before it is announced, including mail left over from an earlier run. */

@@ -1,7 +1,7 @@
 import type { WorkerContext } from "./workerContext";
 
 interface Listeners {
-  onNews(): Promise<void>;
+  onChange(): Promise<void>;
   /** Push works, or works again. */
   onReconnected(): void;
 }
@@ -63,7 +63,7 @@ export class InboxWatch {
     const { pushHeartbeatMs, pushAnswerMs } = options;
     const push = ++this.push;
     try {
-      const stop = await provider.watch(inbox, () => void this.listeners.onNews(), {
+      const stop = await provider.watch(inbox, () => void this.listeners.onChange(), {
         onState: ({ alive }) => {
           if (push !== this.push) return;
           if (alive && !this.isPushAlive) this.listeners.onReconnected();
@@ -99,7 +99,7 @@ export class InboxWatch {
       const seen = `${uidNext}:${messages}`;
       if (seen === this.lastPeek) return;
       this.lastPeek = seen;
-      await this.listeners.onNews();
+      await this.listeners.onChange();
     } catch {
       // The next poll comes soon.
     } finally {

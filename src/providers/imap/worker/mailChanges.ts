@@ -31,11 +31,11 @@ export async function deleteForGood(context: WorkerContext, payload: DeletePaylo
   if (!folder) return;
   // Mail that is gone locally has already left the server. Searching for it could only find a different
   // message.
-  const held = payload.ids.filter((id) => db.getMessage(id)?.folderId === folder.id);
+  const stored = payload.ids.filter((id) => db.getMessage(id)?.folderId === folder.id);
   await withResolvedUids(context, folder, payload, (source, mail) => provider.delete(source, uidsOf(mail)), {
     exactly: true,
   });
-  await context.deleteMessages(held);
+  await context.deleteMessages(stored);
   context.refreshFolder(folder);
 }
 

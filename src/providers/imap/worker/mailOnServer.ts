@@ -64,7 +64,7 @@ async function findUids(
     }
     const isFoundBySync = isSameGeneration && stored.folderId === folder.id && isUid(stored.remoteId);
     if (isFoundBySync) return stored.remoteId;
-    const isOtherMail = (uid: string) => isSameGeneration && (pending.holderOf(uid) ?? id) !== id;
+    const isOtherMail = (uid: string) => isSameGeneration && (pending.rowWithUid(uid) ?? id) !== id;
     const uids = (await provider.findMail(folder, stored, search)).map(({ remoteId }) => remoteId);
     return uids.filter((uid) => !taken.has(uid) && !isOtherMail(uid)).at(-1);
   };

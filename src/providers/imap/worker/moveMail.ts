@@ -3,7 +3,7 @@ import { entriesOf, type MovePayload, withEntries } from "../../../common/record
 import { isVirtualFolder } from "../../../core/mail/views";
 import { folderOf, isMailChange } from "./mailChanges";
 import { uidsOf, withResolvedUids } from "./mailOnServer";
-import { findPlaces, notePlace } from "./places";
+import { assignUid, findOnServer } from "./places";
 import type { WorkerContext } from "./workerContext";
 
 const RECORDED_BATCH_MIN = 10;
@@ -38,7 +38,7 @@ export async function moveMail(context: WorkerContext, rowId: string, payload: M
   // If this fails, the next sync of the destination finds them.
   await findUnreportedUids(context, destination, payload, newUids).catch(() => {});
   await db.writeInTurns([...newUids], RECORDED_BATCH_MIN, (batch) => {
-    for (const [id, uid] of batch) notePlace(context, id, destination, uid);
+    for (const [id, uid] of batch) assignUid(context, id, destination, uid);
   });
   updateLaterChanges(context, rowId, destination, newUids);
 }
@@ -83,7 +83,7 @@ async function findUnreportedUids(
   const missing = context.db.getMessages(ids.filter((id) => !newUids.has(id)));
   const taken = new Set(newUids.values());
   const canTake = (uid: string, isStored: boolean) => !taken.has(uid) && isCandidate(uid, isStored);
-  for (const [id, { remoteId }] of await findPlaces(context, destination, missing, canTake)) {
+  for (const [id, { remoteId }] of await findOnServer(context, destination, missing, canTake)) {
     newUids.set(id, remoteId);
   }
 }

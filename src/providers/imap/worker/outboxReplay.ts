@@ -10,7 +10,7 @@ import { deleteForGood, setFlags } from "./mailChanges";
 import { moveMail } from "./moveMail";
 import { Refusals } from "./refusals";
 import { handleRejected, handleTooBig } from "./rejectedSends";
-import { stopsAll } from "./troubles";
+import { isAccountWide } from "./troubles";
 import { serverErrorText, type WorkerContext } from "./workerContext";
 
 const APPLY_BATCH = 50;
@@ -57,11 +57,11 @@ export class OutboxReplay {
   private async pass(): Promise<void> {
     if (this.context.isStopped) return;
     const isUnfinished = await this.carryOutDue();
-    if (!this.context.isStopped) this.comeBack(isUnfinished);
+    if (!this.context.isStopped) this.scheduleNextPass(isUnfinished);
   }
 
   /** Continues in the next turn, or when the first failed row is due again. */
-  private comeBack(isUnfinished: boolean): void {
+  private scheduleNextPass(isUnfinished: boolean): void {
     clearTimeout(this.retryTimer);
     if (isUnfinished) {
       this.retryTimer = setTimeout(() => void this.run(), TURN_OF_OTHERS_MS);
@@ -87,12 +87,12 @@ export class OutboxReplay {
     for (const row of db.listOutbox(accountId)) {
       if (this.context.isStopped || applied === APPLY_BATCH) break;
       const { id, payload, lastError } = row;
-      const isRetryable = isDue(row) || (hasReconnected && stopsAll(lastError));
+      const isRetryable = isDue(row) || (hasReconnected && isAccountWide(lastError));
       if (!isRetryable || heldBack.has(payload) || this.unreachable.has(serverFor(row))) {
         heldBack.add(payload);
         continue;
       }
-      if (payload?.kind === "fileSent" && !this.delivery.hasLeft(payload)) continue;
+      if (payload?.kind === "fileSent" && !this.delivery.isPartSent(payload)) continue;
       // Read only now: an earlier row may have changed or removed this one.
       const current = db.getOutbox(id);
       if (!current) continue;
@@ -110,14 +110,14 @@ export class OutboxReplay {
     try {
       if (payload) await this.apply(item, payload);
       this.context.db.removeOutbox(id);
-      this.refusals.forget(id);
+      this.refusals.clear(id);
       return true;
     } catch (error) {
       this.context.possiblyAccepted.add(id);
       // Closing the connection doesn't count as a failure of the row.
       if (this.context.isStopped) return false;
-      if (stopsAll(error)) this.unreachable.add(serverFor(item));
-      return this.settle(item, error).catch((failure) => {
+      if (isAccountWide(error)) this.unreachable.add(serverFor(item));
+      return this.handleFailure(item, error).catch((failure) => {
         console.warn("[sync]", failure);
         return false;
       });
@@ -145,7 +145,7 @@ export class OutboxReplay {
   }
 
   /** Handles a failed row. Returns true when it is given up, false when it will be tried again. */
-  private async settle(item: OutboxItem, error: unknown): Promise<boolean> {
+  private async handleFailure(item: OutboxItem, error: unknown): Promise<boolean> {
     const { db } = this.context;
     const { id, payload } = item;
     if (payload?.kind === "send" || payload?.kind === "saveDraft") {
@@ -161,7 +161,7 @@ export class OutboxReplay {
       }
     }
     db.failOutbox(id, serverErrorText(error));
-    await this.refusals.note(item, error);
+    await this.refusals.record(item, error);
     return db.getOutbox(id) === null;
   }
 }

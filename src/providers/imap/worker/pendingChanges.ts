@@ -1,6 +1,6 @@
 import type { Folder } from "../../../common/records/accounts";
 import type { MessageFlags, MessageSummary } from "../../../common/records/messages";
-import type { MailMarks, MovePayload, OutboxPayload } from "../../../common/records/outbox";
+import type { LookupKeys, MovePayload, OutboxPayload } from "../../../common/records/outbox";
 import type { MailDb } from "../../../core/mailDb";
 import { type MailTraits, traitsKey } from "../../mailTraits";
 import { isUid } from "../uids";
@@ -12,8 +12,8 @@ import { isUid } from "../uids";
 export class PendingChanges {
   private readonly payloads: OutboxPayload[];
   private movingIds?: Set<string>;
-  private leavingIds?: Map<string, string>;
-  private leavingTraits?: Set<string>;
+  private movedOutIds?: Map<string, string>;
+  private movedOutTraits?: Set<string>;
   private firstCopy?: number;
   private changedFlags?: Map<string, Partial<MessageFlags>>;
 
@@ -39,23 +39,23 @@ export class PendingChanges {
     return this.payloads.filter((payload) => payload.kind === "move");
   }
 
-  private get leaving(): MovePayload[] {
+  private get movedOut(): MovePayload[] {
     return this.moves.filter(({ fromFolderId }) => fromFolderId === this.folder.id);
   }
 
   /** Mail that was already moved out of the folder locally: its local ids by its server ids. */
-  private get leavingByRemoteId(): ReadonlyMap<string, string> {
-    if (this.leavingIds) return this.leavingIds;
-    this.leavingIds = new Map();
-    for (const { ids, remoteIds } of this.leaving.filter((move) => !isOutdated(move, this.folder))) {
-      for (const [at, remoteId] of remoteIds.entries()) this.leavingIds.set(remoteId, ids[at] ?? "");
+  private get movedOutByRemoteId(): ReadonlyMap<string, string> {
+    if (this.movedOutIds) return this.movedOutIds;
+    this.movedOutIds = new Map();
+    for (const { ids, remoteIds } of this.movedOut.filter((move) => !isOutdated(move, this.folder))) {
+      for (const [at, remoteId] of remoteIds.entries()) this.movedOutIds.set(remoteId, ids[at] ?? "");
     }
-    return this.leavingIds;
+    return this.movedOutIds;
   }
 
   /** The same for mail whose UID there is unknown. */
-  private get leavingWithoutUid(): MailTraits[] {
-    const ids = this.leaving.flatMap((move) =>
+  private get movedOutWithoutUid(): MailTraits[] {
+    const ids = this.movedOut.flatMap((move) =>
       move.ids.filter((_, at) => isOutdated(move, this.folder) || !isUid(move.remoteIds[at] ?? "")),
     );
     return ids.length === 0 ? [] : this.db.getMessages(ids);
@@ -73,22 +73,22 @@ export class PendingChanges {
     return flags;
   }
 
-  get leavingUids(): string[] {
-    return [...this.leavingByRemoteId.keys()].filter(isUid);
+  get movedOutUids(): string[] {
+    return [...this.movedOutByRemoteId.keys()].filter(isUid);
   }
 
-  isLeaving(remoteId: string): boolean {
-    return this.leavingByRemoteId.has(remoteId);
+  isMovedOut(remoteId: string): boolean {
+    return this.movedOutByRemoteId.has(remoteId);
   }
 
   /** The id of the row that has this UID in the folder, even if it has been moved out locally. */
-  holderOf(uid: string): string | null {
-    return this.db.findByRemoteId(this.folder.id, uid) ?? this.leavingByRemoteId.get(uid) ?? null;
+  rowWithUid(uid: string): string | null {
+    return this.db.findByRemoteId(this.folder.id, uid) ?? this.movedOutByRemoteId.get(uid) ?? null;
   }
 
-  isLeavingMail(mail: MailTraits & Pick<MessageSummary, "remoteId">): boolean {
-    this.leavingTraits ??= new Set(this.leavingWithoutUid.map(traitsKey));
-    return this.isLeaving(mail.remoteId) || this.leavingTraits.has(traitsKey(mail));
+  matchesMovedOut(mail: MailTraits & Pick<MessageSummary, "remoteId">): boolean {
+    this.movedOutTraits ??= new Set(this.movedOutWithoutUid.map(traitsKey));
+    return this.isMovedOut(mail.remoteId) || this.movedOutTraits.has(traitsKey(mail));
   }
 
   /** On servers that move by copying: whether the UID may be a copy left by an interrupted move to this folder. */
@@ -112,5 +112,5 @@ export class PendingChanges {
 }
 
 /** The row's UIDs date from before the server renumbered the folder, and may now belong to other mail. */
-const isOutdated = ({ uidValidity }: MailMarks, folder: Folder): boolean =>
+const isOutdated = ({ uidValidity }: LookupKeys, folder: Folder): boolean =>
   Boolean(uidValidity && folder.uidValidity && uidValidity !== folder.uidValidity);

@@ -17,27 +17,27 @@ type SoughtMail = MailTraits & { id: string };
  * Looks up messages with unknown UIDs on the server. Returns the server's entry for each local id. `mayTake` decides
  * whether a UID may be used; by default, not if another row has it.
  */
-export async function findPlaces(
+export async function findOnServer(
   context: WorkerContext,
   folder: Folder,
   sought: readonly SoughtMail[],
-  mayTake = (_uid: string, isHeld: boolean) => !isHeld,
+  mayTake = (_uid: string, isStored: boolean) => !isStored,
 ): Promise<Map<string, ListedMail>> {
   const listed = await listCandidates(context, folder, sought);
   const pending = new PendingChanges(context.db, folder);
   const ids = new Set(sought.map(({ id }) => id));
-  const places = new Map<string, ListedMail>();
+  const found = new Map<string, ListedMail>();
   const free: ListedMail[] = [];
   await inTurns(listed, CHECK_BATCH_MIN, (batch) => {
-    for (const place of batch) {
-      const holder = pending.holderOf(place.remoteId);
-      if (holder && ids.has(holder)) places.set(holder, place);
-      else if (mayTake(place.remoteId, holder !== null)) free.push(place);
+    for (const entry of batch) {
+      const holder = pending.rowWithUid(entry.remoteId);
+      if (holder && ids.has(holder)) found.set(holder, entry);
+      else if (mayTake(entry.remoteId, holder !== null)) free.push(entry);
     }
   });
-  const rest = sought.filter(({ id }) => !places.has(id));
-  for (const [{ id }, place] of await pairRows(pending, rest, free)) places.set(id, place);
-  return places;
+  const rest = sought.filter(({ id }) => !found.has(id));
+  for (const [{ id }, entry] of await pairRows(pending, rest, free)) found.set(id, entry);
+  return found;
 }
 
 /**
@@ -70,7 +70,7 @@ async function listCandidates(
   const found = new Map<string, ListedMail>();
   for (const mail of sought) {
     // Of identical copies, the one that was just moved here is the newest.
-    for (const place of (await provider.findMail(folder, mail)).reverse()) found.set(place.remoteId, place);
+    for (const entry of (await provider.findMail(folder, mail)).reverse()) found.set(entry.remoteId, entry);
   }
   return [...found.values()];
 }
@@ -79,10 +79,11 @@ async function listCandidates(
  * Records the UID of a message that is stored without one. A UID from before a renumbering that has since
  * been detected is ignored, because it would refer to another message.
  */
-export function notePlace({ db }: WorkerContext, id: string, folder: Folder, uid: string): void {
+export function assignUid({ db }: WorkerContext, id: string, folder: Folder, uid: string): void {
   const message = db.getMessage(id);
-  const countedNow = db.getFolder(folder.id)?.uidValidity;
-  if (!message || (countedNow && folder.uidValidity && countedNow !== folder.uidValidity)) return;
+  const currentUidValidity = db.getFolder(folder.id)?.uidValidity;
+  if (!message || (currentUidValidity && folder.uidValidity && currentUidValidity !== folder.uidValidity))
+    return;
   if (message.folderId !== folder.id) {
     // It has been moved again locally; the next queued move picks it up from its current place on the server.
     db.setRemoteId(id, `${uid}:moved:${id.slice(0, 8)}`);
@@ -101,25 +102,25 @@ export function notePlace({ db }: WorkerContext, id: string, folder: Folder, uid
  * Finds the UIDs of a folder's rows that have none, except for mail that is still being moved there. Rows
  * whose mail is no longer on the server are deleted. Returns the mail's flags on the server.
  */
-export async function placeUnplaced(context: WorkerContext, folder: Folder): Promise<FlagUpdate[]> {
+export async function resolveMissingUids(context: WorkerContext, folder: Folder): Promise<FlagUpdate[]> {
   const { db } = context;
-  const unplaced = await listUnplaced(context, folder);
-  if (unplaced.length === 0) return [];
-  const places = await findPlaces(context, folder, unplaced);
-  await db.writeInTurns([...places], ASSIGN_BATCH_MIN, (batch) => {
-    for (const [id, { remoteId }] of batch) notePlace(context, id, folder, remoteId);
+  const withoutUid = await listWithoutUid(context, folder);
+  if (withoutUid.length === 0) return [];
+  const found = await findOnServer(context, folder, withoutUid);
+  await db.writeInTurns([...found], ASSIGN_BATCH_MIN, (batch) => {
+    for (const [id, { remoteId }] of batch) assignUid(context, id, folder, remoteId);
   });
   // Meanwhile some may have moved on, or come back.
   const now = new Set((await db.listUnplaced(folder.id)).map(({ id }) => id));
   const { moving: movingNow } = new PendingChanges(db, folder);
-  const gone = unplaced.filter(({ id }) => !places.has(id) && now.has(id) && !movingNow.has(id));
+  const gone = withoutUid.filter(({ id }) => !found.has(id) && now.has(id) && !movingNow.has(id));
   await db.writeInTurns(gone, ASSIGN_BATCH_MIN, (batch) => {
     const ids = batch.map(({ id }) => id);
     for (const message of db.getMessages(ids)) passOnLabels(context, message);
     db.deleteMessages(ids);
   });
   if (gone.length > 0) context.refreshFolder(folder);
-  return [...places.values()];
+  return [...found.values()];
 }
 
 /** The folder may hold the same mail in another row, as when another device has moved it there first. */
@@ -133,21 +134,21 @@ function passOnLabels({ db }: WorkerContext, message: MessageSummary): void {
 }
 
 /** Assigns missing UIDs from mail that was fetched outside a sync, which would otherwise be stored twice. */
-export async function placeAmong(
+export async function assignUidsFrom(
   context: WorkerContext,
   folder: Folder,
   fetched: readonly ListedMail[],
 ): Promise<void> {
-  const unplaced = await listUnplaced(context, folder);
-  if (unplaced.length === 0) return;
+  const withoutUid = await listWithoutUid(context, folder);
+  if (withoutUid.length === 0) return;
   const pending = new PendingChanges(context.db, folder);
-  const free = fetched.filter(({ remoteId }) => pending.holderOf(remoteId) === null);
-  for (const [{ id }, { remoteId }] of await pairRows(pending, unplaced, free))
-    notePlace(context, id, folder, remoteId);
+  const free = fetched.filter(({ remoteId }) => pending.rowWithUid(remoteId) === null);
+  for (const [{ id }, { remoteId }] of await pairRows(pending, withoutUid, free))
+    assignUid(context, id, folder, remoteId);
 }
 
 /** The folder's rows without a UID, except for mail that is still being moved there. */
-async function listUnplaced({ db }: WorkerContext, folder: Folder): Promise<SoughtMail[]> {
+async function listWithoutUid({ db }: WorkerContext, folder: Folder): Promise<SoughtMail[]> {
   const { moving } = new PendingChanges(db, folder);
   return (await db.listUnplaced(folder.id)).filter(({ id }) => !moving.has(id));
 }
@@ -156,14 +157,14 @@ async function listUnplaced({ db }: WorkerContext, folder: Folder): Promise<Soug
  * The server has renumbered the folder, so the stored UIDs now refer to other mail. The rows are kept, with
  * the labels, snoozes and texts that exist only locally, and are matched again by their traits.
  */
-export async function forgetPlaces(
+export async function resetFolderUids(
   context: WorkerContext,
   folder: Folder,
   uidValidity: number,
 ): Promise<void> {
   const { db, accountId } = context;
-  const held = [...(await db.listRemoteIds(folder.id)).values()].map(({ id }) => id);
-  await forgetUids(context, folder, held);
+  const stored = [...(await db.listRemoteIds(folder.id)).values()].map(({ id }) => id);
+  await clearUids(context, folder, stored);
   if (folder.role === "drafts") {
     for (const draft of db.listDraftPlaces()) {
       if (draft.accountId === accountId) db.setRemoteDraftId(draft.id, null);
@@ -173,7 +174,7 @@ export async function forgetPlaces(
   db.setFolderCursor(folder.id, null, uidValidity);
 }
 
-export async function forgetUids(
+export async function clearUids(
   { db }: WorkerContext,
   folder: Folder,
   ids: readonly string[],

@@ -5,10 +5,10 @@ import type { WorkerContext } from "./workerContext";
 export async function recordReadReceipt(context: WorkerContext, raw: Uint8Array): Promise<void> {
   const report = parseMdn(await context.readMail(raw, "receipt"));
   // A receipt can also say that the message was deleted unread.
-  if (report?.displayed) note(context, report);
+  if (report?.displayed) record(context, report);
 }
 
-function note({ db, events }: WorkerContext, report: MdnReport): void {
+function record({ db, events }: WorkerContext, report: MdnReport): void {
   const { originalMessageId, from, at, reportingUa } = report;
   const tracked = originalMessageId && db.tracking.byMessageId(originalMessageId);
   if (!tracked) return;

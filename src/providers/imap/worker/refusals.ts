@@ -1,7 +1,7 @@
 import { firstLine } from "../../../common/errors";
 import { entriesOf, type OutboxItem, withEntries } from "../../../common/records/outbox";
 import { folderOf, isMailChange, type MailChange } from "./mailChanges";
-import { findPlaces, notePlace } from "./places";
+import { assignUid, findOnServer } from "./places";
 import { isRefusal } from "./troubles";
 import { serverErrorText, type WorkerContext } from "./workerContext";
 
@@ -15,12 +15,12 @@ export class Refusals {
 
   constructor(private readonly context: WorkerContext) {}
 
-  forget(rowId: string): void {
+  clear(rowId: string): void {
     this.counts.delete(rowId);
   }
 
   /** After several refusals the row is dropped, and its mail is shown as it is on the server. */
-  async note({ id, payload }: OutboxItem, error: unknown): Promise<void> {
+  async record({ id, payload }: OutboxItem, error: unknown): Promise<void> {
     // Mail to be sent is retried without a limit, and its copy for Sent has a separate one.
     if (!payload || payload.kind === "send" || payload.kind === "fileSent") return;
     const before = this.counts.get(id);
@@ -37,13 +37,13 @@ export class Refusals {
       if (gaveUp) this.drop(id);
       return;
     }
-    if (gaveUp) await this.putBack(id, payload);
+    if (gaveUp) await this.revert(id, payload);
     if (gaveUp || (payload.kind === "delete" && refusals === 1)) this.emitFailure(payload, error, gaveUp);
     if (payload.kind === "delete") this.showInStatus(payload, error);
   }
 
   private drop(rowId: string): void {
-    this.forget(rowId);
+    this.clear(rowId);
     this.context.db.removeOutbox(rowId);
   }
 
@@ -64,27 +64,27 @@ export class Refusals {
   }
 
   /** Later changes to this mail assumed that it had moved, so they are dropped, too. */
-  private async putBack(rowId: string, change: MailChange): Promise<void> {
+  private async revert(rowId: string, change: MailChange): Promise<void> {
     const { db } = this.context;
     const folder = db.getFolder(folderOf(change));
     const mail = db.getMessages(change.ids);
-    const places = folder ? await findPlaces(this.context, folder, mail) : new Map();
+    const places = folder ? await findOnServer(this.context, folder, mail) : new Map();
     this.drop(rowId);
-    this.withdraw(new Set(change.ids));
+    this.dropLaterChanges(new Set(change.ids));
     if (!folder) return;
     if (change.kind === "delete") db.setFlags(change.ids, { deleted: false });
     const changed = new Set([folder.id, ...mail.map(({ folderId }) => folderId)]);
     await db.writeInTurns([...places], REVERT_BATCH_MIN, (batch) => {
       for (const [id, { remoteId, flags }] of batch) {
         if (db.getMessage(id)?.folderId !== folder.id) db.moveMessages([id], folder.id);
-        notePlace(this.context, id, folder, remoteId);
+        assignUid(this.context, id, folder, remoteId);
         db.setFlags([id], { ...flags, deleted: false });
       }
     });
     for (const id of changed) this.context.refreshFolder({ id });
   }
 
-  private withdraw(ids: ReadonlySet<string>): void {
+  private dropLaterChanges(ids: ReadonlySet<string>): void {
     const { db, accountId } = this.context;
     for (const { id, payload } of db.listOutbox(accountId)) {
       if (!payload || !isMailChange(payload)) continue;

@@ -2,10 +2,10 @@ import type { Folder } from "../../../common/records/accounts";
 import type { HeaderMap } from "../../../common/records/categories";
 import type { MessageFlags, MessageSummary } from "../../../common/records/messages";
 import type { UidFilter, UidListing } from "../../../common/records/sync";
-import { isNews } from "../cursor";
+import { isNewSinceSync } from "../cursor";
 import type { FolderUpdates } from "./folderUpdates";
 import { PendingChanges } from "./pendingChanges";
-import { placeAmong } from "./places";
+import { assignUidsFrom } from "./places";
 import { storeFetched } from "./storeArrived";
 import type { WorkerContext } from "./workerContext";
 
@@ -21,12 +21,12 @@ export class RemoteMail {
     const { db, provider } = this.context;
     const folder = db.getFolder(folderId);
     if (!folder) return { pulled: 0, exhausted: true };
-    const held = await db.listRemoteIds(folderId);
-    const known = new Set([...held.keys(), ...new PendingChanges(db, folder).leavingUids]);
+    const stored = await db.listRemoteIds(folderId);
+    const known = new Set([...stored.keys(), ...new PendingChanges(db, folder).movedOutUids]);
     const beforeDate = db.oldestMessageDate(folderId) ?? new Date().toISOString();
     await provider.connect();
     const older = await provider.backfill(folder, { beforeDate, limit, known });
-    await placeAmong(this.context, folder, older);
+    await assignUidsFrom(this.context, folder, older);
     const envelopes = older.filter(
       ({ remoteId }) => !known.has(remoteId) && !db.findByRemoteId(folderId, remoteId),
     );
@@ -44,10 +44,13 @@ export class RemoteMail {
     await provider.connect();
     const found = await provider.searchServer(query, folder, limit);
     if (!folder || found.length === 0) return [];
-    await placeAmong(this.context, folder, found);
+    await assignUidsFrom(this.context, folder, found);
     const pending = new PendingChanges(db, folder);
     const envelopes = found
-      .filter((envelope) => !pending.isLeavingMail(envelope) && !isNews(folder, Number(envelope.remoteId)))
+      .filter(
+        (envelope) =>
+          !pending.matchesMovedOut(envelope) && !isNewSinceSync(folder, Number(envelope.remoteId)),
+      )
       .map((envelope) => {
         const id = db.findByRemoteId(folder.id, envelope.remoteId) ?? envelope.id;
         return { ...envelope, id, flags: pending.withLocalFlags(id, envelope.flags) };
@@ -91,7 +94,7 @@ export class RemoteMail {
     if (!folder || !destination || uids.length === 0) return new Map();
     await provider.connect();
     const moved = await provider.move(folder, uids.map(String), destination);
-    this.updates.news.keepQuietAbout(destination.id, moved.values());
+    this.updates.newMail.suppress(destination.id, moved.values());
     db.recountFolder(folder.id);
     db.recountFolder(destination.id);
     return moved;

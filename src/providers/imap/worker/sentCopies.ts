@@ -49,30 +49,30 @@ export class SentCopies {
 
   private async earlierCopies(sent: Folder, messageId: string, sendId: string): Promise<string[]> {
     try {
-      return await this.marked(sent, sendId);
+      return await this.copiesOfSend(sent, sendId);
     } catch (error) {
       if (!isRefusal(error)) throw error;
     }
     // Some servers can't search header fields, so sync the folder and search the local store.
     await this.updates.sync(sent);
-    return this.held(sent, messageId).map(({ remoteId }) => remoteId);
+    return this.stored(sent, messageId).map(({ remoteId }) => remoteId);
   }
 
-  private held(sent: Folder, messageId: string): MessageSummary[] {
+  private stored(sent: Folder, messageId: string): MessageSummary[] {
     return this.context.db
       .listByMessageId(this.context.accountId, messageId)
       .filter(({ folderId, flags, remoteId }) => folderId === sent.id && !flags.deleted && isUid(remoteId));
   }
 
   /** UIDs of all copies of a send, ours and those that the server filed. */
-  async marked(sent: Folder, sendId: string): Promise<string[]> {
+  async copiesOfSend(sent: Folder, sendId: string): Promise<string[]> {
     const { provider } = this.context;
     const current = await provider.searchHeader(sent, SEND_ID_HEADER, sendId);
     return [...current, ...(await provider.searchHeader(sent, LEGACY_SEND_ID_HEADER, sendId))];
   }
 
   /** Another part of a message was sent after its copy was filed, so the server may file one more. */
-  partLeft(messageId: string): void {
+  onPartSent(messageId: string): void {
     const send = this.recent()[messageId];
     if (!send) return;
     this.remember(messageId, send);
@@ -97,10 +97,10 @@ export class SentCopies {
   ): Promise<void> {
     const { db, provider } = this.context;
     if (!isUid(keptUid)) return;
-    const marked = new Set(await this.marked(sent, sendId));
-    const held = this.held(sent, messageId);
-    if (!marked.has(keptUid) || !held.some(({ remoteId }) => remoteId === keptUid)) return;
-    const doubles = held.filter(({ remoteId }) => remoteId !== keptUid && marked.has(remoteId));
+    const copies = new Set(await this.copiesOfSend(sent, sendId));
+    const stored = this.stored(sent, messageId);
+    if (!copies.has(keptUid) || !stored.some(({ remoteId }) => remoteId === keptUid)) return;
+    const doubles = stored.filter(({ remoteId }) => remoteId !== keptUid && copies.has(remoteId));
     if (doubles.length === 0) return;
     await provider.delete(
       sent,

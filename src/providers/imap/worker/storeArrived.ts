@@ -9,7 +9,7 @@ export async function storeFetched(
   context: WorkerContext,
   folder: Folder,
   envelopes: MessageEnvelope[],
-  isNews: (envelope: MessageEnvelope) => boolean = () => false,
+  isNew: (envelope: MessageEnvelope) => boolean = () => false,
 ): Promise<void> {
   const { db } = context;
   if (folder.role === "inbox") await fillMissingHeaders(context, folder, envelopes);
@@ -18,7 +18,7 @@ export async function storeFetched(
   await db.writeInTurns(envelopes, STORE_BATCH_MIN, (batch) => {
     for (const envelope of batch) rethread(context, envelope);
     db.upsertMessages(batch);
-    db.noteArrivals(batch.filter(isNews).map(({ id }) => id));
+    db.noteArrivals(batch.filter(isNew).map(({ id }) => id));
   });
 }
 

@@ -14,9 +14,9 @@ const DISK = /^(SQLITE_(FULL|IOERR|READONLY|CANTOPEN|BUSY)|ENOSPC|EDQUOT|EROFS|E
  * - "refusal" affects only one thing: a change, a folder or an unreadable message. Other work continues, and
  *   anything that is refused repeatedly is abandoned.
  */
-type Trouble = "connection" | "sign-in" | "disk" | "renumbered" | "refusal";
+type ErrorKind = "connection" | "sign-in" | "disk" | "renumbered" | "refusal";
 
-function troubleWith(error: unknown): Trouble {
+function errorKindOf(error: unknown): ErrorKind {
   if (error instanceof MailboxRebuiltError) return "renumbered";
   if (DISK.test(errorFields(error).code)) return "disk";
   if (isConnectionError(error)) return "connection";
@@ -24,7 +24,7 @@ function troubleWith(error: unknown): Trouble {
   return isLockedOut ? "sign-in" : "refusal";
 }
 
-export const isRefusal = (error: unknown): boolean => troubleWith(error) === "refusal";
+export const isRefusal = (error: unknown): boolean => errorKindOf(error) === "refusal";
 
-export const stopsAll = (error: unknown): boolean =>
-  ["connection", "sign-in", "disk"].includes(troubleWith(error));
+export const isAccountWide = (error: unknown): boolean =>
+  ["connection", "sign-in", "disk"].includes(errorKindOf(error));

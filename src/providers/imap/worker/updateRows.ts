@@ -2,7 +2,7 @@ import type { Folder } from "../../../common/records/accounts";
 import type { MessageEnvelope, MessageFlags } from "../../../common/records/messages";
 import type { FlagUpdate } from "../../../common/records/sync";
 import { PendingChanges } from "./pendingChanges";
-import { forgetUids, notePlace, pairRows } from "./places";
+import { assignUid, clearUids, pairRows } from "./places";
 import type { WorkerContext } from "./workerContext";
 
 const FLAGS = ["seen", "flagged", "answered", "deleted"] as const;
@@ -39,10 +39,10 @@ export async function adoptMoved(
   if (envelopes.length === 0) return envelopes;
   const pending = new PendingChanges(db, folder);
   const unknown = envelopes.filter(
-    (envelope) => !db.findByRemoteId(folder.id, envelope.remoteId) && !pending.isLeavingMail(envelope),
+    (envelope) => !db.findByRemoteId(folder.id, envelope.remoteId) && !pending.matchesMovedOut(envelope),
   );
   const adopted = await pairRows(pending, await db.listUnplaced(folder.id), unknown);
-  for (const [{ id }, { remoteId }] of adopted) notePlace(context, id, folder, remoteId);
+  for (const [{ id }, { remoteId }] of adopted) assignUid(context, id, folder, remoteId);
   // Another device may have changed the flags of mail that was moved here, adopted just now or a moment ago.
   updateFlags(context, folder, envelopes);
   const known = new Set(adopted.values());
@@ -63,7 +63,7 @@ export async function removeGone(
   const { moving } = new PendingChanges(db, folder);
   const returning = stored.filter((id) => moving.has(id));
   const gone = stored.filter((id) => !moving.has(id));
-  await forgetUids(context, folder, returning);
+  await clearUids(context, folder, returning);
   if (folder.role === "drafts") events.onDraftCopiesGone?.(accountId, db.getMessages(gone));
   await context.deleteMessages(gone);
 }

@@ -74,7 +74,7 @@ export class WorkerContext {
   /** True while a full pass over the account is running. */
   isSyncing = false;
   /** Why the last sync failed. The status shows it until one succeeds. */
-  trouble: Pick<SyncStatus, "error" | "code"> | null = null;
+  syncError: Pick<SyncStatus, "error" | "code"> | null = null;
   /**
    * Outbox rows that the server may have accepted without our knowing: a try failed, or may have been
    * interrupted when the program quit.
@@ -100,11 +100,11 @@ export class WorkerContext {
   /** Without a sync error, the status shows why mail can't be sent. */
   report(error: string | null = null): void {
     if (this.isStopped) return;
-    const trouble = error || this.isSyncing ? null : this.trouble;
+    const syncError = error || this.isSyncing ? null : this.syncError;
     tryAndLog(() =>
       this.events.onStatus?.(this.accountId, {
         syncing: this.isSyncing,
-        ...(trouble ?? (error ? { error } : this.outboxProblem())),
+        ...(syncError ?? (error ? { error } : this.outboxProblem())),
         pending: this.db.countOutbox(this.accountId),
       }),
     );
@@ -146,7 +146,7 @@ export class WorkerContext {
 const needsNewSignIn = (error: unknown): boolean =>
   error instanceof NoCredentialsError && codeOf(error.cause)?.code !== "keyring-closed";
 
-export const troubleOf = (error: unknown) => ({
+export const toSyncError = (error: unknown) => ({
   error: serverErrorText(error),
   code: needsNewSignIn(error) ? "auth" : classifyAccountError(error),
 });

@@ -178,7 +178,7 @@ describe("schedules", () => {
     vi.useFakeTimers({ toFake: ["Date", "setInterval"] });
     const script = "globalThis.runs = []; nuvelo.events.onSchedule(({ id }) => { runs.push(id); })";
     const frame = await test.run(script, scheduled);
-    test.program.context.tell("start");
+    test.program.context.notifyServices("start");
     const minutes = async (count: number) => {
       for (let i = 0; i < count; i++) {
         vi.advanceTimersByTime(60_000);

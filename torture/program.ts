@@ -36,7 +36,10 @@ export function serve({ folder, service, sieve }: Places): void {
   serveProgram(
     {
       folder,
-      tuning: { sieve: { host: "localhost", port: sieve, security: "starttls" }, fallbackPollMs: 1000 },
+      testOverrides: {
+        sieve: { host: "localhost", port: sieve, security: "starttls" },
+        fallbackPollMs: 1000,
+      },
       deps: { savePath: join(folder, "contacts.vcf") },
     },
     {

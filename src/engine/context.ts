@@ -48,7 +48,7 @@ export interface EngineDeps {
   /** In automated runs nothing appears on the screen. */
   automated?: boolean;
   /** A test is driving the program: no dialog may open automatically, and no update may restart it. */
-  driven?: boolean;
+  isTestDriven?: boolean;
   /** The fixed answer to save dialogs in automated runs. */
   savePath?: string | null;
   log?: DiagnosticLog;
@@ -56,7 +56,7 @@ export interface EngineDeps {
   makerServices?: MakerServices;
   /** Quits the program. At the very end it calls `last` with the arguments that the program was started with. */
   quit?: (last: (args: string[]) => void) => void;
-  tuning?: EngineTuning;
+  testOverrides?: TestOverrides;
 }
 
 interface TelemetrySink {
@@ -91,7 +91,7 @@ export interface MakerServices {
 }
 
 /** Shorter times and other endpoints for automated runs. */
-export interface EngineTuning {
+export interface TestOverrides {
   fallbackPollMs?: number;
   pushHeartbeatMs?: number;
   codeClearMs?: number;
@@ -119,35 +119,35 @@ export interface EngineService {
   stop?(): void | Promise<void>;
   /** The computer woke up or the network is back: connections may have died unnoticed. */
   wake?(): void;
-  settingsChanged?(after: AppSettings, before: AppSettings): void;
-  lockChanged?(locked: boolean): void;
+  onSettingsChanged?(after: AppSettings, before: AppSettings): void;
+  onLockChanged?(locked: boolean): void;
   /** The main window was shown or hidden. */
-  windowShown?(isShown: boolean): void;
+  onWindowShown?(isShown: boolean): void;
   /** The page hung or crashed, and is being replaced. */
-  pageLost?(loss: PageLoss): void;
+  onPageLost?(loss: PageLoss): void;
   /** The page was held up for seconds, and answers again. */
-  pageDelayed?(delay: PageDelay): void;
+  onPageDelayed?(delay: PageDelay): void;
   /** A service has reported the newest versions of the program. */
-  versionsHeard?(version: string, beta?: string): void;
+  onVersionsPublished?(version: string, beta?: string): void;
   /** Called every 30 seconds while the program runs. */
   tick?(): void | Promise<void>;
-  accountAdded?(account: Account): void;
+  onAccountAdded?(account: Account): void;
   /** The account is about to be removed. Its password and folders can be read only during this call. */
-  accountLeaving?(account: Account): void;
+  onAccountRemoving?(account: Account): void;
   /** The account's mail has already been deleted. */
-  accountRemoved?(accountId: string): void;
+  onAccountRemoved?(accountId: string): void;
   /** New inbox mail, before the list shows it. Returns the mail that the next services get. */
-  inboxArrivals?(accountId: string, messages: MessageSummary[]): Promise<MessageSummary[]>;
+  onInboxArrivals?(accountId: string, messages: MessageSummary[]): Promise<MessageSummary[]>;
   /** New mail that is still unread and in the inbox after all services have seen it: time to announce it. */
-  newMail?(accountId: string, messages: MessageSummary[]): void | Promise<void>;
+  onNewMail?(accountId: string, messages: MessageSummary[]): void | Promise<void>;
   /** Another device has deleted these copies of drafts from the server, or sent them. */
-  draftCopiesGone?(accountId: string, copies: MessageSummary[]): void;
+  onDraftCopiesDeleted?(accountId: string, copies: MessageSummary[]): void;
   /** Mail moved to another tab when its body arrived. */
-  tabsDecidedAgain?(accountId: string, changes: CategoryChange[]): void;
-  readStatusChanged?(tracked: TrackedMessage, recipient: TrackedRecipient): void;
-  sent?(accountId: string, part: SentPart): void;
-  sendRejected?(accountId: string, rejection: SendRejection): void;
-  sendPartial?(accountId: string, partial: SendPartial): void;
+  onTabsReassigned?(accountId: string, changes: CategoryChange[]): void;
+  onReadStatusChanged?(tracked: TrackedMessage, recipient: TrackedRecipient): void;
+  onSent?(accountId: string, part: SentPart): void;
+  onSendRejected?(accountId: string, rejection: SendRejection): void;
+  onSendPartial?(accountId: string, partial: SendPartial): void;
 }
 
 /** The calls that don't return anything. */
@@ -175,7 +175,7 @@ export class EngineContext {
       onOpen: (messageId?: string) => deps.showWindow(messageId),
       onOpenDraft: (draftId: string) => emit("draft:open", { draftId }),
     };
-    this.toaster = new Toaster(deps.desktop.notifications, events, deps.tuning?.notifyLog);
+    this.toaster = new Toaster(deps.desktop.notifications, events, deps.testOverrides?.notifyLog);
   }
 
   /** A text in the user's language. */

@@ -22,7 +22,7 @@ export class MailEngine {
   /** Returns as soon as everything has been started, without waiting for any server. */
   startAll(): void {
     const { store, deps } = this.context;
-    if (deps.tuning?.legacyMail) resetDecisions(store);
+    if (deps.testOverrides?.legacyMail) resetDecisions(store);
     for (const account of store.listAccounts()) inBackground(() => startWorker(this.context, account));
     for (const account of store.listRemovals()) inBackground(() => finishRemoval(this.context, account));
     this.scheduler = setInterval(() => this.context.notifyServices("tick"), TICK_MS);

@@ -10,7 +10,7 @@ export function settingsFeature(context: EngineContext) {
         set(patch) {
           const before = store.getSettings();
           const after = store.setSettings(patch);
-          context.notifyServices("settingsChanged", after, before);
+          context.notifyServices("onSettingsChanged", after, before);
           // A service may have adjusted them in response.
           return store.getSettings();
         },

@@ -15,27 +15,27 @@ export type Environment = ReturnType<typeof readEnvironment>;
  */
 export function readEnvironment(variables: Variables, args: readonly string[], development: boolean) {
   const text = (name: string) => variables[name] || null;
-  const hook = (name: string) => (development ? text(name) : null);
-  const hookIsOn = (name: string) => hook(name) === "1";
+  const testVariable = (name: string) => (development ? text(name) : null);
+  const hookIsOn = (name: string) => testVariable(name) === "1";
   const positive = (value: string | null) => (Number(value) > 0 ? Number(value) : undefined);
   const notNegative = (value: string | null) =>
     value !== null && Number(value) >= 0 ? Number(value) : undefined;
   const given = argument(args, "user-data-dir");
   const debuggingPort = argument(args, "remote-debugging-port");
-  const hiddenWindow = hookIsOn("NUVELOMAIL_HIDDEN_WINDOW");
-  const driven = hiddenWindow || (development && debuggingPort !== null);
+  const automated = hookIsOn("NUVELOMAIL_HIDDEN_WINDOW");
+  const isTestDriven = automated || (development && debuggingPort !== null);
   const atLeastOneSecond = (value: string | null) => (Number(value) >= 1000 ? Number(value) : undefined);
   const makerServices: MakerServices = {
     updates: {
       address: text("NUVELOMAIL_UPDATE_URL") ?? HOSTS.updates,
       isGiven: text("NUVELOMAIL_UPDATE_URL") !== null,
-      keyFile: hook("NUVELOMAIL_UPDATE_TRUST") ?? undefined,
-      pollMs: atLeastOneSecond(hook("NUVELOMAIL_UPDATE_SIGNAL_MS")),
-      remindMs: atLeastOneSecond(hook("NUVELOMAIL_UPDATE_REMIND_MS")),
-      installLog: hook("NUVELOMAIL_TEST_INSTALL_LOG") ?? undefined,
+      keyFile: testVariable("NUVELOMAIL_UPDATE_TRUST") ?? undefined,
+      pollMs: atLeastOneSecond(testVariable("NUVELOMAIL_UPDATE_SIGNAL_MS")),
+      remindMs: atLeastOneSecond(testVariable("NUVELOMAIL_UPDATE_REMIND_MS")),
+      installLog: testVariable("NUVELOMAIL_TEST_INSTALL_LOG") ?? undefined,
     },
     board: text("NUVELOMAIL_FEEDBACK_URL") ?? HOSTS.mail,
-    reportRetryMs: positive(hook("NUVELOMAIL_TEST_REPORT_RETRY_MS")),
+    reportRetryMs: positive(testVariable("NUVELOMAIL_TEST_REPORT_RETRY_MS")),
   };
 
   const userData = given ?? join(configFolder(variables), APP_FOLDER);
@@ -46,13 +46,13 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     userDataGiven: given !== null,
     background: args.includes("--background"),
     /** The run leaves the user's screen, clipboard, notifications, tray and login items alone. */
-    hiddenWindow,
+    hiddenWindow: automated,
     keepInHiddenRun: hookIsOn("NUVELOMAIL_TEST_BACKGROUND"),
     debuggingPort: development && debuggingPort !== null ? Number(debuggingPort) : null,
     /** A test drives the program, so the introduction and "What's new" aren't shown. */
-    driven,
+    driven: isTestDriven,
     /** Pictures in mail may come from a test's server on this computer. */
-    loopbackPictures: driven && hookIsOn("NUVELOMAIL_TEST_LOOPBACK_PICTURES"),
+    loopbackPictures: isTestDriven && hookIsOn("NUVELOMAIL_TEST_LOOPBACK_PICTURES"),
     /** For measuring what the watchdog costs. */
     noWatchdog: hookIsOn("NUVELOMAIL_TEST_NO_WATCHDOG"),
     browser: text("NUVELOMAIL_BROWSER"),
@@ -72,26 +72,27 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
       /** A base URL for model downloads, in place of their public host. */
       modelBase: text("NUVELOMAIL_AI_MODEL_BASE"),
       /** A file with the models to offer, in place of the catalogue. */
-      catalogFile: hook("NUVELOMAIL_TEST_AI_CATALOG"),
+      catalogFile: testVariable("NUVELOMAIL_TEST_AI_CATALOG"),
       /** Sends the engine's output to the program's own output. */
       engineLog: text("NUVELOMAIL_AI_ENGINE_LOG") === "1",
     },
 
-    logSeed: hook("NUVELOMAIL_TEST_LOG_SEED"),
+    logSeed: testVariable("NUVELOMAIL_TEST_LOG_SEED"),
     /** The former product's data folder, regardless of where ours is. */
-    formerUserData: hook("NUVELOMAIL_TEST_LEGACY_ROOT") ?? join(configFolder(variables), LEGACY_APP_FOLDER),
+    legacyUserData:
+      testVariable("NUVELOMAIL_TEST_LEGACY_ROOT") ?? join(configFolder(variables), LEGACY_APP_FOLDER),
     skipPathRepair: hookIsOn("NUVELOMAIL_TEST_SKIP_PATH_REPAIR"),
-    attachmentSalt: hook("NUVELOMAIL_TEST_ATTACHMENT_SALT"),
+    attachmentSalt: testVariable("NUVELOMAIL_TEST_ATTACHMENT_SALT"),
     /** Shorter times and other overrides for automated runs of the engine. */
-    tuning: {
-      fallbackPollMs: positive(hook("NUVELOMAIL_TEST_FALLBACK_POLL_MS")),
-      pushHeartbeatMs: positive(hook("NUVELOMAIL_TEST_PUSH_HEARTBEAT_MS")),
-      codeClearMs: positive(hook("NUVELOMAIL_TEST_CODE_CLEAR_MS")),
-      notifyLog: hook("NUVELOMAIL_TEST_NOTIFY_LOG") ?? undefined,
+    testOverrides: {
+      fallbackPollMs: positive(testVariable("NUVELOMAIL_TEST_FALLBACK_POLL_MS")),
+      pushHeartbeatMs: positive(testVariable("NUVELOMAIL_TEST_PUSH_HEARTBEAT_MS")),
+      codeClearMs: positive(testVariable("NUVELOMAIL_TEST_CODE_CLEAR_MS")),
+      notifyLog: testVariable("NUVELOMAIL_TEST_NOTIFY_LOG") ?? undefined,
       legacyMail: hookIsOn("NUVELOMAIL_TEST_LEGACY_MAIL"),
       showIntro: hookIsOn("NUVELOMAIL_TEST_SHOW_INTRO"),
       showWhatsNew: hookIsOn("NUVELOMAIL_TEST_SHOW_WHATSNEW"),
-      whatsNewSeen: hook("NUVELOMAIL_TEST_WHATSNEW_SEEN") ?? undefined,
+      whatsNewSeen: testVariable("NUVELOMAIL_TEST_WHATSNEW_SEEN") ?? undefined,
       sorting: {
         chunk: positive(text("NUVELOMAIL_SORT_CHUNK")),
         pauseMs: notNegative(text("NUVELOMAIL_SORT_PAUSE_MS")),
@@ -99,33 +100,33 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
         offline: hookIsOn("NUVELOMAIL_TEST_SORT_OFFLINE"),
       },
       autoDelete: {
-        delayMs: positive(hook("NUVELOMAIL_TEST_AUTODELETE_DELAY_MS")),
-        ageDays: Math.floor(positive(hook("NUVELOMAIL_TEST_AUTODELETE_AGE_DAYS")) ?? 0),
-        log: hook("NUVELOMAIL_TEST_AUTODELETE_LOG") ?? undefined,
+        delayMs: positive(testVariable("NUVELOMAIL_TEST_AUTODELETE_DELAY_MS")),
+        ageDays: Math.floor(positive(testVariable("NUVELOMAIL_TEST_AUTODELETE_AGE_DAYS")) ?? 0),
+        log: testVariable("NUVELOMAIL_TEST_AUTODELETE_LOG") ?? undefined,
       },
-      sieve: sieveServer(hook("NUVELOMAIL_TEST_SIEVE")),
+      sieve: sieveServer(testVariable("NUVELOMAIL_TEST_SIEVE")),
     },
     plugins: hookIsOn("NUVELOMAIL_PLUGINS")
       ? {
           folder: join(userData, "plugins"),
           registryUrl: text("NUVELOMAIL_PLUGIN_REGISTRY_URL"),
-          identityUrl: hook("NUVELOMAIL_QJ_ID_URL"),
-          trustFile: hook("NUVELOMAIL_PLUGIN_TRUST"),
-          appVersion: hook("NUVELOMAIL_PLUGIN_APP_VERSION"),
+          identityUrl: testVariable("NUVELOMAIL_QJ_ID_URL"),
+          trustFile: testVariable("NUVELOMAIL_PLUGIN_TRUST"),
+          appVersion: testVariable("NUVELOMAIL_PLUGIN_APP_VERSION"),
           killSwitchFirstMs: positive(text("NUVELOMAIL_PLUGIN_KILLSWITCH_FIRST_MS")),
           killSwitchIntervalMs: positive(text("NUVELOMAIL_PLUGIN_KILLSWITCH_INTERVAL_MS")),
           scheduleTickMs: positive(text("NUVELOMAIL_PLUGIN_SCHEDULE_TICK_MS")),
           syncFirstMs: positive(text("NUVELOMAIL_PLUGIN_SYNC_FIRST_MS")),
           statisticsIntervalMs: positive(text("NUVELOMAIL_PLUGIN_TELEMETRY_INTERVAL_MS")),
-          hookTimeoutMs: positive(hook("NUVELOMAIL_PLUGIN_HOOK_TIMEOUT_MS")),
-          testServers: hook("NUVELOMAIL_TEST_FETCH_MAP"),
+          hookTimeoutMs: positive(testVariable("NUVELOMAIL_PLUGIN_HOOK_TIMEOUT_MS")),
+          testServers: testVariable("NUVELOMAIL_TEST_FETCH_MAP"),
           allowLoopbackUnsubscribe: hookIsOn("NUVELOMAIL_TEST_UNSUBSCRIBE_LOOPBACK"),
-          saveFolder: hook("NUVELOMAIL_E2E_SAVE_DIR"),
-          openExternalLog: hook("NUVELOMAIL_TEST_OPEN_EXTERNAL_LOG"),
+          saveFolder: testVariable("NUVELOMAIL_E2E_SAVE_DIR"),
+          openExternalLog: testVariable("NUVELOMAIL_TEST_OPEN_EXTERNAL_LOG"),
         }
       : undefined,
     /** The fixed answer to save dialogs in automated runs. */
-    savePath: hook("NUVELOMAIL_E2E_SAVE_PATH"),
+    savePath: testVariable("NUVELOMAIL_E2E_SAVE_PATH"),
     noMaterial: variables.NUVELOMAIL_NO_MATERIAL === "1",
   };
 }

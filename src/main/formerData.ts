@@ -24,11 +24,11 @@ const BUSY = {
 };
 
 /** Takes over the data of the former product, which must not be running. */
-export function moveFormerData(env: Environment): void {
+export function moveLegacyData(env: Environment): void {
   if (env.development || env.userDataGiven) return;
   let outcome: string;
   try {
-    outcome = migrateUserData(env.formerUserData, env.userData);
+    outcome = migrateUserData(env.legacyUserData, env.userData);
     const moved =
       env.localAppData !== null &&
       migrateLocalFolder(join(env.localAppData, LEGACY_APP_FOLDER), join(env.localAppData, APP_FOLDER));
@@ -51,14 +51,14 @@ export function moveFormerData(env: Environment): void {
  * Call after the moved database has opened. Returns the function that maps the former product's paths to the current
  * ones.
  */
-export function adoptFormerFolders(env: Environment, db: MailDb): (path: string) => string {
+export function adoptLegacyFolders(env: Environment, db: MailDb): (path: string) => string {
   const outcome = finishMigration(env.userData);
   if (outcome === "cleaned") logMigration("moved mail database opened; old RU47 Dure folder removed");
   if (outcome === "retry") {
     logMigration("moved mail database opened; old RU47 Dure folder still there, removed on a later start");
   }
   const moves = legacyRootMoves({
-    oldUserData: env.formerUserData,
+    oldUserData: env.legacyUserData,
     userData: env.userData,
     localAppData: env.localAppData ?? undefined,
   });

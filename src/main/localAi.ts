@@ -5,7 +5,7 @@ import type { MailDb } from "../core/mailDb";
 import type { Desktop } from "../desktop/desktop";
 import { type Graphics, graphicsOf, hasGraphicsBuild } from "../services/ai/local/hardware";
 import { LocalAiManager } from "../services/ai/local/localAiManager";
-import type { LocalAiMaker } from "../services/ai/localAi";
+import type { CreateLocalAi } from "../services/ai/localAi";
 import type { Environment } from "./env";
 
 /** Creates the local AI and connects it to the desktop services that it needs. */
@@ -14,7 +14,7 @@ export function localAiFactory(
   store: MailDb,
   { folder, modelBase, catalogFile, engineLog }: Environment["localAi"],
   appFolder: string,
-): LocalAiMaker {
+): CreateLocalAi {
   const script = join(appFolder, "dist", "core", "llmWorker.mjs");
   const hasBuild = hasGraphicsBuild(join(appFolder, "node_modules"));
   let known: Graphics | null = null;

@@ -8,7 +8,7 @@ import { DbStartupError, prepareMailDb } from "../core/store/startupCheck";
 import { dbStartupStrings } from "../core/store/startupTexts";
 import type { Desktop } from "../desktop/desktop";
 import type { Environment } from "./env";
-import { adoptFormerFolders } from "./formerData";
+import { adoptLegacyFolders } from "./formerData";
 import { applyAddressOverrides } from "./serviceAddresses";
 import { StartFailure } from "./startFailure";
 
@@ -47,7 +47,7 @@ export function openStore(
         recovered.movedTo.join(", "),
       );
     }
-    const remapPath = adoptFormerFolders(env, db);
+    const remapPath = adoptLegacyFolders(env, db);
     applyAddressOverrides(db, secrets, env.services);
     return { store: db, secrets, key, remapPath, startedOver: recovered !== null };
   } catch (error) {

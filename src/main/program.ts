@@ -16,7 +16,7 @@ import type { Desktop, MainWindow, PageAnswer, PageRequest } from "../desktop/de
 import { privateValues } from "../engine/accounts/diagnostics";
 import { EngineContext, type EngineDeps } from "../engine/context";
 import { MailEngine } from "../engine/engine";
-import type { MakePluginHost } from "../services/plugins/plugins";
+import type { CreatePluginHost } from "../services/plugins/plugins";
 import { Telemetry } from "../services/telemetry/telemetry";
 import { Background } from "./background";
 import { Broadcast } from "./broadcast";
@@ -49,7 +49,7 @@ interface ProgramOptions {
   /** Already opening. Its requests are handled as soon as the services are ready. */
   window: MainWindow;
   appFolder: string;
-  makePluginHost?: MakePluginHost;
+  createPluginHost?: CreatePluginHost;
 }
 
 /** The running program: creates every service once, in order, and stops them in order. */
@@ -68,7 +68,7 @@ export class Program {
   private isQuitting = false;
 
   constructor(private readonly options: ProgramOptions) {
-    const { env, desktop, appFolder, makePluginHost } = options;
+    const { env, desktop, appFolder, createPluginHost } = options;
     const opened = openStore(env, desktop, this.threadScript("checkpointThread"));
     const { store, secrets, key, remapPath, startedOver } = opened;
     this.startedOver = startedOver;
@@ -96,15 +96,15 @@ export class Program {
     this.context = new EngineContext(store, secrets, paths, emit, this.engineDeps(opened, telemetry));
     this.background = this.createBackground();
     const localAi = localAiFactory(desktop, store, env.localAi, appFolder);
-    this.features = createFeatures(this.context, { localAi, makePluginHost });
+    this.features = createFeatures(this.context, { localAi, createPluginHost });
     this.engine = new MailEngine(this.context, [
       ...this.features.services,
       telemetry,
-      { settingsChanged: () => this.background.apply() },
+      { onSettingsChanged: () => this.background.apply() },
     ]);
 
     this.broadcast.on("messages:changed", () => this.background.refresh());
-    this.broadcast.on("lock:changed", ({ locked }) => this.context.notifyServices("lockChanged", locked));
+    this.broadcast.on("lock:changed", ({ locked }) => this.context.notifyServices("onLockChanged", locked));
     // A page that hangs can't draw the lock screen over the mail.
     this.broadcast.on("lock:changed", ({ locked }) => this.window?.coverWhenSilent(locked));
     this.keepLog();
@@ -145,9 +145,9 @@ export class Program {
       telemetry,
       remapPath,
       oauthClients: env.oauthClients,
-      tuning: env.tuning,
+      testOverrides: env.testOverrides,
       automated: env.hiddenWindow,
-      driven: env.driven,
+      isTestDriven: env.driven,
       log,
       makerServices: env.makerServices,
       quit: (last) => {
@@ -244,11 +244,11 @@ export class Program {
     this.background.attach(window);
     onReturn(window, () => this.wakeWatch?.wake());
     for (const signal of ["show", "restore"] as const)
-      window.on(signal, () => this.context.notifyServices("windowShown", true));
+      window.on(signal, () => this.context.notifyServices("onWindowShown", true));
     for (const signal of ["hide", "minimize", "closed"] as const)
-      window.on(signal, () => this.context.notifyServices("windowShown", false));
-    window.on("pageLost", (loss) => this.context.notifyServices("pageLost", loss));
-    window.on("pageDelayed", (delay) => this.context.notifyServices("pageDelayed", delay));
+      window.on(signal, () => this.context.notifyServices("onWindowShown", false));
+    window.on("pageLost", (loss) => this.context.notifyServices("onPageLost", loss));
+    window.on("pageDelayed", (delay) => this.context.notifyServices("onPageDelayed", delay));
     watchEditing(window, this.options.desktop, this.broadcast.emit);
     this.broadcast.connect(
       serveBridge(window.port, this.features.requests, (channel) => this.refuseIfLocked(channel)),

@@ -8,7 +8,7 @@ import { errorText } from "../common/errors";
 import type { Desktop, DesktopOptions } from "../desktop/desktop";
 import { claimInstance, isInstalled, openDesktop } from "../desktop/open";
 import { applyLegacyEnv, type Environment, readEnvironment } from "./env";
-import { moveFormerData } from "./formerData";
+import { moveLegacyData } from "./formerData";
 import { RotatingLog } from "./log/rotatingLog";
 import type { Program } from "./program";
 import { showStartFailure } from "./startFailure";
@@ -37,15 +37,15 @@ async function start(): Promise<void> {
       console.error("[main] another instance holds the single-instance lock; quitting");
       return;
     }
-    moveFormerData(env);
+    moveLegacyData(env);
     desktop = await openDesktop(machine, MAIN_WINDOW);
     const window = createMainWindow(desktop, !env.background);
     const drawn = whenDrawn(window);
     // Most of the program is loaded while the window appears.
     const { Program } = await import("./program");
-    const makePluginHost =
+    const createPluginHost =
       env.plugins && (await import("../services/plugins/pluginHost")).pluginHostWith(env.plugins);
-    program = new Program({ env, desktop, log, window, appFolder: PROGRAM_FOLDER, makePluginHost });
+    program = new Program({ env, desktop, log, window, appFolder: PROGRAM_FOLDER, createPluginHost });
     program.start();
     if (await drawn) {
       program.startServices();

@@ -20,12 +20,12 @@ import { securityFeature } from "../engine/security/security";
 import { settingsFeature } from "../engine/settings";
 import { joinFeatures } from "../engine/subject";
 import { aiFeature } from "../services/ai/ai";
-import type { LocalAiMaker } from "../services/ai/localAi";
+import type { CreateLocalAi } from "../services/ai/localAi";
 import { cleanupFeature } from "../services/cleanup/cleanup";
 import { contactsFeature } from "../services/contacts/contacts";
 import { feedbackFeature } from "../services/feedback/feedback";
 import { introductionFeature } from "../services/introduction/introduction";
-import { type MakePluginHost, pluginsFeature } from "../services/plugins/plugins";
+import { type CreatePluginHost, pluginsFeature } from "../services/plugins/plugins";
 import { recoveryFeature } from "../services/recovery/recovery";
 import { reportsFeature } from "../services/reports/reports";
 import { BlockFilters } from "../services/serverFilter/serverFilters";
@@ -36,15 +36,15 @@ import { editingFeature } from "./editing";
 import { shellFeature } from "./shell";
 
 interface OptionalParts {
-  localAi?: LocalAiMaker | null;
+  localAi?: CreateLocalAi | null;
   /** Only where plug-ins run, so that other builds don't load that code. */
-  makePluginHost?: MakePluginHost;
+  createPluginHost?: CreatePluginHost;
 }
 
 /** All features of the program, one per line. A feature that depends on another gets it here. */
 export function createFeatures(
   context: EngineContext,
-  { localAi = null, makePluginHost }: OptionalParts = {},
+  { localAi = null, createPluginHost }: OptionalParts = {},
 ) {
   const tracking = trackingFeature(context);
   const letters = lettersFeature(context, tracking.tracking);
@@ -54,7 +54,7 @@ export function createFeatures(
   const messages = messagesFeature(context, letters);
   const ai = aiFeature(context, localAi);
   const neighbours = { ...messages.requests, ...tracking.requests, letters, ai: ai.plugins };
-  const plugins = pluginsFeature(context, neighbours, makePluginHost);
+  const plugins = pluginsFeature(context, neighbours, createPluginHost);
   const features = joinFeatures(
     letters,
     attachmentsFeature(context),

@@ -87,7 +87,7 @@ it("a restart sends pending letters only when the user agrees", async () => {
   const quit = vi.fn();
   await openPage(
     {
-      deps: { makerServices: feed.makerServices, quit, driven: false },
+      deps: { makerServices: feed.makerServices, quit, isTestDriven: false },
       accounts: 1,
       settings: { undoSendSeconds: 600 },
     },

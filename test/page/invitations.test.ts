@@ -89,7 +89,7 @@ test("a reply is sent once and shown with the guests; undoing it shows the previ
   await button("Accept").click();
   const { context, engine, store } = core.program;
   const [accepted] = store.listDrafts();
-  context.notifyServices("sent", accepted!.accountId, {
+  context.notifyServices("onSent", accepted!.accountId, {
     messageId: "",
     draftId: accepted!.id,
     recipients: [],

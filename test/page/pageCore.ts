@@ -42,7 +42,7 @@ export class PageCore {
   private bridge: BridgeServer | null = null;
 
   private constructor(deps: Partial<EngineDeps> = {}) {
-    this.program = new TestEngine({ deps: { driven: true, ...deps } });
+    this.program = new TestEngine({ deps: { isTestDriven: true, ...deps } });
   }
 
   static async start(options: PageOptions = {}): Promise<PageCore> {

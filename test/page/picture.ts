@@ -160,8 +160,8 @@ const seenNews = (version: string) => (core: PageCore) =>
   }));
 
 const SHOTS: Record<string, Shot> = {
-  intro: { options: { deps: { driven: false } } },
-  "intro-th-dark": { dark: true, size: SMALL, options: { ...thai, deps: { driven: false } } },
+  intro: { options: { deps: { isTestDriven: false } } },
+  "intro-th-dark": { dark: true, size: SMALL, options: { ...thai, deps: { isTestDriven: false } } },
   update: { prepare: update({ state: "available" }) },
   "update-important-dark": { dark: true, prepare: update({ state: "downloaded", important }) },
   "update-th": { size: SMALL, options: thai, prepare: update({ state: "downloaded" }) },

@@ -74,7 +74,7 @@ export class TestHost {
   /** Handles the host's events the way the window does. */
   private hear(event: SeenEvent): void {
     if (event.name === "lock:changed")
-      this.program.context.notifyServices("lockChanged", event.payload.locked);
+      this.program.context.notifyServices("onLockChanged", event.payload.locked);
     if (event.name === "plugins:hook") this.ask(event.payload);
     if (event.name === "plugins:event") this.tell(event.payload);
   }

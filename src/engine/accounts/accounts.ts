@@ -52,7 +52,7 @@ function addAccount(context: EngineContext, input: AccountInput): Account {
   store.upsertAccount(account);
   emit("accounts:changed", {});
   inBackground(() => startWorker(context, account));
-  if (!known) context.notifyServices("accountAdded", account);
+  if (!known) context.notifyServices("onAccountAdded", account);
   return account;
 }
 
@@ -90,7 +90,7 @@ async function removeAccount(context: EngineContext, id: string): Promise<void> 
   await worker?.stop().catch(() => {});
   const account = store.getAccount(id);
   if (account) {
-    context.notifyServices("accountLeaving", account);
+    context.notifyServices("onAccountRemoving", account);
     store.beginRemoval(id);
   }
   context.statuses.delete(id);
@@ -109,7 +109,7 @@ export async function finishRemoval(
   await store.clearMail({ accountId: id });
   await store.book.clearContacts({ accountId: id });
   store.deleteAccount(id);
-  context.notifyServices("accountRemoved", id);
+  context.notifyServices("onAccountRemoved", id);
   context.emit("accounts:changed", {});
   // The label counts included this account's mail.
   context.emit("labels:changed", {});

@@ -19,7 +19,7 @@ export async function startWorker(context: EngineContext, account: Account): Pro
   const running = workers.get(account.id);
   if (running) await running.stop().catch(() => {});
 
-  const { fallbackPollMs, pushHeartbeatMs } = deps.tuning ?? {};
+  const { fallbackPollMs, pushHeartbeatMs } = deps.testOverrides ?? {};
   const worker = new AccountSyncWorker(store, account, providerFor(context, account), eventsOf(context), {
     ...SYNC,
     ...(fallbackPollMs && { fallbackPollMs }),
@@ -42,17 +42,18 @@ function eventsOf(context: EngineContext): SyncWorkerEvents {
     onInboxArrivals: async (accountId, messages) => {
       let left = messages;
       for (const service of context.services) {
-        left = (await service.inboxArrivals?.(accountId, left)) ?? left;
+        left = (await service.onInboxArrivals?.(accountId, left)) ?? left;
       }
     },
-    onNewMail: (accountId, messages) => context.notifyServices("newMail", accountId, messages),
-    onDraftCopiesGone: (accountId, copies) => context.notifyServices("draftCopiesGone", accountId, copies),
-    onCategoryChanged: (accountId, changes) => context.notifyServices("tabsDecidedAgain", accountId, changes),
+    onNewMail: (accountId, messages) => context.notifyServices("onNewMail", accountId, messages),
+    onDraftCopiesGone: (accountId, copies) =>
+      context.notifyServices("onDraftCopiesDeleted", accountId, copies),
+    onCategoryChanged: (accountId, changes) => context.notifyServices("onTabsReassigned", accountId, changes),
     onTrackingChanged: (tracked, recipient) =>
-      context.notifyServices("readStatusChanged", tracked, recipient),
-    onSent: (accountId, part) => context.notifyServices("sent", accountId, part),
-    onSendRejected: (accountId, rejection) => context.notifyServices("sendRejected", accountId, rejection),
-    onSendPartial: (accountId, partial) => context.notifyServices("sendPartial", accountId, partial),
+      context.notifyServices("onReadStatusChanged", tracked, recipient),
+    onSent: (accountId, part) => context.notifyServices("onSent", accountId, part),
+    onSendRejected: (accountId, rejection) => context.notifyServices("onSendRejected", accountId, rejection),
+    onSendPartial: (accountId, partial) => context.notifyServices("onSendPartial", accountId, partial),
     onStatus: (accountId, report) => context.setStatus(accountId, report),
     onChangeFailed: (accountId, failure) => emit("delete:failed", { accountId, ...failure }),
   };

@@ -35,7 +35,7 @@ export class Blocking implements EngineService {
   ) {}
 
   /** Returns the mail of all other senders. Without a Trash folder blocked mail stays, but isn't announced. */
-  async inboxArrivals(accountId: string, arrivals: MessageSummary[]): Promise<MessageSummary[]> {
+  async onInboxArrivals(accountId: string, arrivals: MessageSummary[]): Promise<MessageSummary[]> {
     const { store } = this.context;
     const trash = store.findFolderByRole(accountId, "trash");
     const blocked = new Set(arrivals.filter(({ from }) => store.blocks.isBlocked(from)));

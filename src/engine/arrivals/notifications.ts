@@ -15,7 +15,7 @@ const BODY_WAIT_MS = 4000;
 export class NewMailNotifications implements EngineService {
   constructor(private readonly context: EngineContext) {}
 
-  async newMail(accountId: string, messages: MessageSummary[]): Promise<void> {
+  async onNewMail(accountId: string, messages: MessageSummary[]): Promise<void> {
     const { store, emit, deps } = this.context;
     emit("newmail", { accountId, messages });
     const settings = store.getSettings();
@@ -36,7 +36,7 @@ export class NewMailNotifications implements EngineService {
     if (others.length > 0) this.announce(others);
   }
 
-  lockChanged(locked: boolean): void {
+  onLockChanged(locked: boolean): void {
     if (locked) this.context.toaster.closeSecrets();
   }
 
@@ -51,7 +51,7 @@ export class NewMailNotifications implements EngineService {
     const clear = async () => {
       if ((await clipboard.read()) === code) clipboard.clear();
     };
-    setTimeout(() => inBackground(clear), deps.tuning?.codeClearMs ?? CODE_CLEAR_MS).unref();
+    setTimeout(() => inBackground(clear), deps.testOverrides?.codeClearMs ?? CODE_CLEAR_MS).unref();
   }
 
   /** Only downloads the body if the mail looks likely to contain a code, and waits for it only briefly. */

@@ -34,7 +34,7 @@ interface Applied {
 export class Rules implements EngineService {
   constructor(private readonly context: EngineContext) {}
 
-  async inboxArrivals(accountId: string, messages: MessageSummary[]): Promise<MessageSummary[]> {
+  async onInboxArrivals(accountId: string, messages: MessageSummary[]): Promise<MessageSummary[]> {
     const { moved } = await this.apply(accountId, messages, { includeTabMoves: false });
     this.announce(moved);
     return messages;

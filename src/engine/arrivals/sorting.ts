@@ -58,12 +58,12 @@ export class Sorting implements EngineService {
     this.isStopped = true;
   }
 
-  accountAdded({ id }: Account): void {
+  onAccountAdded({ id }: Account): void {
     this.waitFor.add(id);
     this.enqueue(id);
   }
 
-  accountRemoved(accountId: string): void {
+  onAccountRemoved(accountId: string): void {
     this.unqueue(accountId);
     this.cancelled.add(accountId);
     clearSortedMarker(this.context.store, accountId);
@@ -172,7 +172,7 @@ export class Sorting implements EngineService {
   }
 
   private get tuning(): SortTuning {
-    return this.context.deps.tuning?.sorting ?? {};
+    return this.context.deps.testOverrides?.sorting ?? {};
   }
 
   /** Minor progress gets no event of its own and is sent with the next one. */

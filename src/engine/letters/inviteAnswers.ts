@@ -25,7 +25,7 @@ export class InviteAnswers implements EngineService {
     return latest;
   }
 
-  sent(_accountId: string, { draftId }: SentPart): void {
+  onSent(_accountId: string, { draftId }: SentPart): void {
     const answer = draftId ? this.answerIn(draftId) : null;
     if (answer) this.context.store.setInviteResponse(answer);
   }

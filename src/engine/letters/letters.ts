@@ -24,8 +24,8 @@ export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
     (accountId, limit) => context.emit("compose:limit", { accountId, limit }),
   );
   const limits: EngineService = {
-    accountAdded: ({ id }) => void sizeLimits.refresh(id),
-    accountRemoved: (id) => sizeLimits.forget(id),
+    onAccountAdded: ({ id }) => void sizeLimits.refresh(id),
+    onAccountRemoved: (id) => sizeLimits.forget(id),
   };
   const files = new ComposeFiles(context);
   const states = new LetterStates(context.store);

@@ -24,7 +24,7 @@ export class OtherDevices implements EngineService {
     private readonly copies: ServerCopies,
   ) {}
 
-  draftCopiesGone(accountId: string, copies: MessageSummary[]): void {
+  onDraftCopiesDeleted(accountId: string, copies: MessageSummary[]): void {
     const { store } = this.context;
     for (const copy of copies) {
       const draft = store.getDraftPlace(draftIdFromMessageId(copy.messageId) ?? "");

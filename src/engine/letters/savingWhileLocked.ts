@@ -15,7 +15,7 @@ export class SavingWhileLocked implements EngineService {
     private readonly states: LetterStates,
   ) {}
 
-  lockChanged(locked: boolean): void {
+  onLockChanged(locked: boolean): void {
     this.openAtLock = locked ? this.states.openIds : [];
   }
 

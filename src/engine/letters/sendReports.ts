@@ -45,12 +45,12 @@ export class SendReports implements EngineService {
   }
 
   /** "Sent" is only reported once the server has accepted the mail. */
-  sent(accountId: string, { draftId }: SentPart): void {
+  onSent(accountId: string, { draftId }: SentPart): void {
     if (draftId) this.context.emit("send:sent", { draftId, accountId });
   }
 
   /** The server refused the message. */
-  async sendRejected(accountId: string, rejection: SendRejection): Promise<void> {
+  async onSendRejected(accountId: string, rejection: SendRejection): Promise<void> {
     const { store, emit } = this.context;
     if (rejection.draftId) this.states.clear(rejection.draftId);
     store.tracking.deleteByMessageId(rejection.messageId);
@@ -77,7 +77,7 @@ export class SendReports implements EngineService {
   }
 
   /** The server refused some recipients; the others got the message. */
-  sendPartial(accountId: string, { draftId, messageId, rejected }: SendPartial): void {
+  onSendPartial(accountId: string, { draftId, messageId, rejected }: SendPartial): void {
     const { store, emit } = this.context;
     const subject =
       (draftId ? store.getDraftText(draftId)?.subject : null) ??

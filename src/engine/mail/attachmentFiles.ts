@@ -44,7 +44,7 @@ export class AttachmentFiles implements EngineService {
     });
   }
 
-  accountRemoved(): void {
+  onAccountRemoved(): void {
     inBackground(() => this.sweep());
   }
 

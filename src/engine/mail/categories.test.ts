@@ -28,7 +28,7 @@ describe("tabs and labels", () => {
     const { context, messages } = program.engine;
     program.store.moveMessages(["m2"], "me-all");
     const change = { from: "primary", to: "updates" } as const;
-    context.notifyServices("tabsDecidedAgain", "me", [
+    context.notifyServices("onTabsReassigned", "me", [
       { id: "m1", ...change },
       { id: "m2", ...change },
     ]);

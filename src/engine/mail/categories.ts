@@ -66,7 +66,7 @@ export function categoriesFeature(context: EngineContext) {
 export class TabChanges implements EngineService {
   constructor(private readonly context: EngineContext) {}
 
-  tabsDecidedAgain(accountId: string, changes: CategoryChange[]): void {
+  onTabsReassigned(accountId: string, changes: CategoryChange[]): void {
     const { store, emit, undo } = this.context;
     const inbox = store.findFolderByRole(accountId, "inbox");
     const items = changes.flatMap(({ id, from, to }) => {

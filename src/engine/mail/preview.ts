@@ -50,7 +50,7 @@ export class Preview implements EngineService {
   }
 
   /** The viewers show mail content too, so they are hidden while the program is locked. */
-  lockChanged(locked: boolean): void {
+  onLockChanged(locked: boolean): void {
     this.locked = locked;
     for (const viewer of this.viewers.values()) {
       if (locked) viewer.hide();

@@ -262,8 +262,8 @@ describe("priority labels", () => {
       return answer;
     };
     const messages = newMail(45);
-    program.context.notifyServices("newMail", "me", messages.slice(0, 10));
-    program.context.notifyServices("newMail", "me", messages);
+    program.context.notifyServices("onNewMail", "me", messages.slice(0, 10));
+    program.context.notifyServices("onNewMail", "me", messages);
     program.store.deleteMessages([messages[44]!.id]);
     await eventually(() => program.payloads("ai:labels").length === 3);
     expect(sizes).toEqual([20, 20, 4]);

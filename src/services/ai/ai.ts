@@ -11,7 +11,7 @@ import { createInvite, extractActions } from "./actions";
 import { AiContext } from "./aiContext";
 import { followUpAct, followUps } from "./followUps";
 import { InboxIndex } from "./inboxIndex/inboxIndex";
-import type { LocalAi, LocalAiMaker } from "./localAi";
+import type { CreateLocalAi, LocalAi } from "./localAi";
 import { PluginAi } from "./pluginAi";
 import { PriorityInbox } from "./priority";
 import { PROVIDERS } from "./providers/catalog";
@@ -42,11 +42,11 @@ class Ai implements EngineService {
 
   private readonly local: LocalAi | null;
 
-  constructor(context: EngineContext, localAi: LocalAiMaker | null) {
+  constructor(context: EngineContext, localAi: CreateLocalAi | null) {
     const local = localAi?.(() => this.scheduleStatusUpdate()) ?? null;
     this.local = local;
-    const noteUsage = (usage: AiUsageRecord) => this.noteUsage(usage);
-    this.ai = new AiContext(context, local, new CurrentRouter(context, local, noteUsage), noteUsage);
+    const recordUsage = (usage: AiUsageRecord) => this.recordUsage(usage);
+    this.ai = new AiContext(context, local, new CurrentRouter(context, local, recordUsage), recordUsage);
     this.index = new InboxIndex(this.ai);
     this.priority = new PriorityInbox(this.ai);
     this.plugins = new PluginAi(this.ai);
@@ -67,32 +67,32 @@ class Ai implements EngineService {
     clearTimeout(this.notice);
     this.ai.routes.token.stop();
     this.index.close();
-    this.priority.forget();
+    this.priority.cancelAll();
     await this.local?.stop();
   }
 
-  newMail(accountId: string, messages: MessageSummary[]): void {
+  onNewMail(accountId: string, messages: MessageSummary[]): void {
     this.priority.newMail(accountId, messages);
     if (this.index.isOn) this.index.schedule(NEW_MAIL_MS);
   }
 
-  accountRemoved(accountId: string): void {
+  onAccountRemoved(accountId: string): void {
     clearStyle(this.ai, accountId);
   }
 
   /** Stops whatever the new settings turn off. */
-  settingsChanged({ ai: { enabled, mode, gatewayUrl, index } }: AppSettings, before: AppSettings): void {
-    if (gatewayUrl !== before.ai.gatewayUrl) this.ai.routes.token.forget();
-    this.ai.routes.forget();
+  onSettingsChanged({ ai: { enabled, mode, gatewayUrl, index } }: AppSettings, before: AppSettings): void {
+    if (gatewayUrl !== before.ai.gatewayUrl) this.ai.routes.token.deleteToken();
+    this.ai.routes.invalidate();
     if (index.enabled && !before.ai.index.enabled) this.index.recordConsent();
     this.index.turnOffIfSourceChanged();
     if ((!enabled || mode !== "local") && !this.index.isBuilding) this.local?.engine.stop();
-    if (!this.priority.isOn) this.priority.forget();
+    if (!this.priority.isOn) this.priority.cancelAll();
     if (!this.index.isOn) this.index.stop();
     this.ai.routes.token.prepare();
   }
 
-  private noteUsage(usage: AiUsageRecord): void {
+  private recordUsage(usage: AiUsageRecord): void {
     if (this.ai.isClosed) return;
     const { latencyMs, ok, provider, model, feature } = usage;
     this.lastRequest = { at: nowIso(), latencyMs, ok, provider, model, feature };
@@ -170,7 +170,7 @@ class Ai implements EngineService {
       modelCancel: (id) => this.requireLocal.cancel(id),
       modelDelete: async (id) => {
         await this.requireLocal.remove(id);
-        ai.routes.forget();
+        ai.routes.invalidate();
       },
       engineStop: () => this.requireLocal.engine.stop(),
       detectOllama: async () => this.requireLocal.ollama(true),
@@ -184,7 +184,7 @@ class Ai implements EngineService {
 }
 
 /** `localAi` creates the part that runs models on this computer; `plugins` is the interface for plug-ins. */
-export function aiFeature(context: EngineContext, localAi: LocalAiMaker | null = null) {
+export function aiFeature(context: EngineContext, localAi: CreateLocalAi | null = null) {
   const ai = new Ai(context, localAi);
   const subject = { services: [ai], requests: { ai: ai.requests() } } satisfies Feature;
   return { ...subject, plugins: ai.plugins };

@@ -54,13 +54,13 @@ export class GatewayToken {
   }
 
   /** Another gateway was chosen. */
-  forget(): void {
+  deleteToken(): void {
     this.context.secrets.delete(TOKEN_REF);
   }
 
   /** The gateway no longer accepts this token: the next request registers for a new one. */
   refused(token: string): void {
-    if (this.get() === token) this.forget();
+    if (this.get() === token) this.deleteToken();
   }
 
   private async register(url: string): Promise<void> {

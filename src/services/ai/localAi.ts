@@ -50,4 +50,4 @@ export interface LocalAi {
 }
 
 /** Creates the local AI, which calls `onChange` when a download, the engine or an installed model changes. */
-export type LocalAiMaker = (onChange: () => void) => LocalAi;
+export type CreateLocalAi = (onChange: () => void) => LocalAi;

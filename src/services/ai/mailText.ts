@@ -53,17 +53,17 @@ export interface ReadPurpose {
   /** The answer shapes a letter, so other people may get to read what the model was told. */
   isForLetter?: boolean;
   /** The text stays on this computer. By default that is so when the model runs here. */
-  staysHere?: boolean;
+  staysLocal?: boolean;
 }
 
 /** The user's own Ollama may run on another machine. */
-const modelRunsHere = ({ mode, local }: AiPreferences): boolean =>
+const isModelLocal = ({ mode, local }: AiPreferences): boolean =>
   mode === "local" && (local.engine !== "ollama" || isLoopbackUrl(local.ollamaUrl));
 
 /** An encrypted message is withheld unless the user asked about it, or only the user can see its text. */
 function isWithheld({ store }: EngineContext, id: string, reading: ReadPurpose): boolean {
-  const { askedAbout, isForLetter, staysHere = modelRunsHere(store.getSettings().ai) } = reading;
-  return id !== askedAbout && (isForLetter || !staysHere) && store.isEncrypted(id);
+  const { askedAbout, isForLetter, staysLocal = isModelLocal(store.getSettings().ai) } = reading;
+  return id !== askedAbout && (isForLetter || !staysLocal) && store.isEncrypted(id);
 }
 
 /** The preview line of a message; empty when the message is withheld. */

@@ -59,7 +59,7 @@ export class PriorityInbox {
   }
 
   /** Called when priority sorting is switched off or the program quits. */
-  forget(): void {
+  cancelAll(): void {
     clearTimeout(this.timer);
     this.arrived.clear();
     this.sorting.stop();

@@ -58,7 +58,7 @@ export async function askInbox(
   );
   const read = found.map((mail) => ({
     ...mail,
-    text: unquotedText(ai.engine, mail.message, { staysHere: true }),
+    text: unquotedText(ai.engine, mail.message, { staysLocal: true }),
   }));
   const mailOnly: AskAnswer = {
     answer: "",

@@ -1,6 +1,6 @@
 /** Briefly caches a server's answer, since the AI page polls every few seconds. */
 export class ExpiringCache<T> {
-  private latest: { url: string; at: number; answer: Promise<T> } | null = null;
+  private latest: { url: string; at: number; value: Promise<T> } | null = null;
 
   constructor(
     private readonly ask: (url: string) => Promise<T>,
@@ -9,8 +9,8 @@ export class ExpiringCache<T> {
 
   get(url: string, force = false): Promise<T> {
     if (force || this.latest?.url !== url || Date.now() - this.latest.at > this.ageMs) {
-      this.latest = { url, at: Date.now(), answer: this.ask(url) };
+      this.latest = { url, at: Date.now(), value: this.ask(url) };
     }
-    return this.latest.answer;
+    return this.latest.value;
   }
 }

@@ -87,13 +87,13 @@ export class AiRouter {
     try {
       const completion =
         "completeFeature" in provider ? await provider.completeFeature(call) : await complete(provider, call);
-      this.note(call.feature, provider.id, startedAt, completion);
+      this.recordUsage(call.feature, provider.id, startedAt, completion);
       return { ...completion, provider: provider.id };
     } catch (caught) {
       // A cancelled call doesn't count as a failure of the provider.
       call.signal?.throwIfAborted();
       const error = asAiError(caught);
-      this.note(call.feature, provider.id, startedAt, { model: provider.model, error });
+      this.recordUsage(call.feature, provider.id, startedAt, { model: provider.model, error });
       if (provider !== this.direct) throw error;
       this.markFailure(error);
       // The failure has put the user's own provider out of use, so that the gateway is next.
@@ -111,12 +111,12 @@ export class AiRouter {
     const startedAt = Date.now();
     try {
       const embedding = await provider.embed(texts, purpose);
-      this.note("askInbox", provider.id, startedAt, embedding);
+      this.recordUsage("askInbox", provider.id, startedAt, embedding);
       return embedding;
     } catch (caught) {
       const error = asAiError(caught);
       this.markFailure(error);
-      this.note("askInbox", provider.id, startedAt, { model: "embed", error });
+      this.recordUsage("askInbox", provider.id, startedAt, { model: "embed", error });
       if (this.options.fallbackToNuvelo) return null;
       throw error;
     }
@@ -133,7 +133,7 @@ export class AiRouter {
     this.unhealthyUntil = Date.now() + UNHEALTHY_MS;
   }
 
-  private note(
+  private recordUsage(
     feature: string,
     provider: AiProviderId,
     startedAt: number,

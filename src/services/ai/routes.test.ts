@@ -101,7 +101,7 @@ describe("the maker's gateway", () => {
 
     prefer({ gatewayUrl: gateway.url, priorityInbox: true });
     program.context.notifyServices("start");
-    program.context.notifyServices("newMail", "me", program.store.getMessages([envelope.id]));
+    program.context.notifyServices("onNewMail", "me", program.store.getMessages([envelope.id]));
     await expect(summarizeUnasked()).rejects.toThrow("[no-provider]");
     const { plugins } = aiFeature(program.context);
     expect(await plugins.requestSummary({ pluginId: "a", text: "Mail" })).toMatchObject({ ok: false });

@@ -78,7 +78,7 @@ export class CurrentRouter {
   }
 
   /** The next call gets a new router, which knows of no earlier failures. */
-  forget(): void {
+  invalidate(): void {
     this.builtFrom = "";
   }
 
@@ -100,10 +100,10 @@ export class CurrentRouter {
     if (!call.unasked && call.feature !== "classify") this.unaskedSummaries.cancelAll();
     await this.ready();
     // A cloud service handles calls in parallel, so none has to be cancelled.
-    return this.current().run(this.runsHere() ? call : { ...call, signal: undefined });
+    return this.current().run(this.runsLocally() ? call : { ...call, signal: undefined });
   }
 
-  private runsHere(): boolean {
+  private runsLocally(): boolean {
     return this.preferences.mode === "local" || isLoopbackUrl(this.ownKey()?.baseUrl ?? "");
   }
 }

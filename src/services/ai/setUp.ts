@@ -18,7 +18,7 @@ export function setKey({ engine, routes }: AiContext, provider: KeyProvider, key
   const { id } = providerInfo(provider);
   if (key.trim()) engine.secrets.set(keyRef(id), key.trim());
   else engine.secrets.delete(keyRef(id));
-  routes.forget();
+  routes.invalidate();
 }
 
 /** The service's current models, or the known ones if it can't be asked. A refused key is an error. */

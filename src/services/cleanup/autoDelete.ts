@@ -31,13 +31,13 @@ export class AutoDeleteRun {
   async run(): Promise<void> {
     const { context, accountId } = this;
     if (context.store.countOutbox(accountId) > 0) {
-      this.note("skipped, changes are still queued");
+      this.logLine("skipped, changes are still queued");
       return;
     }
     const { chosen, skipped } = autoDeleteFolders(await this.currentFolders());
-    for (const { role, reason } of skipped) this.note(`${role} skipped, ${reason}`);
+    for (const { role, reason } of skipped) this.logLine(`${role} skipped, ${reason}`);
     for (const folder of chosen) {
-      await this.clean(folder).catch((error) => this.note(`${folder.role} stopped: ${errorText(error)}`));
+      await this.clean(folder).catch((error) => this.logLine(`${folder.role} stopped: ${errorText(error)}`));
     }
   }
 
@@ -50,7 +50,7 @@ export class AutoDeleteRun {
       .map((folder) => ({ ...folder, role: roles.get(folder.remoteId) ?? "custom" }));
   }
 
-  private note(text: string): void {
+  private logLine(text: string): void {
     this.log(`auto-delete ${this.accountId}: ${text}`);
   }
 
@@ -58,19 +58,19 @@ export class AutoDeleteRun {
     const { now } = this;
     const worker = this.context.worker(this.accountId);
     const all = await worker.remoteUids(folder.id);
-    if (!all) return this.note(`${folder.role} skipped, the server did not list it`);
+    if (!all) return this.logLine(`${folder.role} skipped, the server did not list it`);
     const seen = trackFirstSeen(this.firstSeen(folder), all.uids, all.uidValidity, dayOf(now));
     this.save(folder, seen);
 
     const old = await worker.remoteUids(folder.id, { before: new Date(now - AUTO_DELETE_DAYS * DAY_MS) });
     if (!old || old.uidValidity !== all.uidValidity) {
-      return this.note(`${folder.role} skipped, the folder changed while it was read`);
+      return this.logLine(`${folder.role} skipped, the folder changed while it was read`);
     }
     const candidates = purgeCandidates(seen, old.uids, dayOf(now));
     const { deleted, failed } = await this.deleteAll(folder, candidates, all.uidValidity);
     for (const uid of deleted) delete seen.days[uid];
     if (deleted.length > 0) this.save(folder, seen);
-    this.note(
+    this.logLine(
       `${folder.role} ${all.uids.length} held, ${candidates.length} over ${AUTO_DELETE_DAYS} days, ` +
         `${deleted.length} deleted, ${failed} failed`,
     );
@@ -95,7 +95,7 @@ export class AutoDeleteRun {
         deleted.push(...(await this.deleteBatch(folder, batch, uidValidity)));
       } catch (error) {
         failed += batch.length;
-        this.note(`${folder.role} batch of ${batch.length} not deleted: ${errorText(error)}`);
+        this.logLine(`${folder.role} batch of ${batch.length} not deleted: ${errorText(error)}`);
       }
     }
     return { deleted, failed };

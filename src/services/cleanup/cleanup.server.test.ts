@@ -21,7 +21,7 @@ beforeEach(async () => {
       await client.append("Trash", mail, [], new Date(Date.now() - days * DAY_MS));
     }
   });
-  program = new TestEngine({ tuning: { autoDelete: { ageDays: 31 } } });
+  program = new TestEngine({ testOverrides: { autoDelete: { ageDays: 31 } } });
   program.engine.startAll();
   account = await program.addAccount(servers, user);
   program.engine.cleanup.set(account.id, true);

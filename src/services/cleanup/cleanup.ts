@@ -26,7 +26,7 @@ export class AutoDeleteService implements EngineService {
 
   start(): void {
     const check = () => inBackground(() => this.check());
-    const { delayMs = FIRST_DELAY_MS } = this.context.deps.tuning?.autoDelete ?? {};
+    const { delayMs = FIRST_DELAY_MS } = this.context.deps.testOverrides?.autoDelete ?? {};
     this.timers = [setTimeout(check, delayMs), setInterval(check, CHECK_INTERVAL_MS)];
   }
 
@@ -65,7 +65,7 @@ export class AutoDeleteService implements EngineService {
 
   private async clean({ id }: Account): Promise<void> {
     const { context } = this;
-    const { ageDays } = context.deps.tuning?.autoDelete ?? {};
+    const { ageDays } = context.deps.testOverrides?.autoDelete ?? {};
     this.running.add(id);
     try {
       await new AutoDeleteRun(context, id, (line) => this.log(id, line), ageDays).run();
@@ -84,7 +84,7 @@ export class AutoDeleteService implements EngineService {
     console.info("[main]", stamped);
     const lines = [...store.getKv<string[]>(logKey(accountId), []), stamped];
     store.setKv(logKey(accountId), lines.slice(-LOG_LINES));
-    const file = this.context.deps.tuning?.autoDelete?.log;
+    const file = this.context.deps.testOverrides?.autoDelete?.log;
     if (file) void appendFile(file, `${stamped}\n`).catch(() => {});
   }
 }

@@ -141,7 +141,7 @@ export class ContactSyncEngine {
   /**
    * Turns the sync off for these accounts, then deletes their contacts. A sync that starts meanwhile waits for that.
    */
-  forget(accountIds: readonly string[], clear: () => Promise<number>): Promise<number> {
+  turnOffAndClear(accountIds: readonly string[], clear: () => Promise<number>): Promise<number> {
     for (const accountId of accountIds) {
       this.cancel(accountId);
       for (const source of SYNCED_SOURCES) {
@@ -167,8 +167,8 @@ export class ContactSyncEngine {
 
   /** Starts a sync, or joins the one in progress, and resolves at its end. Never rejects. */
   sync(account: Account): Promise<ContactSyncStatus> {
-    const underWay = this.running.get(account.id);
-    if (underWay) return underWay.ended;
+    const current = this.running.get(account.id);
+    if (current) return current.ended;
     const cancel = new AbortController();
     const run: Running = { cancel, ended: this.runToEnd(account, cancel.signal) };
     this.running.set(account.id, run);

@@ -44,7 +44,7 @@ export function contactsFeature(context: EngineContext) {
         start: () => sync.start(() => store.listAccounts()),
         stop: () => sync.stop(),
         wake: () => sync.syncDue(store.listAccounts(), { afterOutage: true }),
-        accountRemoved: (id) => sync.cancel(id),
+        onAccountRemoved: (id) => sync.cancel(id),
       },
     ],
     requests: {
@@ -112,16 +112,16 @@ async function removeContacts(
     case "account": {
       const { accountId } = scope;
       if (!accountIds.includes(accountId)) return 0;
-      return sync.forget([accountId], () => book.clearContacts({ accountId }));
+      return sync.turnOffAndClear([accountId], () => book.clearContacts({ accountId }));
     }
     case "synced":
-      return sync.forget(accountIds, async () => {
+      return sync.turnOffAndClear(accountIds, async () => {
         let removed = 0;
         for (const source of SYNCED_SOURCES) removed += await book.clearContacts({ source });
         return removed;
       });
     case "all":
-      return sync.forget(accountIds, () => book.clearContacts({}));
+      return sync.turnOffAndClear(accountIds, () => book.clearContacts({}));
     default:
       throw new Error("It is not said which contacts to remove");
   }

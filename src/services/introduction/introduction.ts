@@ -12,9 +12,9 @@ const NEWS_SEEN = "whatsNew.seen";
 
 /** Remembers what the user has been shown: the welcome tour, and what is new since the last version. */
 export function introductionFeature({ store, deps }: EngineContext) {
-  const { driven = false, tuning = {} } = deps;
-  const isIntroOff = driven && !tuning.showIntro;
-  const isNewsOff = driven && !tuning.showWhatsNew;
+  const { isTestDriven = false, testOverrides = {} } = deps;
+  const isIntroOff = isTestDriven && !testOverrides.showIntro;
+  const isNewsOff = isTestDriven && !testOverrides.showWhatsNew;
   const hasAccount = () => store.listAccounts().length > 0;
   const introSeen = () => store.getKv(INTRO_SEEN, 0);
   const newsSeen = () => validSeen(store.getKv<unknown>(NEWS_SEEN, null));
@@ -27,7 +27,7 @@ export function introductionFeature({ store, deps }: EngineContext) {
     decideOnce(INTRO_VARIANT, hasAccount() ? "whatsnew" : "welcome");
   }
   decideOnce(INSTALL, hasAccount() || introSeen() > 0 ? "upgrade" : "fresh");
-  const seenByTest = driven && validSeen({ version: tuning.whatsNewSeen });
+  const seenByTest = isTestDriven && validSeen({ version: testOverrides.whatsNewSeen });
   if (seenByTest) store.setKv(NEWS_SEEN, seenByTest);
 
   return {

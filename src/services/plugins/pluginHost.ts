@@ -29,7 +29,7 @@ import {
   type PluginSettings,
 } from "./options";
 import { PluginFiles } from "./package/pluginFiles";
-import type { MakePluginHost } from "./plugins";
+import type { CreatePluginHost } from "./plugins";
 import { Catalogue } from "./registry/catalogue";
 import { RegistryDocuments } from "./registry/documents";
 import { KillSwitch } from "./registry/killSwitch";
@@ -42,7 +42,7 @@ const BEFORE_SEND_MS = 5000;
 /** For builds that run plug-ins. */
 export function pluginHostWith({ trustFile, ...settings }: PluginSettings & { trustFile: string | null }) {
   const trust = resolveTrustedKeys(trustFile);
-  const make: MakePluginHost = (context, neighbours) =>
+  const make: CreatePluginHost = (context, neighbours) =>
     new PluginHost(context, { ...settings, trust }, neighbours);
   return make;
 }
@@ -211,25 +211,25 @@ export class PluginHost implements EngineService {
     this.hooks.stop();
   }
 
-  async inboxArrivals(_: string, messages: MessageSummary[]): Promise<MessageSummary[]> {
+  async onInboxArrivals(_: string, messages: MessageSummary[]): Promise<MessageSummary[]> {
     const told = this.installed
       .active()
       .filter((plugin) => plugin.manifest.extensionPoints.onNewMail && mayReceive(plugin, "newMail"));
     if (told.length > 0 && messages.length > 0) {
       const seen = messages.map((message) => messageMeta(this.context.store, message));
-      for (const plugin of told) this.installed.tell(plugin, "newMail", seen, ["background"]);
+      for (const plugin of told) this.installed.sendEvent(plugin, "newMail", seen, ["background"]);
     }
     return messages;
   }
 
   /** Letters that wait for a plug-in can go on when the program is unlocked. */
-  lockChanged(locked: boolean): void {
+  onLockChanged(locked: boolean): void {
     if (locked) this.hooks.failPending();
     else this.sendWaitingLetters();
   }
 
   /** All frames were lost with the page. Pending calls don't count as failures of their plug-ins. */
-  pageLost(): void {
+  onPageLost(): void {
     for (const { id } of this.installed.list()) this.frames.markStopped(id);
     this.hooks.failPending();
   }
@@ -278,7 +278,7 @@ export class PluginHost implements EngineService {
     const plugin = this.installed.get(id);
     if (!plugin) return;
     this.installed.remove(plugin);
-    this.schedules.forget(plugin);
+    this.schedules.deleteLastRuns(plugin);
     this.context.secrets.delete(secretsRef(id));
     this.sync.removed(plugin);
     await Promise.all([
@@ -310,7 +310,7 @@ export class PluginHost implements EngineService {
     const message = messageId ? store.getMessage(messageId) : null;
     const seen = message && messageMeta(store, message);
     for (const plugin of this.installed.active()) {
-      if (mayReceive(plugin, "messageOpened")) this.installed.tell(plugin, "messageOpened", seen);
+      if (mayReceive(plugin, "messageOpened")) this.installed.sendEvent(plugin, "messageOpened", seen);
     }
   }
 }

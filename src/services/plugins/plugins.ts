@@ -5,15 +5,15 @@ import { readComposeFile } from "./composeFile";
 import type { PluginDependencies } from "./options";
 import type { PluginHost } from "./pluginHost";
 
-export type MakePluginHost = (context: EngineContext, neighbours: PluginDependencies) => PluginHost;
+export type CreatePluginHost = (context: EngineContext, neighbours: PluginDependencies) => PluginHost;
 
 /** Third-party plug-ins. Most builds don't run them: the window checks, and then hides the feature. */
 export function pluginsFeature(
   context: EngineContext,
   neighbours: PluginDependencies,
-  makeHost?: MakePluginHost,
+  createPluginHost?: CreatePluginHost,
 ) {
-  const host = makeHost?.(context, neighbours) ?? null;
+  const host = createPluginHost?.(context, neighbours) ?? null;
   const plugins: Partial<Handlers["plugins"]> = {
     ...host?.requests(),
     readComposeFile: (path, range) => readComposeFile(context, path, range),

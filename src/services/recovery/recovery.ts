@@ -35,7 +35,7 @@ class PageRecovery implements EngineService {
     private readonly plugins: PluginHost | null,
   ) {}
 
-  pageLost(loss: PageLoss): void {
+  onPageLost(loss: PageLoss): void {
     const culprit = this.blame.findCulprit(loss);
     const what = loss.cause === "crash" || loss.cause === "killed" ? "ended" : "stopped answering";
     // With its dots, a plug-in's id would be taken for a host name and redacted.
@@ -54,7 +54,7 @@ class PageRecovery implements EngineService {
   }
 
   /** Delays that are too short for a hang add up, until their mail is shown as plain text. */
-  pageDelayed({ cause, note, busyMs }: PageDelay): void {
+  onPageDelayed({ cause, note, busyMs }: PageDelay): void {
     // Between two slow frames of an animation the page's script is free, as if only the painting were stuck.
     const loss = { cause: cause === "painting" ? "layout" : cause, note } as const;
     // A new judge remembers no suspects, so an honest mail isn't blamed for being open at several delays.

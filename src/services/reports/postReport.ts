@@ -69,8 +69,8 @@ export class ReportError extends Error {
 /** Returns the number that the service assigns to the report. */
 export async function postReport(report: Report, serviceUrl: string): Promise<string> {
   const response = await send(`${withoutTrailingSlashes(serviceUrl)}/v1/reports`, report);
-  const answer = await readJson(response).catch(() => undefined);
-  const { number, error, message } = (answer ?? {}) as Record<string, unknown>;
+  const body = await readJson(response).catch(() => undefined);
+  const { number, error, message } = (body ?? {}) as Record<string, unknown>;
   if (!response.ok) {
     const code = typeof error === "string" ? error : "error";
     throw new ReportError(response.status, code, typeof message === "string" ? message : "");

@@ -146,7 +146,7 @@ export class ReportQueue {
       const isDue = item?.state === "pending" && (force || Date.parse(item.nextAttemptAt) <= Date.now());
       if (!item || !isDue) continue;
       const outcome = await this.post(item.payload).catch((error: ReportError) => error);
-      const sent = await this.change((state) => this.note(state, id, outcome));
+      const sent = await this.change((state) => this.recordOutcome(state, id, outcome));
       if (sent) arrived.push(sent);
       // Without a network there is no point in trying the others.
       if (outcome instanceof ReportError && outcome.status === 0) break;
@@ -155,7 +155,7 @@ export class ReportQueue {
   }
 
   /** The user may have removed the report while it was on its way. */
-  private note(state: QueueState, id: string, outcome: string | ReportError): SentReport | null {
+  private recordOutcome(state: QueueState, id: string, outcome: string | ReportError): SentReport | null {
     const item = state.items.find((one) => one.id === id);
     if (!item) return null;
     if (typeof outcome === "string") {

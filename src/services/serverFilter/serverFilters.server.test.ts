@@ -12,7 +12,7 @@ let program: TestEngine;
 
 beforeEach(async () => {
   user = servers.addUser();
-  program = new TestEngine({ tuning: { sieve: server } });
+  program = new TestEngine({ testOverrides: { sieve: server } });
   program.engine.startAll();
   await program.addAccount(servers, user);
 });
@@ -138,7 +138,7 @@ it("removes a filter that was stored when the program was killed", async () => {
   await eventually(() => withSieve(async (client) => (await client.listScripts()).length === 1));
   await program.quit();
 
-  program = new TestEngine({ folder: program.folder, tuning: { sieve: server } });
+  program = new TestEngine({ folder: program.folder, testOverrides: { sieve: server } });
   program.engine.startAll();
   program.engine.blocking.unblock("spam@bad.example");
   await eventually(() => withSieve(async (client) => (await client.listScripts()).length === 0));
@@ -150,7 +150,7 @@ it("removes a filter although the service refused all connections when the last 
   await program.quit();
 
   const sieve = { ...server, port: 9 };
-  program = new TestEngine({ folder: program.folder, tuning: { sieve } });
+  program = new TestEngine({ folder: program.folder, testOverrides: { sieve } });
   program.engine.startAll();
   program.engine.blocking.unblock("spam@bad.example");
   await stateWhen("unsupported");

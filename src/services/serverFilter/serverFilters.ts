@@ -42,7 +42,7 @@ export class BlockFilters implements ServerFilters, EngineService {
   }
 
   /** Removes the filter in the background, now, while the account's password is still there. */
-  accountLeaving(account: Account): void {
+  onAccountRemoving(account: Account): void {
     if (filterOnServer(this.recordOf(account.id)) === "no") return;
     this.lastRemoval = this.push(account, [], this.trashOf(account) ?? "") ?? this.lastRemoval;
   }
@@ -109,12 +109,12 @@ export class BlockFilters implements ServerFilters, EngineService {
     const password = secrets.get(account.secretRef);
     if (!password) return null;
     const push: SievePush = {
-      ...(deps.tuning?.sieve ?? { host: account.imap.host, port: PORT, security: "starttls" }),
+      ...(deps.testOverrides?.sieve ?? { host: account.imap.host, port: PORT, security: "starttls" }),
       timeoutMs: STEP_TIMEOUT_MS,
       user: account.email,
       password,
       trash,
-      formerTrash: this.recordOf(account.id).trash,
+      previousTrash: this.recordOf(account.id).trash,
       entries,
     };
     return this.pushes.run(() => syncSieve(push));

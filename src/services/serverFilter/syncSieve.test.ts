@@ -105,6 +105,6 @@ test.each([
 ])("a script that %s is left as it is", async (_, text, state) => {
   const GETSCRIPT = state === "error" ? text : `{${Buffer.byteLength(text)}}\r\n${text}\r\nOK\r\n`;
   const answers = { LISTSCRIPTS: '"zm47-mail-blocked" ACTIVE\r\nOK\r\n', GETSCRIPT };
-  expect(await push([SIEVE, PLAIN], answers, { formerTrash: "Trash" })).toMatchObject({ state });
+  expect(await push([SIEVE, PLAIN], answers, { previousTrash: "Trash" })).toMatchObject({ state });
   expect(heard).not.toContain("PUTSCRIPT");
 });

@@ -19,7 +19,7 @@ export interface SievePush extends SieveServer {
   /** The Trash folder as the server names it. */
   trash: string;
   /** The Trash folder of the last push that stored a rule, where that is known. */
-  formerTrash?: string | undefined;
+  previousTrash?: string | undefined;
   entries: readonly BlockEntry[];
 }
 
@@ -91,10 +91,10 @@ async function putFilter(client: ManageSieveClient, push: SievePush): Promise<Si
 }
 
 /** Null when storing the script again would change something that the user wrote. */
-function editableParts(script: string, { trash, formerTrash }: SievePush): ScriptParts | null {
+function editableParts(script: string, { trash, previousTrash }: SievePush): ScriptParts | null {
   const isUtf8 = !script.includes("\ufffd");
   const parts = isUtf8 ? splitScript(script) : null;
-  const filesElsewhere = parts?.trash && formerTrash && ![trash, formerTrash].includes(parts.trash);
+  const filesElsewhere = parts?.trash && previousTrash && ![trash, previousTrash].includes(parts.trash);
   return filesElsewhere ? null : parts;
 }
 

@@ -13,7 +13,7 @@ const crashDumps = mkdtempSync(join(tmpdir(), "nuvelo-dumps-"));
 let service: WebService;
 let telemetry: Telemetry;
 const allow = (crashReports: boolean, usage: boolean) =>
-  telemetry.settingsChanged({
+  telemetry.onSettingsChanged({
     ...DEFAULT_SETTINGS,
     telemetry: { ...DEFAULT_SETTINGS.telemetry, crashReports, usage },
   });

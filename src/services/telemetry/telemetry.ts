@@ -53,12 +53,12 @@ export class Telemetry implements EngineService {
     this.handleDumps();
   }
 
-  pageLost({ cause }: PageLoss): void {
+  onPageLost({ cause }: PageLoss): void {
     this.report({ type: "PageLost", text: cause, stack: "", level: "fatal", process: "renderer" });
     this.handleDumps();
   }
 
-  settingsChanged({ telemetry }: AppSettings): void {
+  onSettingsChanged({ telemetry }: AppSettings): void {
     // A dump written while reports were off must not be sent later.
     if (telemetry.crashReports && !this.settings.crashReports) this.handleDumps();
     this.settings = telemetry;

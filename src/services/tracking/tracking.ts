@@ -40,7 +40,7 @@ export class Tracking implements EngineService {
   }
 
   /** When the service's address changes, registers with the new service and stops polling the old one. */
-  settingsChanged(after: AppSettings, before: AppSettings): void {
+  onSettingsChanged(after: AppSettings, before: AppSettings): void {
     if (after.trackingServiceUrl === before.trackingServiceUrl) return;
     this.poller?.stop();
     this.registrar = null;
@@ -57,7 +57,7 @@ export class Tracking implements EngineService {
   }
 
   /** From now on the mail can count as delivered. */
-  sent(_accountId: string, { messageId, recipients }: SentPart): void {
+  onSent(_accountId: string, { messageId, recipients }: SentPart): void {
     const { store, emit } = this.context;
     store.tracking.setSentAt(messageId, nowIso());
     const tracked = store.tracking.byMessageId(messageId);
@@ -68,7 +68,7 @@ export class Tracking implements EngineService {
     }
   }
 
-  readStatusChanged(tracked: TrackedMessage, recipient: TrackedRecipient): void {
+  onReadStatusChanged(tracked: TrackedMessage, recipient: TrackedRecipient): void {
     const { context } = this;
     const { store, emit, toaster } = context;
     emit("tracking:changed", { tracked, recipient });
@@ -100,9 +100,9 @@ export class Tracking implements EngineService {
     emit("tracking:ready", { isReady: true });
     this.poller = new TrackingPoller(store, service, POLL_MS, {
       beforePoll: () => registrar.run(),
-      onVersions: ({ version, beta }) => context.notifyServices("versionsHeard", version, beta),
+      onVersions: ({ version, beta }) => context.notifyServices("onVersionsPublished", version, beta),
       onEvent: (tracked, recipient, statusChanged) => {
-        if (statusChanged) this.readStatusChanged(tracked, recipient);
+        if (statusChanged) this.onReadStatusChanged(tracked, recipient);
         else emit("tracking:changed", { tracked, recipient, quiet: true });
       },
     });

@@ -55,17 +55,17 @@ export class TrackingPoller {
     const { store, service, events } = this;
     const tokens = store.tracking.listTokens();
     if (tokens.length === 0) return;
-    const answer = await service.eventsSince(this.cursor, tokens, events.onVersions);
-    for (const event of answer.events) {
+    const response = await service.eventsSince(this.cursor, tokens, events.onVersions);
+    for (const event of response.events) {
       if (isTurnOver()) await nextTurn();
       if (store.tracking.hasEvent(event.id)) continue;
       const added = store.tracking.addEvent(event);
       const tracked = added && store.tracking.byToken(event.recipientToken);
       if (tracked) events.onEvent(tracked, added.recipient, added.changed);
     }
-    if (answer.cursor) {
-      this.cursor = answer.cursor;
-      store.setKv(CURSOR_KEY + service.serviceUrl, answer.cursor);
+    if (response.cursor) {
+      this.cursor = response.cursor;
+      store.setKv(CURSOR_KEY + service.serviceUrl, response.cursor);
     }
   }
 }

@@ -86,11 +86,11 @@ export class TrackingService {
     const response = await post(this.serviceUrl, `/v1/events${query}`, { tokens }, this.apiKey);
     const versions = publishedVersions(response.headers);
     if (versions) onVersions(versions);
-    const answer = (await readJson(response)) as { events?: unknown; cursor?: unknown };
-    if (!Array.isArray(answer.events)) throw new Error("tracking service sent no events");
+    const body = (await readJson(response)) as { events?: unknown; cursor?: unknown };
+    if (!Array.isArray(body.events)) throw new Error("tracking service sent no events");
     return {
-      events: answer.events.flatMap((event) => WIRE_EVENT.safeParse(event).data ?? []),
-      cursor: typeof answer.cursor === "string" && answer.cursor !== "" ? answer.cursor : null,
+      events: body.events.flatMap((event) => WIRE_EVENT.safeParse(event).data ?? []),
+      cursor: typeof body.cursor === "string" && body.cursor !== "" ? body.cursor : null,
     };
   }
 }

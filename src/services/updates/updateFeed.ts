@@ -75,15 +75,15 @@ export class UpdateFeed {
    */
   async newest(channel: UpdateStatus["channel"], current: string): Promise<Offer> {
     const channels = channel === "beta" ? (["stable", "beta"] as const) : (["stable"] as const);
-    const answers = await Promise.allSettled(channels.map((name) => this.offerOf(name)));
-    const offers = answers
-      .flatMap((answer) => (answer.status === "fulfilled" && answer.value ? [answer.value] : []))
+    const responses = await Promise.allSettled(channels.map((name) => this.offerOf(name)));
+    const offers = responses
+      .flatMap((response) => (response.status === "fulfilled" && response.value ? [response.value] : []))
       .sort((a, b) => compareVersions(b.version, a.version)!);
     const updates = offers.filter(({ version }) => isNewer(version, current));
     // An early version also includes the important fix of a regular one.
     if (updates[0])
       return { ...updates[0], important: updates.find((one) => one.important)?.important ?? null };
-    const failure = answers.find((answer) => answer.status === "rejected");
+    const failure = responses.find((response) => response.status === "rejected");
     if (failure) throw failure.reason;
     return offers[0]!;
   }
@@ -113,14 +113,14 @@ export class UpdateFeed {
   }
 
   /** Returns the package's path once it is downloaded and verified against the signed offer. */
-  async download(offer: Offer, onProgress: (percent: number) => void, end: AbortSignal): Promise<string> {
+  async download(offer: Offer, onProgress: (percent: number) => void, signal: AbortSignal): Promise<string> {
     const path = join(this.folder, `${offer.version}.tar.gz`);
     if (await matchesOffer(path, offer)) return path;
     await rm(this.folder, { recursive: true, force: true });
     await mkdir(this.folder, { recursive: true });
     const arriving = `${path}.part`;
     try {
-      await this.fetchPackage(offer, arriving, onProgress, end);
+      await this.fetchPackage(offer, arriving, onProgress, signal);
       if (!(await matchesOffer(arriving, offer)))
         throw new Error("The downloaded update is not the one that was published");
       await rename(arriving, path);
@@ -134,14 +134,15 @@ export class UpdateFeed {
     { path, size }: Offer,
     target: string,
     onProgress: (percent: number) => void,
-    end: AbortSignal,
+    signal: AbortSignal,
   ): Promise<void> {
-    const silence = new AbortController();
-    const wait = () => setTimeout(() => silence.abort(new Error("The update feed went quiet")), SILENCE_MS);
+    const stallController = new AbortController();
+    const wait = () =>
+      setTimeout(() => stallController.abort(new Error("The update feed went quiet")), SILENCE_MS);
     let timer = wait();
     const file = await open(target, "w", 0o600);
     try {
-      const response = await this.get(path, AbortSignal.any([silence.signal, end]));
+      const response = await this.get(path, AbortSignal.any([stallController.signal, signal]));
       if (!response.ok || !response.body) throw new Error(`The update feed answered ${response.status}`);
       let received = 0;
       for await (const chunk of response.body) {

@@ -45,14 +45,14 @@ export class UpdateScheduler implements EngineService {
     this.stopResume();
   }
 
-  settingsChanged({ updates }: AppSettings, { updates: before }: AppSettings): void {
+  onSettingsChanged({ updates }: AppSettings, { updates: before }: AppSettings): void {
     const channelChanged = updates.earlyUpdates !== before.earlyUpdates;
     if (channelChanged) this.lastHint = null;
     const turnedOn = updates.autoCheck && !before.autoCheck && this.hasChecked;
     if (channelChanged || turnedOn) this.checkIfAllowed();
   }
 
-  windowShown(isShown: boolean): void {
+  onWindowShown(isShown: boolean): void {
     if (!isShown) {
       this.hiddenSince ??= Date.now();
       return;
@@ -63,7 +63,7 @@ export class UpdateScheduler implements EngineService {
   }
 
   /** Handles a hint that there is a new version; only the feed can confirm it. */
-  versionsHeard(stable: string, beta?: string): void {
+  onVersionsPublished(stable: string, beta?: string): void {
     const { state, version: offered, currentVersion } = this.updater.current();
     const version = this.settings.earlyUpdates && beta && isNewer(beta, stable) ? beta : stable;
     if (!isNewer(version, currentVersion) || (state === "available" && offered === version)) return;
@@ -98,6 +98,6 @@ export class UpdateScheduler implements EngineService {
   private async askForVersion(): Promise<void> {
     if (!this.settings.autoCheck) return;
     const published = await this.feed.publishedVersions().catch(() => null);
-    if (published) this.versionsHeard(published.version, published.beta);
+    if (published) this.onVersionsPublished(published.version, published.beta);
   }
 }

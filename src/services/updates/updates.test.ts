@@ -93,7 +93,7 @@ describe("an update that the feed offers", () => {
     const builds: number[] = [];
     for (const hours of [0, 1, 6, 24, 24]) {
       vi.setSystemTime(Date.now() + hours * 3600_000);
-      program.context.notifyServices("versionsHeard", "99.0.0");
+      program.context.notifyServices("onVersionsPublished", "99.0.0");
       await settled();
       builds.push(prepare.mock.calls.length);
     }
@@ -195,7 +195,7 @@ it("an important version that was put off is offered again after a day", async (
 it("a hint of a new version starts one check", async () => {
   choose({ autoDownload: false });
   feed.offer("99.0.0");
-  const hear = (version: string) => program.context.notifyServices("versionsHeard", version);
+  const hear = (version: string) => program.context.notifyServices("onVersionsPublished", version);
   hear("0.9.0");
   hear("99.0.0");
   await expect.poll(() => status().state).toBe("available");
@@ -235,7 +235,7 @@ describe("the restart", () => {
 
   it("is only logged while a test drives the program", async () => {
     const quit = vi.fn();
-    await withLetterOnItsWay({ quit, driven: true });
+    await withLetterOnItsWay({ quit, isTestDriven: true });
     expect(await install(true)).toEqual({ started: true, pendingSends: 0 });
     await program.engine.stopAll();
     expect(quit).not.toHaveBeenCalled();

@@ -35,7 +35,7 @@ export function updatesFeature(context: EngineContext, letters: PendingLetters) 
 
 function optionsFor({ deps, paths }: EngineContext): UpdaterOptions & { pollMs?: number | undefined } {
   const { updates } = deps.makerServices ?? {};
-  const announce = !deps.driven || updates?.isGiven === true;
+  const announce = !deps.isTestDriven || updates?.isGiven === true;
   if (!updates) return { feed: null, announce };
   const { address, keyFile, pollMs, remindMs, installLog } = updates;
   try {

@@ -22,13 +22,13 @@ export class MailBodies {
   /** Null if the message is gone or its body is unavailable. Encrypted text stays on this computer. */
   async textOf(
     id: string,
-    isEmbeddedHere: boolean,
+    isEmbeddedLocally: boolean,
   ): Promise<{ message: MessageSummary; text: string } | null> {
     const message = this.context.store.getMessage(id);
     if (!message || message.flags.deleted) return null;
     const isLarge = message.size > DOWNLOADED_BYTES;
     if (!message.bodyCached && !isLarge && !(await this.download(message))) return null;
-    const text = storedText(this.context, message, { staysHere: isEmbeddedHere });
+    const text = storedText(this.context, message, { staysLocal: isEmbeddedLocally });
     return { message, text: embeddingText(message, text) };
   }
 

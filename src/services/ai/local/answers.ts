@@ -4,7 +4,7 @@ interface Waiting {
 }
 
 /** Pending answers that can arrive in any order, matched by key. */
-export class Answers {
+export class PendingReplies {
   private waiting: Waiting[] = [];
 
   get isAnyAwaited(): boolean {

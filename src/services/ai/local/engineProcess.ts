@@ -1,7 +1,7 @@
 import { nowIso } from "../../../core/ids";
 import type { Worker } from "../../../desktop/desktop";
 import { codedError, TooLongError } from "../aiError";
-import { Answers } from "./answers";
+import { PendingReplies } from "./answers";
 import {
   type EngineBackend,
   type LlmWorkerReply,
@@ -35,9 +35,9 @@ export class EngineProcess {
   current: { path: string; since: string } | null = null;
   readonly ready: Promise<void>;
   /** Keyed by the model's file. */
-  readonly loads = new Answers();
+  readonly loads = new PendingReplies();
   /** Keyed by job id. */
-  private readonly jobs = new Answers();
+  private readonly jobs = new PendingReplies();
   private hasEnded = false;
 
   constructor(
@@ -81,7 +81,7 @@ export class EngineProcess {
     if (this.hasEnded) return;
     this.hasEnded = true;
     this.listeners.onEnd(code);
-    for (const answers of [this.loads, this.jobs]) answers.failAll(engineFailure(`exit code ${code}`));
+    for (const replies of [this.loads, this.jobs]) replies.failAll(engineFailure(`exit code ${code}`));
   }
 
   private hear(reply: LlmWorkerReply): void {

@@ -100,10 +100,10 @@ export class LocalEngine {
 
   private async ensure(process: EngineProcess, load: ModelLoad): Promise<LoadedModel> {
     const { modelPath } = load;
-    const held = process.chatModel(modelPath);
-    if (held && this.state !== "error") {
+    const loaded = process.chatModel(modelPath);
+    if (loaded && this.state !== "error") {
       process.use(modelPath);
-      return held;
+      return loaded;
     }
     if (!process.loads.isAwaited(modelPath)) {
       process.send({ type: "load", ...load });

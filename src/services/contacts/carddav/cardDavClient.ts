@@ -152,11 +152,11 @@ export class CardDavClient {
 
   /** Every card of a book, for servers that can't tell what has changed. */
   private async listMembers(book: string): Promise<Map<string, ListedCard>> {
-    const answer = await this.dav.propfind(book, "<d:getetag/><d:resourcetype/>", "1");
-    if (answer.status !== 207) throw new ContactsApiError("CardDAV", answer.status);
-    failIfBroken(answer.responses);
+    const response = await this.dav.propfind(book, "<d:getetag/><d:resourcetype/>", "1");
+    if (response.status !== 207) throw new ContactsApiError("CardDAV", response.status);
+    failIfBroken(response.responses);
     const own = hrefKey(book);
-    const cards = answer.responses.filter(
+    const cards = response.responses.filter(
       ({ key, props }) => key !== own && props && !find(find(props, "resourcetype"), "collection"),
     );
     return new Map(cards.map(({ key, href, props }) => [key, { href, etag: etagOf(props) }]));
@@ -168,18 +168,18 @@ export class CardDavClient {
     const own = hrefKey(href);
     let current = token;
     for (let page = 0; page < PAGES_MAX; page++) {
-      const answer = await this.dav.ask("REPORT", href, changesBody(current), "0");
-      if (answer.status === 401) throw new CardDavAuthError();
-      if (current && isTokenRefused(answer)) return "invalid-token";
-      if (answer.status !== 207) return null;
+      const response = await this.dav.ask("REPORT", href, changesBody(current), "0");
+      if (response.status === 401) throw new CardDavAuthError();
+      if (current && isTokenRefused(response)) return "invalid-token";
+      if (response.status !== 207) return null;
 
       let isCut = false;
-      for (const { key, href: card, status, props } of answer.responses) {
+      for (const { key, href: card, status, props } of response.responses) {
         if (key === own) isCut ||= status === 507;
         else cards.set(key, status === 404 ? null : { href: card, etag: etagOf(props) });
       }
       if (cards.size > CARDS_MAX) throw new Error("CardDAV: too many cards");
-      const next = answer.syncToken;
+      const next = response.syncToken;
       if (!isCut || !next || next === current) return { cards, token: next, isCut };
       current = next;
     }
@@ -193,9 +193,9 @@ export class CardDavClient {
   ): AsyncGenerator<{ cards: FetchedCard[]; missing: number }, void> {
     for (let at = 0; at < hrefs.length; at += CARDS_BATCH) {
       const part = hrefs.slice(at, at + CARDS_BATCH);
-      const answer = await this.dav.ask("REPORT", book, cardsBody(book, part), "1");
-      if (answer.status === 401) throw new CardDavAuthError();
-      yield answer.status === 207 ? readCards(answer, part) : await this.getEach(part);
+      const response = await this.dav.ask("REPORT", book, cardsBody(book, part), "1");
+      if (response.status === 401) throw new CardDavAuthError();
+      yield response.status === 207 ? readCards(response, part) : await this.getEach(part);
     }
   }
 

@@ -110,8 +110,8 @@ export class DavConnection {
     // A remote server must not redirect us to other programs on this computer.
     if (isLoopbackHost(hostname) && !isTrusted) throw new Error("CardDAV leads into this computer");
 
-    const late = new AbortController();
-    const timer = setTimeout(() => late.abort(), timeoutMs);
+    const timeout = new AbortController();
+    const timer = setTimeout(() => timeout.abort(), timeoutMs);
     try {
       return await ask(href, {
         method,
@@ -124,7 +124,7 @@ export class DavConnection {
         },
         ...(body !== undefined && { body }),
         redirect: "manual",
-        signal: signal ? AbortSignal.any([signal, late.signal]) : late.signal,
+        signal: signal ? AbortSignal.any([signal, timeout.signal]) : timeout.signal,
       });
     } finally {
       clearTimeout(timer);
@@ -142,8 +142,13 @@ export class DavConnection {
   }
 
   async propfind(url: string, props: string, depth: "0" | "1"): Promise<DavAnswer> {
-    const answer = await this.ask("PROPFIND", url, davBody("d:propfind", `<d:prop>${props}</d:prop>`), depth);
-    if (answer.status === 401 || answer.status === 403) throw new CardDavAuthError();
-    return answer;
+    const response = await this.ask(
+      "PROPFIND",
+      url,
+      davBody("d:propfind", `<d:prop>${props}</d:prop>`),
+      depth,
+    );
+    if (response.status === 401 || response.status === 403) throw new CardDavAuthError();
+    return response;
   }
 }

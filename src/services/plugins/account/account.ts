@@ -6,7 +6,7 @@ import { readJson } from "../../../core/readAnswer";
 import type { SecretStore } from "../../../core/secrets/secretStore";
 import type { Desktop, SignInResult } from "../../../desktop/desktop";
 import type { IdentityService, SignInRequest } from "../api/signIn";
-import { AccountTokens, tokenAnswer } from "./tokens";
+import { AccountTokens, tokenResponse } from "./tokens";
 
 const PARTITION = "persist:nuvelo-account";
 /** Never loaded: the window closes when it is redirected here. */
@@ -22,7 +22,7 @@ interface AccountOptions {
   onChange(): void;
 }
 
-interface Answer {
+interface TokenResponse {
   status: number;
   json: unknown;
 }
@@ -84,14 +84,14 @@ export class PluginAccount implements IdentityService {
     const reached = await this.showSignIn(`${this.options.registryUrl}/v1/auth/start?${query}`);
     const code = this.codeOf(reached, state);
     const { generation } = this.tokens;
-    const answer = await this.askForTokens({
+    const response = await this.askForTokens({
       grant_type: "authorization_code",
       code,
       code_verifier: verifier,
       redirect_uri: REDIRECT,
     });
     if (generation !== this.tokens.generation) throw new Refusal("cancelled");
-    this.tokens.keep(answer);
+    this.tokens.keep(response);
     this.store.setKv(BLOCKED, false);
     this.syncError = null;
     this.options.onChange();
@@ -109,13 +109,13 @@ export class PluginAccount implements IdentityService {
   }
 
   /** A call on the user's behalf. A token that the service no longer takes is renewed once. */
-  async call(method: string, path: string, body?: unknown): Promise<Answer> {
+  async call(method: string, path: string, body?: unknown): Promise<TokenResponse> {
     for (const isLastTry of [false, true]) {
       const token = await this.accessToken();
       if (!token) throw new Refusal("signed-out");
-      const answer = await this.send(method, path, body, token);
-      if (isBlockedAnswer(answer)) throw this.block();
-      if (answer.status !== 401) return answer;
+      const response = await this.send(method, path, body, token);
+      if (isBlockedResponse(response)) throw this.block();
+      if (response.status !== 401) return response;
       if (!isLastTry) this.tokens.dropCurrent();
     }
     this.forget();
@@ -194,11 +194,11 @@ export class PluginAccount implements IdentityService {
     if (!refreshToken) return null;
     const isStale = () => generation !== this.tokens.generation;
     try {
-      const answer = await this.askForTokens({ grant_type: "refresh_token", refresh_token: refreshToken });
+      const response = await this.askForTokens({ grant_type: "refresh_token", refresh_token: refreshToken });
       // The user signed out meanwhile and must stay signed out.
       if (isStale()) return null;
-      this.tokens.keep(answer);
-      return answer.access_token;
+      this.tokens.keep(response);
+      return response.access_token;
     } catch (error) {
       if (isStale()) return null;
       if ((error as Error).message !== "expired") throw error;
@@ -209,17 +209,17 @@ export class PluginAccount implements IdentityService {
   }
 
   private async askForTokens(body: Record<string, string>) {
-    const answer = await this.send("POST", "/v1/auth/token", body);
-    if (isBlockedAnswer(answer)) throw this.block();
-    if (answer.status === 503) throw new Refusal("unavailable");
-    const { success, data } = tokenAnswer.safeParse(answer.json);
-    if (!success || answer.status < 200 || answer.status > 299) {
-      throw new Refusal(answer.status === 400 ? "expired" : "sign-in-failed");
+    const response = await this.send("POST", "/v1/auth/token", body);
+    if (isBlockedResponse(response)) throw this.block();
+    if (response.status === 503) throw new Refusal("unavailable");
+    const { success, data } = tokenResponse.safeParse(response.json);
+    if (!success || response.status < 200 || response.status > 299) {
+      throw new Refusal(response.status === 400 ? "expired" : "sign-in-failed");
     }
     return data;
   }
 
-  private async send(method: string, path: string, body?: unknown, token?: string): Promise<Answer> {
+  private async send(method: string, path: string, body?: unknown, token?: string): Promise<TokenResponse> {
     try {
       const response = await fetch(this.options.registryUrl + path, {
         method,
@@ -247,12 +247,12 @@ export class PluginAccount implements IdentityService {
 
   /** Installed plug-ins stay as they are. */
   private forget(): void {
-    this.tokens.forget();
+    this.tokens.clear();
     this.restore = [];
     this.lastSyncAt = null;
     this.syncError = null;
   }
 }
 
-const isBlockedAnswer = ({ status, json }: Answer): boolean =>
+const isBlockedResponse = ({ status, json }: TokenResponse): boolean =>
   status === 403 && (json as { error?: unknown } | null)?.error === "account_blocked";

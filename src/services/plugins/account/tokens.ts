@@ -9,7 +9,7 @@ const PROFILE = "plugins.account.profile";
 const SPARE_SECONDS = 30;
 const USUAL_SECONDS = 900;
 
-export const tokenAnswer = z.object({
+export const tokenResponse = z.object({
   access_token: z.string().min(1),
   refresh_token: z.string().min(1),
   expires_in: z.coerce.number().catch(0),
@@ -32,14 +32,14 @@ export class AccountTokens {
   ) {}
 
   /** Throws when the secret store refuses; then nothing has been stored. */
-  keep({ access_token, refresh_token, expires_in, account }: z.output<typeof tokenAnswer>): void {
+  keep({ access_token, refresh_token, expires_in, account }: z.output<typeof tokenResponse>): void {
     this.secrets.set(REFRESH_SECRET, refresh_token);
     this.store.setKv(PROFILE, account);
     const seconds = Math.max(SPARE_SECONDS, expires_in || USUAL_SECONDS) - SPARE_SECONDS;
     this.access = { token: access_token, until: Date.now() + seconds * 1000 };
   }
 
-  forget(): void {
+  clear(): void {
     this.generation += 1;
     this.access = null;
     this.secrets.delete(REFRESH_SECRET);

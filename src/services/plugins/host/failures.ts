@@ -42,7 +42,7 @@ export class PluginFailures {
     const plugin = this.installed.get(pluginId);
     if (!plugin) return;
     this.statistics.record(plugin, kind, text);
-    this.installed.noteError(pluginId, text.slice(0, TEXT_MAX));
+    this.installed.setLastError(pluginId, text.slice(0, TEXT_MAX));
     const reason = this.strike(pluginId, kind);
     if (reason && plugin.enabled && !protectsOutgoingMail(plugin)) this.turnOff(plugin, `${reason}: ${text}`);
     else if (!isQuiet) {
@@ -65,7 +65,7 @@ export class PluginFailures {
   hungThePage(plugin: PluginRecord): void {
     const text = "made the window stop responding";
     this.statistics.record(plugin, "error", text);
-    this.installed.noteError(plugin.id, text);
+    this.installed.setLastError(plugin.id, text);
     if (protectsOutgoingMail(plugin)) this.muted.add(plugin.id);
     else if (plugin.enabled) this.turnOff(plugin, `hang: ${text}`);
   }
@@ -83,7 +83,7 @@ export class PluginFailures {
     const plugin = this.installed.get(pluginId);
     if (!plugin) return;
     this.statistics.record(plugin, "error", text);
-    this.installed.noteError(pluginId, text);
+    this.installed.setLastError(pluginId, text);
     if (plugin.enabled && !protectsOutgoingMail(plugin)) this.turnOff(plugin, `${offence}: ${text}`);
   }
 

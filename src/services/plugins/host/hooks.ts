@@ -40,8 +40,8 @@ export class Hooks {
         resolve(answer);
       };
       const message = `${hook} timed out after ${limitMs} ms`;
-      const late = failure(id, { code: RPC_ERRORS.TIMEOUT, message });
-      const timer = setTimeout(() => settle(late), limitMs);
+      const timeout = failure(id, { code: RPC_ERRORS.TIMEOUT, message });
+      const timer = setTimeout(() => settle(timeout), limitMs);
       this.pending.set(key, { id, timer, settle });
       const question = { nuvelo: RPC_PROTOCOL, type: "hook", id, hook, payload } as const;
       this.emit("plugins:hook", { pluginId, message: question });

@@ -211,7 +211,7 @@ describe("mailbox events", () => {
     const message = test.program.store.getMessage("m1")!;
     await test.plugins.messageOpened("m1");
     await test.plugins.messageOpened("lost");
-    for (const service of test.program.context.services) await service.inboxArrivals?.("me", [message]);
+    for (const service of test.program.context.services) await service.onInboxArrivals?.("me", [message]);
     expect(await background.run("seen")).toEqual(["Invoice 1", null, 1]);
     expect(await sidebar.run("seen")).toEqual(["Invoice 1", null]);
     await test.plugins.setPermission(background.pluginId, "mail.content", false);

@@ -67,7 +67,7 @@ export class InstalledPlugins {
   put(plugin: PluginRecord): void {
     const isUpdate = this.get(plugin.id) !== null;
     this.store.plugins.upsert(plugin);
-    this.forgetRun(plugin.id);
+    this.clearRuntimeState(plugin.id);
     this.statistics.record(plugin, isUpdate ? "update" : "install");
     this.changed();
     const text = `${plugin.manifest.name} ${plugin.version}`;
@@ -76,7 +76,7 @@ export class InstalledPlugins {
 
   remove(plugin: PluginRecord): void {
     this.store.plugins.delete(plugin.id);
-    this.forgetRun(plugin.id);
+    this.clearRuntimeState(plugin.id);
     this.statistics.record(plugin, "uninstall");
     this.changed();
   }
@@ -85,7 +85,7 @@ export class InstalledPlugins {
   setEnabled(id: string, enabled: boolean): PluginRecord | null {
     const before = this.get(id);
     const after = this.store.plugins.patch(id, { enabled, lastError: null });
-    if (!enabled) this.forgetRun(id);
+    if (!enabled) this.clearRuntimeState(id);
     if (after && before?.enabled !== enabled) this.statistics.record(after, enabled ? "enable" : "disable");
     this.changed();
     return after;
@@ -101,7 +101,7 @@ export class InstalledPlugins {
     const granted = isGranted ? [...new Set([...plugin.granted, permission])] : others;
     const after = this.store.plugins.patch(id, { granted })!;
     this.changed();
-    this.tell(after, "contextChanged", this.info(after));
+    this.sendEvent(after, "contextChanged", this.info(after));
     return after;
   }
 
@@ -109,7 +109,7 @@ export class InstalledPlugins {
   setKilled(plugin: PluginRecord, killedReason: string | null): void {
     this.store.plugins.patch(plugin.id, { killedReason });
     if (killedReason !== null) {
-      this.forgetRun(plugin.id);
+      this.clearRuntimeState(plugin.id);
       if (plugin.killedReason === null) this.statistics.record(plugin, "killed");
       const text = `${plugin.manifest.name}: ${killedReason}`;
       this.emit("plugins:notice", { pluginId: plugin.id, kind: "killed", text });
@@ -117,7 +117,7 @@ export class InstalledPlugins {
     this.changed();
   }
 
-  noteError(id: string, lastError: string): void {
+  setLastError(id: string, lastError: string): void {
     this.store.plugins.patch(id, { lastError });
     this.changed();
   }
@@ -125,13 +125,13 @@ export class InstalledPlugins {
   /** Switches off a plug-in that keeps failing; only the user can switch it on again. */
   turnOff(plugin: PluginRecord): void {
     this.store.plugins.patch(plugin.id, { enabled: false });
-    this.forgetRun(plugin.id);
+    this.clearRuntimeState(plugin.id);
     this.changed();
     this.emit("plugins:notice", { pluginId: plugin.id, kind: "autodisabled", text: plugin.manifest.name });
   }
 
   /** Hands an event to the frames of a plug-in, or to those on one surface only. */
-  tell(plugin: PluginRecord, event: string, payload: unknown, surfaces?: PluginSurface[]): void {
+  sendEvent(plugin: PluginRecord, event: string, payload: unknown, surfaces?: PluginSurface[]): void {
     const message = { nuvelo: RPC_PROTOCOL, type: "event", event, payload } as const;
     this.emit("plugins:event", { pluginId: plugin.id, message, ...(surfaces && { surfaces }) });
   }
@@ -160,7 +160,7 @@ export class InstalledPlugins {
   }
 
   /** Forgets the plug-in's current run: its background frame, AI tools and added commands. */
-  private forgetRun(id: string): void {
+  private clearRuntimeState(id: string): void {
     this.frames.markStopped(id);
     this.ai.unregisterTools(id);
     this.addedCommands.delete(id);

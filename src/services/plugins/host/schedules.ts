@@ -62,7 +62,7 @@ export class Schedules {
     }
   }
 
-  forget({ id, manifest }: PluginRecord): void {
+  deleteLastRuns({ id, manifest }: PluginRecord): void {
     for (const schedule of manifest.extensionPoints.schedules ?? []) {
       this.store.setKv(markOf(id, schedule.id), null);
     }

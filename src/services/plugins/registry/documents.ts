@@ -71,15 +71,15 @@ export class RegistryDocuments {
 }
 
 async function fetchDocument(address: string, { mayTakeLong = false } = {}): Promise<unknown> {
-  const limit = new AbortController();
-  const timer = setTimeout(() => limit.abort(), RESPONSE_TIMEOUT_MS);
+  const controller = new AbortController();
+  const timer = setTimeout(() => controller.abort(), RESPONSE_TIMEOUT_MS);
   const fail = (reason: string) => () => {
     throw new Error(reason);
   };
   try {
     const response = await fetch(address, {
       headers: { accept: "application/json" },
-      signal: limit.signal,
+      signal: controller.signal,
     }).catch(fail("offline"));
     // Once the response has started, a long document may take a while on a slow connection.
     if (mayTakeLong) clearTimeout(timer);

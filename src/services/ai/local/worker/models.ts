@@ -61,10 +61,10 @@ export class Models {
 
   async chat(load: ModelLoad): Promise<LoadedChat> {
     const { modelPath, gpu, keep } = load;
-    const held = this.chats.get(modelPath);
-    if (held) {
-      held.usedAt = Date.now();
-      return held;
+    const loaded = this.chats.get(modelPath);
+    if (loaded) {
+      loaded.usedAt = Date.now();
+      return loaded;
     }
     this.onLoading(modelPath);
     await this.makeRoom(Math.max(1, Math.min(2, keep || 1)));
@@ -118,9 +118,9 @@ export class Models {
   }
 
   private async freeEmbedder(): Promise<void> {
-    const held = this.embedder;
+    const loaded = this.embedder;
     this.embedder = null;
-    await free(held?.context, held?.model);
+    await free(loaded?.context, loaded?.model);
   }
 
   /** Only the first job's choice counts; a different one takes effect in the next process. */
